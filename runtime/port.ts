@@ -1,0 +1,366 @@
+/** Ends a subscription; later calls do nothing. */
+export type Off = () => void;
+/** What may cross a process border: JSON values and byte arrays, copied. */
+export type Wire =
+  | null
+  | undefined
+  | boolean
+  | number
+  | string
+  | Uint8Array
+  | readonly Wire[]
+  | { readonly [key: string]: Wire };
+export interface Size {
+  width: number;
+  height: number;
+}
+export interface Rect extends Size {
+  x: number;
+  y: number;
+}
+/** Calls its listeners one after another, in the order in which they were added. */
+export interface Source<Events> {
+  on<Name extends keyof Events>(name: Name, listener: (event: Events[Name]) => void): Off;
+}
+/** A step that a listener may stop; only a call made before the listener returns counts. */
+export interface Refusable {
+  refuse(): void;
+}
+
+export interface DesktopRuntime extends Source<RuntimeEvents> {
+  readonly facts: RuntimeFacts;
+  readonly secrets: SecretBox;
+  readonly dialogs: Dialogs;
+  readonly system: SystemOpener;
+  readonly requests: RequestRegistrar;
+  readonly extras: PlatformExtras;
+  /** Sets name, data folder and (Windows) application id; before claimInstance. */
+  identify(identity: { name: string; dataFolder: string; applicationId: string }): void;
+  /** True for the first instance; otherwise hands the value to that one and answers false. */
+  claimInstance(handOver: Wire): Promise<boolean>;
+  /** Starts the page engine; everything that must be fixed before the first page is an argument. */
+  start(setup: EngineSetup): Promise<void>;
+  /** The address under which windows load a file of the page folder, `http://marrovek.localhost/...`. */
+  pageAddress(file: string): string;
+  /** The session named "default" serves application windows; every other one lives in memory. */
+  session(name: string): WebSession;
+  openWindow(options: WindowOptions): AppWindow;
+  /** A page without a window: hidden until a window adds it as a child view. */
+  openView(options: PageOptions): ChildView;
+  windows(): readonly AppWindow[];
+  windowOf(page: Page): AppWindow | null;
+  findPage(id: number): Page | null;
+  startHost(options: HostOptions): HostProcess;
+  /** Two joined ports; each may be sent to a page or to a host process. */
+  joinedPorts(): readonly [Port, Port];
+  /** Memory and processor use of the application's own processes. */
+  usage(): readonly { pid: number; residentBytes: number; cpuPercent: number }[];
+  /** Sets the colour mode of all windows when one is given; true when dark is in effect. */
+  colourMode(mode?: 'system' | 'light' | 'dark'): boolean;
+  /** Null when the file holds no picture. */
+  readPicture(path: string): Promise<Picture | null>;
+  quit(): void;
+  exit(code: number): void;
+}
+export interface RuntimeEvents {
+  'second-launch': { handOver: Wire; argv: readonly string[]; folder: string };
+  activated: void;
+  'window-focused': AppWindow;
+  'last-window-closed': void;
+  'quit-asked': Refusable;
+  quitting: void;
+  ended: void;
+  resumed: void;
+}
+export interface RuntimeFacts {
+  readonly packaged: boolean;
+  readonly version: string;
+  /** The program that runs a script file when given its path, and the variable that must be "1" for it, if any. */
+  readonly scriptProgram: string;
+  readonly scriptSwitch: string | null;
+  readonly folders: { application: string; resources: string; applicationData: string; documents: string };
+  /** The system's preferred languages now, best first; never empty. */
+  languages(): readonly string[];
+}
+export interface EngineSetup {
+  pageFolder: string;
+  schemes: readonly { name: string; crossOrigin: boolean; streaming: boolean }[];
+  switches: readonly string[];
+}
+
+export interface PageOptions {
+  session: string;
+  /** Script file that runs first in the page's main frame, with its arguments. */
+  bridge?: string;
+  bridgeArguments?: readonly string[];
+  /** Abilities that are off unless named. */
+  allow?: readonly ('pdf' | 'webgl' | 'page-dialogs' | 'developer-tools')[];
+}
+export interface WindowOptions extends PageOptions {
+  size: Size;
+  minimumSize: Size;
+  title: string;
+  background: string;
+  icon?: string;
+  /** "page": the page draws the title bar; only where extras.titleBar exists. */
+  titleBar: 'system' | 'page';
+}
+export interface AppWindow extends Source<WindowEvents> {
+  readonly page: Page;
+  readonly closed: boolean;
+  state(): {
+    visible: boolean;
+    minimized: boolean;
+    maximized: boolean;
+    fullScreen: boolean;
+    size: Size;
+    contentSize: Size;
+  };
+  change(change: Partial<Pick<WindowOptions, 'size' | 'minimumSize' | 'title' | 'background'>>): void;
+  /** "restore" undoes minimised, else maximised; "close" asks first, as the user's own close does. */
+  act(action: 'show' | 'center' | 'focus' | 'minimize' | 'maximize' | 'restore' | 'close'): void;
+  addView(view: ChildView): void;
+  removeView(view: ChildView): void;
+}
+export interface WindowEvents {
+  ready: void;
+  closing: Refusable;
+  closed: void;
+  focus: void;
+  blur: void;
+  shown: void;
+  hidden: void;
+  minimized: void;
+  restored: void;
+  resized: void;
+  'full-screen': boolean;
+}
+export interface ChildView {
+  readonly page: Page;
+  place(area: Rect): void;
+  area(): Rect;
+  show(visible: boolean): void;
+}
+export interface Frame {
+  readonly address: string;
+  readonly name: string;
+  readonly parent: Frame | null;
+  readonly gone: boolean;
+}
+export interface Page extends Source<PageEvents> {
+  /** Positive, never given twice in one run. */
+  readonly id: number;
+  readonly destroyed: boolean;
+  /** A new object after each load of another document. */
+  readonly mainFrame: Frame;
+  load(address: string): Promise<void>;
+  /** To the bridge of the main frame; dropped when the page is gone. */
+  send(channel: string, payload: Wire, ports?: readonly Port[]): void;
+  /** PNG bytes of a part of the page at the given size; null when nothing could be drawn. */
+  capture(area: Rect, size: Size): Promise<Uint8Array | null>;
+  pointer(input: PointerInput): void;
+  /** The page does not see these key presses (first press only); the listener does. */
+  claimKeys(keys: readonly KeyPress[], listener: (key: KeyPress) => void): Off;
+  addStyle(css: string): Promise<Off>;
+  hasUserActivation(): Promise<boolean>;
+  mute(muted: boolean): void;
+  /** Destroys the page without asking it; kill ends its renderer process. */
+  close(): void;
+  kill(): void;
+}
+export interface PageEvents {
+  loaded: { address: string };
+  'load-failed': { code: number; description: string; address: string };
+  /** A frame wants another document; not raised for load(). */
+  navigate: Refusable & { address: string; frame: Frame; redirect: boolean };
+  /** The main frame leaves its document or moves within it. */
+  navigating: { sameDocument: boolean };
+  /** The page asked for a new window; it never gets one. */
+  'new-window': { address: string };
+  /** Mouse input of the page; refuse() works on child views only. */
+  pointer: Refusable & PointerInput;
+  console: { level: string; message: string; line: number; source: string };
+  'bridge-failed': { message: string; stack: string };
+  crashed: { reason: string };
+  unresponsive: void;
+  destroyed: void;
+}
+export interface PointerInput {
+  kind: 'move' | 'down' | 'up' | 'leave';
+  x: number;
+  y: number;
+  button?: 'left' | 'middle' | 'right';
+  clicks?: number;
+  movementX?: number;
+  movementY?: number;
+  modifiers?: readonly string[];
+}
+export interface KeyPress {
+  key: string;
+  shift: boolean;
+  control: boolean;
+  alt: boolean;
+  meta: boolean;
+}
+
+export interface WebSession {
+  /** Replaces the session's rules; without rules nothing is permitted and every request passes. */
+  rule(rules: SessionRules): void;
+  serve(scheme: string, answer: (request: Request) => Response | Promise<Response>): Off;
+  resolveHost(name: string): Promise<readonly string[]>;
+  /** Closes every connection and clears all stored data. */
+  wipe(): Promise<void>;
+}
+export interface SessionRules {
+  permission(ask: { name: string; page: Page; mainFrame: boolean; address: string }): boolean;
+  download(address: string): boolean;
+  request(ask: {
+    address: string;
+    kind: RequestKind;
+    frame: Frame | null;
+    referrer: string;
+  }): boolean | Promise<boolean>;
+}
+export type RequestKind =
+  | 'main-document'
+  | 'frame-document'
+  | 'script'
+  | 'style'
+  | 'font'
+  | 'image'
+  | 'media'
+  | 'fetch'
+  | 'other';
+
+export interface RequestRegistrar {
+  /** One handler per channel; its result or failure message answers the page. */
+  handle(channel: string, handler: (event: RequestEvent, payload: Wire) => Wire | Promise<Wire>): Off;
+  on(channel: string, listener: (event: RequestEvent, payload: Wire) => void): Off;
+}
+export interface RequestEvent {
+  readonly page: Page;
+  readonly frame: Frame;
+}
+/** What a bridge script receives inside its page. */
+export interface BridgeKit {
+  readonly arguments: readonly string[];
+  request(channel: string, payload?: Wire): Promise<Wire>;
+  send(channel: string, payload?: Wire): void;
+  on(channel: string, listener: (payload: Wire, ports: readonly MessagePort[]) => void): Off;
+  /** Puts one immutable object on the page's window. */
+  publish(name: string, api: object): void;
+  /** Native path of a dropped or picked file, at once; empty text for a file made in the page. */
+  pathOf(file: File): string;
+}
+
+export interface HostOptions {
+  module: string;
+  arguments: readonly string[];
+  name: string;
+  heapMegabytes: number;
+  /** The application's own environment when absent. */
+  environment?: Readonly<Record<string, string>>;
+  output: 'ignore' | 'pipe';
+}
+export interface HostProcess extends Source<{
+  spawned: void;
+  message: Delivery;
+  failed: Error;
+  exited: number;
+}> {
+  readonly pid: number | null;
+  readonly stdout: AsyncIterable<Uint8Array> | null;
+  readonly stderr: AsyncIterable<Uint8Array> | null;
+  post(message: Wire, ports?: readonly Port[]): void;
+  kill(): void;
+}
+export interface Delivery {
+  data: Wire;
+  ports: readonly Port[];
+}
+export interface Port extends Source<{ message: Wire; closed: void }> {
+  start(): void;
+  post(message: Wire): void;
+  close(): void;
+}
+/** Inside a host process; null in any other process. */
+export type ParentLink = (Source<{ message: Delivery }> & { post(message: Wire): void }) | null;
+
+export interface Dialogs {
+  /** The index of the chosen button; `cancel` when the box is dismissed. */
+  ask(box: MessageBox, owner?: AppWindow | null): Promise<number>;
+  /** Absolute paths; empty when the user cancelled. */
+  pick(options: PickOptions, owner?: AppWindow | null): Promise<readonly string[]>;
+  /** Works before start() and waits until the user has seen it. */
+  stop(title: string, text: string): void;
+}
+export interface MessageBox {
+  kind: 'info' | 'question' | 'warning' | 'error';
+  buttons: readonly string[];
+  default: number;
+  cancel: number;
+  title?: string;
+  message: string;
+  detail?: string;
+}
+export interface PickOptions {
+  kind: 'file' | 'folder' | 'any';
+  several?: boolean;
+  mayCreateFolder?: boolean;
+  title?: string;
+  button?: string;
+  startIn?: string;
+  filter?: { name: string; extensions: readonly string[] };
+}
+export interface SystemOpener {
+  openAddress(address: string): Promise<void>;
+  /** Empty text on success, else what went wrong. */
+  openPath(path: string): Promise<string>;
+  reveal(path: string): void;
+}
+export interface SecretBox {
+  available(): boolean;
+  /** Linux only: the store in use; "basic_text" means that it protects nothing. */
+  backend(): string | null;
+  encrypt(text: string): Uint8Array;
+  decrypt(bytes: Uint8Array): string;
+}
+export interface Picture extends Size {
+  png(crop: Rect, size: Size): Uint8Array;
+}
+
+/** Each member is absent where the platform or the build has no such thing. */
+export interface PlatformExtras {
+  menus?: { set(bar: readonly MenuItem[], dock: readonly MenuItem[]): void };
+  dockIcon?: (file: string) => void;
+  bringToFront?: () => void;
+  titleBar?: {
+    buttons?(window: AppWindow, visible: boolean | null, at: { x: number; y: number } | null): void;
+    overlay?(window: AppWindow, colours: { background: string; symbols: string; height: number }): void;
+  };
+  updater?: () => Updater;
+}
+export type MenuItem =
+  | 'separator'
+  | { standard: string }
+  | { id: string; text: string; shortcut?: string; marked?: boolean; run(): void }
+  | { id?: string; text: string; items: readonly MenuItem[] };
+export interface Updater extends Source<{
+  checking: void;
+  available: Wire;
+  'not-available': Wire;
+  progress: Wire;
+  downloaded: Wire;
+  failed: Error;
+}> {
+  configure(settings: {
+    feed: string | null;
+    channel: string | null;
+    prereleases: boolean;
+    useDevelopmentFeed: boolean;
+    log(line: string): void;
+  }): void;
+  check(): Promise<Wire>;
+  download(): Promise<void>;
+  installAndRestart(): void;
+}
