@@ -33,12 +33,9 @@ export function createApplicationLife(endProcess: () => void): ApplicationLife {
     const asked = createRefusable({});
     events.emit('quit-asked', asked.event);
     const refusals = asked.isRefused() ? 1 : [...windows].filter((window) => !window.close()).length;
-    if (refusals > 0) {
-      state = 'running';
-      return;
-    }
-    state = 'closing';
-    endWhenEmpty();
+    if (state !== 'asking') return; // a listener has opened a window
+    state = refusals > 0 ? 'running' : 'closing';
+    if (state === 'closing') endWhenEmpty();
   }
 
   function windowClosed(window: ClosableWindow): void {
@@ -57,7 +54,7 @@ export function createApplicationLife(endProcess: () => void): ApplicationLife {
 
   function windowOpened(window: ClosableWindow): void {
     windows.add(window);
-    if (state === 'closing') state = 'running'; // somebody still wants to work
+    if (state !== 'ended') state = 'running'; // somebody still wants to work
   }
 
   return Object.freeze({ events, windowOpened, windowClosed, quit });

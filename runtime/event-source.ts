@@ -9,10 +9,14 @@ export function createEventSource<Events>(): EventSource<Events> {
   const listeners = new Map<keyof Events, ((event: never) => void)[]>();
 
   function on<Name extends keyof Events>(name: Name, listener: (event: Events[Name]) => void): Off {
+    let listening = true;
+    const entry = (event: Events[Name]) => {
+      if (listening) listener(event);
+    };
     // A new list each time: an emit that is under way goes on with the one it began with.
-    const entry = (event: Events[Name]) => listener(event);
     listeners.set(name, [...(listeners.get(name) ?? []), entry]);
     return () => {
+      listening = false;
       const left = (listeners.get(name) ?? []).filter((other) => other !== entry);
       listeners.set(name, left);
     };

@@ -1,15 +1,26 @@
 import { createEventSource } from './event-source.ts';
 import type { Port, Wire } from './port.ts';
 
-interface PortEnd extends Port {
-  receive(item: { message: Wire } | 'closed'): void;
+type Taken = () => void;
+type Item = { message: Wire; taken: Taken | undefined } | 'closed';
+
+/** What a link to another process uses of an end that was sent there. */
+export interface JoinedPort extends Port {
+  /**
+   * Takes the place of the "message" listeners. The link calls `taken` when the message has left this process,
+   * so that a sender who waits for it never fills this process's memory.
+   */
+  forwardTo(forward: (message: Wire, taken: Taken) => void): void;
+}
+interface PortEnd extends JoinedPort {
+  receive(item: Item): void;
 }
 
 /**
  * Two ends of one conversation inside the main process. An end that is sent to a page or a host stays here:
  * the link to that process starts it, and carries what arrives at it over the border and back.
  */
-export function createJoinedPorts(): readonly [Port, Port] {
+export function createJoinedPorts(): readonly [JoinedPort, JoinedPort] {
   const first: PortEnd = createEnd(() => second);
   const second: PortEnd = createEnd(() => first);
   return [first, second];
@@ -17,7 +28,8 @@ export function createJoinedPorts(): readonly [Port, Port] {
 
 function createEnd(other: () => PortEnd): PortEnd {
   const events = createEventSource<{ message: Wire; closed: void }>();
-  const waiting: ({ message: Wire } | 'closed')[] = [];
+  const waiting: Item[] = [];
+  let forward: ((message: Wire, taken: Taken) => void) | null = null;
   let started = false;
   let closed = false;
   let delivering = false;
@@ -32,8 +44,11 @@ function createEnd(other: () => PortEnd): PortEnd {
         if (item === 'closed') {
           closed = true;
           events.emit('closed', undefined);
+        } else if (!closed && forward !== null) {
+          forward(item.message, item.taken ?? (() => {}));
         } else if (!closed) {
           events.emit('message', item.message);
+          item.taken?.();
         }
       }
     });
@@ -45,8 +60,11 @@ function createEnd(other: () => PortEnd): PortEnd {
       started = true;
       deliverSoon();
     },
-    post(message: Wire) {
-      if (!closed) other().receive({ message });
+    forwardTo(next: (message: Wire, taken: Taken) => void) {
+      forward = next;
+    },
+    post(message: Wire, taken?: Taken) {
+      if (!closed) other().receive({ message, taken });
     },
     close() {
       if (closed) return;
@@ -54,11 +72,9 @@ function createEnd(other: () => PortEnd): PortEnd {
       waiting.length = 0;
       other().receive('closed');
     },
-    receive(item: { message: Wire } | 'closed') {
+    receive(item: Item) {
       if (closed) return;
       waiting.push(item);
-      // The end of a conversation is news even to an end that was never started.
-      if (item === 'closed') started = true;
       deliverSoon();
     },
   });

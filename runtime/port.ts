@@ -94,12 +94,14 @@ export interface PageOptions {
   bridge?: string;
   bridgeArguments?: readonly string[];
   /** Abilities that are off unless named. */
-  allow?: readonly ('pdf' | 'webgl' | 'page-dialogs' | 'developer-tools')[];
+  allow?: readonly PageAbility[];
 }
+export type PageAbility = 'webgl' | 'page-dialogs' | 'developer-tools';
 export interface WindowOptions extends PageOptions {
   size: Size;
   minimumSize: Size;
   title: string;
+  /** Seen until the page draws its own, where the engine can do that. */
   background: string;
   icon?: string;
   /** "page": the page draws the title bar; only where extras.titleBar exists. */
@@ -181,6 +183,7 @@ export interface PageEvents {
   pointer: Refusable & PointerInput;
   console: { level: string; message: string; line: number; source: string };
   'bridge-failed': { message: string; stack: string };
+  /** The page's process has ended. Unless it was killed, a window loads its page again; a view stays as it is. */
   crashed: { reason: string };
   unresponsive: void;
   destroyed: void;
@@ -246,7 +249,10 @@ export interface BridgeKit {
   readonly arguments: readonly string[];
   request(channel: string, payload?: Wire): Promise<Wire>;
   send(channel: string, payload?: Wire): void;
-  on(channel: string, listener: (payload: Wire, ports: readonly MessagePort[]) => void): Off;
+  on(
+    channel: string,
+    listener: (payload: Wire, ports: readonly InstanceType<typeof MessagePort>[]) => void,
+  ): Off;
   /** Puts one immutable object on the page's window. */
   publish(name: string, api: object): void;
   /** Native path of a dropped or picked file, at once; empty text for a file made in the page. */
@@ -280,7 +286,8 @@ export interface Delivery {
 }
 export interface Port extends Source<{ message: Wire; closed: void }> {
   start(): void;
-  post(message: Wire): void;
+  /** Calls `taken` when the other side has the message: wait for it when sending more than memory should hold. */
+  post(message: Wire, taken?: () => void): void;
   close(): void;
 }
 /** Inside a host process; null in any other process. */
@@ -318,15 +325,18 @@ export interface SystemOpener {
   openPath(path: string): Promise<string>;
   reveal(path: string): void;
 }
+/** The system's keyring may ask the user before it answers, so nothing here is answered at once. */
 export interface SecretBox {
-  available(): boolean;
+  /** Answers within seconds; a keyring that is still asking its user counts as none until it has answered. */
+  available(): Promise<boolean>;
   /** Linux only: the store in use; "basic_text" means that it protects nothing. */
   backend(): string | null;
-  encrypt(text: string): Uint8Array;
-  decrypt(bytes: Uint8Array): string;
+  /** Fails when nothing can protect the text, also when the user refuses to unlock the keyring. */
+  encrypt(text: string): Promise<Uint8Array>;
+  decrypt(bytes: Uint8Array): Promise<string>;
 }
 export interface Picture extends Size {
-  png(crop: Rect, size: Size): Uint8Array;
+  png(crop: Rect, size: Size): Promise<Uint8Array>;
 }
 
 /** Each member is absent where the platform or the build has no such thing. */
@@ -345,7 +355,7 @@ export type MenuItem =
   | { standard: string }
   | { id: string; text: string; shortcut?: string; marked?: boolean; run(): void }
   | { id?: string; text: string; items: readonly MenuItem[] };
-export interface Updater extends Source<{
+interface Updater extends Source<{
   checking: void;
   available: Wire;
   'not-available': Wire;

@@ -1,0 +1,23 @@
+import { build, type Rolldown } from 'vite';
+
+/** A page with one of the fixtures, whole in itself. */
+export async function buildPage(fixture: string): Promise<string> {
+  const built = (await build({
+    configFile: false,
+    logLevel: 'error',
+    build: {
+      write: false,
+      rolldownOptions: {
+        input: `packages/shared-ui/src/fixtures/${fixture}`,
+        output: { codeSplitting: false },
+      },
+    },
+  })) as Rolldown.RolldownOutput;
+  const parts = built.output.map((file) => {
+    if (file.type === 'chunk') {
+      return `<script type="module">${file.code.replaceAll('</script', String.raw`<\/script`)}</script>`;
+    }
+    return file.fileName.endsWith('.css') ? `<style>${String(file.source)}</style>` : '';
+  });
+  return `<!doctype html><body>${parts.join('')}`;
+}

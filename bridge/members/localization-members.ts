@@ -1,0 +1,14 @@
+import type { LocalizationBridge } from '#shared/desktop-bridge/localization-bridge.ts';
+import type { MemberForms } from './member-forms.ts';
+
+export function localizationMembers({
+  request,
+  inquiry,
+  guardedSubscription,
+}: MemberForms): LocalizationBridge {
+  return {
+    getLocalizationBootstrap: inquiry('localization:get-bootstrap'),
+    setLanguagePreference: request('localization:set-language-preference'),
+    onLocaleChanged: guardedSubscription('localization:changed'),
+  };
+}

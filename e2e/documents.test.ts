@@ -1,0 +1,53 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { makeTestFolder, startApplication } from './application.ts';
+
+test('what a person types is in the file, whoever else writes and whenever the window closes', async () => {
+  const folder = makeTestFolder();
+  const file = path.join(folder, 'project/notes.txt');
+  mkdirSync(path.dirname(file));
+  writeFileSync(file, '\uFEFFone\r\ntwo');
+  const read = () => readFileSync(file, 'utf8');
+  const application = await startApplication({ folder, arguments: [path.dirname(file)] });
+  const page = await application.window();
+
+  await page.getByRole('treeitem', { name: 'notes' }).click();
+  await page.getByRole('textbox').click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type(' three');
+  await vi.waitUntil(() => read() === '\uFEFFone\r\ntwo three');
+
+  writeFileSync(file, `\uFEFFzero\r\n${read().slice(1)}`);
+  await vi.waitUntil(async () => (await page.getByRole('textbox').innerText()).includes('zero'), 5000);
+  await page.keyboard.type(' four');
+  await application.end();
+  expect(read()).toBe('\uFEFFzero\r\none\r\ntwo three four');
+});
+
+test('two windows that write in the same file keep what both have typed', async () => {
+  const folder = makeTestFolder();
+  const outer = path.join(folder, 'garden');
+  const inner = path.join(outer, 'beds');
+  mkdirSync(inner, { recursive: true });
+  const file = path.join(inner, 'beans.txt');
+  writeFileSync(file, 'one\ntwo');
+  const application = await startApplication({ folder, arguments: [outer] });
+  const first = await application.window();
+  await first.getByRole('treeitem', { name: 'beds' }).click();
+  await application.launchAgain(inner).ended;
+  const second = await application.window(2);
+  for (const [page, key] of [
+    [first, 'Control+Home'],
+    [second, 'Control+End'],
+  ] as const) {
+    await page.getByRole('treeitem', { name: 'beans' }).click();
+    await page.getByRole('textbox').click();
+    await page.keyboard.press(key);
+  }
+  await Promise.all([
+    first.keyboard.type('zero ', { delay: 50 }),
+    second.keyboard.type(' three', { delay: 50 }),
+  ]);
+  await vi.waitUntil(() => readFileSync(file, 'utf8') === 'zero one\ntwo three', 5000);
+});

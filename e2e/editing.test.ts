@@ -1,0 +1,79 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright';
+import { expect, test, vi } from 'vitest';
+import { makeTestFolder, startApplication } from './application.ts';
+
+const CODE = Array.from({ length: 400 }, (_, index) => `const part${index} = ${index};`).join('\r\n');
+const LETTER = `\uFEFF${Array.from({ length: 200 }, (_, index) => `${index} A rose is a rose.`).join('\n')}`;
+
+function makeProject() {
+  const folder = makeTestFolder();
+  const project = path.join(folder, 'project');
+  mkdirSync(project);
+  const read = (name: string) => readFileSync(path.join(project, name), 'utf8');
+  writeFileSync(path.join(project, 'code.ts'), CODE);
+  writeFileSync(path.join(project, 'letter.txt'), LETTER);
+  return { folder, project, read };
+}
+
+const openFile = async (page: Page, name: string) => {
+  await page.getByRole('treeitem', { name }).click();
+  await page.locator(`.is-committed[data-surface-key*="${name}"] .cm-content`).waitFor();
+};
+/** A busy machine may take its time. */
+const until = (isTrue: () => boolean | Promise<boolean>) => vi.waitUntil(isTrue, 10_000);
+const scrollTop = (page: Page) => page.locator('.cm-scroller').evaluate((scroller) => scroller.scrollTop);
+
+test('text is found, replaced and typed, and every file is as it was left', async () => {
+  const { folder, project, read } = makeProject();
+  const application = await startApplication({ folder, arguments: [project] });
+  const page = await application.window();
+
+  await openFile(page, 'code');
+  await page.locator('.cm-content').click();
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('part300');
+  await page.keyboard.press('Control+h');
+  await page.keyboard.press('Tab');
+  await page.getByRole('textbox', { name: 'Replace with' }).fill('last');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  const code = CODE.replace('part300', 'last');
+  await until(() => read('code.ts') === code);
+  const place = await scrollTop(page);
+  expect(place).toBeGreaterThan(1000);
+
+  await openFile(page, 'letter');
+  await page.locator('.cm-content').click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type(' Yes.');
+  await until(() => read('letter.txt') === `${LETTER} Yes.`);
+
+  await openFile(page, 'code');
+  expect(await scrollTop(page)).toBeCloseTo(place, 0);
+  await page.locator('.cm-content').focus();
+  await page.keyboard.press('Control+z');
+  await until(() => read('code.ts') === CODE);
+});
+
+test('whoever closes in the middle of a word finds everything again', async () => {
+  const { folder, project, read } = makeProject();
+  const application = await startApplication({ folder, arguments: [project] });
+  const page = await application.window();
+  await openFile(page, 'code');
+  await openFile(page, 'letter');
+  await page.locator('.cm-content').click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type(' Unfin');
+  await application.end();
+  expect(read('letter.txt')).toBe(`${LETTER} Unfin`);
+  expect(read('code.ts')).toBe(CODE);
+
+  const again = await startApplication({ folder });
+  const next = await again.window();
+  await until(async () => (await scrollTop(next)) > 1000);
+  await next.locator('.cm-content').focus();
+  await next.keyboard.type('ished.'); // the caret is where it was
+  await until(() => read('letter.txt') === `${LETTER} Unfinished.`);
+});

@@ -1,0 +1,76 @@
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { makeTestFolder, startApplication } from './application.ts';
+
+async function openGarden() {
+  const rootPath = makeTestFolder();
+  for (const folder of ['beds', 'shed']) mkdirSync(path.join(rootPath, folder));
+  for (const name of ['beans.txt', 'kale.txt', 'peas.txt']) writeFileSync(path.join(rootPath, name), name);
+  const application = await startApplication({ arguments: [rootPath] });
+  const window = await application.window();
+  const row = (name: string) => window.getByRole('treeitem', { name, exact: true });
+  await window.locator('[data-editor-label="beans.txt"]').waitFor(); // a project opens with a document
+  return {
+    window,
+    row,
+    expectFiles: (...files: readonly string[]) =>
+      expect
+        .poll(() => readdirSync(rootPath, { recursive: true, encoding: 'utf8' }).toSorted())
+        .toEqual(['beds', ...files, 'shed'].toSorted()),
+    /** The marked rows, from the top. */
+    expectSelected: (...names: readonly string[]) =>
+      expect
+        .poll(() =>
+          window
+            .locator('.tree-row.selected')
+            .evaluateAll((rows) => rows.map((marked) => marked.getAttribute('aria-label'))),
+        )
+        .toEqual(names),
+  };
+}
+
+test('entries are moved together, duplicated, and cut and pasted, and the explorer shows where they are', async () => {
+  const { window, row, expectFiles, expectSelected } = await openGarden();
+  await row('beans.txt').click();
+  await row('kale.txt').click({ modifiers: ['Shift'] });
+  await row('beans.txt').dragTo(row('beds'));
+  await expectFiles('beds/beans.txt', 'beds/kale.txt', 'peas.txt');
+  await expectSelected('beans.txt', 'kale.txt');
+
+  await row('beans.txt').click();
+  await window.keyboard.press('ControlOrMeta+d');
+  await expectFiles('beds/beans copy.txt', 'beds/beans.txt', 'beds/kale.txt', 'peas.txt');
+  await expectSelected('beans copy.txt');
+
+  await row('beans copy.txt').click();
+  await window.keyboard.press('ControlOrMeta+x');
+  await row('shed').click();
+  await expectSelected('shed');
+  await window.keyboard.press('ControlOrMeta+v');
+  await expectFiles('beds/beans.txt', 'beds/kale.txt', 'peas.txt', 'shed/beans copy.txt');
+  await expectSelected('beans copy.txt');
+});
+
+test('entries are renamed and deleted with the keyboard alone', async () => {
+  const { window, row, expectFiles, expectSelected } = await openGarden();
+  const press = async (...keys: readonly string[]) => {
+    for (const key of keys) await window.keyboard.press(key);
+  };
+  await row('beans.txt').focus();
+  await press('ArrowDown');
+  await expectSelected('kale.txt');
+  await press('ContextMenu', 'r', 'Enter');
+  await window.getByRole('dialog').waitFor();
+  await window.keyboard.type('leek');
+  await press('Enter');
+  await expectFiles('beans.txt', 'leek.txt', 'peas.txt');
+  await row('leek.txt').waitFor();
+
+  await press('ArrowDown'); // the renamed row had the focus
+  await expectSelected('peas.txt');
+  await press('ContextMenu', 'End', 'Enter');
+  await window.getByRole('dialog').waitFor();
+  await press('Shift+Tab', 'Enter');
+  await expectFiles('beans.txt', 'leek.txt');
+});

@@ -1,0 +1,57 @@
+import { existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { makeTestFolder, startApplication } from './application.ts';
+
+test('from the first start to a project, and back to it from the list', async () => {
+  const folder = realpathSync(makeTestFolder());
+  const application = await startApplication({ folder });
+  const window = await application.window();
+
+  await window.getByRole('button', { name: 'Create project' }).click();
+  const dialog = window.getByRole('dialog');
+  await dialog.getByRole('textbox', { name: 'Name' }).fill('Garden');
+  await dialog.getByRole('button', { name: 'Create' }).click();
+  await window.getByRole('treeitem', { name: 'README' }).waitFor();
+  expect(existsSync(path.join(folder, 'documents/Marrovek/Garden/README.md'))).toBe(true);
+
+  await window.getByRole('button', { name: /^Project menu/ }).click();
+  await window.getByRole('menuitem', { name: 'All projects' }).click();
+  await window
+    .getByRole('button', { name: /Garden/ })
+    .first()
+    .click();
+  await window.getByRole('treeitem', { name: 'README' }).waitFor();
+});
+
+test('a folder that has gone is told, and can be taken off the list', async () => {
+  const folder = realpathSync(makeTestFolder());
+  const project = path.join(folder, 'orchard');
+  mkdirSync(project);
+  const application = await startApplication({ folder, arguments: [project] });
+  const window = await application.window();
+  await window.getByRole('button', { name: /^Project menu/ }).click();
+  await window.getByRole('menuitem', { name: 'All projects' }).click();
+  rmSync(project, { recursive: true });
+
+  await window.getByRole('button', { name: /^orchard/ }).click();
+  await window.getByRole('alert').waitFor();
+  await window.getByRole('button', { name: /Remove .*orchard/ }).click();
+  await window.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click();
+  await window.getByText('orchard').waitFor({ state: 'detached' });
+  expect(existsSync(folder)).toBe(true);
+});
+
+test('a project that is removed in its settings is not offered any more', async () => {
+  const folder = realpathSync(makeTestFolder());
+  const project = path.join(folder, 'orchard');
+  mkdirSync(project);
+  const application = await startApplication({ folder, arguments: [project] });
+  const window = await application.window();
+  await window.getByRole('button', { name: 'Settings' }).click();
+  await window.getByRole('button', { name: 'This project' }).click();
+  await window.getByRole('button', { name: 'Remove project' }).click();
+  await window.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click();
+  await window.locator('[data-onboarding-state="empty"]').waitFor();
+  expect(existsSync(project)).toBe(true);
+});

@@ -1,0 +1,113 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { globSync, readFileSync, rmSync } from 'node:fs';
+import { constants } from 'node:os';
+import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { chromium, type Browser } from 'playwright';
+
+/** One start of the built application, without a screen and with its data in a folder of its own. */
+export interface Launch {
+  /** The exit code, as a shell would see it. */
+  readonly ended: Promise<number>;
+  /** What it has written to its terminal. */
+  log(): string;
+  /** From now on nobody reads what it writes. */
+  closeTerminal(): void;
+  kill(signal: NodeJS.Signals): void;
+  /** The ids of its own process, the browser's and its hosts', as far as they run. */
+  processes(): readonly number[];
+  /** A client that looks into its browser. */
+  connect(): Promise<Browser>;
+  /** Lets it save and quit; what is left after that is killed. */
+  end(): Promise<void>;
+}
+
+export interface LaunchOptions {
+  /** Holds its data; `runtime/node/test-run.ts` tells what lies where. */
+  folder: string;
+  arguments?: readonly string[];
+  environment?: NodeJS.ProcessEnv;
+  /** The script that is started. */
+  program?: string;
+}
+
+const START_MS = 20_000;
+const SAVE_MS = 15_000;
+
+export function launchApplication(options: LaunchOptions): Launch {
+  const { folder, program = 'out/main.js' } = options;
+  for (const file of portFiles(folder)) rmSync(file); // of an earlier start
+  const child = spawn(process.execPath, [program, ...(options.arguments ?? [])], {
+    env: {
+      ...process.env,
+      LC_ALL: 'C.UTF-8',
+      LANGUAGE: 'en',
+      MARROVEK_TEST_FOLDER: folder,
+      ...options.environment,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  const terminal = [child.stdout, child.stderr];
+  let said = '';
+  for (const stream of terminal) stream.setEncoding('utf8').on('data', (text: string) => void (said += text));
+  let running = true;
+  const ended = new Promise<number>((resolve) => {
+    child.once('exit', (code, signal) => {
+      running = false;
+      resolve(code ?? 128 + constants.signals[signal!]);
+    });
+  });
+
+  // Whoever loses its parent is still known from the last look.
+  let family: readonly number[] = [child.pid!];
+  const processes = () => (family = livingFamily(family));
+
+  function kill(signal: NodeJS.Signals): void {
+    processes();
+    child.kill(signal);
+  }
+
+  async function connect(): Promise<Browser> {
+    for (const end = Date.now() + START_MS; running && Date.now() < end; await delay(10)) {
+      const [file] = portFiles(folder);
+      const [port] = file === undefined ? [] : readFileSync(file, 'utf8').split('\n');
+      if (port) return chromium.connectOverCDP(`http://127.0.0.1:${port}`); // it writes the file a moment after making it
+    }
+    throw new Error(`The application shows no browser. It said:\n${said}`);
+  }
+
+  async function endAll(): Promise<void> {
+    kill('SIGTERM');
+    const timer = new AbortController();
+    await Promise.race([ended, delay(SAVE_MS, undefined, timer)]).finally(() => timer.abort());
+    for (const pid of processes()) process.kill(pid, 'SIGKILL');
+  }
+
+  return Object.freeze({
+    ended,
+    log: () => said,
+    closeTerminal: () => terminal.forEach((stream) => stream.destroy()),
+    kill,
+    processes,
+    connect,
+    end: endAll,
+  });
+}
+
+/** The browser writes the port that it has chosen into its profile. */
+function portFiles(folder: string): readonly string[] {
+  return globSync(path.join(folder, 'data/*/browser/DevToolsActivePort'));
+}
+
+/** Those of the processes that still run, with all that came from them. */
+function livingFamily(pids: readonly number[]): readonly number[] {
+  const living = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,stat='], { encoding: 'utf8' })
+    .trim()
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/))
+    .filter(([, , state]) => !state?.startsWith('Z')) // ended, but not yet collected by its parent
+    .map(([pid, parent]) => ({ pid: Number(pid), parent: Number(parent) }));
+  const family = new Set(living.map(({ pid }) => pid).filter((pid) => pids.includes(pid)));
+  for (const member of family) for (const { pid, parent } of living) if (parent === member) family.add(pid);
+  return [...family];
+}

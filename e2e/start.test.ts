@@ -1,0 +1,76 @@
+import { mkdirSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { launch, makeTestFolder, startApplication } from './application.ts';
+
+function makeProject(name: string): string {
+  const folder = path.join(makeTestFolder(), name);
+  mkdirSync(folder);
+  return folder;
+}
+
+test('a window names its folder, and a second start hands its own over', async () => {
+  const application = await startApplication({ arguments: [makeProject('garden')] });
+  const window = await application.window();
+  await expect.poll(() => window.title()).toContain('garden');
+
+  const second = application.launchAgain(makeProject('kitchen'));
+  expect(await second.ended).toBe(0);
+  const secondWindow = await application.window(2);
+  await expect.poll(() => secondWindow.title()).toContain('kitchen');
+});
+
+test('of two starts at the same moment one becomes the application', async () => {
+  const folder = makeTestFolder();
+  const [first, second] = [launch({ folder }), launch({ folder })];
+  const other = await Promise.race([first.ended.then(() => second), second.ended.then(() => first)]);
+  expect(await (other === first ? second : first).ended).toBe(0);
+  expect((await other.connect()).isConnected()).toBe(true);
+});
+
+test('without a browser, one line says what to do', async () => {
+  const application = launch({ environment: { MARROVEK_BROWSER: '/nowhere/chromium' } });
+  expect(await application.ended).toBe(1);
+  expect(application.log()).toMatch(/^.*MARROVEK_BROWSER.*\n$/);
+});
+
+test('it goes on when its terminal is gone', async () => {
+  const application = await startApplication();
+  await application.window();
+  application.closeTerminal();
+  expect(await application.launchAgain(makeProject('garden')).ended).toBe(0);
+  const window = await application.window(2);
+  await expect.poll(() => window.title()).toContain('garden');
+});
+
+test('it quits on SIGTERM', async () => {
+  const application = await startApplication();
+  await application.window();
+  application.kill('SIGTERM');
+  expect(await application.ended).toBe(0);
+  expect(application.processes()).toEqual([]);
+});
+
+test('nothing is left of it when it is killed', async () => {
+  const application = await startApplication();
+  await application.window();
+  application.kill('SIGKILL');
+  await application.ended;
+  await expect.poll(application.processes).toEqual([]);
+});
+
+test('a window comes back with its folder when its page crashes, and when the browser dies', async () => {
+  const application = await startApplication({ arguments: [makeProject('garden')] });
+  const window = await application.window();
+  const loads = () => application.log().split('renderer finished loading').length - 1;
+  await expect.poll(loads).toBe(1);
+  const page = await window.context().newCDPSession(window);
+  page.send('Page.crash').catch(() => {}); // nobody is left to answer
+  await expect.poll(loads, { timeout: 10_000 }).toBe(2);
+
+  const [, browser] = application.processes();
+  process.kill(browser!, 'SIGKILL');
+  await expect.poll(loads, { timeout: 10_000 }).toBe(3);
+  const pages = (await application.connect()).contexts().flatMap((context) => context.pages());
+  await pages[0]!.getByText('garden', { exact: true }).first().waitFor();
+});

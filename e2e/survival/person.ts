@@ -1,0 +1,213 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Locator, Page } from 'playwright';
+import type { Dice } from '#ui/fixtures/dice.ts';
+import type { Word, Words } from './words.ts';
+
+const SOON_MS = 3_000;
+/** Until a change is saved, or the window shows why it is not. */
+const SETTLE_MS = 500;
+const SAVE_MS = 1_000;
+const EDITOR = '.desktop-editor-pane .cm-content';
+
+/** Somebody who works in the window as people do, with mouse and keyboard. */
+export function createPerson(
+  page: Page,
+  { below, chance, pick }: Dice,
+  words: Words,
+  readProject: () => string,
+) {
+  const row = (entry: string) => page.locator(`[data-explorer-path$="/${encodeURI(entry)}"]`);
+
+  /** Opens it from the tree. */
+  async function choose(file: string): Promise<string> {
+    const folders = file.split('/').slice(0, -1);
+    for (const [depth] of folders.entries()) {
+      const folder = row(folders.slice(0, depth + 1).join('/'));
+      if ((await folder.getAttribute('aria-expanded', { timeout: SOON_MS })) === 'false')
+        await folder.click();
+    }
+    await row(file).click({ timeout: SOON_MS });
+    return file;
+  }
+
+  /** Each of them says when it is saved. */
+  async function openSideBySide([first, second]: readonly string[]): Promise<void> {
+    await page.evaluate(() => {
+      localStorage.setItem('marrovek.desktop.experimentalSettings', '{"enableEditorSaveStatus":true}');
+      dispatchEvent(new StorageEvent('storage')); // as when another window has changed it
+    });
+    await choose(first!);
+    await choose(second!); // unfolds its folder
+    await choose(first!);
+    const pane = page.locator('.desktop-editor-pane');
+    const { width, height } = (await pane.boundingBox())!;
+    await row(second!).dragTo(pane, { targetPosition: { x: width - 20, y: height / 2 } });
+  }
+
+  /** Puts the cursor at the end of a line of an editor, and tells whether there is one. */
+  const placeCursor = (): Promise<boolean> =>
+    page.evaluate(
+      async ([selector, editorChance, lineChance]) => {
+        const editors = [...document.querySelectorAll<HTMLElement>(selector)].filter(
+          (editor) => editor.isContentEditable && !editor.closest('[inert]') && editor.checkVisibility(),
+        );
+        const editor = editors[Math.floor(editorChance * editors.length)];
+        const lines = editor?.querySelectorAll('.cm-line') ?? [];
+        const line = lines[Math.floor(lineChance * (lines.length - 1))]; // the last one may have no end
+        if (!editor || !line) return false;
+        editor.focus();
+        getSelection()!.setPosition(line, line.childNodes.length);
+        await new Promise((resolve) => setTimeout(resolve, 10)); // the editor hears of it a moment later
+        return true;
+      },
+      [EDITOR, below(1000) / 1000, below(1000) / 1000] as const,
+    );
+
+  /** How much of the word the editors show. */
+  const look = (text: string): Promise<string> =>
+    page.evaluate(
+      ([selector, wanted]) => {
+        const shown = [...document.querySelectorAll(selector)].map((editor) => editor.textContent);
+        let length = wanted.length;
+        while (length > 0 && !shown.some((each) => each.includes(wanted.slice(0, length)))) length -= 1;
+        return wanted.slice(0, length);
+      },
+      [EDITOR, text] as const,
+    );
+
+  /** False when the editor takes no more. */
+  async function put(word: Word): Promise<boolean> {
+    let typed = '';
+    for (const letter of word.text) {
+      await page.keyboard.type(letter);
+      typed += letter;
+      const shown = await look(word.text);
+      if (shown.length > word.shown.length) word.shown = shown;
+      if (shown.length < typed.length) return false;
+    }
+    return true;
+  }
+
+  async function write(): Promise<string> {
+    for (let tries = 0; !(await placeCursor()); tries += 1) {
+      if (tries === 10) throw new Error('No editor takes input.');
+      await delay(50);
+    }
+    if (chance(0.2)) await page.keyboard.press('Enter');
+    const word = words.create();
+    await put(word);
+    return word.shown;
+  }
+
+  /** Writes, and waits for the document to say that all of it is saved. */
+  async function writeAndWait(): Promise<string> {
+    const written = await write();
+    const pane = page.locator('.desktop-editor-pane[data-active]');
+    const text = await pane.locator('.cm-content').textContent({ timeout: SOON_MS });
+    await pane.locator('.editor-save-chip.success').waitFor({ timeout: SAVE_MS });
+    for (const word of words.within(text!)) word.saved = true;
+    return written;
+  }
+
+  async function move(file: string, folder: string): Promise<string> {
+    await choose(file);
+    await page.keyboard.press('Control+x');
+    await row(folder).click({ timeout: SOON_MS });
+    await page.keyboard.press('Control+v');
+    return `${file} to ${folder}`;
+  }
+
+  async function duplicate(file: string): Promise<string> {
+    await choose(file);
+    await page.keyboard.press('Control+d');
+    return file;
+  }
+
+  /** With another type a file may get another editor too. */
+  async function rename(entry: string, name: string): Promise<string> {
+    await chooseInMenu(entry, 'Rename');
+    const dialog = page.getByRole('dialog', { name: 'Rename' });
+    await dialog.getByRole('textbox').fill(name);
+    const type = dialog.getByRole('combobox');
+    const extension = pick(['.md', '.txt', '.json']);
+    if (await type.isVisible()) await type.selectOption(extension);
+    await confirm(dialog);
+    return `${entry} to ${name} ${extension}`;
+  }
+
+  async function remove(file: string): Promise<void> {
+    await chooseInMenu(file, 'Delete…');
+    await confirm(page.getByRole('dialog', { name: 'Delete' }));
+  }
+
+  async function chooseInMenu(entry: string, action: string): Promise<void> {
+    await row(entry).click({ button: 'right', timeout: SOON_MS });
+    await page.getByRole('menuitem', { name: action }).click({ timeout: SOON_MS });
+  }
+
+  /** A dialog that stays says why. */
+  async function confirm(dialog: Locator): Promise<void> {
+    await dialog.locator('[type=submit]').click({ timeout: SOON_MS });
+    const refusal = dialog.getByRole('alert');
+    const ends = [
+      dialog.waitFor({ state: 'hidden', timeout: SOON_MS }),
+      refusal.waitFor({ timeout: SOON_MS }),
+    ];
+    await Promise.race(ends.map((end) => end.catch(() => {})));
+    if (!(await dialog.isVisible())) return;
+    const reason = await refusal.textContent({ timeout: SOON_MS });
+    await page.keyboard.press('Escape');
+    throw new Error(`It is refused: ${reason}`);
+  }
+
+  const read = async (): Promise<string> => (await page.locator(EDITOR).allTextContents()).join('\n');
+
+  /** Does what makes an editor show another text, and writes down again what only the one before held. */
+  async function keepWords(change: () => Promise<void>): Promise<void> {
+    const before = await read();
+    await change();
+    await delay(SETTLE_MS);
+    const saved = readProject();
+    for (const word of words.within(before)) {
+      if (saved.includes(word.shown)) continue;
+      word.saved = false;
+      if ((await placeCursor()) && (await put(word))) continue;
+      throw new Error(`${word.shown} is not taken.`);
+    }
+  }
+
+  /** Another text has taken the place of what this person has typed: they want both. */
+  async function mendConflicts(): Promise<void> {
+    const button = page.getByRole('button', { name: 'Bring back my text' }).first();
+    while (await button.isVisible()) await keepWords(() => button.click({ timeout: SOON_MS }));
+  }
+
+  /** A document cannot be saved where it is: its text goes into another one. */
+  async function saveElsewhere(file: string): Promise<void> {
+    const notice = page.locator('.editor-inline-error').first();
+    while (await notice.isVisible()) {
+      await keepWords(async () => {
+        await notice.getByRole('button', { name: 'Discard' }).click({ timeout: SOON_MS });
+        const question = page.getByRole('alertdialog');
+        await question.getByRole('button', { name: 'Discard' }).click({ timeout: SOON_MS });
+        await choose(file);
+      });
+    }
+  }
+
+  return Object.freeze({
+    openSideBySide,
+    choose,
+    read,
+    write,
+    writeAndWait,
+    move,
+    duplicate,
+    rename,
+    remove,
+    mendConflicts,
+    saveElsewhere,
+  });
+}
+
+export type Person = ReturnType<typeof createPerson>;

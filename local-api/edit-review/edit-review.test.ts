@@ -1,0 +1,109 @@
+import { mkdir, mkdtemp, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import {
+  absorbWorkspaceEditReviewPath,
+  disposeWorkspaceEditReview,
+  flushWorkspaceEditReviewChanges,
+  initializeWorkspaceEditReview,
+  noteWorkspaceEditReviewPath,
+} from './edit-review.ts';
+
+let parent: string;
+let root: string;
+
+beforeEach(async () => {
+  parent = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-review-')));
+  root = path.join(parent, 'garden');
+  await mkdir(at('docs/old'), { recursive: true });
+  await writeFile(at('plan.md'), 'one\ntwo');
+  await writeFile(at('docs/a.md'), 'a');
+  await writeFile(at('docs/old/b.md'), 'b');
+  await initializeWorkspaceEditReview(root);
+});
+afterEach(async () => {
+  disposeWorkspaceEditReview(root);
+  await rm(parent, { recursive: true, force: true });
+});
+
+const at = (entry: string) => path.join(root, entry);
+
+/** What is offered for review after these paths were reported as changed; null for anything in the folder. */
+async function review(...changed: readonly (string | null)[]): Promise<readonly string[]> {
+  for (const entry of changed) noteWorkspaceEditReviewPath(root, entry);
+  const request = await flushWorkspaceEditReviewChanges(root);
+  return request?.files.map((file) => `${file.status} ${file.path}`) ?? [];
+}
+
+test.each<[string, () => Promise<unknown>, readonly (string | null)[], readonly string[]]>([
+  ['an edit', () => writeFile(at('plan.md'), 'one'), ['plan.md'], ['modified plan.md']],
+  ['a new empty file', () => writeFile(at('new.md'), ''), ['new.md'], ['created new.md']],
+  [
+    'a folder that was moved',
+    () => rename(at('docs'), at('texts')),
+    ['docs', 'texts', 'texts/a.md'],
+    ['deleted docs/a.md', 'deleted docs/old/b.md', 'created texts/a.md', 'created texts/old/b.md'],
+  ],
+  [
+    'something somewhere',
+    async () => {
+      await rm(at('docs/old'), { recursive: true });
+      await writeFile(at('plan.md'), 'three');
+    },
+    [null],
+    ['deleted docs/old/b.md', 'modified plan.md'],
+  ],
+  ['other line breaks', () => writeFile(at('plan.md'), 'one\r\ntwo'), ['plan.md'], []],
+  [
+    'what nobody reads',
+    async () => {
+      await mkdir(at('docs/Build'));
+      await writeFile(at('docs/Build/out.txt'), 'x');
+      await writeFile(at('docs/picture'), Buffer.from([1, 0]));
+      await symlink(at('plan.md'), at('docs/link.md'));
+    },
+    ['docs', 'docs/Build/out.txt', null],
+    [],
+  ],
+])('%s', async (_, happens, changed, files) => {
+  await happens();
+  expect(await review(...changed)).toEqual(files);
+  expect(await review(...changed)).toEqual([]);
+});
+
+test('the user is not shown their own text, but what an agent has made of it since', async () => {
+  await writeFile(at('plan.md'), 'typed');
+  const saved = absorbWorkspaceEditReviewPath(root, 'plan.md', 'typed');
+  await writeFile(at('plan.md'), 'typed\nby an agent');
+  await saved;
+  noteWorkspaceEditReviewPath(root, 'plan.md');
+  const request = await flushWorkspaceEditReviewChanges(root);
+  expect(request?.files[0]?.hunks).toMatchObject([{ kind: 'added', newText: 'by an agent' }]);
+
+  await rename(at('plan.md'), at('docs/plan.md'));
+  await Promise.all(['plan.md', 'docs/plan.md'].map((entry) => absorbWorkspaceEditReviewPath(root, entry)));
+  expect(await review('plan.md', 'docs/plan.md')).toEqual([]);
+});
+
+test('nobody has edited the files of a drive that was pulled out', async () => {
+  await rename(root, `${root}-away`);
+  await expect(review(null)).rejects.toThrow('no such file');
+  await mkdir(root); // the empty place where drives are mounted
+  expect(await review(null)).toEqual([]);
+  await rm(root, { recursive: true });
+  await rename(`${root}-away`, root);
+  expect(await review(null)).toEqual([]);
+  await writeFile(at('plan.md'), 'new');
+  expect(await review('plan.md')).toEqual(['modified plan.md']);
+});
+
+test('in a folder too large to know, an old file is not called new', async () => {
+  const megabyte = 'x'.repeat(1024 * 1024);
+  for (let number = 0; number < 20; number += 1) await writeFile(at(`${number}.txt`), megabyte);
+  disposeWorkspaceEditReview(root);
+  await initializeWorkspaceEditReview(root);
+  for (let number = 0; number < 10; number += 1) await rm(at(`${number}.txt`));
+  const files = await review(null);
+  expect(files.filter((file) => file.startsWith('created'))).toEqual([]);
+});

@@ -1,0 +1,188 @@
+import path from 'node:path';
+import { createAiEditFile, isEdited, stableContentHash } from '#shared/ai-edits/ai-edit-diff.ts';
+import type { AiEditFile, AiEditRequest } from '#shared/ai-edits/ai-edit-records.ts';
+import { normalizeEntryPath, parentOfRelativePath } from '../files/path-policy.ts';
+import { resolveLocalWorkspaceIdentity } from '../workspace/workspace-identity.ts';
+import { BaselineTexts } from './baseline-texts.ts';
+import { isFull, isReviewed, readReviewText, readReviewTexts } from './review-texts.ts';
+
+/*
+ * Shows the user what others have done to a folder: agents, scripts, programs in a terminal. The texts of its files are
+ * kept as the application last knew them, and compared with what the files hold after a change.
+ */
+
+interface ReviewState {
+  readonly rootPath: string;
+  /** Null until the folder has been looked through. */
+  baseline: BaselineTexts | null;
+  /** Of the folder that the baseline was taken from. */
+  fsIdentity: string | null;
+  /** Files and folders that have changed since the last comparison; the empty path stands for the whole root. */
+  pendingPaths: Set<string>;
+  nextRequestIndex: number;
+  latestRequest: AiEditRequest | null;
+  lastStep: Promise<unknown>;
+}
+
+/** Quiet time after the last change before a comparison. */
+export const WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS = 1100;
+/** Characters in the hunks of one request: the application stands still while it is sent. */
+const MAX_REQUEST_LENGTH = 1024 * 1024;
+
+const reviews = new Map<string, ReviewState>();
+
+/** Completes with the latest request, when all later changes can be recognised. */
+export async function initializeWorkspaceEditReview(rootPath: string): Promise<AiEditRequest | null> {
+  const state = getReviewState(rootPath);
+  if (state.baseline === null) await inOrder(state, () => ensureBaseline(state));
+  return state.latestRequest;
+}
+
+/** Somebody has changed this file or folder; null when it may have been any. */
+export function noteWorkspaceEditReviewPath(rootPath: string, changedPath: string | null): void {
+  if (changedPath !== null && !isReviewed(changedPath)) return;
+  getReviewState(rootPath).pendingPaths.add(changedPath ?? '');
+}
+
+/** What others have changed since the last call; null when there is nothing to look at. */
+export function flushWorkspaceEditReviewChanges(rootPath: string): Promise<AiEditRequest | null> {
+  const state = getReviewState(rootPath);
+  return inOrder(state, async () => {
+    const baseline = await ensureBaseline(state);
+    const changedPaths = state.pendingPaths;
+    if (changedPaths.size === 0) return null;
+    state.pendingPaths = new Set();
+
+    const id = `desktop-ai-edit-${Date.now()}-${state.nextRequestIndex}`;
+    state.nextRequestIndex += 1;
+    const files = await compareFiles(id, state.rootPath, baseline, changedPaths);
+    if (files.length === 0) return null;
+    state.latestRequest = {
+      id,
+      sessionId: `desktop-session-${stableContentHash(state.rootPath)}`,
+      agentName: 'Agent',
+      title: 'Latest workspace edit',
+      createdAt: new Date().toISOString(),
+      files,
+    };
+    return state.latestRequest;
+  });
+}
+
+/**
+ * The user has changed this file or folder in the application, so it is nothing to review. `savedText` is what a save
+ * has written: by now, somebody else may have written more.
+ */
+export async function absorbWorkspaceEditReviewPath(
+  rootPath: string,
+  relativePath: string,
+  savedText?: string,
+): Promise<void> {
+  const changedPath = normalizeEntryPath(relativePath);
+  const state = reviews.get(path.resolve(rootPath));
+  if (!state || !isReviewed(changedPath)) return;
+  await inOrder(state, async () => {
+    const baseline = await ensureBaseline(state);
+    if (savedText !== undefined) {
+      baseline.set(changedPath, savedText);
+      return;
+    }
+    for await (const file of readFilesNow(state.rootPath, baseline, new Set([changedPath]))) {
+      baseline.set(file.path, file.text);
+    }
+  });
+}
+
+export function disposeWorkspaceEditReview(rootPath: string): void {
+  reviews.delete(path.resolve(rootPath));
+}
+
+function getReviewState(folderPath: string): ReviewState {
+  const rootPath = path.resolve(folderPath);
+  const state = reviews.get(rootPath) ?? {
+    rootPath,
+    baseline: null,
+    fsIdentity: null,
+    pendingPaths: new Set(),
+    nextRequestIndex: 1,
+    latestRequest: null,
+    lastStep: Promise.resolve(),
+  };
+  reviews.set(rootPath, state);
+  return state;
+}
+
+/** One step at a time: a comparison during a save would show the user their own text. */
+function inOrder<Result>(state: ReviewState, step: () => Promise<Result>): Promise<Result> {
+  const result = state.lastStep.then(step);
+  state.lastStep = result.catch(() => {}); // a failed step must not stop the ones behind it
+  return result;
+}
+
+/**
+ * Fails when the folder has gone, and starts afresh when another one has taken its place: nobody has edited the files of
+ * a drive that was pulled out.
+ */
+async function ensureBaseline(state: ReviewState): Promise<BaselineTexts> {
+  const { fsIdentity } = await resolveLocalWorkspaceIdentity(state.rootPath);
+  if (state.baseline && state.fsIdentity === fsIdentity) return state.baseline;
+  const baseline = new BaselineTexts();
+  const tally = { files: 0, bytes: 0 };
+  for await (const file of readReviewTexts(state.rootPath, '', tally)) baseline.set(file.path, file.text);
+  if (isFull(tally)) baseline.isComplete = false;
+  state.baseline = baseline;
+  state.fsIdentity = fsIdentity;
+  return baseline;
+}
+
+/** The files that differ from the baseline, which takes over each text that was compared. */
+async function compareFiles(
+  requestId: string,
+  rootPath: string,
+  baseline: BaselineTexts,
+  changedPaths: ReadonlySet<string>,
+): Promise<readonly AiEditFile[]> {
+  const mayBeOld = changedPaths.has('') && !baseline.isComplete;
+  const files: AiEditFile[] = [];
+  let length = 0;
+  for await (const { path: filePath, text } of readFilesNow(rootPath, baseline, changedPaths)) {
+    const before = baseline.get(filePath);
+    baseline.set(filePath, text);
+    if (text === before || (before === null && mayBeOld)) continue;
+    const status = before === null ? 'created' : text === null ? 'deleted' : 'modified';
+    const file = createAiEditFile({
+      requestId,
+      path: filePath,
+      before: before ?? '',
+      after: text ?? '',
+      status,
+    });
+    if (!isEdited(file)) continue;
+    length += file.hunks.reduce((sum, { oldText, newText }) => sum + oldText.length + newText.length, 0);
+    files.push(files.length > 0 && length > MAX_REQUEST_LENGTH ? { ...file, hunks: [] } : file);
+  }
+  return files.toSorted((one, other) => (one.path < other.path ? -1 : 1));
+}
+
+/** What the changed files hold now, with all files that lie or lay in a changed folder; null for no text. */
+async function* readFilesNow(
+  rootPath: string,
+  baseline: BaselineTexts,
+  changedPaths: ReadonlySet<string>,
+): AsyncGenerator<{ readonly path: string; readonly text: string | null }> {
+  const unread = new Set(baseline.paths().filter((known) => isAtOrBelowOne(known, changedPaths)));
+  const tally = { files: 0, bytes: 0 };
+  for (const changedPath of changedPaths) {
+    if (changedPath !== '' && isAtOrBelowOne(parentOfRelativePath(changedPath), changedPaths)) continue;
+    for await (const file of readReviewTexts(rootPath, changedPath, tally)) {
+      unread.delete(file.path);
+      yield file;
+    }
+  }
+  for (const known of unread) yield { path: known, text: await readReviewText(rootPath, known) };
+}
+
+function isAtOrBelowOne(relativePath: string, ancestors: ReadonlySet<string>): boolean {
+  if (ancestors.has(relativePath)) return true;
+  return relativePath !== '' && isAtOrBelowOne(parentOfRelativePath(relativePath), ancestors);
+}

@@ -1,0 +1,4 @@
+/** The largest text that is read for editing or saved. */
+export const MAX_EDITOR_BYTES = 1024 * 1024;
+/** The largest file that is held in memory as a whole: served without a range, or saved as an office document. */
+export const MAX_LOCAL_FILE_BYTES = 100 * 1024 * 1024;

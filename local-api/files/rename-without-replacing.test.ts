@@ -1,0 +1,55 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { renameOntoClaim, renameWithoutReplacing } from './rename-without-replacing.ts';
+
+let root: string;
+beforeEach(async () => {
+  root = await mkdtemp(path.join(tmpdir(), 'marrovek-rename-'));
+  await mkdir(path.join(root, 'folder'));
+  await writeFile(path.join(root, 'folder', 'a.md'), 'a');
+  await writeFile(path.join(root, 'file'), 'file');
+});
+afterEach(() => rm(root, { recursive: true, force: true }));
+
+const at = (name: string) => path.join(root, name);
+
+describe.each([renameWithoutReplacing, renameOntoClaim])('%o', (rename) => {
+  test('keeps the identity of what it renames', async () => {
+    const { ino } = await stat(at('folder'));
+    await rename(at('folder'), at('renamed'));
+    await rename(at('file'), at('renamed/file'));
+    expect(await readdir(root)).toEqual(['renamed']);
+    expect((await stat(at('renamed'))).ino).toBe(ino);
+    expect(await readFile(at('renamed/file'), 'utf8')).toBe('file');
+  });
+
+  test('replaces nothing, not even an empty folder or a link to nowhere', async () => {
+    await mkdir(at('empty'));
+    await writeFile(at('empty-file'), '');
+    await symlink('nowhere', at('link'));
+    const before = (await readdir(root, { recursive: true })).toSorted();
+    for (const from of ['file', 'folder']) {
+      for (const to of ['empty', 'empty-file', 'link', 'folder', 'file']) {
+        await expect(rename(at(from), at(to)), `${from} to ${to}`).rejects.toMatchObject({ code: 'EEXIST' });
+      }
+    }
+    await expect(rename(at('folder'), at('folder/inside'))).rejects.toMatchObject({ code: 'EINVAL' });
+    await expect(rename(at('file'), at('free\0name'))).rejects.toMatchObject({
+      code: 'ERR_INVALID_ARG_VALUE',
+    });
+    await expect(rename(at('missing'), at('free'))).rejects.toMatchObject({ code: 'ENOENT' });
+    expect((await readdir(root, { recursive: true })).toSorted()).toEqual(before);
+  });
+
+  test('gives a name that many want to one of them', async () => {
+    const names = Array.from({ length: 20 }, (_, index) => `from-${index}`);
+    await Promise.all(names.map((name) => writeFile(at(name), name)));
+    const outcomes = await Promise.allSettled(names.map((name) => rename(at(name), at('wanted'))));
+    const winner = outcomes.findIndex(({ status }) => status === 'fulfilled');
+    expect(outcomes.filter(({ status }) => status === 'fulfilled')).toHaveLength(1);
+    expect(await readFile(at('wanted'), 'utf8')).toBe(names[winner]);
+    expect((await readdir(root)).filter((name) => name.startsWith('from-'))).toHaveLength(19);
+  });
+});

@@ -1,0 +1,57 @@
+import { lstat, mkdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
+
+/** Answers whether it renamed. */
+type NativeRename = (from: string, to: string) => Promise<boolean>;
+
+const AT_FDCWD = -100;
+const RENAME_NOREPLACE = 1;
+
+/** Renames a file or a folder onto a free name. Fails with the code `EEXIST`, and changes nothing, when it is taken. */
+export async function renameWithoutReplacing(from: string, to: string): Promise<void> {
+  nativeRename ??= loadNativeRename();
+  const native = to.includes('\0') ? null : await nativeRename; // it would take the name to end there
+  // Not every system and not every disk has the native call. Where it fails for another reason, the long way names it.
+  if (!(await native?.(from, to))) await renameOntoClaim(from, to);
+}
+
+/** An ordinary rename replaces what is there, so the name is first taken by something empty of our own. */
+export async function renameOntoClaim(from: string, to: string): Promise<void> {
+  const isFolder = (await lstat(from)).isDirectory();
+  await (isFolder ? mkdir(to) : writeFile(to, '', { flag: 'wx' }));
+  try {
+    // Windows renames no folder onto another, not even onto an empty one.
+    if (isFolder && process.platform === 'win32') await rmdir(to);
+    await rename(from, to);
+  } catch (error) {
+    await (isFolder ? rmdir(to) : removeEmptyFile(to)).catch(() => {});
+    throw (error as NodeJS.ErrnoException).code === 'ENOTEMPTY'
+      ? Object.assign(new Error(`EEXIST: file already exists, rename '${from}' -> '${to}'`), {
+          code: 'EEXIST',
+        })
+      : error;
+  }
+}
+
+async function removeEmptyFile(filePath: string): Promise<void> {
+  if ((await lstat(filePath)).size === 0) await rm(filePath);
+}
+
+let nativeRename: Promise<NativeRename | null> | undefined;
+
+async function loadNativeRename(): Promise<NativeRename | null> {
+  if (process.platform !== 'linux') return null;
+  try {
+    const { default: koffi } = await import('koffi');
+    const renameat2 = koffi
+      .load(null)
+      .func('int renameat2(int fromFolder, str from, int toFolder, str to, unsigned int flags)');
+    return (from, to) =>
+      new Promise((resolve) => {
+        renameat2.async(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE, (error: unknown, result: number) =>
+          resolve(!error && result === 0),
+        );
+      });
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,75 @@
+import { hash } from 'node:crypto';
+import { explained } from './explained-failure.ts';
+import { createKeyedQueue } from '#shared/keyed-queue.ts';
+import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from './file-size-limits.ts';
+import { readRegularFile } from './regular-file.ts';
+import { replaceFile } from './replace-file.ts';
+
+/** "sha256:" and the digest of a file's exact bytes. Who saves names the version that was edited. */
+type FileVersion = string;
+
+const FILE_VERSION = /^sha256:[0-9a-f]{64}$/;
+const PERMISSION_BITS = 0o777;
+
+export function getWorkspaceFileVersion(bytes: Uint8Array): FileVersion {
+  return `sha256:${hash('sha256', bytes, 'hex')}`;
+}
+
+/** Null means that the save replaces whatever the file holds. */
+export function normalizeExpectedWorkspaceVersion(value: unknown): FileVersion | null {
+  if (value === undefined || value === null || value === '') return null;
+  if (typeof value === 'string' && FILE_VERSION.test(value)) return value;
+  throw new Error('Expected file version is invalid.');
+}
+
+const writes = createKeyedQueue<string>();
+
+/** Runs `write` after all earlier writes of the same file, whichever window they came from and however they ended. */
+export const serializeWorkspaceWrite = writes.run;
+
+/**
+ * What was saved last. Mostly the next save replaces just that, and comparing takes a tenth of the time of a digest.
+ */
+let lastSave: { readonly version: FileVersion; readonly bytes: Uint8Array } | null = null;
+
+/**
+ * Replaces the file's content in one step. Fails with the code `WORKSPACE_VERSION_CONFLICT`, and leaves the file alone,
+ * when it does not hold the expected version. `assertReplaceable` may refuse the bytes that would be lost.
+ * `content` stays as it is from now on.
+ */
+export async function writeWorkspaceFileAtomic(
+  filePath: string,
+  content: Uint8Array,
+  mode: number,
+  expected: FileVersion | null,
+  assertReplaceable?: (bytes: Buffer) => void,
+): Promise<FileVersion> {
+  let version = '';
+  await replaceFile(filePath, content, mode & PERMISSION_BITS, {
+    whileFlushing() {
+      version = getWorkspaceFileVersion(content);
+    },
+    async beforeReplacing() {
+      if (expected === null && !assertReplaceable) return;
+      // At the last moment: writing took time, and another program may have saved meanwhile.
+      const bytes = await explained(
+        'Unable to verify file version',
+        readRegularFile(filePath, MAX_LOCAL_FILE_BYTES),
+      );
+      if (expected !== null && !isVersion(bytes, expected)) throw versionConflict();
+      assertReplaceable?.(bytes);
+    },
+  });
+  if (content.length <= MAX_EDITOR_BYTES) lastSave = { version, bytes: content };
+  return version;
+}
+
+function isVersion(bytes: Buffer, version: FileVersion): boolean {
+  if (lastSave?.version === version && bytes.equals(lastSave.bytes)) return true;
+  return getWorkspaceFileVersion(bytes) === version;
+}
+
+function versionConflict(): Error {
+  const conflict = new Error('File changed outside MarroVek; resolve the conflict before saving your edits.');
+  return Object.assign(conflict, { code: 'WORKSPACE_VERSION_CONFLICT' });
+}

@@ -1,0 +1,43 @@
+import { describeError } from '#shared/describe-error.ts';
+
+/** A run of git that did not end well. */
+export class GitFailure extends Error {
+  override name = 'GitFailure';
+  /** Git's exit status, or the system's code when it could not be started. */
+  readonly code: number | string | null;
+  /** It took longer than `gitTimeoutMs` and was ended. */
+  readonly killed: boolean;
+  readonly stdout: string;
+  readonly stderr: string;
+  readonly gitArgs: readonly string[];
+  readonly gitTimeoutMs: number;
+
+  constructor(message: string, run: Omit<GitFailure, keyof Error>) {
+    super(message);
+    this.code = run.code;
+    this.killed = run.killed;
+    this.stdout = run.stdout;
+    this.stderr = run.stderr;
+    this.gitArgs = run.gitArgs;
+    this.gitTimeoutMs = run.gitTimeoutMs;
+  }
+}
+
+/** What went wrong, in git's own words if it said any. */
+export function getGitErrorOutput(error: unknown): string {
+  const { stderr = '', stdout = '', gitTimeoutMs = 5_000 }: Partial<GitFailure> = Object(error);
+  const said = [stderr.trim(), stdout.trim()].filter(Boolean);
+  if (!isGitTimeoutError(error)) return said[0] ?? describeError(error);
+  const seconds = Math.round(gitTimeoutMs / 1000);
+  const reason = `Git command timed out after ${seconds}s. The operation may be waiting for credentials, network access, or a remote server response.`;
+  return [...said, reason].join('\n');
+}
+
+/** The branch has nowhere to be pushed to yet. */
+export function isMissingUpstreamError(error: unknown): boolean {
+  return /no upstream branch|--set-upstream/i.test(getGitErrorOutput(error));
+}
+
+function isGitTimeoutError(error: unknown): boolean {
+  return Object(error).killed === true || /timed out|timeout/i.test(describeError(error));
+}

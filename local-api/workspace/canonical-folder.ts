@@ -1,0 +1,30 @@
+import { realpath, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { explained } from '../files/explained-failure.ts';
+import { isSameOrInsidePath } from '../files/path-policy.ts';
+
+/** The real path of a folder that exists. Each failure's message begins with `failure`. */
+export async function canonicalizeExistingFolder(folderPath: string, failure: string): Promise<string> {
+  const canonical = await explained(failure, realpath(path.resolve(folderPath)));
+  const status = await explained(failure, stat(canonical));
+  if (!status.isDirectory()) throw new Error(`${failure}: path is not a directory.`);
+  return canonical;
+}
+
+/** The real path of a folder in which something may run: the workspace's root, or one inside it. */
+export async function resolveCanonicalWorkspaceDirectory(
+  rootPath: string,
+  directory: unknown,
+  { label = 'Working directory' }: { readonly label?: string } = {},
+): Promise<string> {
+  const root = await canonicalizeExistingFolder(rootPath, 'Unable to resolve the workspace root');
+  if (typeof directory !== 'string' || directory.trim() === '') throw new Error(`${label} is required.`);
+  const canonical = await canonicalizeExistingFolder(
+    path.resolve(root, directory),
+    `Unable to resolve ${label.toLowerCase()}`,
+  );
+  if (!isSameOrInsidePath(root, canonical)) {
+    throw new Error(`${label} must stay inside the assigned workspace.`);
+  }
+  return canonical;
+}

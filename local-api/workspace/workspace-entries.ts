@@ -1,0 +1,118 @@
+import { mkdir, rm, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { explained, explainedFailure } from '#local-api/files/explained-failure.ts';
+import {
+  isSameOrInsidePath,
+  joinRelativePath,
+  normalizeEntryPath,
+  parentOfRelativePath,
+  resolveExistingWorkspacePath,
+  resolveWorkspacePath,
+} from '#local-api/files/path-policy.ts';
+import { renameWithoutReplacing } from '#local-api/files/rename-without-replacing.ts';
+import { createFile } from '#local-api/files/replace-file.ts';
+import { serializeWorkspaceWrite } from '#local-api/files/versioned-write.ts';
+import { normalizeNewEntryName } from './new-entry-name.ts';
+
+/** Where an entry now is, as a workspace path. */
+interface EntryResult {
+  readonly path: string;
+}
+
+export async function createWorkspaceEntry(
+  rootPath: string,
+  request: {
+    readonly parentPath?: string | null;
+    readonly name: unknown;
+    readonly kind: unknown;
+    readonly content?: unknown;
+  },
+): Promise<EntryResult> {
+  const name = normalizeNewEntryName(request.name);
+  const parentPath = normalizeEntryPath(request.parentPath);
+  const folder = await resolveExistingWorkspacePath(rootPath, parentPath);
+  const status = await explained('Unable to create entry', stat(folder));
+  if (!status.isDirectory()) throw new Error('Create target is not a folder.');
+
+  const newPath = joinRelativePath(parentPath, name);
+  resolveWorkspacePath(rootPath, newPath); // some names are no part of a path on every platform
+  const target = path.join(folder, name);
+  if (request.kind === 'folder') {
+    await explained('Unable to create folder', mkdir(target));
+  } else if (request.kind === 'file') {
+    const content = typeof request.content === 'string' ? request.content : '';
+    await explained('Unable to create file', createFile(target, Buffer.from(content)));
+  } else {
+    throw new Error('Create kind must be file or folder.');
+  }
+  return { path: newPath };
+}
+
+export async function renameWorkspaceEntry(
+  rootPath: string,
+  request: { readonly path: string; readonly nextName: unknown },
+): Promise<EntryResult> {
+  const entryPath = normalizeEntryPath(request.path);
+  const refusal = 'Cannot rename the workspace root.';
+  if (!entryPath) throw new Error(refusal);
+  const name = normalizeNewEntryName(request.nextName);
+  const entry = await resolveEntryBelowRoot(rootPath, entryPath, refusal);
+  await changePath(entry, path.join(path.dirname(entry), name), 'Unable to rename entry');
+  return { path: joinRelativePath(parentOfRelativePath(entryPath), name) };
+}
+
+export async function moveWorkspaceEntry(
+  rootPath: string,
+  request: { readonly fromPath: string; readonly toPath: string },
+): Promise<EntryResult> {
+  const fromPath = normalizeEntryPath(request.fromPath);
+  const toPath = normalizeEntryPath(request.toPath);
+  const refusal = 'Cannot move the workspace root.';
+  if (!fromPath) throw new Error(refusal);
+  if (!toPath) throw new Error('Move target path is required.');
+  if (`${fromPath}${toPath}`.includes('\0')) throw new Error('Path contains an invalid character.');
+  if (fromPath === toPath) return { path: toPath };
+  const intoItself = 'Cannot move a folder into itself.';
+  if (toPath.startsWith(`${fromPath}/`)) throw new Error(intoItself);
+
+  const entry = await resolveEntryBelowRoot(rootPath, fromPath, refusal);
+  const folder = await resolveExistingWorkspacePath(rootPath, parentOfRelativePath(toPath));
+  const status = await explained('Unable to move entry', stat(folder));
+  if (!status.isDirectory()) throw new Error('Move target parent is not a folder.');
+  if (isSameOrInsidePath(entry, folder)) throw new Error(intoItself); // reached through a link
+  await changePath(entry, path.join(folder, path.posix.basename(toPath)), 'Unable to move entry');
+  return { path: toPath };
+}
+
+/** Removes the entry for good, a folder with all it holds. Links in it go; what they lead to stays. */
+export async function deleteWorkspaceEntry(
+  rootPath: string,
+  request: { readonly path: string },
+): Promise<EntryResult> {
+  const entryPath = normalizeEntryPath(request.path);
+  const refusal = 'Cannot delete the workspace root.';
+  if (!entryPath) throw new Error(refusal);
+  const entry = await resolveEntryBelowRoot(rootPath, entryPath, refusal);
+  await serializeWorkspaceWrite(entry, () =>
+    // Again, when another program puts something into a folder that is being emptied.
+    explained('Unable to delete entry', rm(entry, { recursive: true, maxRetries: 3 })),
+  );
+  return { path: entryPath };
+}
+
+/** A save that is under way ends first; it would otherwise bring the file back under its old name. */
+async function changePath(from: string, to: string, failure: string): Promise<void> {
+  if (from === to) return;
+  await serializeWorkspaceWrite(from, () => renameWithoutReplacing(from, to)).catch((error: unknown) => {
+    throw (error as NodeJS.ErrnoException).code === 'EEXIST'
+      ? new Error('An item with that name already exists.')
+      : explainedFailure(failure, error);
+  });
+}
+
+/** A link on the way can lead back to the root, which is never changed itself. */
+async function resolveEntryBelowRoot(rootPath: string, entryPath: string, refusal: string): Promise<string> {
+  const entry = await resolveExistingWorkspacePath(rootPath, entryPath);
+  if (entry === (await resolveExistingWorkspacePath(rootPath))) throw new Error(refusal);
+  return entry;
+}

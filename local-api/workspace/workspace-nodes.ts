@@ -1,0 +1,140 @@
+import type { Stats } from 'node:fs';
+import { lstat, opendir, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { decodeText } from '#local-api/files/decode-text.ts';
+import { explained } from '#local-api/files/explained-failure.ts';
+import {
+  classifyLocalFile,
+  getMimeType,
+  isLocalFilePreviewable,
+} from '#local-api/files/file-format-policy.ts';
+import { formatFileSize } from '#local-api/files/format-file-size.ts';
+import {
+  joinRelativePath,
+  normalizeEntryPath,
+  resolveExistingWorkspacePath,
+} from '#local-api/files/path-policy.ts';
+import { readBeginning, readStatus } from '#local-api/files/quick-reads.ts';
+import type { WorkspaceNode } from '#shared/workspace-file-records.ts';
+
+interface FoundEntry {
+  readonly name: string;
+  readonly absolutePath: string;
+  readonly status: Stats;
+}
+type Preview = Pick<WorkspaceNode, 'preview' | 'content'>;
+
+/** Also the most files that are open at a time for one listing. */
+const MAX_ENTRIES_PER_FOLDER = 500;
+/** A larger file has no preview. */
+const MAX_PREVIEW_BYTES = 4096;
+const MAX_PREVIEW_CHARACTERS = 1600;
+const MAX_PREVIEW_LINES = 8;
+
+const NO_PREVIEW: Preview = { preview: null, content: null };
+const byName = new Intl.Collator(undefined, { sensitivity: 'base' });
+
+/**
+ * The entries of a folder, folders first. Of a very large one, these are the first that the system names; the others
+ * are not even looked at.
+ */
+export async function listFolderChildren(
+  rootPath: string,
+  folderPath?: string | null,
+): Promise<readonly WorkspaceNode[]> {
+  const folder = await resolveExistingWorkspacePath(rootPath, folderPath);
+  const status = await explained('Unable to read folder metadata', stat(folder));
+  if (!status.isDirectory()) throw new Error('Selected path is not a folder.');
+
+  const parentPath = normalizeEntryPath(folderPath);
+  const entries = await explained('Unable to read folder', findEntries(folder));
+  const beginnings = await Promise.all(entries.map(readSmallText));
+  const nodes = entries.map((entry, index) => ({
+    ...describeEntry(joinRelativePath(parentPath, entry.name), entry),
+    ...createPreview(beginnings[index] ?? null),
+  }));
+  return nodes.toSorted(
+    (one, other) =>
+      Number(other.type === 'folder') - Number(one.type === 'folder') || byName.compare(one.name, other.name),
+  );
+}
+
+/** One entry without its neighbours and its text; null when there is certainly none. */
+export async function resolveWorkspaceNode(
+  rootPath: string,
+  relativePath: string,
+): Promise<WorkspaceNode | null> {
+  const entryPath = normalizeEntryPath(relativePath);
+  if (!entryPath) throw new Error('Workspace root is not a document.');
+  let absolutePath: string;
+  try {
+    absolutePath = await resolveExistingWorkspacePath(rootPath, entryPath);
+  } catch (error) {
+    if (!isMissing(Object(error))) throw error;
+    await resolveExistingWorkspacePath(rootPath); // a drive that is gone says nothing about its entries
+    return null;
+  }
+  const status = await explained('Unable to read workspace entry metadata', lstat(absolutePath));
+  const namedPath = takeNamesOnDisk(entryPath, absolutePath);
+  return describeEntry(namedPath, { name: path.posix.basename(namedPath), absolutePath, status });
+}
+
+/**
+ * Where letter case does not count, one file has many spellings, and must not be opened as several documents. An entry
+ * that was reached through a link keeps the path that leads there.
+ */
+function takeNamesOnDisk(entryPath: string, absolutePath: string): string {
+  const onDisk = absolutePath.slice(-entryPath.length).replaceAll('\\', '/');
+  return onDisk.toLowerCase() === entryPath.toLowerCase() ? onDisk : entryPath;
+}
+
+function isMissing({ cause }: { readonly cause?: { readonly code?: string } }): boolean {
+  return cause?.code === 'ENOENT' || cause?.code === 'ENOTDIR';
+}
+
+async function findEntries(folder: string): Promise<readonly FoundEntry[]> {
+  const names: string[] = [];
+  for await (const entry of await opendir(folder, { bufferSize: MAX_ENTRIES_PER_FOLDER })) {
+    // A backslash separates in every path: the entry could not be named, and its path would name another one.
+    if (entry.isSymbolicLink() || entry.name.includes('\\')) continue;
+    names.push(entry.name);
+    if (names.length === MAX_ENTRIES_PER_FOLDER) break;
+  }
+  const entries = names.map((name) => ({ name, absolutePath: path.join(folder, name) }));
+  const statuses = await Promise.all(entries.map(({ absolutePath }) => readStatus(absolutePath)));
+  return entries.flatMap((entry, index) => {
+    const status = statuses[index];
+    return status && !status.isSymbolicLink() ? [{ ...entry, status }] : []; // some may have vanished meanwhile
+  });
+}
+
+function describeEntry(relativePath: string, { name, absolutePath, status }: FoundEntry): WorkspaceNode {
+  const isFolder = status.isDirectory();
+  const seconds = Math.floor(status.mtimeMs / 1000);
+  return {
+    id: relativePath,
+    name,
+    path: relativePath,
+    type: isFolder ? 'folder' : classifyLocalFile(absolutePath),
+    mimeType: isFolder ? null : getMimeType(absolutePath),
+    size: isFolder ? null : formatFileSize(status.size),
+    modified: Number.isFinite(seconds) ? String(seconds) : null,
+    preview: null,
+    content: null,
+    children: null,
+  };
+}
+
+async function readSmallText({ absolutePath, status }: FoundEntry): Promise<Uint8Array | null> {
+  const isSmall = status.isFile() && status.size <= MAX_PREVIEW_BYTES;
+  return isSmall && isLocalFilePreviewable(absolutePath) ? readBeginning(absolutePath, status.size) : null;
+}
+
+function createPreview(beginning: Uint8Array | null): Preview {
+  const text = beginning && decodeText(beginning);
+  if (!text) return NO_PREVIEW;
+  const content = text.slice(0, MAX_PREVIEW_CHARACTERS);
+  const lines = content.split('\n').map((line) => line.trim());
+  const preview = lines.filter(Boolean).slice(0, MAX_PREVIEW_LINES).join('\n');
+  return { preview: preview || null, content };
+}

@@ -1,0 +1,53 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtemp, realpath, rm, truncate, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { readWorkspaceTextFile, statWorkspaceFile } from './workspace-reads.ts';
+import { writeWorkspaceTextFile } from './workspace-saves.ts';
+
+let root: string;
+beforeEach(async () => {
+  root = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-reads-')));
+});
+afterEach(() => rm(root, { recursive: true, force: true }));
+
+test.each([
+  ['a byte-order mark', '\uFEFFa,b', '\uFEFFa,b'],
+  ['nothing', '', ''],
+  ['a NUL byte', 'a\0b', null],
+  ['letters of another encoding', Buffer.from('café', 'latin1'), null],
+  ['UTF-16', Buffer.from('\uFEFF漢字', 'utf16le'), null],
+])('the text of a file with %s', async (_case, bytes, content) => {
+  await writeFile(path.join(root, 'table.csv'), bytes);
+  const file = await readWorkspaceTextFile(root, 'table.csv');
+  expect(file).toMatchObject({ path: 'table.csv', type: 'spreadsheet', content });
+  expect(file.version).toMatch(/^sha256:/);
+});
+
+test('a save follows the version that was read', async () => {
+  await writeFile(path.join(root, 'unknown.kind'), 'one');
+  const { version, mimeType } = await readWorkspaceTextFile(root, 'unknown.kind');
+  expect(mimeType).toBe('text/plain; charset=utf-8');
+  await writeWorkspaceTextFile(root, 'unknown.kind', 'two', { expectedVersion: version });
+  expect((await readWorkspaceTextFile(root, 'unknown.kind')).content).toBe('two');
+});
+
+test('text is edited up to a mebibyte; the status of a file has no limit', async () => {
+  const file = path.join(root, 'large.txt');
+  await writeFile(file, 'a'.repeat(2 ** 20));
+  expect((await readWorkspaceTextFile(root, 'large.txt')).size).toBe('1.0 MB');
+  await truncate(file, 2 ** 20 + 1);
+  await expect(readWorkspaceTextFile(root, 'large.txt')).rejects.toThrow('File is too large to edit');
+
+  await truncate(file, 5 * 2 ** 30);
+  await utimes(file, 1, 1.5);
+  expect(await statWorkspaceFile(root, 'large.txt')).toMatchObject({ revision: '1500:5368709120' });
+});
+
+test('only regular files are read', async () => {
+  await expect(readWorkspaceTextFile(root, '')).rejects.toThrow('Selected path is a folder.');
+  if (path.sep !== '/') return;
+  execFileSync('mkfifo', [path.join(root, 'pipe')]);
+  await expect(readWorkspaceTextFile(root, 'pipe')).rejects.toThrow('Selected path is not a regular file.');
+});

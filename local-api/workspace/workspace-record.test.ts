@@ -1,0 +1,54 @@
+import { mkdir, mkdtemp, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createFileSystemIdentity, createWorkspaceInstanceId } from './workspace-identity.ts';
+import { createWorkspaceFromPath } from './workspace-record.ts';
+
+let root: string;
+beforeEach(async () => {
+  root = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-record-')));
+});
+afterEach(() => rm(root, { recursive: true, force: true }));
+
+const workspaceFromPath = createWorkspaceFromPath({
+  readConfigError: async () => null,
+  getWorkspaceCommitCount: async () => 3,
+  readWorkspaceMarrovekRemote: async () => null,
+});
+
+test('a folder keeps its identity under another name and behind a link', async () => {
+  const notes = path.join(root, 'notes');
+  await mkdir(notes);
+  await symlink(notes, path.join(root, 'link'));
+  const before = await workspaceFromPath(notes);
+  expect(await workspaceFromPath(path.join(root, 'link'))).toEqual(before);
+
+  await rename(notes, path.join(root, 'letters'));
+  const after = await workspaceFromPath(path.join(root, 'letters'), { includeGitMetadata: false });
+  expect(after).toMatchObject({ id: before.id, name: 'letters', hydrationState: 'metadata' });
+  expect(after).not.toHaveProperty('commitCount');
+});
+
+test('folders whose numbers differ only in the last of 64 bits stay apart', () => {
+  const identity = (ino: bigint) => createFileSystemIdentity({ dev: 1n, ino }, '/a');
+  expect(identity(2n ** 63n)).not.toBe(identity(2n ** 63n + 1n));
+  expect(identity(0n)).toBe('path:/a');
+  expect(createWorkspaceInstanceId('fs:16777231:1234567')).toBe('wsi_h-U94tqQmoKA6XSZitA60fsa');
+});
+
+test('a marker file chooses the markdown dialect, a folder of its name does not', async () => {
+  await mkdir(path.join(root, '.dv', 'config.yml'), { recursive: true });
+  expect(await workspaceFromPath(root)).not.toHaveProperty('markdownDialect');
+  await rm(path.join(root, '.dv', 'config.yml'), { recursive: true });
+  await writeFile(path.join(root, '.dv', 'config.yml'), '');
+  expect((await workspaceFromPath(root)).markdownDialect).toBe('dervalin-mdx');
+});
+
+test('what is no folder cannot be opened', async () => {
+  await writeFile(path.join(root, 'file'), '');
+  await expect(workspaceFromPath(path.join(root, 'file'))).rejects.toThrow('Selected path is not a folder.');
+  await expect(workspaceFromPath(path.join(root, 'missing'))).rejects.toThrow(
+    'Unable to open folder: ENOENT',
+  );
+});

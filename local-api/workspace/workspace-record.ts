@@ -1,0 +1,62 @@
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
+import type { MarrovekGitLocator, Workspace } from '#shared/workspace-record.ts';
+import { resolveLocalWorkspaceIdentity } from './workspace-identity.ts';
+
+/** What a workspace record tells of the folder's repository and configuration. No operation fails for a folder without them. */
+export interface WorkspaceRecordSources {
+  /** Why the folder's configuration file can't be used, or null. */
+  readConfigError(rootPath: string): Promise<string | null>;
+  getWorkspaceCommitCount(rootPath: string): Promise<number>;
+  readWorkspaceMarrovekRemote(rootPath: string): Promise<MarrovekGitLocator | null>;
+}
+
+export type WorkspaceFromPath = (
+  folderPath: string,
+  options?: { includeGitMetadata?: boolean },
+) => Promise<Workspace>;
+
+export function createWorkspaceFromPath(sources: WorkspaceRecordSources): WorkspaceFromPath {
+  return async (folderPath, { includeGitMetadata = true } = {}) => {
+    const { canonicalPath, fsIdentity, workspaceInstanceId } =
+      await resolveLocalWorkspaceIdentity(folderPath);
+    const [configError, markdownDialect, git] = await Promise.all([
+      sources.readConfigError(canonicalPath),
+      resolveWorkspaceMarkdownDialect(canonicalPath),
+      includeGitMetadata ? readGitMetadata(sources, canonicalPath) : null,
+    ]);
+    return Object.freeze({
+      id: `local:${workspaceInstanceId}`,
+      name: path.basename(canonicalPath) || canonicalPath,
+      path: canonicalPath,
+      status: 'protected',
+      ...git,
+      hydrationState: git ? 'ready' : 'metadata',
+      cloudState: 'local',
+      workspaceInstanceId,
+      fsIdentity,
+      ...(markdownDialect && { markdownDialect }),
+      ...(configError && { configError }),
+    });
+  };
+}
+
+async function readGitMetadata(sources: WorkspaceRecordSources, rootPath: string) {
+  const [commitCount, marrovekGitRemote] = await Promise.all([
+    sources.getWorkspaceCommitCount(rootPath),
+    sources.readWorkspaceMarrovekRemote(rootPath),
+  ]);
+  return { commitCount, marrovekGitRemote };
+}
+
+/** A folder of the documentation flavour carries a marker file; in others each document decides for itself. */
+async function resolveWorkspaceMarkdownDialect(rootPath: string): Promise<'dervalin-mdx' | null> {
+  try {
+    const marker = await stat(path.join(rootPath, '.dv', 'config.yml'));
+    return marker.isFile() ? 'dervalin-mdx' : null;
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === 'ENOENT' || code === 'ENOTDIR') return null;
+    throw error;
+  }
+}

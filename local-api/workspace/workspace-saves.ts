@@ -1,0 +1,77 @@
+import { isUtf8 } from 'node:buffer';
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
+import { explained } from '#local-api/files/explained-failure.ts';
+import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '#local-api/files/file-size-limits.ts';
+import { resolveExistingWorkspacePath, resolveWorkspacePath } from '#local-api/files/path-policy.ts';
+import {
+  normalizeExpectedWorkspaceVersion,
+  serializeWorkspaceWrite,
+  writeWorkspaceFileAtomic,
+} from '#local-api/files/versioned-write.ts';
+
+interface SaveOptions {
+  /** The version that was edited. Without one, the save replaces whatever the file holds. */
+  readonly expectedVersion?: unknown;
+}
+
+interface Saved {
+  readonly version: string;
+}
+
+/** Saves the text of an existing file; it never creates one. */
+export async function writeWorkspaceTextFile(
+  rootPath: string,
+  relativePath: string,
+  content: unknown,
+  { expectedVersion }: SaveOptions = {},
+): Promise<Saved> {
+  if (typeof content !== 'string') throw new Error('File content must be text.');
+  const filePath = await resolveInOrder(rootPath, relativePath);
+  const bytes = Buffer.from(content);
+  if (bytes.length > MAX_EDITOR_BYTES) throw new Error('File is too large to edit in MarroVek Desktop.');
+  return save(filePath, bytes, expectedVersion, assertUtf8);
+}
+
+/** Saves the bytes of an office document over the existing file. */
+export async function writeWorkspaceBinaryFile(
+  rootPath: string,
+  relativePath: string,
+  content: Uint8Array<ArrayBuffer>,
+  { expectedVersion }: SaveOptions = {},
+): Promise<Saved> {
+  const filePath = await resolveInOrder(rootPath, relativePath);
+  if (content.length > MAX_LOCAL_FILE_BYTES) throw new Error('Office file is too large to save.');
+  return save(filePath, content, expectedVersion);
+}
+
+/** The disk may answer the later of two saves first; in the order of the calls, the newer text wins. */
+function resolveInOrder(rootPath: string, relativePath: string): Promise<string> {
+  const queue = `${resolveWorkspacePath(rootPath, relativePath)}${path.sep}`; // no file ends so: not the queue of its writes
+  return serializeWorkspaceWrite(queue, () => resolveExistingWorkspacePath(rootPath, relativePath));
+}
+
+async function save(
+  filePath: string,
+  content: Uint8Array<ArrayBuffer>,
+  expectedVersion: unknown,
+  assertReplaceable?: (bytes: Buffer) => void,
+): Promise<Saved> {
+  const expected = normalizeExpectedWorkspaceVersion(expectedVersion);
+  return serializeWorkspaceWrite(filePath, async () => {
+    const status = await explained('Unable to write file', stat(filePath));
+    if (assertReplaceable && status.isDirectory()) throw new Error('Selected path is a folder.');
+    if (!status.isFile()) throw new Error('Selected path is not a regular file.');
+    return {
+      version: await writeWorkspaceFileAtomic(filePath, content, status.mode, expected, assertReplaceable),
+    };
+  });
+}
+
+/**
+ * Text that was read from another encoding holds replacement marks in place of letters. Saving it would destroy them in
+ * the file too.
+ */
+function assertUtf8(bytes: Buffer): void {
+  if (!isUtf8(bytes)) throw new Error('The file is not UTF-8 text. Saving text over it would damage it.');
+}

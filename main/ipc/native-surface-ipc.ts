@@ -1,0 +1,54 @@
+import type { DesktopRuntime, Wire } from '#runtime/port.ts';
+import type { PointerRoutingRegion } from '#shared/desktop-bridge/window-bridge.ts';
+import type { NativeSurfacePointerPassthrough } from '../native-surfaces/pointer-passthrough.ts';
+import type { NativeSurfaceOcclusion } from '../native-surfaces/surface-occlusion.ts';
+import { capturePanePreview } from '../native-surfaces/pane-preview.ts';
+import type { TrustedIpcMain } from '../trusted-ipc.ts';
+
+const MAX_POINTER_ROUTING_REGIONS = 64;
+
+/** How a page gets along with the views that lie over it. A message that breaks a rule is dropped as a whole. */
+export function registerNativeSurfaceIpcHandlers(
+  ipc: TrustedIpcMain,
+  runtime: Pick<DesktopRuntime, 'windowOf'>,
+  surfaces: {
+    readonly occlusion: Pick<NativeSurfaceOcclusion, 'setOwnerOccluded'>;
+    readonly pointer: Pick<NativeSurfacePointerPassthrough, 'setOwnerActive' | 'setOwnerRoutingRegions'>;
+  },
+): void {
+  ipc.on('native-surfaces:set-overlay-occluded', ({ page }, request) => {
+    const { occluded }: { occluded?: unknown } = Object(request);
+    if (typeof occluded === 'boolean') surfaces.occlusion.setOwnerOccluded(page.id, occluded);
+  });
+  ipc.on('native-surfaces:set-pointer-passthrough', ({ page }, request) => {
+    const { active }: { active?: unknown } = Object(request);
+    if (typeof active === 'boolean') surfaces.pointer.setOwnerActive(page.id, active);
+  });
+  ipc.on('native-surfaces:set-pointer-routing-regions', ({ page }, request) => {
+    const regions = parseRegions(request);
+    if (regions) surfaces.pointer.setOwnerRoutingRegions(page.id, regions);
+  });
+  ipc.handle('pane-preview:capture', async ({ page }, request) => {
+    const preview = await capturePanePreview(runtime.windowOf(page), Object(request));
+    return preview && { ...preview };
+  });
+}
+
+function parseRegions(request: Wire): readonly PointerRoutingRegion[] | null {
+  const { regions }: { regions?: unknown } = Object(request);
+  if (!Array.isArray(regions) || regions.length > MAX_POINTER_ROUTING_REGIONS) return null;
+  const parsed = regions.map(parseRegion);
+  return parsed.every((region) => region !== null) ? parsed : null;
+}
+
+function parseRegion(value: unknown): PointerRoutingRegion | null {
+  const { x, y, width, height, id, cursor }: Record<keyof PointerRoutingRegion, unknown> = Object(value);
+  if (!isWhole(x, 0) || !isWhole(y, 0) || !isWhole(width, 1) || !isWhole(height, 1)) return null;
+  if (id !== undefined && !isWhole(id, 1)) return null;
+  if (cursor !== undefined && cursor !== 'col-resize' && cursor !== 'row-resize') return null;
+  return { x, y, width, height, ...(id !== undefined && { id }), ...(cursor !== undefined && { cursor }) };
+}
+
+function isWhole(value: unknown, least: number): value is number {
+  return Number.isSafeInteger(value) && (value as number) >= least;
+}

@@ -1,0 +1,97 @@
+import type { DesktopRuntime, Wire } from '#runtime/port.ts';
+import type { DesktopBuildInfo } from '#shared/desktop-build-identity.ts';
+import type { ExternalNavigationService } from '../external-navigation.ts';
+import { absorbWorkspaceEditReviewPath } from '#local-api/edit-review/edit-review.ts';
+import type { DesktopLocaleService } from '../localization/desktop-locale-service.ts';
+import type { LocalFileCapabilityStore } from '../local-files/local-file-capabilities.ts';
+import type { DesktopNativeMenuService } from '../menus/native-menu-service.ts';
+import type { NativeSurfaces } from '../native-surfaces/native-surfaces.ts';
+import type { DesktopPlatformHost } from '../platform/platform-host.ts';
+import type { ProjectAppearanceService } from '../project-appearance/project-appearance-service.ts';
+import type { ProjectEntryService } from '../project-entry/project-entry-service.ts';
+import { createWorkspaceResourceResolver } from '../resource-transfer/workspace-resource-resolver.ts';
+import type { ThemeService } from '../themes/theme-service.ts';
+import type { TrustedIpcMain } from '../trusted-ipc.ts';
+import type { AuthorizeWorkspaceRoot } from '../workspace-files/sender-workspace-authorization.ts';
+import type { WorkspaceMutationTracker } from '../workspace-files/workspace-mutation-tracker.ts';
+import type { WorkspaceNavigation } from '../workspace-navigation/workspace-navigation.ts';
+import type { WorkspaceStateStore } from '../workspace-state/workspace-state-store.ts';
+import type { WorkspaceWatchService } from '../workspace-watch/workspace-watch-service.ts';
+import {
+  registerProjectSessionIpc,
+  type ProjectSessionService,
+} from '../workspace/project-sessions/project-session-service.ts';
+import { registerAppearanceIpcHandlers } from './appearance-ipc.ts';
+import { registerBuildInfoIpcHandlers } from './build-info-ipc.ts';
+import { registerLocalizationIpcHandlers } from './localization-ipc.ts';
+import { registerNativeSurfaceIpcHandlers } from './native-surface-ipc.ts';
+import { registerPlatformIpcHandlers } from './platform-ipc.ts';
+import { registerProjectAppearanceIpcHandlers } from './project-appearance-ipc.ts';
+import { registerProjectEntryIpcHandlers } from './project-entry-ipc.ts';
+import { registerResourceTransferIpcHandlers } from './resource-transfer-ipc.ts';
+import { registerSystemIpcHandlers } from './system-ipc.ts';
+import { registerThemeIpcHandlers } from './theme-ipc.ts';
+import { registerWindowLayoutIpcHandlers } from './window-layout-ipc.ts';
+import { registerWorkspaceFileIpcHandlers } from './workspace-file-ipc.ts';
+import { registerWorkspaceNavigationIpcHandlers } from './workspace-navigation-ipc.ts';
+import { registerWorkspaceWatchIpcHandlers } from './workspace-watch-ipc.ts';
+
+interface RequestServices {
+  ipc: TrustedIpcMain;
+  runtime: DesktopRuntime;
+  buildInfo: DesktopBuildInfo;
+  platform: DesktopPlatformHost;
+  nativeSurfaces: NativeSurfaces;
+  nativeMenu: DesktopNativeMenuService;
+  locale: DesktopLocaleService;
+  externalNavigation: ExternalNavigationService;
+  projectSessions: ProjectSessionService;
+  navigation: WorkspaceNavigation;
+  projectEntry: ProjectEntryService;
+  stateStore: WorkspaceStateStore;
+  authorizeWorkspaceRoot: AuthorizeWorkspaceRoot;
+  localFiles: LocalFileCapabilityStore;
+  mutations: WorkspaceMutationTracker;
+  watches: WorkspaceWatchService;
+  projectAppearance: ProjectAppearanceService;
+  themes: ThemeService;
+  sendToWindows: (channel: string, payload: Wire) => void;
+}
+
+/** Every request that a page can send, family by family; registered once, before the first window exists. */
+export function registerIpcHandlers(services: RequestServices): void {
+  const { ipc, runtime, platform, authorizeWorkspaceRoot, watches } = services;
+  const { windowChrome } = platform;
+  registerProjectSessionIpc(ipc, services.projectSessions);
+  registerAppearanceIpcHandlers(ipc, runtime, windowChrome);
+  registerNativeSurfaceIpcHandlers(ipc, runtime, services.nativeSurfaces);
+  registerProjectAppearanceIpcHandlers(ipc, services.projectAppearance, services.sendToWindows);
+  registerThemeIpcHandlers(ipc, services.themes, services.nativeMenu.setThemeState);
+  registerWindowLayoutIpcHandlers(ipc, runtime, windowChrome);
+  registerPlatformIpcHandlers(ipc, platform);
+  registerBuildInfoIpcHandlers(ipc, services.buildInfo);
+  registerLocalizationIpcHandlers(ipc, services.locale);
+  registerWorkspaceNavigationIpcHandlers(ipc, services.navigation, services.stateStore);
+  registerProjectEntryIpcHandlers(ipc, services.projectEntry);
+  registerWorkspaceFileIpcHandlers(ipc, {
+    runtime,
+    t: services.locale.t,
+    authorizeWorkspaceRoot,
+    localFiles: services.localFiles,
+    followers: {
+      mutations: services.mutations,
+      watches,
+      editReview: { absorb: absorbWorkspaceEditReviewPath },
+    },
+    ...(platform.convertOfficeDocument && { convertOfficeDocument: platform.convertOfficeDocument }),
+  });
+  registerWorkspaceWatchIpcHandlers(ipc, watches, authorizeWorkspaceRoot);
+  registerResourceTransferIpcHandlers(ipc, {
+    resolveWorkspaceResource: createWorkspaceResourceResolver({
+      getWindowFolders: services.projectSessions.folders,
+      authorizeWorkspaceRoot,
+    }),
+    requireRecentWorkspacePath: services.stateStore.requireRecentWorkspacePath,
+  });
+  registerSystemIpcHandlers(ipc, services.externalNavigation);
+}

@@ -1,0 +1,89 @@
+import { statSync } from 'node:fs';
+import path from 'node:path';
+
+/** What a launch asks to open. A later launch hands it to the running instance. */
+export interface DesktopLaunchIntent {
+  readonly version: typeof DESKTOP_LAUNCH_INTENT_VERSION;
+  /** Absolute path of a folder; null when the command line names none. */
+  readonly workspacePath: string | null;
+}
+
+export interface SecondInstanceLaunchResult {
+  readonly status: 'opened-workspace' | 'revealed-window' | 'recovered-window' | 'ignored-error';
+  readonly workspacePath: string | null;
+}
+
+interface CommandLine {
+  isPackaged: boolean;
+  argv?: readonly string[];
+  workingDirectory?: string;
+}
+
+interface SecondInstanceLaunch extends CommandLine {
+  launchIntent: unknown;
+  openWorkspaceInNewWindow(folder: string): Promise<unknown>;
+  revealOrCreateWindow(): Promise<unknown>;
+  reportError(message: string, error: unknown): void;
+}
+
+const DESKTOP_LAUNCH_INTENT_VERSION = 1;
+
+export function createDesktopLaunchIntent(commandLine: CommandLine): DesktopLaunchIntent {
+  const { isPackaged, argv = process.argv, workingDirectory = process.cwd() } = commandLine;
+  const programArguments = argv.slice(isPackaged ? 1 : 2); // without the program, and the script that it runs
+  return createIntent(findWorkspacePathArg(programArguments, workingDirectory));
+}
+
+/** Opens in the running instance what a later launch asks for, or at least shows a window. Never fails. */
+export async function handleSecondInstanceLaunch(
+  launch: SecondInstanceLaunch,
+): Promise<SecondInstanceLaunchResult> {
+  // The other instance may be of another version; its raw command line is always understood.
+  const { workspacePath } =
+    parseDesktopLaunchIntent(launch.launchIntent) ?? createDesktopLaunchIntent(launch);
+  if (workspacePath !== null) {
+    try {
+      await launch.openWorkspaceInNewWindow(workspacePath);
+      return { status: 'opened-workspace', workspacePath };
+    } catch (error) {
+      launch.reportError('Unable to open the workspace requested by a second marrovek instance:', error);
+    }
+  }
+  try {
+    await launch.revealOrCreateWindow();
+    return { status: workspacePath === null ? 'revealed-window' : 'recovered-window', workspacePath };
+  } catch (error) {
+    launch.reportError('Unable to reveal marrovek after a second-instance launch:', error);
+    return { status: 'ignored-error', workspacePath };
+  }
+}
+
+function parseDesktopLaunchIntent(value: unknown): DesktopLaunchIntent | null {
+  if (typeof value !== 'object' || value === null) return null;
+  const { version, workspacePath } = value as Record<keyof DesktopLaunchIntent, unknown>;
+  if (version !== DESKTOP_LAUNCH_INTENT_VERSION) return null;
+  if (workspacePath === null) return createIntent(null);
+  if (typeof workspacePath !== 'string' || !path.isAbsolute(workspacePath)) return null;
+  return createIntent(path.resolve(workspacePath));
+}
+
+/** The last argument that names an existing folder; options, files and anything else are passed over. */
+function findWorkspacePathArg(programArguments: readonly string[], workingDirectory: string): string | null {
+  const folders = programArguments
+    .map((argument) => argument.trim())
+    .filter((argument) => argument !== '' && !argument.startsWith('-'))
+    .map((argument) => path.resolve(workingDirectory, argument));
+  return folders.findLast(isFolder) ?? null;
+}
+
+function isFolder(place: string): boolean {
+  try {
+    return statSync(place).isDirectory();
+  } catch {
+    return false; // not a path at all, or one that this user may not see
+  }
+}
+
+function createIntent(workspacePath: string | null): DesktopLaunchIntent {
+  return Object.freeze({ version: DESKTOP_LAUNCH_INTENT_VERSION, workspacePath });
+}

@@ -1,0 +1,129 @@
+import { parseSingleByteRange } from '#local-api/files/byte-range.ts';
+import { getMimeType } from '#local-api/files/file-format-policy.ts';
+import type { FileRange, RangeRequest } from '#local-api/files/open-file-range.ts';
+import { canonicalizeWorkspacePath } from '#local-api/workspace/canonical-path.ts';
+import { openPdfResource, PdfResourceError } from '#local-api/workspace/pdf-resource.ts';
+import { openWorkspaceFileRangeStream } from '#local-api/workspace/workspace-reads.ts';
+import type { Off, WebSession } from '#runtime/port.ts';
+import { parseLocalFileUrl } from './local-file-address.ts';
+import type {
+  LocalFileCapability,
+  LocalFileCapabilityStore,
+  ResourceSnapshot,
+} from './local-file-capabilities.ts';
+import { getTrustedCorsOrigin } from './trusted-cors-origin.ts';
+
+interface LocalFileProtocol {
+  readonly session: WebSession;
+  readonly capabilities: Pick<LocalFileCapabilityStore, 'resolve'>;
+  isOpenWorkspaceRoot(canonicalPath: string): boolean;
+  readonly applicationUrl: string;
+}
+
+type Headers = Readonly<Record<string, string>>;
+
+const SAFE_HEADERS: Headers = { 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' };
+
+/** Serves the files that the windows' viewers were given an address for. */
+export function registerLocalFileProtocol(protocol: LocalFileProtocol): Off {
+  const { session, capabilities, isOpenWorkspaceRoot, applicationUrl } = protocol;
+
+  return session.serve('marrovek-local', async (request) => {
+    if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(405, 'Method not allowed');
+    const address = parseLocalFileUrl(request.url);
+    if (address === null) return refuse(404, 'Not found');
+    const capability = capabilities.resolve(address);
+    if (capability === null) return refuse(403, 'Forbidden');
+    const origin = corsOriginOf(request, capability, applicationUrl);
+    if (origin === false) return refuse(403, 'Forbidden');
+
+    const root = await canonicalizeWorkspacePath(capability.rootPath);
+    // The window may return the address or close the folder at any moment.
+    const isLive = () => isOpenWorkspaceRoot(root) && capabilities.resolve(address) !== null;
+    if (!isLive()) return refuse(403, 'Forbidden');
+
+    const headers = { ...SAFE_HEADERS, ...projectionHeaders(capability), ...corsHeaders(origin) };
+    try {
+      const content = await openContent(request, capability);
+      if (isLive()) return answer(content, { ...headers, ...contentHeaders(capability) });
+      if ('stream' in content) await content.stream?.cancel();
+      return refuse(403, 'Forbidden', headers);
+    } catch (error) {
+      if (!(error instanceof PdfResourceError)) return refuse(404, 'Not found', headers);
+      const reason = error.status === 413 ? 'PDF preview limit exceeded' : 'Invalid PDF resource';
+      return refuse(error.status, reason, headers);
+    }
+  });
+}
+
+function refuse(status: number, reason: string, headers: Headers = SAFE_HEADERS): Response {
+  return new Response(reason, { status, headers });
+}
+
+/**
+ * An HTML preview has no origin of its own, so its fonts and modules are asked for as if from elsewhere. Only its own
+ * page knows the token of its folder.
+ */
+function corsOriginOf(request: Request, { scope }: LocalFileCapability, applicationUrl: string) {
+  const isPreview = scope === 'directory' && request.headers.get('origin') === 'null';
+  return isPreview ? 'null' : getTrustedCorsOrigin(request, applicationUrl);
+}
+
+function corsHeaders(origin: string | null): Headers {
+  return origin === null ? {} : { 'access-control-allow-origin': origin, vary: 'Origin' };
+}
+
+/** Keeps a document that the page has made in its sandbox, also when it is opened outside its frame. */
+function projectionHeaders({ purpose, snapshot }: LocalFileCapability): Headers {
+  if (purpose !== 'document-projection') return {};
+  const abilities = snapshot?.interactive
+    ? 'allow-downloads allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-scripts'
+    : 'allow-scripts';
+  return { 'content-security-policy': `sandbox ${abilities}` };
+}
+
+function contentHeaders({ relativePath, snapshot }: LocalFileCapability): Headers {
+  return {
+    'content-type': getMimeType(relativePath) ?? 'application/octet-stream',
+    'accept-ranges': 'bytes',
+    ...(snapshot && { etag: `"${snapshot.version}"` }),
+  };
+}
+
+async function openContent(
+  { method, headers }: Request,
+  { rootPath, relativePath, snapshot }: LocalFileCapability,
+): Promise<FileRange> {
+  const request = { rangeHeader: headers.get('range'), withBody: method === 'GET' };
+  if (getMimeType(relativePath) === 'application/pdf') {
+    return openPdfResource(rootPath, relativePath, request);
+  }
+  if (snapshot) return openSnapshot(snapshot, request);
+  const rangeHeader = method === 'GET' ? request.rangeHeader : null; // HEAD asks for the size of the file
+  return openWorkspaceFileRangeStream(rootPath, relativePath, { ...request, rangeHeader });
+}
+
+function openSnapshot({ bytes }: ResourceSnapshot, { rangeHeader, withBody }: RangeRequest): FileRange {
+  const range = parseSingleByteRange(rangeHeader, bytes.length);
+  if ('unsatisfiable' in range) return range;
+  const stream = withBody ? new Blob([bytes.subarray(range.start, range.end + 1)]).stream() : null;
+  return { ...range, stream };
+}
+
+function answer(content: FileRange, headers: Headers): Response {
+  if ('unsatisfiable' in content) {
+    return new Response(null, {
+      status: 416,
+      headers: { ...headers, 'content-range': `bytes */${content.size}` },
+    });
+  }
+  const { start, end, size, partial, stream } = content;
+  return new Response(stream, {
+    status: partial ? 206 : 200,
+    headers: {
+      ...headers,
+      'content-length': String(end - start + 1),
+      ...(partial && { 'content-range': `bytes ${start}-${end}/${size}` }),
+    },
+  });
+}

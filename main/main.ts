@@ -1,0 +1,57 @@
+import { describeError } from '#shared/describe-error.ts';
+import path from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { createChromiumRuntime } from '#runtime/chromium/chromium-runtime.ts';
+import { resolveRuntimeAppImage } from './app-image.ts';
+import { configureDesktopApplicationIdentity, loadDesktopBuildInfo } from './build-info.ts';
+import { createDesktopLaunchIntent } from './launch-intent.ts';
+import { startPageEngine } from './page-engine.ts';
+import { acquireRendererOutputLease } from './renderer-output-lease.ts';
+import { installBrokenStdioGuards } from './stdio-guard.ts';
+
+installBrokenStdioGuards();
+// One step that fails in the background must not end all windows and take unsaved text with them.
+process.on('unhandledRejection', (error) => console.error('A step in the background failed:', error));
+
+// This module runs as out/main.js.
+const applicationFolder = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
+const runtime = createChromiumRuntime({ applicationFolder });
+const { facts } = runtime;
+const buildInfo = loadDesktopBuildInfo({ facts });
+const { applicationName, userDataPath } = configureDesktopApplicationIdentity({ runtime, buildInfo });
+const launchIntent = createDesktopLaunchIntent({ isPackaged: facts.packaged });
+
+const isFirst = await runtime.claimInstance({ ...launchIntent }).catch(stop);
+if (!isFirst) process.exit(0);
+
+try {
+  if (!facts.packaged) await claimPageBuild();
+  const engineReady = startPageEngine(runtime);
+  await nextTurn(); // the browser's process starts in this one
+  const { startApplication } = await import('./application.ts');
+  await startApplication({
+    runtime,
+    buildInfo,
+    appName: applicationName,
+    userDataPath,
+    iconPath: resolveRuntimeAppImage({ facts, channel: buildInfo.channel }),
+    launchIntent,
+    engineReady,
+  });
+} catch (error) {
+  console.error('marrovek failed to start:', error);
+  stop(error);
+}
+
+function stop(error: unknown): never {
+  runtime.dialogs.stop(applicationName, describeError(error));
+  return process.exit(1);
+}
+
+/** The built page is read from its folder until the application ends; no build may replace it meanwhile. */
+async function claimPageBuild(): Promise<void> {
+  const outputDirectory = path.join(applicationFolder, 'dist');
+  const release = await acquireRendererOutputLease({ outputDirectory, mode: 'preview' });
+  runtime.on('ended', release);
+}

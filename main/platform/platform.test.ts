@@ -1,0 +1,162 @@
+import { chmod, mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { resolveWindowsTitleBarSymbolColor } from './caption-symbols.ts';
+import { readUserCommandEnvironment } from './command-environment.ts';
+import { createCompanionAppPort } from './companion-apps.ts';
+import { runDiscoveryIo } from './discovery-io.ts';
+import { convertMacosOfficeDocumentToDocx } from './macos-office-conversion.ts';
+import { resolveProcessInvocation } from './process-invocation.ts';
+import { runBoundedProcessProbe } from './process-probe.ts';
+
+let folder: string;
+beforeEach(async () => void (folder = await mkdtemp(path.join(tmpdir(), 'marrovek-platform-'))));
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await rm(folder, { recursive: true, force: true });
+});
+
+async function writeProgram(name: string, script: string): Promise<string> {
+  const file = path.join(folder, name);
+  await writeFile(file, `#!/bin/sh\n${script}\n`);
+  await chmod(file, 0o755);
+  return file;
+}
+
+test.each([
+  ['printf ä; echo b >&2; exit 3', { stdout: 'ä', stderr: 'b\n', code: 3, signal: null }],
+  ['kill -9 $$', { stdout: '', stderr: '', code: null, signal: 'SIGKILL' }],
+  ['printf 12345678', { stdout: '12345678', stderr: '', code: 0, signal: null }],
+  ['printf 12345; printf 6789 >&2', 'Probe output exceeded the safety limit.'],
+  ['sleep 5 & sleep 5', 'Probe timed out.'],
+])('a probe of "%s" gives %j', async (script, expected) => {
+  const options = { label: 'Probe', maxOutputBytes: 8, timeoutMs: 1000, isolatedProcessGroup: true };
+  const probe = runBoundedProcessProbe('/bin/sh', ['-c', script], options);
+  const result = await probe.catch((error: Error) => error.message);
+  expect(result).toEqual(expected);
+});
+
+test('a probe starts only what is safe, and ends when it is cancelled', async () => {
+  const run = (file: string, ...args: string[]) => runBoundedProcessProbe(file, args);
+  await expect(run('sh')).rejects.toThrow('safe absolute executable path');
+  await expect(run('/bin/sh', 'a\nb')).rejects.toThrow('arguments are invalid');
+  await expect(run(path.join(folder, 'missing'))).rejects.toThrow('could not start');
+  const cancellation = new AbortController();
+  const probe = runBoundedProcessProbe('/bin/sleep', ['5'], { signal: cancellation.signal });
+  cancellation.abort();
+  await expect(probe).rejects.toThrow('was cancelled');
+});
+
+test("the user's environment is what a login shell says between the marks", async () => {
+  const shell = await writeProgram(
+    'bash',
+    `echo "PATH=/noise"; export PATH="/own:$PATH" WITH='a=b
+c' DISABLE_AUTO_UPDATE=; eval "$2"; echo bye`,
+  );
+  const env = { PATH: '/usr/bin:/bin', SHELL: shell, 'NOT-A-NAME': 'x' };
+  const { environment, ...how } = await readUserCommandEnvironment({ env });
+  expect(how).toEqual({ complete: true, source: 'shell-environment' });
+  expect(environment).toMatchObject({ PATH: '/own:/usr/bin:/bin', WITH: 'a=b\nc' });
+  expect(environment).not.toHaveProperty('DISABLE_AUTO_UPDATE');
+
+  await writeProgram('bash', 'exit 1');
+  for (const SHELL of [shell, 'bash', '/usr/bin/nu']) {
+    expect(await readUserCommandEnvironment({ env: { ...env, SHELL } })).toEqual({
+      environment: { PATH: env.PATH, SHELL },
+      complete: false,
+      source: 'inherited-environment',
+      reasonCode: 'environment-unavailable',
+    });
+  }
+});
+
+test('Windows gives the persistent search path afresh', async () => {
+  const runProbe = vi.fn(async () => ({
+    stdout: '\uFEFF{"PATH":"C:\\\\New","PATHEXT":".EXE"}',
+    stderr: '',
+    code: 0,
+    signal: null,
+  }));
+  const env = { SystemRoot: 'C:\\Windows', Path: 'C:\\Old', 'ProgramFiles(x86)': 'C:\\x86' };
+  expect(await readUserCommandEnvironment({ env, platform: 'win32', runProbe })).toMatchObject({
+    environment: { SystemRoot: 'C:\\Windows', PATH: 'C:\\New', PATHEXT: '.EXE' },
+    source: 'windows-environment',
+  });
+});
+
+test('a batch file gets its arguments as they are, or does not start', () => {
+  const options = { platform: 'win32', env: { ComSpec: 'C:\\cmd.exe' } };
+  const file = 'C:\\My Tools\\run.CMD';
+  expect(resolveProcessInvocation(file, ['a b', ''], options)).toEqual({
+    file: 'C:\\cmd.exe',
+    args: ['/d', '/s', '/v:off', '/c', `""${file}" "a b" """`],
+    options: { windowsVerbatimArguments: true },
+  });
+  expect(() => resolveProcessInvocation(file, ['%PATH%'], options)).toThrow('cannot preserve');
+});
+
+test('looks at a stuck file system end in time, and keep their places until they are over', async () => {
+  const stuck = Promise.withResolvers<void>();
+  const looks = Array.from({ length: 16 }, () => runDiscoveryIo(() => stuck.promise, { timeoutMs: 5 }));
+  for (const { reason } of (await Promise.allSettled(looks)) as PromiseRejectedResult[]) {
+    expect(reason).toMatchObject({ code: 'filesystem-timeout' });
+  }
+  await expect(runDiscoveryIo(() => 1)).rejects.toMatchObject({ code: 'filesystem-busy' });
+  stuck.resolve();
+  await vi.waitFor(async () => expect(await runDiscoveryIo(() => 1)).toBe(1));
+});
+
+test('an application that cannot be looked at is unknown, not absent', async () => {
+  const identities = ['a', 'b'].map((id) => ({ id, bundleId: `com.${id}` }));
+  const install = async (name: string) => {
+    const contents = path.join(folder, `${name}.app/Contents`);
+    await mkdir(path.join(contents, 'MacOS'), { recursive: true });
+    await writeFile(path.join(contents, 'Info.plist'), name);
+    await writeFile(path.join(contents, 'MacOS/run'), '', { mode: 0o755 });
+  };
+  const port = createCompanionAppPort({
+    nodePlatform: 'darwin',
+    roots: [folder, path.join(folder, 'missing')],
+    async readMetadata(file) {
+      const name = path.basename(path.dirname(path.dirname(file)), '.app');
+      if (name === 'broken') throw new Error('No property list.');
+      return { CFBundleIdentifier: `com.${name}`, CFBundleExecutable: 'run' };
+    },
+  });
+  const statuses = async () => (await port.inspect(identities)).map(({ status }) => status);
+  await install('a');
+  expect(await statuses()).toEqual(['present', 'not-found']);
+  await install('broken');
+  expect(await statuses()).toEqual(['present', 'unknown']);
+});
+
+test('an old document is converted by the tool of the system, which leaves nothing behind', async () => {
+  vi.stubEnv('PATH', `${folder}:${process.env['PATH']}`);
+  vi.stubEnv('TMPDIR', path.join(folder, 'temporary'));
+  await mkdir(path.join(folder, 'temporary'));
+  await writeFile(path.join(folder, 'letter.DOC'), 'old');
+  const convert = (signal = new AbortController().signal) =>
+    convertMacosOfficeDocumentToDocx(folder, 'letter.DOC', signal);
+
+  await writeProgram('textutil', 'cp "$3" "$5"; printf "\\n a font is missing \\n" >&2');
+  expect(await convert()).toEqual({ bytes: Buffer.from('old'), warnings: ['a font is missing'] });
+  await writeProgram('textutil', 'echo unreadable >&2; exit 1');
+  await expect(convert()).rejects.toThrow('Office conversion failed: unreadable');
+  await writeProgram('textutil', 'exec sleep 5');
+  await expect(convert(AbortSignal.timeout(50))).rejects.toThrow('Office conversion was cancelled.');
+  expect(await readdir(path.join(folder, 'temporary'))).toEqual([]);
+});
+
+test.each([
+  ['#161616', null, 'light'],
+  ['#767676', null, 'dark'],
+  ['#757575', null, 'light'],
+  ['#161616', 'color(srgb 1 1 1)', 'dark'],
+  ['#161616', 'rgb(250, 250, 250)', 'dark'],
+  ['#161616', 'rgba(250, 250, 250, 0.5)', 'light'],
+  ['#161616', 'color(srgb 1.1 1 1)', 'light'],
+])('window buttons over %s and %s are %s', (background, titlebarBackground, expected) => {
+  const color = resolveWindowsTitleBarSymbolColor({ background, titlebarBackground, themeSource: 'system' });
+  expect(color).toBe(expected === 'light' ? '#f5f5f5' : '#1f1f1f');
+});

@@ -1,0 +1,71 @@
+import { lstat, mkdir, rm } from 'node:fs/promises';
+import path from 'node:path';
+import { renameWithoutReplacing } from '#local-api/files/rename-without-replacing.ts';
+import { temporaryPathBeside } from '#local-api/files/temporary-path.ts';
+import { cloneGitRepository } from '#local-api/git/git-command.ts';
+import { GitFailure } from '#local-api/git/git-failure.ts';
+import { REPOSITORY_PROVIDERS } from '#shared/project-repository-address.ts';
+import { explainTakenName, ProjectEntryError, type GitRepository } from './project-entry-rules.ts';
+
+const REFUSED_LOGIN =
+  /authentication failed|could not read username|permission denied \(publickey|terminal prompts disabled/i;
+/** Git's last word on any failed connection; nothing but advice follows. */
+const NO_CONNECTION = 'fatal: Could not read from remote repository.';
+
+/**
+ * Clones into a new folder of the repository's name and answers its path. The folder gets the name when the clone is
+ * complete, and never that of something else.
+ */
+export async function cloneRepository(
+  parentPath: string,
+  repository: GitRepository,
+  signal: AbortSignal,
+): Promise<string> {
+  const { name, url } = repository;
+  const projectPath = path.join(parentPath, name);
+  if (await exists(projectPath)) throw explainTakenName(name);
+  const stagingPath = temporaryPathBeside(path.join(parentPath, `marrovek-clone-${name}-`));
+  await mkdir(stagingPath);
+  try {
+    await cloneGitRepository(stagingPath, url, { signal });
+    await renameWithoutReplacing(stagingPath, projectPath);
+    return projectPath;
+  } catch (error) {
+    await rm(stagingPath, { recursive: true, force: true }).catch(() => {});
+    throw explainCloneFailure(error, repository);
+  }
+}
+
+async function exists(entryPath: string): Promise<boolean> {
+  try {
+    await lstat(entryPath);
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false;
+    throw error;
+  }
+}
+
+function explainCloneFailure(error: unknown, { name, provider }: GitRepository): ProjectEntryError {
+  const failure = error as NodeJS.ErrnoException;
+  if (failure.code === 'EEXIST') return explainTakenName(name);
+  if (failure.name === 'AbortError') {
+    return new ProjectEntryError('CLONE_CANCELLED', 'Repository cloning was cancelled.');
+  }
+  // A clone that was ended for taking too long has reported nothing but progress.
+  const report = error instanceof GitFailure && !error.killed ? error.stderr : '';
+  if (REFUSED_LOGIN.test(report)) {
+    return new ProjectEntryError(
+      'CLONE_AUTHENTICATION_FAILED',
+      `${REPOSITORY_PROVIDERS[provider].label} authentication failed. Use an SSH URL with a configured key or sign in with your Git credential helper.`,
+    );
+  }
+  return new ProjectEntryError('CLONE_FAILED', findReason(report) || failure.message);
+}
+
+/** The first thing that went wrong, which has brought about the others. */
+function findReason(report: string): string | undefined {
+  const [beforeAdvice = ''] = report.split(NO_CONNECTION);
+  const lines = beforeAdvice.trim().split(/[\r\n]+/);
+  return lines.find((line) => line.startsWith('fatal: ')) ?? lines.at(-1);
+}

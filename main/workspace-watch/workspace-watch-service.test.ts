@@ -1,0 +1,120 @@
+import { mkdir, mkdtemp, realpath, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { initializeWorkspaceEditReview } from '#local-api/edit-review/edit-review.ts';
+import { getWorkspaceFileVersion } from '#local-api/files/versioned-write.ts';
+import type { FakePage } from '#runtime/fake/fake-page.ts';
+import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
+import { createWorkspaceWatchService, type WorkspaceWatchService } from './workspace-watch-service.ts';
+
+let parent: string;
+let root: string;
+let fake: FakeRuntime;
+let watches: WorkspaceWatchService;
+
+beforeEach(async () => {
+  parent = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-watches-')));
+  root = path.join(parent, 'garden');
+  await mkdir(at('beds'), { recursive: true });
+  await writeFile(at('plan.md'), 'old');
+  fake = createFakeRuntime();
+  watches = createWorkspaceWatchService({ logger: { warn() {} } });
+});
+afterEach(async () => {
+  watches.closeAll();
+  await rm(parent, { recursive: true, force: true });
+});
+
+const at = (entry: string) => path.join(root, entry);
+
+async function follow(): Promise<FakePage> {
+  const page = await fake.openPage();
+  await watches.start(page.page, root);
+  return page;
+}
+/** What the page was told, without the folder's own path. */
+const toldTo = ({ received }: FakePage, channel = 'workspace:changed') =>
+  received
+    .filter((message) => message.channel === channel)
+    .map(({ payload }) => payload as Record<string, unknown>);
+
+test('a window is told what all others have changed, and not what it has saved', async () => {
+  const [saver, other] = [await follow(), await follow()];
+  await writeFile(at('plan.md'), 'saved');
+  const version = getWorkspaceFileVersion(Buffer.from('saved'));
+  watches.noteInternalWrite({ rootPath: root, path: './plan.md', senderId: saver.page.id, version });
+  await vi.waitFor(() =>
+    expect(toldTo(other)).toMatchObject([{ rootPath: root, path: 'plan.md', paths: ['plan.md'] }]),
+  );
+  expect(toldTo(saver)).toEqual([]);
+
+  await writeFile(at('plan.md'), 'by another program');
+  await vi.waitFor(() => expect(toldTo(saver)).toMatchObject([{ path: 'plan.md', paths: ['plan.md'] }]));
+});
+
+test('the repository’s own files and half-written ones are no news', async () => {
+  const page = await follow();
+  await mkdir(at('.git/objects'), { recursive: true });
+  await writeFile(at('.plan.md.marrovek-7-0a1b.tmp'), '');
+  await mkdir(at('beds/.git'));
+  await vi.waitFor(() => expect(toldTo(page)).toMatchObject([{ paths: ['beds/.git'] }]));
+});
+
+test('no message names more changes than a page can take, and none is missed', async () => {
+  const page = await follow();
+  const names = Array.from({ length: 5000 }, (_, index) => `beds/${index}`);
+  await Promise.all(names.map((name) => writeFile(at(name), '')));
+  const toldPaths = () => toldTo(page).map(({ paths }) => paths as string[] | undefined);
+  await vi.waitFor(() => {
+    const named = new Set(toldPaths().flatMap((paths) => paths ?? names)); // without paths, it may be any
+    expect(named.size).toBe(names.length);
+  });
+  expect(Math.max(...toldPaths().map((paths) => paths?.length ?? 0))).toBeLessThanOrEqual(4096);
+});
+
+test('another folder in the place of one may have changed anything', async () => {
+  const page = await follow();
+  await rename(at('beds'), at('fields'));
+  await vi.waitFor(() => expect(toldTo(page)).toEqual([{ rootPath: root, eventType: 'rename', path: null }]));
+});
+
+test('a folder that has gone is followed again when it is back', async () => {
+  const page = await follow();
+  await rename(root, `${root}-away`);
+  await vi.waitFor(() =>
+    expect(toldTo(page)).toContainEqual(expect.objectContaining({ eventType: 'error' })),
+  );
+  await rename(`${root}-away`, root);
+  await vi.waitFor(() => expect(toldTo(page).at(-1)).toMatchObject({ recovered: true, path: null }), 3000);
+  await writeFile(at('plan.md'), 'new');
+  await vi.waitFor(() => expect(toldTo(page).at(-1)).toMatchObject({ paths: ['plan.md'] }));
+});
+
+test('what agents edit is offered for review', async () => {
+  const page = await follow();
+  await initializeWorkspaceEditReview(root);
+  await writeFile(at('plan.md'), 'by an agent');
+  await vi.waitFor(
+    () =>
+      expect(toldTo(page, 'ai-edit-review:updated')).toMatchObject([
+        { rootPath: root, request: { files: [{ path: 'plan.md', status: 'modified' }] } },
+      ]),
+    3000,
+  );
+});
+
+test('a page hears nothing more once it has stopped, and cannot stop another one', async () => {
+  const [stopped, gone, staying] = [await follow(), await follow(), await follow()];
+  const activity = vi.fn();
+  const stopActivity = watches.subscribeActivity(root, activity);
+  const { subscriptionId } = await watches.start(staying.page, root);
+  watches.stop(subscriptionId, stopped.page.id);
+  watches.stopForWorkspaceRoot(stopped.page.id, root);
+  watches.documentGone?.(fake.runtime.windowOf(gone.page)!);
+  await writeFile(at('plan.md'), 'new');
+  await vi.waitFor(() => expect(toldTo(staying)).toHaveLength(1));
+  expect([toldTo(stopped), toldTo(gone)]).toEqual([[], []]);
+  expect(activity).toHaveBeenCalledWith({ rootPath: root, eventType: 'change', path: 'plan.md' });
+  stopActivity();
+});

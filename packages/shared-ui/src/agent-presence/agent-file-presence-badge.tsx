@@ -1,0 +1,56 @@
+import { Eye, PencilLine } from 'lucide-react';
+import { useCallback, useSyncExternalStore, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import './agent-file-presence-badge.css';
+import type { AgentFilePresenceStore } from './agent-file-presence.ts';
+
+interface AgentFilePresenceBadgeProps {
+  /** Relative to its folder. */
+  readonly path: string;
+  readonly store: AgentFilePresenceStore;
+  readonly variant?: 'editor' | 'explorer';
+}
+
+/** Says that an agent is reading or writing the file, while it does. */
+export function AgentFilePresenceBadge({
+  path,
+  store,
+  variant = 'editor',
+}: AgentFilePresenceBadgeProps): ReactNode {
+  const { t } = useLocalization();
+  const subscribe = useCallback((listener: () => void) => store.subscribePath(path, listener), [store, path]);
+  const snapshot = useSyncExternalStore(subscribe, () => store.getPathSnapshot(path));
+  if (!snapshot) return null;
+  const { primary, additionalCount } = snapshot;
+  const { kind, phase, providerLabel } = primary;
+  const text = t(`editor.presence.${kind}`, { name: bidiIsolate(providerLabel) });
+  const Icon = kind === 'reading' ? Eye : PencilLine;
+  return (
+    <span
+      className="desktop-agent-file-presence"
+      data-kind={kind}
+      data-phase={phase === 'started' ? 'active' : 'settled'}
+      data-variant={variant}
+      // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- style sheets know it as a span
+      role="status"
+      aria-label={text}
+      title={text}
+    >
+      <span className="desktop-agent-file-presence-actor" aria-hidden>
+        {providerLabel.slice(0, 1)}
+      </span>
+      <Icon size={variant === 'editor' ? 12 : 11} strokeWidth={1.9} aria-hidden />
+      {variant === 'editor' && (
+        <span className="desktop-agent-file-presence-label" dir="auto">
+          {providerLabel}
+        </span>
+      )}
+      {additionalCount > 0 && (
+        <span className="desktop-agent-file-presence-count" aria-hidden>
+          {`+${additionalCount}`}
+        </span>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,56 @@
+import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
+import type { AppearancePreferencesStore } from './appearance-preferences-store.ts';
+import type { AppearancePreferences } from './appearance-preferences.ts';
+import type { MarkdownPresentationPreference } from './markdown-presentation.ts';
+import { getRootTheme, type ThemeMode } from './root-theme.ts';
+import type { SharedAppearancePreferences } from './shared-appearance-preferences.ts';
+
+/** Each operation changes one choice, in this window and in all others. */
+export interface AppearanceSettings {
+  setInterfaceStyle(rootThemeId: string): void;
+  setThemeMode(themeMode: ThemeMode): void;
+  /** For one colour mode: the other one keeps its own theme. */
+  setSubThemeId(subThemeId: string, colorMode: ColorMode): void;
+  setMarkdownPresentation(markdown: MarkdownPresentationPreference): void;
+  /** Fonts and text size, cursors, loading animation, file icons, sidebar navigation. */
+  setShared(change: Partial<SharedAppearancePreferences>): void;
+}
+
+type ActiveRootTheme = AppearancePreferences['byRootTheme'][string];
+
+export function createAppearanceSettings({ update }: AppearancePreferencesStore): AppearanceSettings {
+  const updateActiveRootTheme = (change: (active: ActiveRootTheme) => Partial<ActiveRootTheme>) =>
+    update((preferences) => {
+      const active = getActiveRootThemePreferences(preferences);
+      const changed = { ...active, ...change(active) };
+      const byRootTheme = { ...preferences.byRootTheme, [preferences.activeRootThemeId]: changed };
+      return { ...preferences, byRootTheme };
+    });
+  return Object.freeze({
+    setInterfaceStyle: (rootThemeId) =>
+      update((preferences) => ({ ...preferences, activeRootThemeId: getRootTheme(rootThemeId).id })),
+    setThemeMode: (requestedColorMode) => updateActiveRootTheme(() => ({ requestedColorMode })),
+    setSubThemeId: (subThemeId, colorMode) =>
+      updateActiveRootTheme(({ requestedSubThemeIds }) => ({
+        requestedSubThemeIds: { ...requestedSubThemeIds, [colorMode]: subThemeId },
+      })),
+    setMarkdownPresentation: (markdown) =>
+      update((preferences) => ({ ...preferences, bySurface: { markdown } })),
+    setShared: (change) =>
+      update((preferences) => ({ ...preferences, shared: { ...preferences.shared, ...change } })),
+  } satisfies AppearanceSettings);
+}
+
+/** A root theme that was never used follows the system, in its own colours. */
+export function getActiveRootThemePreferences({
+  activeRootThemeId,
+  byRootTheme,
+}: AppearancePreferences): ActiveRootTheme {
+  const { defaultSubThemeIds } = getRootTheme(activeRootThemeId);
+  return (
+    byRootTheme[activeRootThemeId] ?? {
+      requestedColorMode: 'system',
+      requestedSubThemeIds: defaultSubThemeIds,
+    }
+  );
+}

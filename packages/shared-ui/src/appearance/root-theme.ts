@@ -1,0 +1,143 @@
+import {
+  FALLBACK_SUB_THEME_FIRST_PAINT,
+  FALLBACK_SUB_THEME_ID,
+  type ColorMode,
+  type FirstPaint,
+} from '#shared/sub-theme-first-paint.ts';
+import type { PageMessageId } from '#localization/message-ids.ts';
+import type { ThemeTarget } from '#shared/theme-records.ts';
+import type { FileIconThemeId } from '../file-icons/file-icon-model.ts';
+import type { RootThemeSettingPolicy } from './appearance-policy.ts';
+import type { SidebarNavigationLayoutId } from './sidebar-navigation-layout.ts';
+import { getSubThemeVariant, type SubTheme } from './sub-theme.ts';
+
+/** What the user asks for; "system" follows the operating system. */
+export type ThemeMode = ColorMode | 'system';
+
+/** The outermost look of a window. It says how the window's parts are built, and which sub-themes may colour them. */
+export interface RootTheme {
+  readonly id: string;
+  readonly labelKey: PageMessageId;
+  readonly profile: { readonly family: string; readonly variant: string; readonly palette: string };
+  readonly tokenSet: string;
+  /** Which form of each part the shell draws. */
+  readonly composition: {
+    readonly shell: string;
+    readonly titlebar: string;
+    readonly navigation: string;
+    readonly locationBar: string;
+    readonly scrollbar: string;
+    readonly iconPack: string;
+  };
+  readonly palette:
+    | { readonly kind: 'fixed'; readonly mode: ColorMode }
+    | { readonly kind: 'adaptive'; readonly modes: readonly ThemeMode[]; readonly fallbackMode: ThemeMode };
+  readonly policies: {
+    readonly themeMode: RootThemeSettingPolicy<ThemeMode>;
+    readonly sidebarNavigationLayout: RootThemeSettingPolicy<SidebarNavigationLayoutId>;
+    readonly fileIconTheme: RootThemeSettingPolicy<FileIconThemeId>;
+  };
+  /** A sub-theme is offered when it covers all of these. */
+  readonly allowedTargets: readonly ThemeTarget[];
+  /** For those who have chosen none that fits. */
+  readonly defaultSubThemeIds: Readonly<Record<ColorMode, string>>;
+  readonly firstPaint?: Readonly<Partial<Record<ColorMode, FirstPaint>>>;
+  /** Earlier releases had colour presets under this root theme. */
+  readonly hasLegacyPresets: boolean;
+}
+
+const DEFAULT_COMPOSITION: RootTheme['composition'] = {
+  shell: 'default-shell-v1',
+  titlebar: 'default-titlebar-v1',
+  navigation: 'default-navigation-v1',
+  locationBar: 'default-location-bar-v1',
+  scrollbar: 'default-scrollbar-v1',
+  iconPack: 'default-icons-v1',
+};
+
+/** A bar below the title bar that shows the open document's path. */
+export const PATH_LOCATION_BAR_COMPOSITION = 'workspace-path-v1';
+
+/** Scroll bars with arrows at their ends. */
+export const CLASSIC_SCROLLBAR_COMPOSITION = 'classic-scrollbar-v1';
+
+const EDITABLE = { mode: 'editable' } as const;
+
+export const DEFAULT_ROOT_THEME_ID = 'default';
+
+const DEFAULT_ROOT_THEME: RootTheme = {
+  id: DEFAULT_ROOT_THEME_ID,
+  labelKey: 'settings.appearance.interfaceStyle.default',
+  profile: { family: 'default', variant: 'product', palette: 'adaptive' },
+  tokenSet: 'default-tokens-v1',
+  composition: DEFAULT_COMPOSITION,
+  palette: { kind: 'adaptive', modes: ['light', 'dark', 'system'], fallbackMode: 'system' },
+  policies: { themeMode: EDITABLE, sidebarNavigationLayout: EDITABLE, fileIconTheme: EDITABLE },
+  allowedTargets: ['application', 'markdown', 'csv'],
+  defaultSubThemeIds: { light: FALLBACK_SUB_THEME_ID, dark: FALLBACK_SUB_THEME_ID },
+  hasLegacyPresets: true,
+};
+
+export const ROOT_THEMES: readonly RootTheme[] = Object.freeze([
+  DEFAULT_ROOT_THEME,
+  {
+    id: 'windows-xp',
+    labelKey: 'settings.appearance.interfaceStyle.windows-xp',
+    profile: { family: 'windows-xp', variant: 'luna', palette: 'blue' },
+    tokenSet: 'windows-xp-tokens-v1',
+    composition: {
+      ...DEFAULT_COMPOSITION,
+      titlebar: 'windows-xp-luna-titlebar-v1',
+      locationBar: PATH_LOCATION_BAR_COMPOSITION,
+      scrollbar: CLASSIC_SCROLLBAR_COMPOSITION,
+    },
+    palette: { kind: 'fixed', mode: 'light' },
+    policies: {
+      ...DEFAULT_ROOT_THEME.policies,
+      themeMode: { mode: 'force', value: 'light', reasonKey: 'settings.appearance.theme.lightOnly' },
+    },
+    allowedTargets: ['markdown', 'csv'],
+    defaultSubThemeIds: { light: 'windows-xp.luna-blue', dark: 'windows-xp.luna-blue' },
+    firstPaint: { light: { background: '#ffffff', colorScheme: 'light' } },
+    hasLegacyPresets: false,
+  },
+]);
+
+export function parseThemeMode(value: unknown): ThemeMode {
+  return value === 'light' || value === 'dark' ? value : 'system';
+}
+
+export function isRootThemeId(id: string): boolean {
+  return ROOT_THEMES.some((theme) => theme.id === id);
+}
+
+/** An id that names no root theme means the default one. */
+export function getRootTheme(id: string): RootTheme {
+  return ROOT_THEMES.find((theme) => theme.id === id) ?? DEFAULT_ROOT_THEME;
+}
+
+/** The mode that the palette can take instead of the requested one; the first-paint script finds the same. */
+export function resolveThemeModeFallback({ palette }: RootTheme, requested: ThemeMode): ThemeMode {
+  if (palette.kind === 'fixed') return palette.mode;
+  return palette.modes.includes(requested) ? requested : palette.fallbackMode;
+}
+
+export type SubThemeCompatibility = 'compatible' | 'mode-unsupported' | 'incompatible';
+
+export function getSubThemeCompatibility(
+  rootTheme: RootTheme,
+  subTheme: SubTheme,
+  colorMode: ColorMode,
+): SubThemeCompatibility {
+  if (!subTheme.compatibleRootThemeIds.includes(rootTheme.id)) return 'incompatible';
+  return getSubThemeVariant(subTheme, colorMode) ? 'compatible' : 'mode-unsupported';
+}
+
+/** The colours of the window behind the page; the first-paint script finds the same ones without this code. */
+export function getFirstPaint(rootThemeId: string, subTheme: SubTheme, colorMode: ColorMode): FirstPaint {
+  return (
+    subTheme.firstPaint?.[colorMode] ??
+    getRootTheme(rootThemeId).firstPaint?.[colorMode] ??
+    FALLBACK_SUB_THEME_FIRST_PAINT[colorMode]
+  );
+}

@@ -1,0 +1,94 @@
+import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
+import {
+  LEGACY_CUSTOM_THEME_ID,
+  SUB_THEME_ID_PATTERN,
+  type ThemeDiagnostic,
+  type ThemeListing,
+  type ThemeTarget,
+} from '#shared/theme-records.ts';
+import { BUILTIN_SUB_THEMES } from './builtin-sub-themes.ts';
+import { createSubTheme, getSubThemeVariant, type SubTheme } from './sub-theme.ts';
+
+/** All themes that can be shown: those that come with MarroVek, then the user's. */
+export interface SubThemeCatalog {
+  readonly subThemes: readonly SubTheme[];
+  readonly diagnostics: readonly ThemeDiagnostic[];
+}
+
+/** Ids that earlier releases have stored. */
+const SUB_THEME_ID_ALIASES: Readonly<Record<string, string>> = Object.freeze({
+  default: 'default.neutral',
+  'builtin.markdown.newsprint': 'default.newspaper',
+  'builtin.markdown.newspaper': 'default.newspaper',
+  'builtin.pack.newsprint': 'default.newspaper',
+  'builtin.pack.github': 'default.github',
+  'builtin.pack.newspaper': 'default.newspaper',
+});
+
+export const BUILTIN_SUB_THEME_CATALOG: SubThemeCatalog = Object.freeze({
+  subThemes: BUILTIN_SUB_THEMES,
+  diagnostics: Object.freeze([]),
+});
+
+/** An id is taken once: by MarroVek's own theme, else by the first one in the folder. */
+export function mergeSubThemeCatalog({ themes, diagnostics }: ThemeListing): SubThemeCatalog {
+  const subThemes = new Map(BUILTIN_SUB_THEMES.map((theme) => [theme.id, theme]));
+  const allDiagnostics = [...diagnostics];
+  for (const theme of themes) {
+    const id = resolveSubThemeIdAlias(theme.id);
+    if (id === LEGACY_CUSTOM_THEME_ID) continue;
+    if (subThemes.has(id)) {
+      const message = `Sub Theme id conflicts with a built-in variant: ${id}.`;
+      allDiagnostics.push(Object.freeze({ source: theme.name, message }));
+    } else {
+      subThemes.set(id, createSubTheme({ ...theme, id }));
+    }
+  }
+  return Object.freeze({
+    subThemes: Object.freeze([...subThemes.values()]),
+    diagnostics: Object.freeze(allDiagnostics),
+  });
+}
+
+/** What the user can choose among under a root theme; in one colour mode, or in any. */
+export function listSelectableSubThemes(
+  { subThemes }: SubThemeCatalog,
+  rootThemeId: string,
+  colorMode: ColorMode | null,
+  requiredTargets: readonly ThemeTarget[],
+): readonly SubTheme[] {
+  return subThemes.filter(
+    (theme) =>
+      theme.compatibleRootThemeIds.includes(rootThemeId) &&
+      (colorMode === null || getSubThemeVariant(theme, colorMode) !== null) &&
+      requiredTargets.every((target) => theme.targets.includes(target)),
+  );
+}
+
+/** The current form of an id that any release may have stored; null for anything that is none. */
+export function parseStoredSubThemeId(value: unknown): string | null {
+  const id = typeof value === 'string' ? resolveSubThemeIdAlias(value) : null;
+  return id !== null && SUB_THEME_ID_PATTERN.test(id) ? id : null;
+}
+
+/** Reads the choice of releases that kept it by itself, some of them for each target apart. */
+export function readPersistedSubThemeSelection(text: string | null): string | null {
+  const selection = parseJsonObject(text);
+  const { version, application, markdown, csv, pack } = selection;
+  const ids = (version === 1 ? [application, markdown, csv] : [pack]).map(parseStoredSubThemeId);
+  const [id = null] = ids;
+  return id !== LEGACY_CUSTOM_THEME_ID && ids.every((other) => other === id) ? id : null;
+}
+
+function resolveSubThemeIdAlias(id: string): string {
+  return Object.hasOwn(SUB_THEME_ID_ALIASES, id) ? SUB_THEME_ID_ALIASES[id]! : id;
+}
+
+function parseJsonObject(text: string | null): Readonly<Record<string, unknown>> {
+  try {
+    const value: unknown = JSON.parse(text ?? 'null');
+    return Object(value) as Record<string, unknown>;
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,53 @@
+import type { ComponentProps, ReactNode } from 'react';
+import './button.css';
+import { joinClassNames } from './class-names.ts';
+
+/** At most one primary button in a view; a quiet one has no fill of its own. */
+type ButtonTone = 'neutral' | 'primary' | 'danger' | 'quiet';
+
+export interface ButtonProps extends ComponentProps<'button'> {
+  readonly tone?: ButtonTone;
+  readonly leadingIcon?: ReactNode;
+}
+
+export function Button({
+  tone = 'neutral',
+  leadingIcon,
+  className,
+  children,
+  type = 'button',
+  ...attributes
+}: ButtonProps): ReactNode {
+  return (
+    <button
+      {...attributes}
+      type={type}
+      className={joinClassNames('mv-button', `mv-button--${tone}`, className)}
+    >
+      {leadingIcon !== undefined && leadingIcon !== null && (
+        <span className="mv-button__icon">{leadingIcon}</span>
+      )}
+      <span className="mv-button__label">{children}</span>
+    </button>
+  );
+}
+
+export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
+  readonly icon: ReactNode;
+  /** Its accessible name, and its tooltip unless `title` says more. */
+  readonly label: string;
+}
+
+export function IconButton({ icon, label, className, ...attributes }: IconButtonProps): ReactNode {
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      title={label}
+      {...attributes}
+      className={joinClassNames('mv-icon-button', className)}
+    >
+      {icon}
+    </button>
+  );
+}

@@ -1,0 +1,154 @@
+import type { CSSProperties, ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import './loading-indicator.css';
+import {
+  getPulseGridPointAppearance,
+  PULSE_GRID_POINTS,
+  usePulseGridPlayback,
+  type PulseGridFrames,
+} from './pulse-grid-sequence.ts';
+
+type LoaderSize = 'xs' | 'sm';
+type LoaderTone = 'neutral' | 'info' | 'success' | 'warning' | 'danger';
+
+interface LoaderProps {
+  readonly size?: LoaderSize | undefined;
+  readonly tone?: LoaderTone | undefined;
+  readonly className?: string | undefined;
+  readonly style?: CSSProperties | undefined;
+  readonly ariaLabel?: string | undefined;
+  /** When a text beside it already says what is going on. */
+  readonly ariaHidden?: boolean;
+}
+
+interface PulseGridLoaderProps extends LoaderProps {
+  readonly frames?: PulseGridFrames | undefined;
+  readonly frameDurationMs?: number | undefined;
+}
+
+const PULSE_GRID_SIZE = { xs: { dot: 2, gap: 1.5 }, sm: { dot: 3, gap: 2 } };
+const PULSE_GRID_IDLE_OPACITY = 0.18;
+const DOTS_SIZE = { xs: { dot: 3, gap: 3 }, sm: { dot: 4, gap: 4 } };
+const DOT_BOUNCE_STAGGER_S = 0.16;
+const TONE_MAP: Record<LoaderTone, string> = {
+  neutral: 'var(--mv-text-muted)',
+  info: 'var(--mv-info, var(--mv-accent))',
+  success: 'var(--mv-success)',
+  warning: 'var(--mv-warning)',
+  danger: 'var(--mv-danger)',
+};
+
+/** The interface's sign of work: nine points that pulse. */
+export function PulseGridLoader({
+  size = 'sm',
+  tone = 'neutral',
+  className,
+  style,
+  ariaLabel,
+  ariaHidden = false,
+  frames,
+  frameDurationMs,
+}: PulseGridLoaderProps): ReactNode {
+  const { frame, frameIndex } = usePulseGridPlayback(frames, frameDurationMs);
+  const { dot, gap } = PULSE_GRID_SIZE[size];
+  return (
+    <span
+      {...useLoaderName(ariaLabel, ariaHidden)}
+      data-marro-loader="pulse-grid"
+      data-pulse-grid-frame={frameIndex}
+      className={className}
+      style={{
+        display: 'inline-grid',
+        gridTemplateColumns: `repeat(3, ${dot}px)`,
+        gridTemplateRows: `repeat(3, ${dot}px)`,
+        gap,
+        color: TONE_MAP[tone],
+        ...style,
+      }}
+    >
+      {Object.values(PULSE_GRID_POINTS).map((point) => {
+        const { brightness } = getPulseGridPointAppearance(frame, point);
+        return (
+          <span
+            key={point}
+            data-pulse-grid-point={point}
+            data-active={brightness > 0}
+            data-level={brightness === 1 ? 'bright' : brightness > 0 ? 'medium' : 'dark'}
+            style={{ opacity: brightness || PULSE_GRID_IDLE_OPACITY }}
+          />
+        );
+      })}
+    </span>
+  );
+}
+
+/** Three dots that bounce, for places where a text goes on. */
+export function DotsLoader({
+  size = 'sm',
+  tone = 'neutral',
+  className,
+  style,
+  ariaLabel,
+  ariaHidden = false,
+}: LoaderProps): ReactNode {
+  const { dot, gap } = DOTS_SIZE[size];
+  return (
+    <span
+      {...useLoaderName(ariaLabel, ariaHidden)}
+      data-marro-loader="dots"
+      className={className}
+      style={{ gap, color: TONE_MAP[tone], ...style }}
+    >
+      {[0, 1, 2].map((index) => (
+        <span
+          key={index}
+          style={{ width: dot, height: dot, animationDelay: `${index * DOT_BOUNCE_STAGGER_S}s` }}
+        />
+      ))}
+    </span>
+  );
+}
+
+interface InlineLoadingProps extends Omit<PulseGridLoaderProps, 'ariaHidden'> {
+  /** `null` shows the loader alone. */
+  readonly label?: ReactNode;
+  readonly indicator?: 'pulse-grid' | 'dots';
+}
+
+export function InlineLoading({
+  label,
+  ariaLabel,
+  size = 'xs',
+  tone,
+  indicator = 'pulse-grid',
+  frames,
+  frameDurationMs,
+  className,
+  style,
+}: InlineLoadingProps): ReactNode {
+  const { t } = useLocalization();
+  const shown = label === undefined ? t('shared-ui.loading') : label;
+  const name = ariaLabel ?? (typeof shown === 'string' ? shown : t('shared-ui.loading'));
+  return (
+    <span className={className} style={{ display: 'inline-flex', alignItems: 'center', gap: 8, ...style }}>
+      {indicator === 'dots' ? (
+        <DotsLoader size={size} tone={tone} ariaLabel={name} />
+      ) : (
+        <PulseGridLoader
+          size={size}
+          tone={tone}
+          ariaLabel={name}
+          frames={frames}
+          frameDurationMs={frameDurationMs}
+        />
+      )}
+      {shown !== null && <span>{shown}</span>}
+    </span>
+  );
+}
+
+function useLoaderName(ariaLabel: string | undefined, ariaHidden: boolean) {
+  const { t } = useLocalization();
+  if (ariaHidden) return { 'aria-hidden': true };
+  return { role: 'status', 'aria-label': ariaLabel ?? t('shared-ui.loading') };
+}

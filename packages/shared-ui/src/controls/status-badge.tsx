@@ -1,0 +1,13 @@
+import type { ReactNode } from 'react';
+import './status-badge.css';
+
+type StatusBadgeTone = 'neutral' | 'success' | 'warning' | 'danger' | 'info';
+
+export interface StatusBadgeProps {
+  readonly tone?: StatusBadgeTone;
+  readonly children: ReactNode;
+}
+
+export function StatusBadge({ tone = 'neutral', children }: StatusBadgeProps): ReactNode {
+  return <span className={`mv-status-badge mv-status-badge--${tone}`}>{children}</span>;
+}

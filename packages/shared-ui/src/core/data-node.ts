@@ -1,0 +1,56 @@
+import type { FileSemanticKind } from './file-formats.ts';
+import type { ResourceUri } from './resource-uri.ts';
+
+type DataNodeKind = FileSemanticKind;
+/** What an editor or viewer can show. */
+export type DocumentDataNodeKind = Exclude<DataNodeKind, 'folder'>;
+export type DataNodeStatus = 'clean' | 'modified' | 'created' | 'deleted' | 'moved';
+type DataSourceKind = 'local' | 'cloud' | 'github' | 'notion' | 'google_drive' | 'connector';
+
+/** An entry of a host's tree. `size` and `modified` are texts for display; the page never reads them as numbers. */
+export interface DataNode {
+  /** Unique within the tree. */
+  readonly id: string;
+  readonly name: string;
+  /** A data resource path: relative to the only folder, or a `ResourceUri` where several folders share the tree. */
+  readonly path: string;
+  readonly type: DataNodeKind;
+  readonly mimeType?: string | null;
+  readonly size?: string | null;
+  readonly modified?: string | null;
+  readonly status?: DataNodeStatus;
+  /** The first lines of a small text file. */
+  readonly preview?: string | null;
+  /** The beginning of a small text file; never the base of an edit. */
+  readonly content?: string | null;
+  readonly hasChildren?: boolean;
+  /** Null or absent while they are not loaded, which is something else than an empty folder. */
+  readonly children?: readonly DataNode[] | null;
+  readonly source?: DataSourceKind;
+  readonly resourceUri?: ResourceUri;
+  readonly workspaceFolderId?: string;
+  /** The row that stands for an attached folder itself. */
+  readonly workspaceFolderRoot?: boolean;
+}
+
+export interface DocumentDataNode extends DataNode {
+  readonly type: DocumentDataNodeKind;
+}
+
+export function isDocumentDataNode(node: DataNode | null | undefined): node is DocumentDataNode {
+  return node !== null && node !== undefined && node.type !== 'folder';
+}
+
+/** A document as it was read. */
+export interface FileContent {
+  readonly path: string;
+  readonly name: string;
+  readonly type: DocumentDataNodeKind;
+  /** Null or absent when the document holds no text that can be edited. */
+  readonly content?: string | null;
+  readonly mimeType?: string | null;
+  readonly size?: string | null;
+  readonly url?: string | null;
+  /** Names the bytes that were read. The next save is based on it, so a port that wraps another passes it on. */
+  readonly version: string | null;
+}

@@ -1,0 +1,94 @@
+import type { CSSProperties, ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { FilePreview } from '../document-view/file-preview.tsx';
+import { ProjectsHeader } from '../explorer/projects-header.tsx';
+import './data-workspace.css';
+import { renderSlot, type DataWorkspaceProps } from './data-workspace-props.ts';
+import { ExplorerColumn } from './explorer-column.tsx';
+import { getBreadcrumb } from './shown-nodes.ts';
+import { useDataWorkspace, type DataWorkspaceModel } from './use-data-workspace.ts';
+import { useExplorerPane } from './use-explorer-pane.ts';
+import { WorkspaceExplorer } from './workspace-explorer.tsx';
+
+/** The files of a workspace, and beside them the open document, or what the host shows in its place. */
+export function DataWorkspace(props: DataWorkspaceProps): ReactNode {
+  const { workspace, showHeader = true, resizableExplorer = false } = props;
+  const { t } = useLocalization();
+  const model = useDataWorkspace(props);
+  const pane = useExplorerPane(props);
+  const { state, tree, navigation } = model;
+  const { resize } = pane;
+  return (
+    <section className="data-workspace">
+      {showHeader &&
+        (renderSlot(props.headerSlot, state) ?? (
+          <ProjectsHeader
+            pathSegments={getBreadcrumb(tree, workspace.name, state.activePath).map((label) => ({ label }))}
+            actionSlot={renderSlot(props.headerActionSlot, state)}
+          />
+        ))}
+      <div
+        className="data-content"
+        data-explorer-collapsed={resize.collapsed || undefined}
+        data-explorer-gesture={resize.phase === 'idle' ? undefined : resize.phase}
+        data-explorer-dragging={resize.dragging || undefined}
+        data-resizable-explorer={resizableExplorer || undefined}
+        style={{ '--data-explorer-width': `${resize.width}px` } as CSSProperties}
+      >
+        <ExplorerColumn host={props} state={state} pane={pane}>
+          <WorkspaceExplorer host={props} model={model} />
+        </ExplorerColumn>
+        {resize.collapsed && props.collapsedExplorerSlot !== undefined && (
+          <div className="data-explorer-collapsed-slot">{renderSlot(props.collapsedExplorerSlot, state)}</div>
+        )}
+        <main className="browser-column desktop-editor-panel">
+          {navigation.error !== null && (
+            <div className="editor-inline-error" role="alert" dir="auto">
+              {t('editor.session.saveFailedDetail', { detail: bidiIsolate(navigation.error) })}
+            </div>
+          )}
+          <div className="data-main-view-frame" data-view-mode={props.mainSlot ? 'custom' : 'files'}>
+            {renderSlot(props.mainSlot, state) ?? <WorkspacePreview host={props} model={model} />}
+          </div>
+        </main>
+      </div>
+    </section>
+  );
+}
+
+function WorkspacePreview({
+  host,
+  model: { state, isMissing },
+}: {
+  readonly host: DataWorkspaceProps;
+  readonly model: DataWorkspaceModel;
+}): ReactNode {
+  const { t } = useLocalization();
+  const isSought = state.activePath !== null && state.activeNode === null;
+  const sought = (
+    <div className="empty-preview" aria-busy={!isMissing} role={isMissing ? 'alert' : undefined}>
+      {isMissing && t('editor.unavailable.title')}
+    </div>
+  );
+  return (
+    <>
+      {host.previewAccessorySlot !== undefined && (
+        <div className="data-preview-accessory">{renderSlot(host.previewAccessorySlot, state)}</div>
+      )}
+      <FilePreview
+        node={state.selectedFile}
+        dataPort={state.dataPort}
+        environment={state.viewerEnvironment}
+        refresh={host.refreshKey}
+        loadingIndicator={host.loadingIndicator}
+        saveMode={host.editorSaveMode}
+        hideSourceView={host.hidePreviewSourceView}
+        markdownDialect={host.markdownDialect}
+        documentSourceKind={host.documentSourceKind}
+        viewerExtensionAdapter={host.viewerExtensionAdapter}
+        emptySlot={isSought ? sought : host.emptySlot}
+      />
+    </>
+  );
+}

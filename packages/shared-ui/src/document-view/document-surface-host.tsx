@@ -1,0 +1,91 @@
+import { Component, type ReactNode } from 'react';
+import type { ViewerSurfacePreparation } from '#shared/viewers/preset-viewer-manifest.ts';
+import './document-surface-host.css';
+
+export interface DocumentSurfaceHostProps {
+  /** Names the document. */
+  readonly surfaceKey: string;
+  readonly surfacePreparation?: ViewerSurfacePreparation;
+  /** Lies over a surface that has to be visible before it can be ready. */
+  readonly pendingIndicator?: ReactNode;
+  readonly children: (onSurfaceReady: () => void) => ReactNode;
+}
+
+interface Surface {
+  readonly id: number;
+  readonly key: string;
+  readonly preparation: ViewerSurfacePreparation;
+  readonly render: DocumentSurfaceHostProps['children'];
+}
+
+interface State {
+  readonly requestedKey: string | null;
+  readonly committed: Surface | null;
+  readonly staging: Surface | null;
+  readonly isReady: boolean;
+  readonly nextId: number;
+}
+
+/**
+ * Keeps a document on the screen until the next one can be shown, so that no half-drawn view flashes up:
+ *
+ *     A shown ──B asked for──> A shown, B drawn out of sight ──B ready──> B shown
+ *
+ * A surface that has to be visible to be drawn takes the place at once.
+ */
+export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, State> {
+  override state: State = { requestedKey: null, committed: null, staging: null, isReady: false, nextId: 0 };
+
+  static getDerivedStateFromProps(
+    { surfaceKey: key, surfacePreparation: preparation = 'hidden-safe', children }: DocumentSurfaceHostProps,
+    state: State,
+  ): Partial<State> {
+    const { committed, staging, nextId } = state;
+    const latest = { key, preparation, render: children };
+    const known = [staging, committed].find((surface) => surface?.key === key);
+    if (known && known === staging) return { requestedKey: key, staging: { ...known, ...latest } };
+    if (known) return { requestedKey: key, committed: { ...known, ...latest }, staging: null };
+    const surface = { id: nextId, ...latest };
+    const next = { requestedKey: key, nextId: nextId + 1 };
+    return committed && preparation === 'hidden-safe'
+      ? { ...next, staging: surface }
+      : { ...next, committed: surface, staging: null, isReady: false };
+  }
+
+  /** A surface that has been dropped meanwhile no longer counts. */
+  readonly #onReady = (id: number): void =>
+    this.setState(({ committed, staging, isReady }) => {
+      if (staging?.id === id) return { committed: staging, staging: null, isReady: true };
+      return { committed, staging, isReady: isReady || committed?.id === id };
+    });
+
+  override render(): ReactNode {
+    const { committed, staging, isReady } = this.state;
+    const { pendingIndicator } = this.props;
+    const isVisiblyPending = committed?.preparation === 'requires-visible' && !isReady;
+    return (
+      <div className="document-surface-host" data-transitioning={staging !== null}>
+        {[committed, staging].map((surface) => {
+          if (!surface) return null;
+          const isStaging = surface === staging;
+          return (
+            <div
+              key={surface.id}
+              className={`document-surface-slot ${isStaging ? 'is-staging' : 'is-committed'}`}
+              data-surface-key={surface.key}
+              data-surface-state={isStaging ? 'staging' : 'committed'}
+              data-surface-ready={!isStaging && isReady}
+              inert={isStaging}
+              aria-hidden={isStaging || undefined}
+            >
+              {surface.render(() => this.#onReady(surface.id))}
+            </div>
+          );
+        })}
+        {isVisiblyPending && pendingIndicator !== undefined && (
+          <div className="document-surface-preparation-pending">{pendingIndicator}</div>
+        )}
+      </div>
+    );
+  }
+}

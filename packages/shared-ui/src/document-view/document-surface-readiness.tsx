@@ -1,0 +1,76 @@
+import { useEffectEvent, useLayoutEffect, useRef, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
+
+/** Shown by a viewer while it prepares its first picture. */
+export function DocumentSurfacePending({
+  label,
+  children,
+}: {
+  readonly label: string;
+  readonly children?: ReactNode;
+}): ReactNode {
+  return (
+    // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- an output element cannot hold a block
+    <div className="document-surface-pending" role="status" aria-busy="true" aria-label={label}>
+      {children}
+    </div>
+  );
+}
+
+const BUSY = '[aria-busy="true"]';
+const READY = '[data-document-surface-ready="true"]';
+const STABLE_FRAMES = 2;
+
+/**
+ * Tells when the viewer inside has drawn its first picture: nothing in it is busy, and it either says so itself or has
+ * stayed that way for two frames.
+ */
+export function DocumentSurfaceReadinessBoundary({
+  onReady,
+  children,
+}: {
+  readonly onReady: () => void;
+  readonly children: ReactNode;
+}): ReactNode {
+  const element = useRef<HTMLDivElement>(null);
+  const report = useEffectEvent(onReady);
+
+  useLayoutEffect(() => {
+    const surface = element.current!;
+    let frame = 0;
+    let stableFrames = 0;
+    const stop = (): void => {
+      cancelAnimationFrame(frame);
+      observer.disconnect();
+    };
+    const check = (): void => {
+      if (surface.querySelector(BUSY)) {
+        stableFrames = 0; // the next change of the surface goes on
+      } else if (stableFrames === STABLE_FRAMES || surface.querySelector(READY)) {
+        stop();
+        report();
+      } else {
+        // One that waits is kept: a viewer may change something in every frame.
+        frame ||= requestAnimationFrame(() => {
+          frame = 0;
+          stableFrames += 1;
+          check();
+        });
+      }
+    };
+    const observer = new MutationObserver(() => flushSync(check)); // into the frame that is being made
+    observer.observe(surface, {
+      subtree: true,
+      childList: true,
+      attributeFilter: ['aria-busy', 'data-document-surface-ready'],
+    });
+    check();
+    return stop;
+  }, []);
+
+  return (
+    <div ref={element} className="document-surface-readiness-boundary">
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,176 @@
+import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { DocumentDataNode } from '../core/data-node.ts';
+import type { DataPort } from '../core/data-port.ts';
+import type { WorkspaceContentChange } from '../core/workspace-content-change.ts';
+import { getEditorStorageIdentity } from '../document-inputs/editor-storage-identity.ts';
+import { useDocumentInput } from '../document-inputs/use-document-input.ts';
+import { createDocumentIdentity, type DocumentIdentity } from '../documents/document-identity.ts';
+import type { DocumentPersistedCommit, EditorSaveMode } from '../documents/document-session-types.ts';
+import {
+  canOpenDocument,
+  findDocumentWorkingCopy,
+  subscribeDocumentWorkingCopies,
+} from '../documents/document-working-copies.ts';
+import { EditorPaneCrashBoundary } from '../editor-area/editor-pane-crash-boundary.tsx';
+import { EditorTaskBoundary } from '../editor-tasks/editor-task-context.tsx';
+import { getRendererPerformanceTracker } from '../performance/renderer-performance.ts';
+import type { DocumentSourceKind } from '../viewers/document-source-kind.ts';
+import type { MarkdownDialectId } from '../viewers/markdown-workspace.ts';
+import type { ViewerEnvironment } from '../viewers/viewer-contract.ts';
+import {
+  resolveViewerSurfacePreparationForDocument,
+  type ViewerExtensionHostAdapter,
+} from '../viewers/viewer-pack-routing.ts';
+import { getDocumentInputNeeds } from '../viewers/viewer-registry.ts';
+import { DocumentSurfaceHost } from './document-surface-host.tsx';
+import { DocumentSurfacePending, DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
+import { EditorDocumentHost } from './editor-document-host.tsx';
+
+interface PreviewedDocument {
+  readonly node: DocumentDataNode;
+  readonly dataPort: DataPort;
+  readonly environment: ViewerEnvironment;
+  /** Tells which files have changed. */
+  readonly refresh?: WorkspaceContentChange | null | undefined;
+  readonly loadingIndicator?: ReactNode | undefined;
+  /** "manual" unless given. */
+  readonly saveMode?: EditorSaveMode | undefined;
+  readonly hideSourceView?: boolean | undefined;
+  readonly markdownDialect?: MarkdownDialectId | null | undefined;
+  /** "local" unless given. */
+  readonly documentSourceKind?: DocumentSourceKind | undefined;
+  readonly viewerExtensionAdapter?: ViewerExtensionHostAdapter | null | undefined;
+  /** Hears of every save of the document, also after another one is shown. */
+  readonly onDocumentPersisted?: ((commit: DocumentPersistedCommit) => void) | undefined;
+}
+
+export interface FilePreviewProps extends Omit<PreviewedDocument, 'node'> {
+  readonly node: DocumentDataNode | null;
+  /** Shown when there is no document. */
+  readonly emptySlot?: ReactNode;
+}
+
+/** Shows and edits one document of a workspace. The one before stays until the next can be seen. */
+export function FilePreview({ node, emptySlot, ...shared }: FilePreviewProps): ReactNode {
+  const { t } = useLocalization();
+  const { documentSourceKind: sourceKind = 'local', viewerExtensionAdapter } = shared;
+  const preparation = node
+    ? resolveViewerSurfacePreparationForDocument({ ...node, sourceKind }, viewerExtensionAdapter)
+    : 'hidden-safe';
+  return (
+    <DocumentSurfaceHost
+      surfaceKey={node?.path ?? 'file-preview:empty'}
+      surfacePreparation={preparation}
+      pendingIndicator={shared.loadingIndicator}
+    >
+      {(onSurfaceReady) => (
+        <DocumentSurfaceReadinessBoundary
+          onReady={() => {
+            onSurfaceReady();
+            if (node) getRendererPerformanceTracker().markActiveDocument(node.path, 'preview_ready');
+          }}
+        >
+          {node ? (
+            <EditorPaneCrashBoundary
+              failureTitle={t('shared-ui.preview.crashed')}
+              resetKey={`${node.path}:${shared.refresh?.sequence}`}
+            >
+              <PreviewWhenFree node={node} {...shared} />
+            </EditorPaneCrashBoundary>
+          ) : (
+            (emptySlot ?? <div className="empty-preview">{t('shared-ui.preview.selectFile')}</div>)
+          )}
+        </DocumentSurfaceReadinessBoundary>
+      )}
+    </DocumentSurfaceHost>
+  );
+}
+
+const ASK_AGAIN_MS = 250;
+
+/** A document that is being moved or closed can't be read now, but perhaps in a moment. */
+function PreviewWhenFree(props: PreviewedDocument): ReactNode {
+  const { node, dataPort, loadingIndicator } = props;
+  const { t } = useLocalization();
+  const storageIdentity = getEditorStorageIdentity(dataPort);
+  const identity = createDocumentIdentity({ storageIdentity }, node.path);
+  const isFree = () => canOpenDocument(identity);
+  const [hasOpened, setOpened] = useState(isFree);
+  useEffect(() => {
+    if (hasOpened) return;
+    const timer = setInterval(() => setOpened(isFree), ASK_AGAIN_MS);
+    return () => clearInterval(timer);
+  });
+  if (!hasOpened) {
+    return (
+      <DocumentSurfacePending label={t('editor.loadingFile')}>{loadingIndicator}</DocumentSurfacePending>
+    );
+  }
+  return (
+    <EditorTaskBoundary storageIdentity={storageIdentity} resource={node.path}>
+      <OpenPreview identity={identity} {...props} />
+    </EditorTaskBoundary>
+  );
+}
+
+function OpenPreview({
+  identity,
+  node,
+  dataPort,
+  refresh = null,
+  saveMode = 'manual',
+  hideSourceView = false,
+  markdownDialect = null,
+  documentSourceKind = 'local',
+  onDocumentPersisted,
+  ...host
+}: PreviewedDocument & { readonly identity: DocumentIdentity }): ReactNode {
+  const input = useDocumentInput(node, dataPort, getDocumentInputNeeds(node), refresh);
+  const read = input.content;
+  useEffect(() => {
+    if (read) getRendererPerformanceTracker().markActiveDocument(node.path, 'content_ready');
+  }, [read, node.path]);
+  const hasText = typeof read?.content === 'string';
+  const text = useUnsavedText(hasText ? null : identity) ?? read;
+  return (
+    <EditorDocumentHost
+      {...host}
+      document={{
+        path: node.path,
+        name: node.name,
+        type: read?.type ?? node.type,
+        mimeType: read?.mimeType ?? node.mimeType,
+        content: text?.content,
+        version: text?.version,
+        url: read?.url ?? input.fileUrl,
+        markdownDialect,
+        sourceKind: documentSourceKind,
+      }}
+      loading={input.loading}
+      error={input.error}
+      isGone={input.isGone}
+      fileUrlLoading={input.fileUrlLoading}
+      fileUrlError={input.fileUrlError}
+      inputGeneration={input.generation}
+      documentPersistence={dataPort.documentPersistence ?? null}
+      saveMode={saveMode}
+      hideSourceView={hideSourceView}
+      onDocumentPersisted={(commit) => {
+        input.applyPersistedCommit(commit);
+        onDocumentPersisted?.(commit);
+      }}
+    />
+  );
+}
+
+/** The file may be gone, or hold no text any more: what the user has typed stays on the screen all the same. */
+function useUnsavedText(
+  identity: DocumentIdentity | null,
+): { content: string; version: string | null } | null {
+  return useSyncExternalStore(subscribeDocumentWorkingCopies, () => {
+    const session = identity && findDocumentWorkingCopy(identity)?.session;
+    const isNeeded = session && (session.hasUnpersistedChanges() || session.getState().hasReplacedText);
+    return isNeeded ? session.getPersistedBaseline() : null;
+  });
+}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { parseConflictMarkers, resolveConflictMarkers } from './conflict-markers.ts';
+
+const conflict = (ours: string, theirs: string, label = ' main') =>
+  `<<<<<<<${label}\n${ours}=======\n${theirs}>>>>>>>${label}\n`;
+
+test.each([
+  ['one', `a\n${conflict('1\n', '2\n')}b\n`, 'a\n1\nb\n', 'a\n2\nb\n'],
+  ['two', conflict('1\n', '2\n') + conflict('3\n', '4\n', ''), '1\n3\n', '2\n4\n'],
+  ['an empty side', `a\n${conflict('1\n', '')}b`, 'a\n1\nb', 'a\nb'],
+  ['CR LF', conflict('1\n', '2\n').replaceAll('\n', '\r\n'), '1\r\n', '2\r\n'],
+  ['a side with another opening', conflict('<<<<<<< x\n', ''), '<<<<<<< x\n', ''],
+  ['no end', '<<<<<<< a\n1\n=======\n2\n', '<<<<<<< a\n1\n=======\n2\n', '<<<<<<< a\n1\n=======\n2\n'],
+])('a text with %s', (_, text, ours, theirs) => {
+  expect(resolveConflictMarkers(text, 'ours')).toBe(ours);
+  expect(resolveConflictMarkers(text, 'theirs')).toBe(theirs);
+});
+
+test('one conflict is resolved alone, and its lines are known', () => {
+  const text = conflict('1\n', '2\n') + conflict('3\n', '4\n');
+  expect(resolveConflictMarkers(text, 'theirs', (_, index) => index === 1)).toBe(
+    `${conflict('1\n', '2\n')}4\n`,
+  );
+  expect(parseConflictMarkers(text)[1]).toMatchObject({ startLine: 5, endLine: 9, theirsLabel: 'main' });
+});

@@ -1,0 +1,92 @@
+import type { EditorSourceSnapshot, EditorSourceSnapshotPort } from './editor-source.ts';
+
+/**
+ * Who holds the text of an open document. That is the editor that came last; others that show it wait, without input,
+ * until it leaves. When none is left it is the last editor's model, or else the text itself.
+ */
+export class DocumentTextHolders {
+  #editors: EditorSourceSnapshotPort[] = [];
+  #model: EditorSourceSnapshotPort | null = null;
+  #text: EditorSourceSnapshot | null = null;
+  #inputEnabled = true;
+
+  get #holder(): EditorSourceSnapshotPort | null {
+    return this.#editors.at(-1) ?? this.#model;
+  }
+
+  get hasEditor(): boolean {
+    return this.#holder !== null;
+  }
+
+  /** Null when nobody holds a text, which then is the stored one. */
+  read(): EditorSourceSnapshot | null {
+    return this.#holder?.readSnapshot() ?? this.#text;
+  }
+
+  /** Null when there is no editor to show it in. */
+  replace(content: string): EditorSourceSnapshot | null {
+    this.#text = null;
+    return this.#holder?.replaceContent(content) ?? null;
+  }
+
+  /** `stored` is what the editor has to show, or null when that is the text of the earlier holder. */
+  attach(editor: EditorSourceSnapshotPort, stored: string | null): void {
+    const content = stored ?? this.read()?.content;
+    this.#editors.at(-1)?.setInputEnabled?.(false);
+    this.#editors.push(editor);
+    this.#model = null;
+    this.#text = null;
+    this.#show(editor, content);
+  }
+
+  /** `stored` is null when the editor's own text has to stay. */
+  detach(editor: EditorSourceSnapshotPort, stored: string | null): void {
+    const place = this.#editors.lastIndexOf(editor);
+    if (place < 0) return;
+    const wasHolder = place === this.#editors.length - 1;
+    const text = wasHolder && stored === null ? editor.readSnapshot() : null;
+    this.#editors.splice(place, 1);
+    if (!wasHolder) return;
+    const next = this.#editors.at(-1);
+    if (next) {
+      this.#show(next, stored ?? text?.content);
+    } else {
+      this.#model = editor.retainedSource ?? null;
+      this.#text = this.#model ? null : text;
+      this.#model?.setInputEnabled?.(this.#inputEnabled);
+    }
+  }
+
+  /** A model is about to end, and nothing can be read from it any more. `keep`: its text is not stored yet. */
+  release(model: EditorSourceSnapshotPort, keep: boolean): void {
+    const isOfModel = (source: EditorSourceSnapshotPort | null) =>
+      source === model || source?.retainedSource === model;
+    const text = keep && isOfModel(this.#holder) ? this.read() : null;
+    if (this.#model === model) this.#model = null;
+    this.#editors = this.#editors.filter((editor) => !isOfModel(editor));
+    const next = this.#editors.at(-1);
+    if (text && next) this.#show(next, text.content);
+    else if (text) this.#text = text;
+  }
+
+  releaseAll(keep: boolean): void {
+    this.setInputEnabled(false);
+    this.#text = keep ? this.read() : null;
+    this.#editors = [];
+    this.#model = null;
+  }
+
+  async prepareDetach(): Promise<void> {
+    await this.#holder?.prepareDetach?.();
+  }
+
+  setInputEnabled(enabled: boolean): void {
+    this.#inputEnabled = enabled;
+    this.#holder?.setInputEnabled?.(enabled);
+  }
+
+  #show(editor: EditorSourceSnapshotPort, content: string | undefined): void {
+    if (content !== undefined && editor.readSnapshot().content !== content) editor.replaceContent(content);
+    editor.setInputEnabled?.(this.#inputEnabled);
+  }
+}

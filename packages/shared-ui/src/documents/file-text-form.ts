@@ -1,0 +1,75 @@
+import { RangeSet, RangeSetBuilder, RangeValue, StateEffect, StateField, Text } from '@codemirror/state';
+
+/*
+ * An editor knows lines, a file knows bytes: it may begin with a byte-order mark, and its lines may end in CR LF, some
+ * even in another way than the others. The form remembers that, so that a save changes nothing that the user has not.
+ */
+
+export interface FileTextForm {
+  readonly mark: string;
+  /** Ends most of the lines, and every new one. */
+  readonly lineEnding: string;
+  /** The line breaks that are written in another way. */
+  readonly exceptions: RangeSet<LineEnding>;
+}
+
+class LineEnding extends RangeValue {
+  readonly text: string;
+  // It goes with its line break, and takes up nothing that is put in beside it.
+  override startSide = 1;
+  override endSide = -1;
+
+  constructor(text: string) {
+    super();
+    this.text = text;
+  }
+
+  override eq(other: RangeValue): boolean {
+    return other instanceof LineEnding && other.text === this.text;
+  }
+}
+
+const BYTE_ORDER_MARK = '\uFEFF';
+const LINE_BREAK = /\r\n?|\n/g;
+const PLAIN: FileTextForm = { mark: '', lineEnding: '\n', exceptions: RangeSet.empty };
+
+export const setFileTextForm = StateEffect.define<FileTextForm>();
+
+export const fileTextForm = StateField.define<FileTextForm>({
+  create: () => PLAIN,
+  update(form, transaction) {
+    const next = transaction.effects.findLast((effect) => effect.is(setFileTextForm));
+    if (next) return next.value;
+    if (!transaction.docChanged || form.exceptions.size === 0) return form;
+    return { ...form, exceptions: form.exceptions.map(transaction.changes) };
+  },
+});
+
+export function readFileText(content: string): { readonly text: Text; readonly form: FileTextForm } {
+  const mark = content.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '';
+  const written = content.slice(mark.length);
+  if (!written.includes('\r')) return { text: Text.of(written.split('\n')), form: { ...PLAIN, mark } };
+
+  const lines = written.split(LINE_BREAK);
+  const endings = written.match(LINE_BREAK) ?? [];
+  const count = (ending: string): number => endings.filter((each) => each === ending).length;
+  const [lineEnding = '\n'] = ['\n', '\r\n', '\r'].toSorted((one, other) => count(other) - count(one));
+  const exceptions = new RangeSetBuilder<LineEnding>();
+  let position = 0;
+  for (const [index, ending] of endings.entries()) {
+    position += lines[index]!.length;
+    if (ending !== lineEnding) exceptions.add(position, position + 1, new LineEnding(ending));
+    position += 1;
+  }
+  return { text: Text.of(lines), form: { mark, lineEnding, exceptions: exceptions.finish() } };
+}
+
+export function writeFileText(text: Text, { mark, lineEnding, exceptions }: FileTextForm): string {
+  let written = mark;
+  let position = 0;
+  for (const exception = exceptions.iter(); exception.value; exception.next()) {
+    written += text.sliceString(position, exception.from, lineEnding) + exception.value.text;
+    position = exception.to;
+  }
+  return written + text.sliceString(position, text.length, lineEnding);
+}

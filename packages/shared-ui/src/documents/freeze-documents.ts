@@ -1,0 +1,42 @@
+import { waitAtMost } from '../editor-tasks/task-errors.ts';
+import type { DocumentSessionDrainReason } from './document-session-types.ts';
+import type { WorkingCopyBinding } from './document-working-copies.ts';
+
+/** A drive that does not answer must not keep the user from typing. */
+const SAVE_MS = 10_000;
+
+/** Lets nothing more be typed into the documents until the returned function is called. */
+export async function stopDocumentInput(documents: readonly WorkingCopyBinding[]): Promise<() => void> {
+  const releases: (() => void)[] = [];
+  const release = (): void => releases.splice(0).forEach((each) => each());
+  try {
+    for (const { session } of documents) releases.push(await session.prepareOperation());
+    return release;
+  } catch (error) {
+    release();
+    throw error;
+  }
+}
+
+/**
+ * The same, and stores what they hold. When one cannot be stored, all take input again, and `explain` says what has not
+ * happened.
+ */
+export async function freezeDocuments(
+  documents: readonly WorkingCopyBinding[],
+  reason: DocumentSessionDrainReason,
+  explain: (failures: readonly Error[]) => string,
+): Promise<() => void> {
+  const release = await stopDocumentInput(documents);
+  const outcomes = await Promise.allSettled(
+    documents.map(({ session }) =>
+      waitAtMost(session.flushCurrent(reason), SAVE_MS, 'Saving takes too long. Try again.'),
+    ),
+  );
+  const failures = outcomes.flatMap((outcome) =>
+    outcome.status === 'rejected' ? [outcome.reason as Error] : [],
+  );
+  if (failures.length === 0) return release;
+  release();
+  throw new AggregateError(failures, explain(failures));
+}

@@ -1,0 +1,122 @@
+import type { DocumentStorageIdentity } from '../core/document-persistence.ts';
+import { canonicalizeDocumentResourcePath, isDocumentUnder } from './document-identity.ts';
+
+/** What an operation keeps for itself: a resource with all below it, or without one the whole storage. */
+interface DocumentOperationScope {
+  readonly storageIdentity: DocumentStorageIdentity;
+  readonly resource?: string | null;
+}
+
+interface Operation {
+  readonly scopes: readonly DocumentOperationScope[];
+  readonly coalesceKey: string | undefined;
+  start(): void;
+  refuse(error: Error): void;
+}
+
+const MAX_WAITING_OPERATIONS = 256;
+
+/**
+ * Moves, deletes, copies and closes. One starts when all its scopes are free at once, so that none ever waits with a
+ * part of them; those that overlap run in the order in which they came.
+ */
+export class ResourceOperationQueue {
+  readonly #running = new Set<Operation>();
+  #waiting: readonly Operation[] = [];
+  readonly #results = new Map<string, Promise<unknown>>();
+  readonly #holds = new Map<string, readonly DocumentOperationScope[]>();
+
+  /** Keeps the scopes of an operation whose outcome is not known; only that operation may run again. */
+  hold(scopes: readonly DocumentOperationScope[], key: string): () => void {
+    const held = scopes.map(canonicalize);
+    this.#holds.set(key, held);
+    return () => {
+      if (this.#holds.get(key) === held) this.#holds.delete(key);
+    };
+  }
+
+  /** Whether something is happening, or about to happen, to the resource. */
+  isBlocked(storageIdentity: DocumentStorageIdentity, resource: string): boolean {
+    const scopes = [canonicalize({ storageIdentity, resource })];
+    return (
+      [...this.#running, ...this.#waiting].some((operation) => overlap(operation.scopes, scopes)) ||
+      this.#isHeld(scopes)
+    );
+  }
+
+  /** A call with the key of an operation that has not ended gets that operation's result. */
+  run<Result>(
+    scopes: readonly DocumentOperationScope[],
+    work: () => Promise<Result>,
+    coalesceKey?: string,
+  ): Promise<Result> {
+    const known = coalesceKey === undefined ? undefined : this.#results.get(coalesceKey);
+    if (known) return known as Promise<Result>;
+    const result = this.#admit(scopes, work, coalesceKey);
+    if (coalesceKey !== undefined) {
+      this.#results.set(coalesceKey, result);
+      const forget = () => void this.#results.delete(coalesceKey);
+      result.then(forget, forget);
+    }
+    return result;
+  }
+
+  async #admit<Result>(
+    scopes: readonly DocumentOperationScope[],
+    work: () => Promise<Result>,
+    coalesceKey: string | undefined,
+  ): Promise<Result> {
+    if (this.#waiting.length === MAX_WAITING_OPERATIONS) {
+      throw new Error('Too many pending document operations.');
+    }
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    const operation = { scopes: scopes.map(canonicalize), coalesceKey, start: resolve, refuse: reject };
+    this.#waiting = [...this.#waiting, operation];
+    this.#startFree();
+    await promise;
+    try {
+      return await work();
+    } finally {
+      this.#running.delete(operation);
+      this.#startFree();
+    }
+  }
+
+  #startFree(): void {
+    const waiting: Operation[] = [];
+    for (const operation of this.#waiting) {
+      if (this.#isHeld(operation.scopes, operation.coalesceKey)) {
+        operation.refuse(new Error('A previous operation on this resource must be reconciled first.'));
+      } else if ([...this.#running, ...waiting].some(({ scopes }) => overlap(scopes, operation.scopes))) {
+        waiting.push(operation);
+      } else {
+        this.#running.add(operation);
+        operation.start();
+      }
+    }
+    this.#waiting = waiting;
+  }
+
+  #isHeld(scopes: readonly DocumentOperationScope[], ownKey?: string): boolean {
+    return [...this.#holds].some(([key, held]) => key !== ownKey && overlap(held, scopes));
+  }
+}
+
+/** The one of the window. */
+export const documentOperationQueue = new ResourceOperationQueue();
+
+function canonicalize({ storageIdentity, resource }: DocumentOperationScope): DocumentOperationScope {
+  return { storageIdentity, resource: resource ? canonicalizeDocumentResourcePath(resource) : null };
+}
+
+function overlap(
+  some: readonly DocumentOperationScope[],
+  others: readonly DocumentOperationScope[],
+): boolean {
+  return some.some((one) => others.some((other) => isSameOrAround(one, other) || isSameOrAround(other, one)));
+}
+
+function isSameOrAround(outer: DocumentOperationScope, inner: DocumentOperationScope): boolean {
+  if (outer.storageIdentity !== inner.storageIdentity) return false;
+  return !outer.resource || (Boolean(inner.resource) && isDocumentUnder(inner.resource!, outer.resource));
+}

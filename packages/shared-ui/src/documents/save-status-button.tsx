@@ -1,0 +1,70 @@
+import { Check, CircleAlert, Save } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { DocumentSessionStatus } from './document-session-types.ts';
+import './save-status-button.css';
+
+export interface SaveStatusButtonProps {
+  readonly status: DocumentSessionStatus;
+  /** The user saves, not the application. */
+  readonly manual: boolean;
+  readonly retryable?: boolean;
+  readonly onSave: () => void;
+}
+
+const ICON = { size: 14, strokeWidth: 1.75, 'aria-hidden': true } as const;
+
+/** Whether the document is saved, and a way to do it where that is up to the user. */
+export function SaveStatusButton({
+  status,
+  manual,
+  retryable = true,
+  onSave,
+}: SaveStatusButtonProps): ReactNode {
+  const { t } = useLocalization();
+  const shortcut = /mac/i.test(navigator.platform) ? 'Cmd+S' : 'Ctrl+S';
+  switch (status) {
+    case 'clean':
+      return null;
+    case 'dirty':
+      if (!manual) return null; // it is about to be saved
+      return (
+        <button
+          type="button"
+          className="editor-save-chip action"
+          title={t('editor.save.hint', { shortcut })}
+          onClick={onSave}
+        >
+          <Save {...ICON} />
+          {t('editor.save.action')}
+        </button>
+      );
+    case 'saving':
+      return (
+        <span className="editor-save-chip muted">
+          <span className="editor-save-pulse" aria-hidden />
+          {t('editor.save.saving')}
+        </span>
+      );
+    case 'saved':
+      return (
+        <span className="editor-save-chip success">
+          <Check {...ICON} />
+          {t('editor.save.saved')}
+        </span>
+      );
+    case 'error':
+      if (!retryable) return null;
+      return (
+        <button
+          type="button"
+          className="editor-save-chip error"
+          title={t('editor.save.retryHint', { shortcut })}
+          onClick={onSave}
+        >
+          <CircleAlert {...ICON} />
+          {t('editor.save.failed')}
+        </button>
+      );
+  }
+}

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { mergeTexts } from './text-changes.ts';
+
+const BASE = 'one\ntwo\nthree\n';
+
+test.each([
+  ['on other lines', '1\ntwo\nthree\n', 'one\ntwo\n3\n', '1\ntwo\n3\n'],
+  ['the other way round', 'one\ntwo\n3\n', '1\ntwo\nthree\n', '1\ntwo\n3\n'],
+  ['at the end', '1\ntwo\nthree\n', `${BASE}four\n`, '1\ntwo\nthree\nfour\n'],
+  ['by adding to one line', 'one!\ntwo\nthree\n', '?one\ntwo\nthree\n', '?one!\ntwo\nthree\n'],
+  ['by taking from a line to which the other adds', 'on\ntwo\nthree\n', '?one\ntwo\nthree\n', null],
+  ['around the other', '', 'one\n2\nthree\n', null],
+  [
+    'by adding at one place',
+    'one\nmine\ntwo\nthree\n',
+    'one\ntheirs two\nthree\n',
+    'one\nmine\ntheirs two\nthree\n',
+  ],
+  ['by adding at the end', `${BASE}mi`, `${BASE}theirs\n`, `${BASE}theirs\nmi`],
+  ['only there', BASE, 'x', 'x'],
+])('two people change a text %s', (_, mine, theirs, merged) => {
+  expect(mergeTexts(BASE, mine, theirs)).toBe(merged);
+});

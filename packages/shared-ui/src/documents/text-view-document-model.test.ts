@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { TextViewDocumentModel, type DocumentTextEdit } from './text-view-document-model.ts';
+
+const insert = (from: number, text: string): DocumentTextEdit => ({
+  from,
+  to: from,
+  expectedText: '',
+  insert: text,
+});
+const edit = (model: TextViewDocumentModel, ...edits: readonly DocumentTextEdit[]): boolean =>
+  model.applyLocalEdits(model.revision, edits, 'typing');
+
+test.each([
+  ['a mark and CR LF', '\uFEFFa\r\nb\r\n', '\uFEFFaX\r\nb\r\n'],
+  ['no final line feed', 'a\nb', 'aX\nb'],
+  ['lines that end differently', 'a\r\nb\nc\r\nd\re', 'aX\r\nb\nc\r\nd\re'],
+  ['single CRs', 'a\rb\r', 'aX\rb\r'],
+])('an edit changes nothing else in a file with %s', (_, before, after) => {
+  const model = new TextViewDocumentModel(before);
+  expect(model.readSnapshot().content).toBe(before);
+  expect(edit(model, insert(1, 'X'))).toBe(true);
+  expect(model.readSnapshot().content).toBe(after);
+});
+
+test('new lines end like most of the others', () => {
+  const model = new TextViewDocumentModel('a\r\nb\r\nc\n');
+  edit(model, insert(1, '\n'));
+  expect(model.readSnapshot().content).toBe('a\r\n\r\nb\r\nc\n');
+});
+
+test.each<[string, boolean, ...DocumentTextEdit[]]>([
+  ['in any order', true, insert(3, 'z'), insert(0, 'y')],
+  [
+    'where one begins as the other ends',
+    true,
+    { from: 0, to: 2, expectedText: 'ab', insert: '' },
+    insert(2, 'x'),
+  ],
+  ['twice at one place', false, insert(1, 'x'), insert(1, 'y')],
+  ['over each other', false, { from: 0, to: 2, expectedText: 'ab', insert: '' }, insert(1, 'x')],
+  ['of another text', false, { from: 0, to: 1, expectedText: 'b', insert: '' }],
+  ['behind the end', false, insert(4, 'x')],
+])('edits %s: %s', (_, expected, ...edits) => {
+  const model = new TextViewDocumentModel('abc');
+  expect(edit(model, ...edits)).toBe(expected);
+  expect(model.readSnapshot().content === 'abc').toBe(!expected);
+});
+
+test('undo takes back one gesture at a time, also one that storage made', () => {
+  const model = new TextViewDocumentModel('');
+  const before = model.revision;
+  edit(model, insert(0, 'a'));
+  edit(model, insert(1, 'b'));
+  expect(model.applyLocalEdits(before, [insert(0, 'late')], 'typing')).toBe(false);
+  model.replaceContent('somebody else');
+  const shown = [model.readSnapshot().content];
+  while (model.moveHistory('undo')) shown.push(model.readSnapshot().content);
+  expect(shown).toEqual(['somebody else', 'ab', '']);
+});
+
+test('what nobody has typed over is replaced without a trace', () => {
+  const model = new TextViewDocumentModel('old');
+  model.replaceContent('new');
+  expect(model.moveHistory('undo')).toBe(false);
+});
+
+test('the history has a limit, and the last steps are kept', () => {
+  const model = new TextViewDocumentModel('');
+  for (let step = 0; step < 230; step += 1)
+    model.applyLocalEdits(model.revision, [insert(0, 'x')], `${step}`);
+  const large = 'y'.repeat(5 * 1024 * 1024);
+  model.applyLocalEdits(model.revision, [insert(0, large)], 'large');
+  model.applyLocalEdits(model.revision, [insert(0, large)], 'larger');
+  let steps = 0;
+  while (model.moveHistory('undo')) steps += 1;
+  expect(steps).toBeGreaterThan(150);
+  expect(steps).toBeLessThanOrEqual(200);
+});
+
+test('without input only storage changes the text', () => {
+  const model = new TextViewDocumentModel('a');
+  edit(model, insert(1, 'b'));
+  model.setInputEnabled(false);
+  expect([edit(model, insert(0, 'x')), model.moveHistory('undo')]).toEqual([false, false]);
+  expect(model.replaceContent('c').content).toBe('c');
+  model.dispose();
+  expect(() => model.readSnapshot()).toThrow('retired');
+});

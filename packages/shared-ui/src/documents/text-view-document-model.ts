@@ -1,0 +1,307 @@
+import { isolateHistory, redo, redoDepth, undo, undoDepth } from '@codemirror/commands';
+import { codeFolding } from '@codemirror/language';
+import {
+  Annotation,
+  StateEffect,
+  Compartment,
+  EditorState,
+  Text,
+  Transaction,
+  type Extension,
+  type TransactionSpec,
+} from '@codemirror/state';
+import type { EditorView } from '@codemirror/view';
+import { DOCUMENT_HISTORY_POLICY } from './document-history-policy.ts';
+import type { EditorSourceSnapshot, EditorSourceSnapshotPort } from './editor-source.ts';
+import {
+  fileTextForm,
+  readFileText,
+  setFileTextForm,
+  writeFileText,
+  type FileTextForm,
+} from './file-text-form.ts';
+import { findTextChange } from './text-changes.ts';
+import { limitTextHistory, textHistory } from './text-history.ts';
+
+/** A change that holds only while the text is what its author has seen. Positions count a line break as one. */
+export interface DocumentTextEdit {
+  readonly from: number;
+  readonly to: number;
+  readonly expectedText: string;
+  readonly insert: string;
+}
+
+/** Marks what comes from storage; it is no edit of the user. */
+export const externalDocumentUpdate = Annotation.define<boolean>();
+const localEditGroup = Annotation.define<string>();
+
+const revisions = new WeakMap<Text, string>();
+let lastRevision = 0;
+
+/** One name for one text. */
+export function getTextViewDocumentRevision(text: Text): string {
+  const known = revisions.get(text);
+  if (known !== undefined) return known;
+  lastRevision += 1;
+  const revision = `editor-model:${lastRevision}`;
+  revisions.set(text, revision);
+  return revision;
+}
+
+/**
+ * The text of an open document with its history. Views of it come and go, one at a time; each takes this order:
+ *
+ *     createViewState ──> new EditorView (its transactions go to acceptTransactions) ──> attachView ──> detachView
+ */
+export class TextViewDocumentModel implements EditorSourceSnapshotPort {
+  readonly retainedSource = this;
+  readonly #revisionOf: (text: Text) => string;
+  readonly #preserveLineEndings: boolean;
+  readonly #core: Extension;
+  readonly #historySlot = new Compartment();
+  readonly #inputSlot = new Compartment();
+  readonly #listeners = new Set<(transaction: Transaction) => void>();
+  #state: EditorState;
+  #view: EditorView | null = null;
+  #scroll: StateEffect<unknown> | null = null;
+  #inputEnabled = true;
+  #retired = false;
+  #editGroup: string | null = null;
+  /** The last text that was written out; writing a large one takes a good part of a frame. */
+  #written: { readonly text: Text; readonly form: FileTextForm; readonly content: string };
+  /** About as much as the history holds. */
+  #historyBytes = 0;
+
+  /** With preserved line endings the text is exactly the file's, and a CR is a character like others. */
+  constructor(content: string, revisionOf = getTextViewDocumentRevision, preserveLineEndings = false) {
+    this.#revisionOf = revisionOf;
+    this.#preserveLineEndings = preserveLineEndings;
+    const { text, form } = this.#read(content);
+    this.#core = this.#createCore();
+    const state = EditorState.create({ doc: text, extensions: this.#core });
+    this.#state = state.update({ effects: setFileTextForm.of(form) }).state;
+    this.#written = { text, form, content };
+  }
+
+  get editorState(): EditorState {
+    return this.#view?.state ?? this.#state;
+  }
+
+  get revision(): string {
+    return this.#revisionOf(this.editorState.doc);
+  }
+
+  get editable(): boolean {
+    return this.#inputEnabled && !this.#retired;
+  }
+
+  get retired(): boolean {
+    return this.#retired;
+  }
+
+  subscribeTransactions(listener: (transaction: Transaction) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  // Editing without a view
+
+  /** Makes all edits or none. Those of one group are one step for undo, however long they take. */
+  applyLocalEdits(baseRevision: string, edits: readonly DocumentTextEdit[], group: string): boolean {
+    if (!this.editable || baseRevision !== this.revision || edits.length === 0) return false;
+    const ordered = edits.toSorted((one, other) => one.from - other.from);
+    const { doc } = this.editorState;
+    if (!ordered.every((edit, index) => fits(doc, edit, ordered[index - 1]))) return false;
+    if (ordered.every(({ expectedText, insert }) => expectedText === insert)) return true;
+
+    const continues = group === this.#editGroup;
+    this.#dispatch({
+      changes: ordered.map(({ from, to, insert }) => ({ from, to, insert })),
+      userEvent: continues ? 'input.type.compose' : 'input.type.compose.start',
+      annotations: [localEditGroup.of(group), ...(continues ? [] : [isolateHistory.of('before')])],
+    });
+    if (this.editorState.doc === doc) return false;
+    this.#editGroup = group;
+    return true;
+  }
+
+  moveHistory(direction: 'undo' | 'redo'): boolean {
+    if (!this.editable) return false;
+    this.#editGroup = null;
+    const step = direction === 'undo' ? undo : redo;
+    return step({ state: this.editorState, dispatch: (transaction) => this.#take(transaction) });
+  }
+
+  // Views
+
+  createViewState(extensions: Extension): EditorState {
+    if (this.#retired) throw retiredError();
+    if (this.#view) throw new Error('A document may only have one editable view.');
+    return this.#reconfigure(extensions);
+  }
+
+  attachView(view: EditorView): void {
+    this.#view = view;
+  }
+
+  /** Nothing of the view stays, but the next one shows the same place. */
+  detachView(view: EditorView, scroll = view.scrollSnapshot()): void {
+    if (view !== this.#view) return;
+    this.#scroll = scroll;
+    this.#state = view.state;
+    this.#view = null;
+    this.#state = this.#reconfigure([]);
+  }
+
+  getScrollSnapshot(): StateEffect<unknown> | null {
+    return this.#scroll;
+  }
+
+  acceptTransactions(transactions: readonly Transaction[], view: EditorView): void {
+    view.update(transactions);
+    if (view !== this.#view) return;
+    for (const transaction of transactions) this.#record(transaction);
+    this.#limitHistory();
+  }
+
+  // The document session's side
+
+  readonly readSnapshot = (): EditorSourceSnapshot => {
+    if (this.#retired) throw retiredError();
+    const { doc } = this.editorState;
+    const form = this.#form;
+    if (this.#written.text !== doc || this.#written.form !== form) {
+      const content = this.#preserveLineEndings ? doc.toString() : writeFileText(doc, form);
+      this.#written = { text: doc, form, content };
+    }
+    return { content: this.#written.content, revision: this.revision };
+  };
+
+  readonly replaceContent = (content: string): EditorSourceSnapshot =>
+    this.replaceContentWithEffects(content);
+
+  /**
+   * Changes only what differs, so that the reader stays where they are. Once the user has typed something, this is one
+   * more step that undo takes back.
+   */
+  readonly replaceContentWithEffects = (
+    content: string,
+    effects: readonly StateEffect<unknown>[] = [],
+  ): EditorSourceSnapshot => {
+    if (this.#retired) throw retiredError();
+    const { text, form } = this.#read(content);
+    const state = this.editorState;
+    const hasHistory = undoDepth(state) + redoDepth(state) > 0;
+    this.#editGroup = null;
+    this.#dispatch({
+      changes: findTextChange(state.doc.toString(), text.toString()) ?? [],
+      effects: [...effects, setFileTextForm.of(form)],
+      annotations: [
+        externalDocumentUpdate.of(true),
+        hasHistory ? isolateHistory.of('full') : Transaction.addToHistory.of(false),
+      ],
+    });
+    return this.readSnapshot();
+  };
+
+  readonly prepareDetach = (): void => {
+    if (!this.#view?.composing) return;
+    this.#view.contentDOM.blur();
+    if (this.#view.composing) {
+      throw new Error('Finish the current text composition before closing this document.');
+    }
+  };
+
+  readonly setInputEnabled = (enabled: boolean): void => {
+    if (this.#retired || enabled === this.#inputEnabled) return;
+    this.#inputEnabled = enabled;
+    this.#dispatch({ effects: this.#inputSlot.reconfigure(EditorState.readOnly.of(!enabled)) });
+  };
+
+  /** Nobody can read it any more, so that nobody takes the empty text for the document's. */
+  readonly dispose = (): void => {
+    this.#retired = true;
+    this.#inputEnabled = false;
+    this.#view = null;
+    this.#scroll = null;
+    this.#listeners.clear();
+    this.#state = EditorState.create();
+  };
+
+  get #form(): FileTextForm {
+    return this.editorState.field(fileTextForm);
+  }
+
+  #read(content: string): ReturnType<typeof readFileText> {
+    if (!this.#preserveLineEndings) return readFileText(content);
+    return { text: Text.of(content.split('\n')), form: readFileText('').form };
+  }
+
+  #createCore(): Extension {
+    return [
+      this.#preserveLineEndings ? EditorState.lineSeparator.of('\n') : [],
+      fileTextForm,
+      codeFolding(), // what is folded stays so when the view comes back
+      this.#historySlot.of(textHistory),
+      this.#inputSlot.of([]),
+      EditorState.transactionFilter.of((transaction) => {
+        const isLocal = transaction.docChanged && !transaction.annotation(externalDocumentUpdate);
+        return isLocal && !this.#inputEnabled ? [] : transaction;
+      }),
+    ];
+  }
+
+  #reconfigure(extensions: Extension): EditorState {
+    return this.#state.update({ effects: StateEffect.reconfigure.of([this.#core, extensions]) }).state;
+  }
+
+  #dispatch(change: TransactionSpec): void {
+    this.#take(this.editorState.update(change));
+  }
+
+  #take(transaction: Transaction): void {
+    if (this.#view) {
+      this.#view.dispatch(transaction); // and on to acceptTransactions
+      return;
+    }
+    this.#state = transaction.state;
+    this.#scroll = this.#scroll?.map(transaction.changes) ?? null;
+    this.#record(transaction);
+    this.#limitHistory();
+  }
+
+  #record(transaction: Transaction): void {
+    if (!transaction.docChanged && !transaction.annotation(externalDocumentUpdate)) return;
+    if (transaction.annotation(localEditGroup) === undefined) this.#editGroup = null;
+    transaction.changes.iterChanges((from, to, _, __, inserted) => {
+      this.#historyBytes += 2 * (to - from + inserted.length);
+    });
+    for (const listener of this.#listeners) listener(transaction);
+  }
+
+  #limitHistory(): void {
+    const { maxBytes, maxEntries } = DOCUMENT_HISTORY_POLICY;
+    const state = this.editorState;
+    if (this.#historyBytes <= maxBytes && undoDepth(state) + redoDepth(state) <= maxEntries) return;
+    const { bytes, extension } = limitTextHistory(state);
+    this.#historyBytes = bytes;
+    if (!extension) return;
+    this.#dispatch({ effects: this.#historySlot.reconfigure([]) }); // else the present history would stay
+    this.#dispatch({ effects: this.#historySlot.reconfigure(extension) });
+  }
+}
+
+function retiredError(): Error {
+  return new Error('The editor model has been retired.');
+}
+
+function fits(
+  text: Text,
+  { from, to, expectedText }: DocumentTextEdit,
+  previous: DocumentTextEdit | undefined,
+): boolean {
+  const isRange =
+    Number.isInteger(from) && Number.isInteger(to) && from >= 0 && to >= from && to <= text.length;
+  const isBehind = !previous || (from >= previous.to && from !== previous.from);
+  return isRange && isBehind && text.sliceString(from, to) === expectedText;
+}

@@ -1,0 +1,47 @@
+import { useLayoutEffect, useState, type Dispatch, type RefObject, type SetStateAction } from 'react';
+import { useDocumentModelOwner } from './document-contexts.tsx';
+
+/**
+ * State of an editor that is still there when the editor comes back. `restored` tells that it was, as it was when the
+ * editor appeared. `role` begins with the editor's name.
+ */
+export function useRetainedEditorViewState<Value>(
+  role: string,
+  initialValue: Value,
+): [value: Value, setValue: Dispatch<SetStateAction<Value>>, restored: boolean] {
+  const owner = useDocumentModelOwner();
+  const [restored] = useState(() => owner?.readViewState(role) !== undefined);
+  const [value, setValue] = useState(() => (restored ? (owner?.readViewState(role) as Value) : initialValue));
+  useLayoutEffect(() => owner?.writeViewState(role, value), [owner, role, value]);
+  return [value, setValue, restored];
+}
+
+interface ScrollOffsets {
+  readonly top: number;
+  readonly left: number;
+}
+
+/**
+ * Scrolls the element to where it was when the editor was last shown.
+ *
+ * @public for the table editor
+ */
+export function useRetainedEditorScroll(role: string, element: RefObject<HTMLElement | null>): void {
+  const owner = useDocumentModelOwner();
+  useLayoutEffect(() => {
+    const scroller = element.current;
+    if (!owner || !scroller) return;
+    const remember = () => owner.writeViewState(role, { top: scroller.scrollTop, left: scroller.scrollLeft });
+    // Not before the next frame: a table with many rows has its full height only then.
+    const frame = requestAnimationFrame(() => {
+      const offsets = owner.readViewState(role) as ScrollOffsets | undefined;
+      if (offsets) scroller.scrollTo(offsets);
+      scroller.addEventListener('scroll', remember, { passive: true });
+    });
+    return () => {
+      cancelAnimationFrame(frame);
+      scroller.removeEventListener('scroll', remember);
+      remember();
+    };
+  }, [owner, role, element]);
+}

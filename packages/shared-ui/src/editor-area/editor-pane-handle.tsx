@@ -1,0 +1,66 @@
+import { useRef, type PointerEvent, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { EditorPaneMenu, type EditorPaneMenuProps } from './editor-pane-menu.tsx';
+import type { EditorPaneMove } from './use-editor-pane-move-drag.ts';
+
+interface EditorPaneHandleProps extends Omit<EditorPaneMenuProps, 'anchorRef' | 'open' | 'onCloseMenu'> {
+  readonly paneId: string;
+  readonly paneCount: number;
+  readonly paneMove: EditorPaneMove;
+  readonly actionsOpen: boolean;
+  readonly onActionsPaneChange: (paneId: string | null) => void;
+}
+
+/** Three dots at the top of a pane: a click opens its menu, and a drag moves it beside another pane. */
+export function EditorPaneHandle(props: EditorPaneHandleProps): ReactNode {
+  const { paneId, paneCount, paneMove, actionsOpen, onActionsPaneChange, editorLabel } = props;
+  const { t } = useLocalization();
+  const handle = useRef<HTMLButtonElement>(null);
+  const dragged = useRef(false);
+  const canMove = paneCount > 1;
+  if (editorLabel === null && !canMove) return null;
+
+  const actions =
+    editorLabel === null
+      ? t('editor.panes.actions')
+      : t('editor.panes.actionsFor', { name: bidiIsolate(editorLabel) });
+  const label = canMove ? t('editor.panes.dragToMove') : actions;
+  const onPointerUp = (event: PointerEvent): void => {
+    if (!canMove || event.button !== 0 || paneMove.end(event) !== 'drag') return;
+    dragged.current = true; // the click that follows belongs to the drag
+    setTimeout(() => (dragged.current = false));
+  };
+
+  return (
+    <div className="desktop-editor-pane-handle-shell">
+      <button
+        ref={handle}
+        type="button"
+        className="desktop-editor-pane-handle"
+        aria-label={label}
+        title={label}
+        aria-haspopup="menu"
+        aria-expanded={actionsOpen}
+        onPointerDown={(event) => canMove && event.button === 0 && paneMove.start(event, paneId)}
+        onPointerMove={paneMove.move}
+        onPointerUp={onPointerUp}
+        onPointerCancel={paneMove.cancel}
+        onClick={() => {
+          if (!dragged.current) onActionsPaneChange(actionsOpen ? null : paneId);
+          dragged.current = false;
+        }}
+      >
+        <span />
+        <span />
+        <span />
+      </button>
+      <EditorPaneMenu
+        {...props}
+        anchorRef={handle}
+        open={actionsOpen}
+        onCloseMenu={() => onActionsPaneChange(null)}
+      />
+    </div>
+  );
+}

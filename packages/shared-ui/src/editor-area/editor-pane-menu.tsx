@@ -1,0 +1,134 @@
+import { Check, ExternalLink, Search, X } from 'lucide-react';
+import type { KeyboardEvent, ReactNode, RefObject } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type {
+  EditorPaneMenuContribution,
+  EditorPaneMenuSegmentedControl,
+} from '../documents/editor-pane-menu-contribution.tsx';
+import type { EditorFindCommand } from '../editor-find/editor-find-contract.ts';
+import { AnchoredMenu } from '../overlays/anchored-menu.tsx';
+import { DesktopMenuIconButton, DesktopMenuItem, DesktopMenuSection } from '../overlays/desktop-menu.tsx';
+
+export interface EditorPaneMenuProps {
+  readonly anchorRef: RefObject<HTMLElement | null>;
+  readonly open: boolean;
+  readonly editorLabel: string | null;
+  readonly findCommand: EditorFindCommand | null;
+  readonly menuContribution: EditorPaneMenuContribution | null;
+  readonly onCloseMenu: () => void;
+  readonly onClosePane: () => void;
+  readonly onOpenExternal: (() => void) | null;
+}
+
+/** What can be done with a pane, and with the document in it. */
+export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
+  const { open, anchorRef, editorLabel, findCommand, menuContribution, onCloseMenu, onOpenExternal } = props;
+  const { t } = useLocalization();
+  const items = menuContribution?.viewItems ?? [];
+  const segmented = items.find((item) => item.kind === 'segmented');
+  const others = items.filter((item) => item.kind !== 'segmented');
+  const close = (run: () => void) => () => {
+    onCloseMenu();
+    run();
+  };
+  const actions = [
+    findCommand && { label: t('editor.find.label'), icon: Search, run: close(findCommand.open) },
+    onOpenExternal && { label: t('editor.openDefaultApp'), icon: ExternalLink, run: close(onOpenExternal) },
+    { label: t('editor.panes.closePane'), icon: X, run: close(props.onClosePane) },
+  ].filter((action) => action !== null);
+
+  return (
+    <AnchoredMenu
+      open={open}
+      anchorRef={anchorRef}
+      onDismiss={onCloseMenu}
+      boundarySelector=".desktop-editor-split-view"
+      className="desktop-editor-pane-menu"
+      elevation="compact"
+      alignment="center"
+      placementPreference="below"
+      preferredWidth={others.length > 0 ? 220 : actions.length * 32 + (segmented ? 84 : 12)}
+      preferredMaxHeight={360}
+      ariaLabel={
+        editorLabel === null
+          ? t('editor.panes.actions')
+          : t('editor.panes.actionsFor', { name: bidiIsolate(editorLabel) })
+      }
+    >
+      <div className="desktop-editor-pane-menu-primary-actions">
+        {segmented && <EditorPaneMenuSegmentGroup item={segmented} />}
+        <div className="desktop-editor-pane-menu-end-actions">
+          {segmented && <span className="desktop-editor-pane-menu-action-divider" aria-hidden />}
+          {actions.map(({ label, icon: Icon, run }) => (
+            <DesktopMenuIconButton
+              key={label}
+              className="desktop-editor-pane-menu-primary-action"
+              role="menuitem"
+              label={label}
+              icon={<Icon size={15} strokeWidth={1.75} aria-hidden />}
+              onClick={run}
+            />
+          ))}
+        </div>
+      </div>
+      {others.length > 0 && (
+        <DesktopMenuSection className="desktop-editor-pane-menu-secondary-actions">
+          {others.map((item) =>
+            item.kind === 'toggle' ? (
+              <DesktopMenuItem
+                key={item.id}
+                role="menuitemcheckbox"
+                aria-checked={item.checked}
+                icon={item.checked ? <Check size={14} strokeWidth={1.75} /> : <span />}
+                label={item.label}
+                onClick={() => item.setChecked(!item.checked)}
+              />
+            ) : (
+              <DesktopMenuItem
+                key={item.id}
+                label={item.label}
+                disabled={item.disabled}
+                onClick={close(item.run)}
+              />
+            ),
+          )}
+        </DesktopMenuSection>
+      )}
+    </AnchoredMenu>
+  );
+}
+
+function EditorPaneMenuSegmentGroup({ item }: { readonly item: EditorPaneMenuSegmentedControl }): ReactNode {
+  const { label, options, value, setValue } = item;
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>, index: number): void => {
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    if (step === undefined) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const next = (index + step + options.length) % options.length;
+    (event.currentTarget.parentElement?.children[next] as HTMLElement | undefined)?.focus({
+      preventScroll: true,
+    });
+    setValue(options[next]!.id);
+  };
+  return (
+    <div className="desktop-editor-pane-menu-segmented-control" role="group" aria-label={label}>
+      {options.map((option, index) => (
+        <button
+          key={option.id}
+          type="button"
+          role="menuitemradio"
+          className="desktop-editor-pane-menu-segment"
+          aria-label={option.label}
+          title={option.label}
+          aria-checked={option.id === value}
+          onClick={() => setValue(option.id)}
+          onKeyDown={(event) => onKeyDown(event, index)}
+        >
+          {option.icon}
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,31 @@
+export type EditorFindDirection = 'next' | 'previous';
+
+/** `current` counts from 1; 0 is none. */
+export interface EditorFindResult {
+  readonly current: number;
+  readonly total: number;
+}
+
+export const NOTHING_FOUND: EditorFindResult = Object.freeze({ current: 0, total: 0 });
+
+/** What a viewer offers to the find bar. */
+export interface EditorFindAdapter {
+  setQuery(query: string): EditorFindResult;
+  /** Goes on at the other end. */
+  move(direction: EditorFindDirection): EditorFindResult;
+  clear(): void;
+  focusEditor(): void;
+  /** Absent where nothing can be replaced; false while the document can't be edited. */
+  canReplace?(): boolean;
+  /** Goes on to the next match. */
+  replace?(replacement: string): EditorFindResult;
+  replaceAll?(replacement: string): EditorFindResult;
+  /** For results that change with the content. */
+  subscribe?(listener: (result: EditorFindResult) => void): () => void;
+}
+
+/** Opens the find bar of a document. */
+export interface EditorFindCommand {
+  readonly documentId: string;
+  open(): void;
+}

@@ -1,0 +1,85 @@
+import { CREATE_ENTRY_KIND_CATALOG } from './entry-kind-catalog.ts';
+
+type CreatableKind = (typeof CREATE_ENTRY_KIND_CATALOG)[number]['kind'];
+type CreateNewMenuPlacement = 'main' | 'submenu' | 'hidden';
+
+/** Where each kind stands in the menu for new entries. */
+export interface CreateNewMenuSettings {
+  readonly version: 5;
+  /** "customFiles" is the submenu. */
+  readonly main: readonly (CreatableKind | 'customFiles')[];
+  readonly submenu: readonly CreatableKind[];
+  readonly hidden: readonly CreatableKind[];
+}
+
+interface PlacedKind {
+  readonly kind: CreatableKind;
+  readonly placement: CreateNewMenuPlacement;
+}
+
+const DEFAULT_PLACES: readonly PlacedKind[] = CREATE_ENTRY_KIND_CATALOG.map(({ kind, defaultPlacement }) => ({
+  kind,
+  placement: defaultPlacement,
+}));
+
+/** Understands what any release has stored; whatever is damaged or unknown is left out. */
+export function parseCreateNewMenuSettings(text: string | null): CreateNewMenuSettings {
+  const { version, main, submenu, hidden, items } = parseRecord(text);
+  if (version === 5) return normalizeCreateNewMenuSettings(main, submenu, hidden);
+  const earlier = Array.isArray(items) ? items.flatMap(readEarlierItem) : [];
+  // One without any kind of today is damaged: nobody wants an empty menu.
+  const places = earlier.length > 0 ? earlier : DEFAULT_PLACES;
+  const first = places.filter(({ kind }, index) => places.findIndex((one) => one.kind === kind) === index);
+  const kindsIn = (wanted: CreateNewMenuPlacement) =>
+    first.filter(({ placement }) => placement === wanted).map(({ kind }) => kind);
+  return normalizeCreateNewMenuSettings(kindsIn('main'), kindsIn('submenu'), kindsIn('hidden'));
+}
+
+/** The kind comes last in its new place. */
+export function placeInCreateNewMenu(
+  { main, submenu, hidden }: CreateNewMenuSettings,
+  { kind, placement }: PlacedKind,
+): CreateNewMenuSettings {
+  const without = (list: readonly string[]) => list.filter((entry) => entry !== kind);
+  const last = (place: CreateNewMenuPlacement) => (place === placement ? [kind] : []);
+  const submenuAt = without(main).indexOf('customFiles');
+  return normalizeCreateNewMenuSettings(
+    without(main).toSpliced(submenuAt, 0, ...last('main')),
+    [...without(submenu), ...last('submenu')],
+    [...without(hidden), ...last('hidden')],
+  );
+}
+
+/** Each kind stays in the first list that names it; one that none names is hidden. The submenu is always there. */
+function normalizeCreateNewMenuSettings(
+  main: unknown,
+  submenu: unknown,
+  hidden: unknown,
+): CreateNewMenuSettings {
+  const left = new Set<unknown>(['customFiles', ...CREATE_ENTRY_KIND_CATALOG.map(({ kind }) => kind)]);
+  const take = (list: unknown) =>
+    (Array.isArray(list) ? list : []).filter((entry) => left.delete(entry)) as CreatableKind[];
+  const shown: CreateNewMenuSettings['main'] = take(main);
+  return {
+    version: 5,
+    main: left.delete('customFiles') ? [...shown, 'customFiles'] : shown,
+    submenu: take(submenu),
+    hidden: [...take(hidden), ...take([...left])],
+  };
+}
+
+function readEarlierItem(item: unknown): readonly PlacedKind[] {
+  const { kind, enabled, placement }: Readonly<Record<string, unknown>> = Object(item);
+  const known = DEFAULT_PLACES.find((place) => place.kind === kind);
+  if (!known) return [];
+  if (enabled === false) return [{ ...known, placement: 'hidden' }];
+  return [placement === 'main' || placement === 'submenu' ? { ...known, placement } : known];
+}
+
+function parseRecord(text: string | null): Readonly<Record<string, unknown>> {
+  try {
+    return Object(JSON.parse(text ?? 'null')) as Record<string, unknown>;
+  } catch {
+    return {};
+  }
+}

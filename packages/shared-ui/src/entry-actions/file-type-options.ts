@@ -1,0 +1,43 @@
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import type { MessageFormatter } from '#localization/message-formatter.ts';
+
+interface FileTypeOption {
+  readonly label: string;
+  /** With its dot; empty for a name without extension. */
+  readonly extension: string;
+}
+
+const FILE_TYPES = [
+  { id: 'none', extension: '' },
+  { id: 'markdown', extension: '.md' },
+  { id: 'text', extension: '.txt' },
+  { id: 'csv', extension: '.csv' },
+  { id: 'html', extension: '.html' },
+  { id: 'json', extension: '.json' },
+] as const;
+
+/** What a file can be turned into. A type that is none of these stays selectable. */
+export function buildFileTypeOptions(
+  currentExtension: string,
+  t: MessageFormatter,
+): readonly FileTypeOption[] {
+  const options: readonly FileTypeOption[] = FILE_TYPES.map(({ id, extension }) => ({
+    label: t(`workspace.node.fileType.${id}`),
+    extension,
+  }));
+  if (options.some(({ extension }) => extension === currentExtension)) return options;
+  const current = {
+    label: t('workspace.node.fileType.current', { extension: bidiIsolate(currentExtension) }),
+    extension: currentExtension,
+  };
+  return options.toSpliced(1, 0, current);
+}
+
+/** The last extension, which a name like ".gitignore" does not have. */
+export function splitFileName(fileName: string): { readonly name: string; readonly extension: string } {
+  const dot = fileName.lastIndexOf('.');
+  const hasExtension = dot > 0 && dot < fileName.length - 1;
+  return hasExtension
+    ? { name: fileName.slice(0, dot), extension: fileName.slice(dot) }
+    : { name: fileName, extension: '' };
+}

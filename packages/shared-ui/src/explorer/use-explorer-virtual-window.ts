@@ -1,0 +1,27 @@
+import type { RefObject } from 'react';
+import { STANDARD_CONTROL_SIZE, useCssPixelCustomProperty } from '../appearance/css-pixel-custom-property.ts';
+import { useVirtualSidebarWindow, type VirtualSidebarWindow } from '../sidebar/use-virtual-sidebar-window.ts';
+
+export const EXPLORER_VIRTUAL_MAX_MOUNTED_ROWS = 100;
+const ROW_GAP = 2;
+
+export interface ExplorerVirtualWindow extends VirtualSidebarWindow {
+  /** From the top of one row to the top of the next. */
+  readonly rowSize: number;
+}
+
+/** Rows are as high as the style sheet makes them. */
+export function useExplorerVirtualWindow(options: {
+  readonly rowCount: number;
+  readonly scrollRef: RefObject<HTMLElement | null>;
+  readonly activeIndex: number | null;
+}): ExplorerVirtualWindow {
+  const rowHeight = useCssPixelCustomProperty(options.scrollRef, '--tree-row-height', STANDARD_CONTROL_SIZE);
+  const rowSize = rowHeight + ROW_GAP;
+  const window = useVirtualSidebarWindow({
+    ...options,
+    rowSize,
+    maxMountedRows: EXPLORER_VIRTUAL_MAX_MOUNTED_ROWS,
+  });
+  return { ...window, rowSize };
+}

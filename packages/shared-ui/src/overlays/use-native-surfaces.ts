@@ -1,0 +1,136 @@
+import { useLayoutEffect, useRef, useState } from 'react';
+import {
+  acquireNativeSurfaceInteraction,
+  acquireNativeSurfaceOcclusion,
+  acquireNativeSurfaceTransition,
+  createNativeSurfaceRoutingRegion,
+  subscribeNativeSurfaceHover,
+  type NativeSurfaceLease,
+} from './native-surfaces.ts';
+
+/** Native views stay hidden as long as the component is there. */
+export function useNativeSurfaceOcclusion(): void {
+  useLayoutEffect(() => acquireNativeSurfaceOcclusion(), []);
+}
+
+/** For a gesture that says when it is active; one that never ends is ended with the window's focus. */
+export function useNativeSurfaceInteractionLease(kind: string): (active: boolean) => void {
+  const lease = useRef<NativeSurfaceLease | null>(null);
+  const [setActive] = useState(() => (active: boolean) => {
+    if (active) {
+      lease.current ??= acquireNativeSurfaceInteraction(kind);
+    } else {
+      lease.current?.release();
+      lease.current = null;
+    }
+  });
+  useLayoutEffect(() => {
+    const release = () => setActive(false);
+    const releaseWhenHidden = () => document.hidden && release();
+    addEventListener('blur', release, { capture: true });
+    addEventListener('pagehide', release, { capture: true });
+    document.addEventListener('visibilitychange', releaseWhenHidden, { capture: true });
+    return () => {
+      removeEventListener('blur', release, { capture: true });
+      removeEventListener('pagehide', release, { capture: true });
+      document.removeEventListener('visibilitychange', releaseWhenHidden, { capture: true });
+      release();
+    };
+  }, [setActive]);
+  return setActive;
+}
+
+/** Lets a pane's resize handle be grabbed, and light up, where a native view covers it. */
+export function useNativeSurfacePaneEdge(element: HTMLElement | null): void {
+  useLayoutEffect(() => {
+    if (!element) return;
+    const region = createNativeSurfaceRoutingRegion();
+    const unsubscribe = subscribeNativeSurfaceHover((regionId) =>
+      element.toggleAttribute('data-native-hover', regionId === region.id),
+    );
+    const measure = () => region.update(measureEdge(element));
+    let frame = 0;
+    const schedule = () => {
+      frame ||= requestAnimationFrame(() => {
+        frame = 0;
+        measure();
+      });
+    };
+    measure();
+
+    // An edge moves only when it, what lies beside it or what holds it changes its size.
+    const observer = new ResizeObserver(schedule);
+    for (const sibling of element.parentElement?.children ?? []) observer.observe(sibling);
+    for (let ancestor = element.parentElement; ancestor; ancestor = ancestor.parentElement) {
+      observer.observe(ancestor);
+    }
+    addEventListener('resize', schedule);
+    document.addEventListener('scroll', schedule, { capture: true, passive: true });
+    return () => {
+      cancelAnimationFrame(frame);
+      observer.disconnect();
+      removeEventListener('resize', schedule);
+      document.removeEventListener('scroll', schedule, { capture: true });
+      unsubscribe();
+      element.removeAttribute('data-native-hover');
+      region.release();
+    };
+  }, [element]);
+}
+
+/** The part of the edge that lies in the window, in whole pixels. */
+function measureEdge(element: HTMLElement) {
+  const bounds = element.getBoundingClientRect();
+  const x = Math.max(0, Math.floor(bounds.left));
+  const y = Math.max(0, Math.floor(bounds.top));
+  const width = Math.min(innerWidth, Math.ceil(bounds.right)) - x;
+  const height = Math.min(innerHeight, Math.ceil(bounds.bottom)) - y;
+  if (width <= 0 || height <= 0) return null;
+  const { cursor } = getComputedStyle(element);
+  return { x, y, width, height, cursor: cursor === 'row-resize' ? cursor : 'col-resize' } as const;
+}
+
+interface TransitionLeaseOptions {
+  readonly kind: string;
+  readonly element: HTMLElement | null;
+  /** The transition begins when it changes. */
+  readonly value: unknown;
+  /** The transitions that count. */
+  readonly properties: ReadonlySet<string>;
+  /** A change while it is off is let pass for good. */
+  readonly enabled?: boolean | undefined;
+}
+
+/** Native views hide while an element moves, and come back when its last state has been painted. */
+export function useNativeSurfaceTransitionLease({
+  kind,
+  element,
+  value,
+  properties,
+  enabled = true,
+}: TransitionLeaseOptions): void {
+  const lastValue = useRef(value);
+  useLayoutEffect(() => {
+    if (!element || Object.is(lastValue.current, value)) return;
+    lastValue.current = value;
+    if (!enabled) return;
+    const lease = acquireNativeSurfaceTransition(kind);
+    let frame = 0;
+    const releaseAfterPaint = () => {
+      frame = requestAnimationFrame(() => {
+        frame = requestAnimationFrame(() => lease.release());
+      });
+    };
+    const running = element
+      .getAnimations()
+      .filter(
+        (animation) => animation instanceof CSSTransition && properties.has(animation.transitionProperty),
+      )
+      .map((transition) => transition.finished);
+    void Promise.allSettled(running).then(releaseAfterPaint);
+    return () => {
+      cancelAnimationFrame(frame);
+      lease.release();
+    };
+  }, [kind, element, value, properties, enabled]);
+}

@@ -1,0 +1,26 @@
+const QUIET_MS = 800;
+const ACTIVE_CLASS = 'mv-scrollbar-active';
+
+/** Marks what scrolls, while it does, so that its scroll bar can show. Returns its own undo. */
+export function markScrollActivity(): () => void {
+  const timers = new Map<Element, number>();
+  const quieten = (container: Element) => {
+    clearTimeout(timers.get(container));
+    timers.delete(container);
+    container.classList.remove(ACTIVE_CLASS);
+  };
+  const handleScroll = ({ target }: Event) => {
+    if (!(target instanceof Element) || !target.hasAttribute('data-mv-scrollbar')) return;
+    clearTimeout(timers.get(target));
+    target.classList.add(ACTIVE_CLASS);
+    timers.set(
+      target,
+      window.setTimeout(() => quieten(target), QUIET_MS),
+    );
+  };
+  document.addEventListener('scroll', handleScroll, { capture: true, passive: true });
+  return () => {
+    document.removeEventListener('scroll', handleScroll, { capture: true });
+    [...timers.keys()].forEach(quieten);
+  };
+}

@@ -1,0 +1,88 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { joinClassNames } from '../controls/class-names.ts';
+import './sidebar.css';
+
+export function SidebarRoot({ className, ...attributes }: ComponentProps<'section'>): ReactNode {
+  return <section className={joinClassNames('mv-sidebar-root', className)} {...attributes} />;
+}
+
+/** @public for the sidebars of source control and the cloud */
+export function SidebarScrollArea({ className, ...attributes }: ComponentProps<'div'>): ReactNode {
+  return (
+    <div
+      className={joinClassNames('mv-sidebar-scroll-area', className)}
+      data-mv-scrollbar="sidebar"
+      {...attributes}
+    />
+  );
+}
+
+/** @public for the sidebars of source control and the cloud */
+export function SidebarList({ className, ...attributes }: ComponentProps<'div'>): ReactNode {
+  return <div className={joinClassNames('mv-sidebar-list', className)} {...attributes} />;
+}
+
+export interface SidebarRowProps extends Omit<ComponentProps<'button'>, 'children'> {
+  /** This is what the main area shows. */
+  readonly active?: boolean | undefined;
+  readonly icon?: ReactNode;
+  readonly label: ReactNode;
+  readonly meta?: ReactNode;
+}
+
+export function SidebarRow({
+  active = false,
+  icon,
+  label,
+  meta,
+  className,
+  ...attributes
+}: SidebarRowProps): ReactNode {
+  return (
+    <button
+      type="button"
+      className={joinClassNames('mv-sidebar-row', active && 'active', className)}
+      data-active={active || undefined}
+      aria-current={active ? 'page' : undefined}
+      title={typeof label === 'string' ? label : undefined} // the place may be too narrow for it
+      {...attributes}
+    >
+      {icon !== undefined && (
+        <span className="mv-sidebar-row__icon" aria-hidden="true">
+          {icon}
+        </span>
+      )}
+      <span className="mv-sidebar-row__label">{label}</span>
+      {meta !== undefined && <span className="mv-sidebar-row__meta">{meta}</span>}
+    </button>
+  );
+}
+
+interface SidebarEmptyStateProps extends ComponentProps<'div'> {
+  readonly compact?: boolean | undefined;
+  readonly layout?: 'inline' | 'vertical' | undefined;
+  readonly tone?: 'neutral' | 'danger' | undefined;
+}
+
+/** @public for the sidebars of source control and the cloud */
+export function SidebarEmptyState({
+  compact = false,
+  layout = 'inline',
+  tone = 'neutral',
+  className,
+  ...attributes
+}: SidebarEmptyStateProps): ReactNode {
+  return (
+    <div
+      className={joinClassNames(
+        'mv-sidebar-empty',
+        compact && 'compact',
+        layout === 'vertical' && 'vertical',
+        tone === 'danger' && 'danger',
+        className,
+      )}
+      data-mv-scrollbar="sidebar"
+      {...attributes}
+    />
+  );
+}

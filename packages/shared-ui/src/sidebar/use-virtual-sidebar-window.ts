@@ -1,0 +1,92 @@
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type RefObject } from 'react';
+import {
+  computeRowOffsets,
+  findRowsOfOneSize,
+  findRowsOfOwnSizes,
+  type VirtualRows,
+} from './virtual-window.ts';
+
+export interface VirtualSidebarWindowOptions {
+  /** The row to keep in view; a person may scroll it away until one of its inputs changes. */
+  readonly activeIndex?: number | null | undefined;
+  /** Serves until the list has a height of its own. */
+  readonly fallbackViewportHeight?: number | undefined;
+  readonly maxMountedRows?: number | undefined;
+  readonly overscan?: number | undefined;
+  readonly rowCount: number;
+  /** Pixels, above zero. */
+  readonly rowSize: number;
+  readonly rowSizes?: readonly number[] | undefined;
+  readonly scrollRef: RefObject<HTMLElement | null>;
+}
+
+export interface VirtualSidebarWindow extends VirtualRows {
+  readonly onScroll: () => void;
+}
+
+const SIDEBAR_VIRTUALIZATION_MAX_MOUNTED_ROWS = 120;
+
+export function useVirtualSidebarWindow({
+  activeIndex = null,
+  fallbackViewportHeight = 640,
+  maxMountedRows = SIDEBAR_VIRTUALIZATION_MAX_MOUNTED_ROWS,
+  overscan = 10,
+  rowCount,
+  rowSize,
+  rowSizes,
+  scrollRef,
+}: VirtualSidebarWindowOptions): VirtualSidebarWindow {
+  const [viewport, setViewport] = useState({ height: fallbackViewportHeight, scrollTop: 0 });
+  const offsets = useMemo(
+    () => (rowSizes ? computeRowOffsets(rowCount, rowSize, rowSizes) : null),
+    [rowCount, rowSize, rowSizes],
+  );
+
+  const readViewport = useCallback(() => {
+    const element = scrollRef.current;
+    if (!element) return;
+    const height = element.clientHeight || fallbackViewportHeight;
+    const scrollTop = Math.max(0, element.scrollTop);
+    setViewport((last) =>
+      last.height === height && last.scrollTop === scrollTop ? last : { height, scrollTop },
+    );
+  }, [scrollRef, fallbackViewportHeight]);
+
+  useLayoutEffect(() => {
+    readViewport();
+    const element = scrollRef.current;
+    if (!element || typeof ResizeObserver === 'undefined') return;
+    const observer = new ResizeObserver(readViewport);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [scrollRef, readViewport]);
+
+  const pendingFrame = useRef(0);
+  const onScroll = useCallback(() => {
+    pendingFrame.current ||= requestAnimationFrame(() => {
+      pendingFrame.current = 0;
+      readViewport();
+    });
+  }, [readViewport]);
+  useEffect(() => () => cancelAnimationFrame(pendingFrame.current), []);
+
+  useLayoutEffect(() => {
+    const element = scrollRef.current;
+    if (!element || activeIndex === null || activeIndex < 0 || activeIndex >= rowCount) return;
+    const top = offsets ? offsets[activeIndex]! : activeIndex * rowSize;
+    const bottom = offsets ? offsets[activeIndex + 1]! : top + rowSize;
+    const height = element.clientHeight || viewport.height;
+    if (top < element.scrollTop) element.scrollTop = top;
+    else if (bottom > element.scrollTop + height) element.scrollTop = Math.max(0, bottom - height);
+    else return;
+    readViewport();
+  }, [activeIndex, rowCount, offsets, rowSize, viewport.height, scrollRef, readViewport]);
+
+  const limits = { maxMountedRows, overscan };
+  return {
+    ...(offsets
+      ? findRowsOfOwnSizes(viewport, offsets, limits)
+      : findRowsOfOneSize(viewport, rowCount, rowSize, limits)),
+    onScroll,
+  };
+}

@@ -1,0 +1,30 @@
+import { HighlightStyle } from '@codemirror/language';
+import { tags } from '@lezer/highlight';
+
+/** Classes only: the colours come from the theme. */
+export const marroCodeHighlightStyle = HighlightStyle.define([
+  { tag: [tags.comment, tags.lineComment, tags.blockComment, tags.docComment], class: 'code-comment' },
+  {
+    tag: [
+      tags.keyword,
+      tags.modifier,
+      tags.operatorKeyword,
+      tags.controlKeyword,
+      tags.definitionKeyword,
+      tags.moduleKeyword,
+    ],
+    class: 'code-keyword',
+  },
+  { tag: [tags.string, tags.docString, tags.character, tags.attributeValue], class: 'code-string' },
+  { tag: [tags.number, tags.integer, tags.float, tags.bool, tags.null, tags.atom], class: 'code-constant' },
+  { tag: [tags.regexp, tags.escape, tags.color], class: 'code-special' },
+  { tag: [tags.typeName, tags.className, tags.namespace, tags.tagName], class: 'code-type' },
+  { tag: [tags.function(tags.variableName), tags.function(tags.propertyName)], class: 'code-function' },
+  { tag: [tags.propertyName, tags.attributeName], class: 'code-property' },
+  {
+    tag: [tags.operator, tags.logicOperator, tags.compareOperator, tags.arithmeticOperator],
+    class: 'code-operator',
+  },
+  { tag: [tags.meta, tags.annotation, tags.processingInstruction], class: 'code-meta' },
+  { tag: tags.invalid, class: 'code-invalid' },
+]);

@@ -1,0 +1,64 @@
+import { getIndentUnit } from '@codemirror/language';
+import { RangeSetBuilder } from '@codemirror/state';
+import {
+  Decoration,
+  ViewPlugin,
+  type DecorationSet,
+  type EditorView,
+  type ViewUpdate,
+} from '@codemirror/view';
+
+const guide = Decoration.mark({ class: 'codeIndentGuide' });
+
+/** Marks the character at the start of every level of indentation in the visible lines. */
+export const codeIndentGuides = ViewPlugin.fromClass(
+  class {
+    decorations: DecorationSet;
+
+    constructor(view: EditorView) {
+      this.decorations = markGuides(view);
+    }
+
+    update({ docChanged, viewportChanged, startState, state, view }: ViewUpdate): void {
+      const isSameIndent =
+        getIndentUnit(startState) === getIndentUnit(state) && startState.tabSize === state.tabSize;
+      if (docChanged || viewportChanged || !isSameIndent) this.decorations = markGuides(view);
+    }
+  },
+  { decorations: ({ decorations }) => decorations },
+);
+
+export function getIndentGuideCharacterOffsets(
+  line: string,
+  indentUnit: number,
+  tabSize: number,
+): readonly number[] {
+  if (indentUnit <= 0 || tabSize <= 0) return [];
+  const ends: number[] = []; // the column behind each character of the indentation
+  for (const character of line) {
+    const column = ends.at(-1) ?? 0;
+    if (character === ' ') ends.push(column + 1);
+    else if (character === '\t') ends.push((Math.floor(column / tabSize) + 1) * tabSize);
+    else break;
+  }
+  const levels = Math.floor((ends.at(-1) ?? 0) / indentUnit);
+  const offsets = Array.from({ length: levels }, (_, level) =>
+    ends.findIndex((end) => end > level * indentUnit),
+  );
+  return [...new Set(offsets)];
+}
+
+function markGuides({ state, visibleRanges }: EditorView): DecorationSet {
+  const builder = new RangeSetBuilder<Decoration>();
+  const unit = getIndentUnit(state);
+  for (const { from, to } of visibleRanges) {
+    for (let position = from; position <= to;) {
+      const line = state.doc.lineAt(position);
+      for (const offset of getIndentGuideCharacterOffsets(line.text, unit, state.tabSize)) {
+        builder.add(line.from + offset, line.from + offset + 1, guide);
+      }
+      position = line.to + 1;
+    }
+  }
+  return builder.finish();
+}

@@ -1,0 +1,107 @@
+import { LanguageDescription } from '@codemirror/language';
+import { languages } from '@codemirror/language-data';
+import type { Extension } from '@codemirror/state';
+
+/** The languages that code is highlighted in, each with the name under which its support is loaded. */
+const LANGUAGES = {
+  javascript: 'JavaScript',
+  jsx: 'JSX',
+  typescript: 'TypeScript',
+  tsx: 'TSX',
+  html: 'HTML',
+  xml: 'XML',
+  css: 'CSS',
+  scss: 'SCSS',
+  less: 'LESS',
+  json: 'JSON',
+  python: 'Python',
+  yaml: 'YAML',
+  sql: 'SQL',
+  shell: 'Shell',
+  toml: 'TOML',
+  plaintext: null,
+} as const;
+
+export type CodeLanguageKey = keyof typeof LANGUAGES;
+
+const ALIASES: Readonly<Record<string, CodeLanguageKey>> = {
+  js: 'javascript',
+  ts: 'typescript',
+  py: 'python',
+  yml: 'yaml',
+  sh: 'shell',
+  bash: 'shell',
+  zsh: 'shell',
+  shellscript: 'shell',
+  svg: 'xml',
+  jsonc: 'json',
+  jsonl: 'json',
+  text: 'plaintext',
+  txt: 'plaintext',
+};
+
+const KEY_BY_EXTENSION: Readonly<Record<string, CodeLanguageKey>> = {
+  ts: 'typescript',
+  cts: 'typescript',
+  mts: 'typescript',
+  js: 'javascript',
+  cjs: 'javascript',
+  es6: 'javascript',
+  mjs: 'javascript',
+  pac: 'javascript',
+  py: 'python',
+  pyi: 'python',
+  pyw: 'python',
+  pyx: 'python',
+  yml: 'yaml',
+  yaml: 'yaml',
+  sh: 'shell',
+  bash: 'shell',
+  zsh: 'shell',
+  toml: 'toml',
+  sql: 'sql',
+  css: 'css',
+  scss: 'scss',
+  sass: 'scss',
+  less: 'less',
+  htm: 'html',
+  html: 'html',
+  xhtml: 'html',
+  xml: 'xml',
+  svg: 'xml',
+  json: 'json',
+  jsonl: 'json',
+};
+
+/** The declared language holds, except where only the name tells that it has markup inside. */
+export function resolveCodeLanguageKey(
+  declaredLanguage: string | null | undefined,
+  fileName: string,
+): CodeLanguageKey {
+  const extension = fileName.toLowerCase().split('.').slice(1).at(-1) ?? '';
+  const declared = normalizeLanguage(declaredLanguage);
+  if (extension === 'tsx' && (declared === null || declared === 'typescript')) return 'tsx';
+  if (extension === 'jsx' && (declared === null || declared === 'javascript')) return 'jsx';
+  return declared ?? KEY_BY_EXTENSION[extension] ?? 'plaintext';
+}
+
+const loadedLanguages = new Map<CodeLanguageKey, Extension>([['plaintext', []]]);
+
+export function getLoadedCodeLanguage(key: CodeLanguageKey): Extension | undefined {
+  return loadedLanguages.get(key);
+}
+
+/** Each language is loaded once, when the first document needs it. */
+export async function loadCodeLanguageExtension(key: CodeLanguageKey): Promise<Extension> {
+  const name = LANGUAGES[key];
+  const description = name === null ? null : LanguageDescription.matchLanguageName(languages, name, false);
+  const extension = loadedLanguages.get(key) ?? (await description?.load()) ?? [];
+  loadedLanguages.set(key, extension);
+  return extension;
+}
+
+function normalizeLanguage(language: string | null | undefined): CodeLanguageKey | null {
+  const name = language?.trim().toLowerCase() ?? '';
+  if (Object.hasOwn(LANGUAGES, name)) return name as CodeLanguageKey;
+  return Object.hasOwn(ALIASES, name) ? ALIASES[name]! : null;
+}

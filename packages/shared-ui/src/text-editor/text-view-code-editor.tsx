@@ -1,0 +1,102 @@
+import { closeBrackets, closeBracketsKeymap } from '@codemirror/autocomplete';
+import { defaultKeymap, indentWithTab } from '@codemirror/commands';
+import {
+  bracketMatching,
+  foldGutter,
+  foldKeymap,
+  indentOnInput,
+  syntaxHighlighting,
+} from '@codemirror/language';
+import { highlightSelectionMatches } from '@codemirror/search';
+import { EditorState, type Extension } from '@codemirror/state';
+import {
+  crosshairCursor,
+  drawSelection,
+  dropCursor,
+  EditorView,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  highlightTrailingWhitespace,
+  keymap,
+  lineNumbers,
+  rectangularSelection,
+} from '@codemirror/view';
+import { useEffect, useMemo, useState, type ReactNode } from 'react';
+import './code-editor.css';
+import { marroCodeHighlightStyle } from './code-highlight-style.ts';
+import { codeIndentGuides } from './code-indent-guides.ts';
+import {
+  getLoadedCodeLanguage,
+  loadCodeLanguageExtension,
+  resolveCodeLanguageKey,
+  type CodeLanguageKey,
+} from './code-language-support.ts';
+import { useTextLabel } from './use-text-label.ts';
+import { useTextView, type TextViewProps } from './use-text-view.ts';
+
+export interface TextViewCodeEditorProps extends TextViewProps {
+  /** Holds before what the name tells. */
+  readonly language?: string | null;
+}
+
+/** Everything that does not depend on the document. */
+export const codeEditing: Extension = [
+  lineNumbers(),
+  foldGutter({ openText: '⌄', closedText: '›' }),
+  highlightActiveLineGutter(),
+  drawSelection(),
+  dropCursor(),
+  EditorState.allowMultipleSelections.of(true),
+  indentOnInput(),
+  bracketMatching(),
+  closeBrackets(),
+  rectangularSelection(),
+  crosshairCursor(),
+  highlightActiveLine(),
+  highlightSelectionMatches({ minSelectionLength: 2 }),
+  highlightTrailingWhitespace(),
+  codeIndentGuides,
+  syntaxHighlighting(marroCodeHighlightStyle),
+  keymap.of([indentWithTab, ...closeBracketsKeymap, ...defaultKeymap, ...foldKeymap]),
+];
+
+export function TextViewCodeEditor(props: TextViewCodeEditorProps): ReactNode {
+  const { nodeName = '', language = null } = props;
+  const languageKey = resolveCodeLanguageKey(language, nodeName);
+  const codeLanguage = useCodeLanguage(languageKey);
+  const label = useTextLabel(props);
+  const settings = useMemo(
+    () => [codeLanguage ?? [], EditorView.contentAttributes.of({ 'aria-label': label })],
+    [codeLanguage, label],
+  );
+  const host = useTextView(props, codeEditing, settings);
+  return (
+    <div
+      className="code-text-view-editor"
+      data-language={languageKey}
+      data-mv-typography-role="code"
+      data-document-surface-ready={codeLanguage !== undefined}
+    >
+      <div ref={host} className="code-text-view-editor__host" />
+    </div>
+  );
+}
+
+/** Nothing until the language has been loaded; after the first document it is there at once. */
+function useCodeLanguage(key: CodeLanguageKey): Extension | undefined {
+  const [, noteLoaded] = useState<CodeLanguageKey | null>(null);
+  const loaded = getLoadedCodeLanguage(key);
+  const isMissing = loaded === undefined;
+  useEffect(() => {
+    if (!isMissing) return;
+    let superseded = false;
+    loadCodeLanguageExtension(key).then(
+      () => {
+        if (!superseded) noteLoaded(key);
+      },
+      (error: unknown) => console.warn(`Unable to load ${key} code language support:`, error),
+    );
+    return () => void (superseded = true);
+  }, [key, isMissing]);
+  return loaded;
+}

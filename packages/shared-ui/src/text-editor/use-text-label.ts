@@ -1,0 +1,12 @@
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { TextViewProps } from './use-text-view.ts';
+
+/** What a screen reader calls the text. */
+export function useTextLabel({ nodeName = '', readOnly = true }: TextViewProps): string {
+  const { t } = useLocalization();
+  const kind = readOnly ? 'read' : 'edit';
+  return nodeName === ''
+    ? t(`editor.text.${kind}`)
+    : t(`editor.text.${kind}Named`, { name: bidiIsolate(nodeName) });
+}

@@ -1,0 +1,83 @@
+import type { Extension, TransactionSpec } from '@codemirror/state';
+import { EditorView, ViewPlugin } from '@codemirror/view';
+
+/** Where somebody was in a text, for the next start of the application. */
+interface TextPlace {
+  /** Begins the uppermost line, which lies so many pixels below the upper edge. */
+  readonly top: number;
+  readonly offset: number;
+  readonly caret: number;
+}
+
+const KEY = 'marrovek.text-places';
+const MOST_PLACES = 200;
+const QUIET_MS = 300;
+
+/** The step that leads there. */
+export function recallTextPlace(resource: string, textLength: number): TransactionSpec | null {
+  const place = readPlaces()[resource];
+  if (!place || ![place.top, place.offset, place.caret].every(Number.isFinite)) return null;
+  const clamp = (position: number) => Math.max(0, Math.min(position, textLength));
+  return {
+    effects: EditorView.scrollIntoView(clamp(place.top), { y: 'start', yMargin: place.offset }),
+    selection: { anchor: clamp(place.caret) },
+  };
+}
+
+export function rememberTextPlace(resource: string): Extension {
+  return ViewPlugin.define(
+    (view) => {
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const write = (): void => {
+        clearTimeout(timer);
+        if (timer !== undefined && view.dom.isConnected) writePlace(resource, readPlace(view));
+        timer = undefined;
+      };
+      addEventListener('pagehide', write); // the window closes
+      return {
+        noteMove() {
+          clearTimeout(timer);
+          timer = setTimeout(write, QUIET_MS);
+        },
+        update({ selectionSet, docChanged }) {
+          if (selectionSet || docChanged) this.noteMove();
+        },
+        destroy() {
+          removeEventListener('pagehide', write);
+          write();
+        },
+      };
+    },
+    {
+      eventObservers: {
+        scroll() {
+          this.noteMove();
+        },
+      },
+    },
+  );
+}
+
+function readPlace(view: EditorView): TextPlace {
+  const edge = view.scrollDOM.getBoundingClientRect().top - view.documentTop;
+  const line = view.lineBlockAtHeight(edge);
+  return { top: line.from, offset: line.top - edge, caret: view.state.selection.main.head };
+}
+
+function readPlaces(): Partial<Record<string, TextPlace>> {
+  try {
+    return (JSON.parse(localStorage.getItem(KEY) ?? '{}') as Record<string, TextPlace> | null) ?? {};
+  } catch {
+    return {};
+  }
+}
+
+function writePlace(resource: string, place: TextPlace): void {
+  const { [resource]: _, ...others } = readPlaces();
+  const newest = [...Object.entries(others), [resource, place] as const].slice(-MOST_PLACES);
+  try {
+    localStorage.setItem(KEY, JSON.stringify(Object.fromEntries(newest)));
+  } catch {
+    // Storage is full: the text opens at its beginning.
+  }
+}

@@ -1,0 +1,77 @@
+/*
+ * What markdown editors may ask of the workspace around their document. Queries and commands are apart: a host may
+ * answer the ones without offering the others.
+ */
+
+export type MarkdownDialectId = 'marro-gfm' | 'dervalin-mdx';
+
+/** "localTrusted" lets the document's own scripts run in their sandbox. */
+export type MarkdownHtmlTrustMode = 'safe' | 'localTrusted';
+
+export interface MarkdownWorkspaceEnvironment {
+  readonly linkGraph: MarkdownLinkGraph | null;
+  readonly linkCommands: MarkdownLinkCommands;
+  readonly assetUrlResolver: MarkdownAssetUrlResolver | null;
+  /** Another one means that assets may be found elsewhere now. */
+  readonly assetResolverRevision: number;
+}
+
+interface MarkdownLinkGraph {
+  /** Another one means that links may lead elsewhere now. */
+  readonly revision: number;
+  readonly documentCount: number;
+  readonly indexedDocumentCount: number;
+  resolveWikiLink(sourcePath: string, target: string): MarkdownWikiLinkResolvedTarget;
+  /** Null for a link that names no document of the workspace. */
+  resolveMarkdownLink(sourcePath: string, href: string): MarkdownWikiLinkResolvedTarget | null;
+  getBacklinks?(path: string): readonly MarkdownBacklink[];
+}
+
+interface MarkdownWikiLinkResolvedTarget {
+  readonly exists: boolean;
+  /** Several documents fit; `candidatePaths` names them. */
+  readonly ambiguous: boolean;
+  readonly path: string | null;
+  readonly candidatePaths?: readonly string[];
+  readonly name: string;
+  readonly displayName: string;
+  /** As it was written. */
+  readonly target: string;
+  readonly heading?: string | null;
+}
+
+/** All links from one document to another. */
+interface MarkdownBacklink {
+  readonly sourcePath: string;
+  readonly sourceName: string;
+  readonly count: number;
+  readonly references: readonly MarkdownBacklinkReference[];
+}
+
+interface MarkdownBacklinkReference {
+  readonly lineNumber: number;
+  readonly lineText: string;
+  readonly target: string;
+  readonly label: string;
+}
+
+interface MarkdownLinkCommands {
+  openWikiLink?(target: MarkdownWikiLinkResolvedTarget, sourcePath: string): void;
+  openPath?(path: string): void;
+  openExternalUrl?(href: string): void | Promise<void>;
+}
+
+type MarkdownAssetUrlResolver = (
+  sourcePath: string,
+  href: string,
+  signal?: AbortSignal,
+) => MarkdownAssetUrl | Promise<MarkdownAssetUrl>;
+
+type MarkdownAssetUrl = string | MarkdownResolvedAssetUrl | null;
+
+interface MarkdownResolvedAssetUrl {
+  readonly url: string;
+  revoke?(): void | Promise<void>;
+  /** The listener gets every new address, and null when the asset is gone. */
+  subscribe?(listener: (url: string | null) => void): () => void;
+}

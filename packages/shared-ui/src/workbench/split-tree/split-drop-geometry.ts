@@ -1,0 +1,38 @@
+import type { WorkbenchSplitDirection, WorkbenchSplitPlacement } from './split-tree-model.ts';
+
+export type WorkbenchSplitDropEdge = 'left' | 'right' | 'top' | 'bottom';
+
+interface WorkbenchSplitDropDefinition {
+  readonly direction: WorkbenchSplitDirection;
+  readonly placement: WorkbenchSplitPlacement;
+}
+
+/** What a drop on each edge makes of the tile: the dropped item lies on the side where it was dropped. */
+const DEFINITIONS: Readonly<Record<WorkbenchSplitDropEdge, WorkbenchSplitDropDefinition>> = {
+  left: { direction: 'horizontal', placement: 'first' },
+  right: { direction: 'horizontal', placement: 'second' },
+  top: { direction: 'vertical', placement: 'first' },
+  bottom: { direction: 'vertical', placement: 'second' },
+};
+
+export function workbenchSplitDefinition(edge: WorkbenchSplitDropEdge): WorkbenchSplitDropDefinition {
+  return DEFINITIONS[edge];
+}
+
+/** The two diagonals cut a tile of any shape into the four zones; a point on them belongs to the left or the right. */
+export function closestWorkbenchSplitDropEdge(
+  rectangle: Pick<DOMRectReadOnly, 'left' | 'right' | 'top' | 'bottom' | 'width' | 'height'>,
+  x: number,
+  y: number,
+): WorkbenchSplitDropEdge {
+  const width = Math.max(1, rectangle.width);
+  const height = Math.max(1, rectangle.height);
+  const distances = {
+    left: Math.abs(x - rectangle.left) / width,
+    right: Math.abs(rectangle.right - x) / width,
+    top: Math.abs(y - rectangle.top) / height,
+    bottom: Math.abs(rectangle.bottom - y) / height,
+  };
+  const edges = ['left', 'right', 'top', 'bottom'] as const;
+  return edges.reduce((closest, edge) => (distances[edge] < distances[closest] ? edge : closest));
+}

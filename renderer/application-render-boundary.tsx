@@ -1,0 +1,27 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { ApplicationFailure, type ApplicationFailureTexts } from './application-failure.tsx';
+
+interface ApplicationRenderBoundaryProps extends ApplicationFailureTexts {
+  readonly children: ReactNode;
+}
+
+/** A fault while drawing the shell replaces all of it by a message, and never leaves an empty window. */
+export class ApplicationRenderBoundary extends Component<
+  ApplicationRenderBoundaryProps,
+  { readonly failed: boolean }
+> {
+  override state = { failed: false };
+
+  static getDerivedStateFromError(): { readonly failed: boolean } {
+    return { failed: true };
+  }
+
+  override componentDidCatch(error: Error, { componentStack }: ErrorInfo): void {
+    console.error('MarroVek application render failed', error, componentStack);
+  }
+
+  override render(): ReactNode {
+    const { children, ...texts } = this.props;
+    return this.state.failed ? <ApplicationFailure {...texts} /> : children;
+  }
+}

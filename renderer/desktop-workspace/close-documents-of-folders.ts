@@ -1,0 +1,19 @@
+import type { WorkbenchWorkspaceContext } from '#ui/core/workbench-workspace.ts';
+import {
+  closeAllDocumentWorkingCopies,
+  closeDocumentWorkingCopiesUnderResource,
+} from '#ui/documents/close-documents.ts';
+import { getWorkbenchStorageIdentity } from './workbench-data-port.ts';
+
+/** Documents are saved and closed before their folder leaves the window. When that fails, the folder stays. */
+export function closeDocumentsOfLeavingFolders(context: WorkbenchWorkspaceContext): void {
+  context.onWillChangeWorkspaceFolders(({ workspaceId, removed, join }) => {
+    if (removed.length === 0) return;
+    if (removed.length === context.getWorkspace().folders.length) {
+      join(closeAllDocumentWorkingCopies('workspace-switch'));
+      return;
+    }
+    const storageIdentity = getWorkbenchStorageIdentity(workspaceId);
+    for (const { uri } of removed) join(closeDocumentWorkingCopiesUnderResource(storageIdentity, uri));
+  });
+}

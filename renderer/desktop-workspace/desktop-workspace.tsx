@@ -1,0 +1,240 @@
+import { useCallback, useEffect, useMemo, useState, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
+import type { DataNode } from '#ui/core/data-node.ts';
+import { isDataResourceUri } from '#ui/core/data-resource-path.ts';
+import { getWorkspaceResourcePath, resourceIdentity, type ResourceUri } from '#ui/core/resource-uri.ts';
+import type { WorkbenchWorkspace, WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
+import type { DataWorkspaceState } from '#ui/data-workspace/data-workspace-props.ts';
+import { DataWorkspace } from '#ui/data-workspace/data-workspace.tsx';
+import { describeFileClipboardNotice } from '#ui/data-workspace/file-clipboard-notice.ts';
+import { useFileClipboardController } from '#ui/data-workspace/use-file-clipboard-controller.ts';
+import type { DataWorkspaceExplorerSession } from '#ui/data-workspace/workspace-tree.ts';
+import { useExplorerEntryActions } from '#ui/entry-actions/use-explorer-entry-actions.tsx';
+import { useEditorWorkbench, type EditorWorkbench } from '#ui/editor-area/use-editor-workbench.ts';
+import { usePreference } from '../preferences/preference.ts';
+import {
+  createNewMenu,
+  experimentalSettings,
+  explorerPane,
+  filesVisibility,
+} from '../preferences/preferences.ts';
+import { useAppearanceChoices } from '../settings/window-appearance-context.ts';
+import { useResourceDrags } from '../resource-transfer/use-resource-drags.ts';
+import { DesktopShellLocationBar } from '../titlebar/location-bar.tsx';
+import { parseLocationBarInput, resolveLocationBarPath } from '../titlebar/location-path.ts';
+import { usePlatformCapabilities } from '../titlebar/window-state.ts';
+import type { WorkspaceOpenIntent } from '../window-workspaces/window-workspaces.ts';
+import './desktop-workspace.css';
+import { OpenDocuments } from './open-documents.tsx';
+import { useActiveEntry } from './use-active-entry.ts';
+import { useWorkspaceFolderWatches } from './use-workspace-folder-watches.ts';
+import { useWorkspaceOpenIntent } from './use-workspace-open-intent.ts';
+import { createWorkbenchDataPort, resolveWorkspaceResource } from './workbench-data-port.ts';
+import { createWorkspaceEditorServices } from './workspace-editor-services.ts';
+
+interface DesktopWorkspaceProps {
+  readonly desktop: DesktopBridge;
+  readonly workspace: WorkbenchWorkspace;
+  /** Below the files. */
+  readonly navigation: ReactNode;
+  readonly showLocationBar: boolean;
+  /** Absent while the window has one folder only. */
+  readonly onRemoveFolder?: ((path: string) => void) | undefined;
+  /** Names the document that a new project begins with. */
+  readonly openIntent: WorkspaceOpenIntent | null;
+  readonly onIntentConsumed: (intentId: string) => void;
+}
+
+/** A document is known by its URI, and shown where the folder lies that holds it. */
+function describePlace(folders: readonly WorkspaceFolder[], resource: string | null): string {
+  const folder = isDataResourceUri(resource)
+    ? folders.find(({ uri }) => resourceIdentity.isEqualOrParent(resource, uri))
+    : undefined;
+  return resolveLocationBarPath({
+    activePath: folder ? getWorkspaceResourcePath(folder.uri, resource as ResourceUri) || null : null,
+    workspacePath: (folder ?? folders[0]!).workspace.path,
+  });
+}
+
+/** What the explorer showed of each workspace, until the window closes. */
+const explorerSessions = new Map<string, DataWorkspaceExplorerSession>();
+
+const CAPABILITIES = { create: true, rename: true, delete: true, move: true, copy: true, write: true };
+
+/** The folders of a window and the documents that are open. */
+export function DesktopWorkspace(props: DesktopWorkspaceProps): ReactNode {
+  const { desktop, workspace, navigation, showLocationBar } = props;
+  const { t } = useLocalization();
+  const { folders } = workspace;
+  const { workspace: primary } = folders[0]!;
+  const port = useMemo(() => {
+    const ports = folders.map(
+      ({ id, workspace: { path } }) => [id, createWorkspaceEditorServices(path, desktop)] as const,
+    );
+    return createWorkbenchDataPort(workspace, new Map(ports), desktop);
+  }, [workspace, folders, desktop]);
+  const [change, noteChange] = useWorkspaceFolderWatches(folders, desktop);
+
+  const resolveNode = useCallback((path: string) => port.resolveNode(path), [port]);
+  const refer = useCallback(
+    (path: string) => {
+      const { folder, providerPath, resourceUri } = resolveWorkspaceResource(workspace, path);
+      return { rootUri: folder.uri, resourcePath: providerPath ?? '', hostPath: resourceUri };
+    },
+    [workspace],
+  );
+  const editors = useEditorWorkbench(
+    primary,
+    resolveNode,
+    folders[0]!.uri,
+    refer,
+    folders.length > 1 ? workspace.id : null,
+  );
+  useClosedFolders(folders, editors);
+  const { activePath, open, follow, leave } = useActiveEntry(editors);
+
+  /** False when there is no such entry. */
+  async function show(path: string): Promise<boolean> {
+    const node = await port.resolveNode(path).catch(() => null);
+    if (node) open(node.path, node);
+    return node !== null;
+  }
+
+  const [openError, setOpenError] = useState<string | null>(null);
+  useWorkspaceOpenIntent({
+    intent: props.openIntent,
+    dataPort: port,
+    folders,
+    editorHydrated: editors.hydrated,
+    hasOpenEditors: editors.state.editors.length > 0,
+    openDocument: editors.openDocument,
+    onError: setOpenError,
+    consume: props.onIntentConsumed,
+  });
+
+  const clipboard = useFileClipboardController({
+    dataPort: port,
+    workspace: primary,
+    onWorkspaceContentChanged: noteChange,
+    onResourceMoved: follow,
+    onActivatePath: show,
+  });
+  const { onRemoveFolder } = props;
+  const removeRoot = useMemo(
+    () =>
+      onRemoveFolder &&
+      (({ path }: DataNode) =>
+        onRemoveFolder(resolveWorkspaceResource(workspace, path).folder.workspace.path)),
+    [onRemoveFolder, workspace],
+  );
+  const { fileIconTheme } = useAppearanceChoices().root.appearance;
+  const [entryActions, entryOverlay] = useExplorerEntryActions({
+    dataPort: port,
+    rootPath: folders[0]!.uri,
+    clipboard,
+    createNewMenu: usePreference(createNewMenu),
+    fileIconTheme,
+    primaryModifier: usePlatformCapabilities()?.primaryModifier ?? 'control',
+    onRemoveWorkspaceRoot: removeRoot,
+    onChanged: noteChange,
+    onCreated: open,
+    onRenamed: follow,
+    onDeleted: leave,
+  });
+  const drags = useResourceDrags(desktop, workspace, editors.openDocumentAtPaneEdge);
+  const notice = describeFileClipboardNotice(clipboard.notice, t);
+  const pane = usePreference(explorerPane);
+  const { enableEditorSaveStatus } = usePreference(experimentalSettings);
+  const editorInteractionPreferences = useMemo(
+    () => ({ showSaveStatus: enableEditorSaveStatus, markdownBlockDragEnabled: false }),
+    [enableEditorSaveStatus],
+  );
+
+  async function openAddress(href: string): Promise<void> {
+    await desktop.openExternalUrl(href);
+  }
+  const renderDocuments = (files: DataWorkspaceState): ReactNode => (
+    <OpenDocuments editors={editors} files={files} change={change} fileDrop={drags.fileDrop} />
+  );
+  const keepSession = useCallback(
+    (session: DataWorkspaceExplorerSession) => void explorerSessions.set(workspace.id, session),
+    [workspace.id],
+  );
+  async function goTo(typed: string): Promise<boolean> {
+    const path = parseLocationBarInput(typed, primary.path);
+    if (path === undefined) return false;
+    if (path !== null) return show(path);
+    open(null, null);
+    return true;
+  }
+  return (
+    <>
+      {showLocationBar && (
+        <DesktopShellLocationBar path={describePlace(folders, activePath)} onNavigate={goTo} />
+      )}
+      <DataWorkspace
+        workspace={primary}
+        dataPort={port}
+        capabilities={CAPABILITIES}
+        activePath={activePath}
+        onActivePathChange={open}
+        onOpenExternalUrl={openAddress}
+        onResourceMove={follow}
+        initialExplorerSession={explorerSessions.get(workspace.id)}
+        onExplorerSessionChange={keepSession}
+        refreshKey={change}
+        filesVisibility={usePreference(filesVisibility)}
+        fileIconTheme={fileIconTheme}
+        folderExpansionStrategy="optimistic"
+        editorInteractionPreferences={editorInteractionPreferences}
+        showHeader={false}
+        explorerLoadingPresentation="skeleton"
+        resizableExplorer
+        minExplorerWidth={180}
+        maxExplorerWidth={480}
+        collapsedExplorerWidth={0}
+        explorerWidth={pane.width}
+        explorerCollapsed={pane.collapsed}
+        onExplorerWidthChange={(width) => explorerPane.set({ width })}
+        onExplorerCollapsedChange={(collapsed) => explorerPane.set({ collapsed })}
+        {...entryActions}
+        {...drags.explorer}
+        explorerCutPaths={clipboard.cutPaths}
+        onCopyNodes={clipboard.copyNodes}
+        onCutNodes={clipboard.cutNodes}
+        onPasteNodes={(folderPath) => clipboard.pasteNodes(folderPath ?? folders[0]!.uri)}
+        onDuplicateNodes={clipboard.duplicateNodes}
+        explorerFooterSlot={
+          <>
+            {notice !== null && (
+              <output className="desktop-file-operation-notice" data-tone={clipboard.notice?.tone} dir="auto">
+                {notice}
+              </output>
+            )}
+            {openError !== null && (
+              <output className="desktop-file-operation-notice" data-tone="error" dir="auto">
+                {t('workspace.node.error.operationFailedDetail', { detail: bidiIsolate(openError) })}
+              </output>
+            )}
+            {navigation}
+          </>
+        }
+        mainSlot={renderDocuments}
+      />
+      {entryOverlay}
+    </>
+  );
+}
+
+/** Editors go with their folder; their documents have been saved by then. */
+function useClosedFolders(folders: readonly WorkspaceFolder[], editors: EditorWorkbench): void {
+  const { state, closeUnderResource } = editors;
+  useEffect(() => {
+    const gone = state.editors.flatMap(({ rootUri }) => rootUri ?? []);
+    for (const rootUri of new Set(gone)) {
+      if (!folders.some(({ uri }) => uri === rootUri)) closeUnderResource(rootUri);
+    }
+  }, [folders, state, closeUnderResource]);
+}

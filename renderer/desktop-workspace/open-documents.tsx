@@ -1,0 +1,95 @@
+import { memo, useEffect, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { AgentFilePresenceBadge } from '#ui/agent-presence/agent-file-presence-badge.tsx';
+import { InlineLoading } from '#ui/controls/loading-indicator.tsx';
+import type { DocumentDataNode } from '#ui/core/data-node.ts';
+import { getDataResourceName } from '#ui/core/data-resource-path.ts';
+import { getFileSemanticKind } from '#ui/core/file-formats.ts';
+import { getWorkspaceResourcePath } from '#ui/core/resource-uri.ts';
+import type { WorkspaceContentChange } from '#ui/core/workspace-content-change.ts';
+import type { DataWorkspaceState } from '#ui/data-workspace/data-workspace-props.ts';
+import { FilePreview, type FilePreviewProps } from '#ui/document-view/file-preview.tsx';
+import { EditorPaneMenuContributionProvider } from '#ui/documents/editor-pane-menu-contribution.tsx';
+import { onUnsavedDocument } from '#ui/documents/unsaved-documents.ts';
+import type { EditorInput } from '#ui/editor-area/editor-group.ts';
+import type { EditorPaneFileDrop } from '#ui/editor-area/editor-pane.tsx';
+import { EditorSplitView, type EditorPaneReports } from '#ui/editor-area/editor-split-view.tsx';
+import type { EditorWorkbench } from '#ui/editor-area/use-editor-workbench.ts';
+import { EditorFindContributionProvider } from '#ui/editor-find/editor-find-context.tsx';
+import { agentFilePresenceStore } from './agent-file-presence-store.ts';
+
+interface OpenDocumentsProps {
+  readonly editors: EditorWorkbench;
+  readonly files: DataWorkspaceState;
+  readonly change: WorkspaceContentChange | null;
+  readonly fileDrop: EditorPaneFileDrop;
+}
+
+/** The documents of the window, side by side. */
+export function OpenDocuments({ editors, files, change, fileDrop }: OpenDocumentsProps): ReactNode {
+  const { dataPort, viewerEnvironment } = files;
+  const { openDocument } = editors;
+  useEffect(
+    () =>
+      onUnsavedDocument((resource) =>
+        openDocument(documentOf({ resource, label: getDataResourceName(resource) })),
+      ),
+    [openDocument],
+  );
+  const renderDocument = (editor: EditorInput, reports: EditorPaneReports): ReactNode => (
+    <PaneDocument
+      editor={editor}
+      reports={reports}
+      dataPort={dataPort}
+      environment={viewerEnvironment}
+      refresh={change}
+    />
+  );
+  return (
+    <EditorSplitView
+      editorGroup={editors.state}
+      layout={editors.paneLayout}
+      refreshSequence={change?.sequence ?? 0}
+      renderDocument={renderDocument}
+      fileDrop={fileDrop}
+      onOpenExternal={(path) => void dataPort.openExternalFile?.(path)}
+      onClosePane={editors.closePane}
+      onFocusPane={editors.focusPane}
+      onMovePane={editors.movePane}
+      onResizeSplit={editors.resizeSplit}
+    />
+  );
+}
+
+interface PaneDocumentProps extends Pick<FilePreviewProps, 'dataPort' | 'environment' | 'refresh'> {
+  readonly editor: EditorInput;
+  readonly reports: EditorPaneReports;
+}
+
+/** Stays as it is while only the panes around it change. */
+const PaneDocument = memo(({ editor, reports, ...preview }: PaneDocumentProps): ReactNode => {
+  const { t } = useLocalization();
+  return (
+    <EditorFindContributionProvider onCommandChange={reports.onFindCommandChange}>
+      <EditorPaneMenuContributionProvider onContributionChange={reports.onMenuContributionChange}>
+        {agentFilePresenceStore && editor.rootUri && (
+          <AgentFilePresenceBadge
+            path={getWorkspaceResourcePath(editor.rootUri, editor.resourceUri) ?? ''}
+            store={agentFilePresenceStore}
+          />
+        )}
+        <FilePreview
+          {...preview}
+          node={documentOf(editor)}
+          saveMode="auto"
+          loadingIndicator={<InlineLoading label={null} ariaLabel={t('editor.loadingFile')} />}
+        />
+      </EditorPaneMenuContributionProvider>
+    </EditorFindContributionProvider>
+  );
+});
+
+function documentOf({ resource, label }: Pick<EditorInput, 'resource' | 'label'>): DocumentDataNode {
+  const type = getFileSemanticKind(label);
+  return { id: resource, path: resource, name: label, type: type === 'folder' ? 'file' : type };
+}

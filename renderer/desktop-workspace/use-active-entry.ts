@@ -1,0 +1,33 @@
+import { useState } from 'react';
+import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
+import { rebaseDataResourcePath } from '#ui/core/data-resource-path.ts';
+import type { EditorWorkbench } from '#ui/editor-area/use-editor-workbench.ts';
+import { liesInOneOf } from '#ui/explorer/explorer-drop-rules.ts';
+import { useStableEventCallback } from '#ui/scrolling/use-stable-event-callback.ts';
+
+/** The entry that the window is at: the active document, or a folder that was chosen beside it. */
+export function useActiveEntry(editors: EditorWorkbench) {
+  /** Opening another document leaves the folder. */
+  const [chosen, setChosen] = useState<{ path: string; beside: string | null } | null>(null);
+  const activePath = chosen && chosen.beside === editors.activePath ? chosen.path : editors.activePath;
+  /** Often called when something is done that began beside another document. */
+  const open = useStableEventCallback((path: string | null, node: DataNode | null): void => {
+    if (isDocumentDataNode(node)) {
+      setChosen(null);
+      editors.openDocument(node);
+    } else setChosen(path === null ? null : { path, beside: editors.activePath });
+  });
+  return {
+    activePath,
+    open,
+    follow(from: string, to: string): void {
+      editors.rebaseResource(from, to);
+      const rebase = <Path extends string | null>(path: Path) => rebaseDataResourcePath(path, from, to);
+      setChosen((known) => known && { path: rebase(known.path), beside: rebase(known.beside) });
+    },
+    leave(deleted: string): void {
+      editors.closeUnderResource(deleted);
+      setChosen((known) => (known && liesInOneOf(`${known.path}/`, new Set([deleted])) ? null : known));
+    },
+  };
+}

@@ -1,0 +1,29 @@
+import type { FeedbackSubmission } from '#shared/feedback-submission.ts';
+
+const MAX_EDGE = 1920;
+const MAX_BYTES = 3 * 1024 * 1024;
+
+class FeedbackScreenshotError extends Error {
+  readonly code = 'too-large';
+}
+
+/** A picture small enough to be sent. */
+export async function downscaleFeedbackScreenshot(
+  image: Blob,
+): Promise<NonNullable<FeedbackSubmission['screenshot']>> {
+  const bitmap = await createImageBitmap(image).catch((cause: unknown) => {
+    throw new FeedbackScreenshotError('The picture could not be read.', { cause });
+  });
+  try {
+    const scale = Math.min(1, MAX_EDGE / bitmap.width, MAX_EDGE / bitmap.height);
+    const canvas = document.createElement('canvas');
+    canvas.width = Math.max(1, Math.round(bitmap.width * scale));
+    canvas.height = Math.max(1, Math.round(bitmap.height * scale));
+    canvas.getContext('2d')?.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
+    const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/webp', 0.8));
+    if (!blob || blob.size > MAX_BYTES) throw new FeedbackScreenshotError('The picture is too large.');
+    return { bytes: new Uint8Array(await blob.arrayBuffer()), mimeType: blob.type };
+  } finally {
+    bitmap.close();
+  }
+}

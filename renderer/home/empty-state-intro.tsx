@@ -1,0 +1,19 @@
+import { useEffect, useEffectEvent, type ReactNode } from 'react';
+
+const INTRO_MS = 900;
+const REDUCED_MS = 220;
+
+/** A calm first moment: the screen appears from behind it. */
+export function EmptyStateIntro({ onComplete }: { readonly onComplete: () => void }): ReactNode {
+  const complete = useEffectEvent(onComplete);
+  useEffect(() => {
+    const isReduced = matchMedia('(prefers-reduced-motion: reduce)').matches;
+    const timer = setTimeout(() => complete(), isReduced ? REDUCED_MS : INTRO_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return (
+    <div className="onboarding-intro" data-onboarding-empty-state-intro aria-hidden>
+      <div className="onboarding-intro-reveal" />
+    </div>
+  );
+}

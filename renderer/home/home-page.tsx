@@ -1,0 +1,175 @@
+import { CircleAlert, FolderOpen, Import, Plus } from 'lucide-react';
+import { useState, type DragEvent, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
+import type { AppearanceRootValue } from '#ui/appearance/appearance-root.ts';
+import { Button } from '#ui/controls/button.tsx';
+import { joinClassNames } from '#ui/controls/class-names.ts';
+import { InlineLoading } from '#ui/controls/loading-indicator.tsx';
+import { ConfirmDialog } from '#ui/overlays/confirm-dialog.tsx';
+import { BrandMark } from '../brand-mark.tsx';
+import type { ExperimentalSettings } from '../preferences/experimental-settings.ts';
+import {
+  ProjectEntryFlow,
+  useProjectEntryFlow,
+  type ProjectEntryActions,
+} from '../project-entry/project-entry-flow.tsx';
+import { useFolderDropZone } from '../project-entry/use-folder-drop-zone.ts';
+import { RecentProjectList } from '../recent-projects/recent-project-list.tsx';
+import { getProjectDisplayLabel, type RecentProjectItem } from '../recent-projects/recent-projects.ts';
+import { WindowDragRegion } from '../titlebar/window-drag-region.tsx';
+import { EmptyStateIntro } from './empty-state-intro.tsx';
+import './home-page.css';
+import { HomeTelemetryDisclosure } from './home-telemetry-disclosure.tsx';
+import { useProjectOpening, type HomeProjectActions } from './use-project-opening.ts';
+
+export interface HomePageProps extends HomeProjectActions, Omit<ProjectEntryActions, 'onOpenFolder'> {
+  readonly desktop: DesktopBridge;
+  readonly appearance: AppearanceRootValue;
+  readonly experimentalSettings: ExperimentalSettings;
+  readonly projectItems: readonly RecentProjectItem[];
+  readonly onRemoveProject: (path: string) => Promise<unknown>;
+}
+
+/** A window without a project: the recent ones, and the ways to another. */
+export function HomePage(props: HomePageProps): ReactNode {
+  const { appearance, projectItems } = props;
+  const { t } = useLocalization();
+  const flow = useProjectEntryFlow();
+  const { opening, error, attempt, refuse, openProject, openFolder, openDropped } = useProjectOpening(props);
+  const [removing, setRemoving] = useState<RecentProjectItem | null>(null);
+  const [asking, setAsking] = useState<RecentProjectItem | null>(null);
+  const [draggingPath, setDraggingPath] = useState<string | null>(null);
+  const isEmpty = projectItems.length === 0;
+  const [introFor, setIntroFor] = useState<boolean | null>(null); // whether the last finished intro was for no projects
+  const isIntro = isEmpty && introFor !== true;
+  if (!isEmpty && introFor === true) setIntroFor(null); // it plays again when the last project goes
+  const busy = opening !== null || removing !== null;
+
+  async function remove(item: RecentProjectItem): Promise<void> {
+    setAsking(null);
+    setRemoving(item);
+    await attempt(() => props.onRemoveProject(item.localPath));
+    setRemoving(null);
+  }
+
+  const dropZone = useFolderDropZone({
+    disabled: busy,
+    onDropFolder: openDropped,
+    onInvalidDrop: () => refuse(t('onboarding.error.dropLocalFolder')),
+  });
+  const { dragging, ...dropHandlers } = dropZone;
+  const dragOut = (event: DragEvent, { localPath }: RecentProjectItem): void => {
+    event.stopPropagation();
+    event.dataTransfer.effectAllowed = 'copy';
+    event.dataTransfer.setData('text/plain', localPath);
+    setDraggingPath(localPath);
+    navigator.clipboard.writeText(localPath).catch(() => {}); // the drag itself carries it
+  };
+
+  const isDark = appearance.appearance.effectiveColorMode === 'dark';
+  const create = (
+    <Button
+      data-onboarding-action="create"
+      tone={isEmpty ? 'primary' : 'neutral'}
+      disabled={busy || !props.onCreateProject || !props.onChooseLocation}
+      leadingIcon={<Plus size={14} strokeWidth={1.75} aria-hidden />}
+      onClick={flow.openCreate}
+    >
+      {t('onboarding.action.createLocalProject')}
+    </Button>
+  );
+  const folderIcon =
+    opening?.kind === 'dialog' ? (
+      <InlineLoading size="xs" tone="neutral" label={null} />
+    ) : (
+      <FolderOpen size={14} strokeWidth={1.75} aria-hidden />
+    );
+
+  return (
+    <main
+      {...appearance.rootProps}
+      {...dropHandlers}
+      className={joinClassNames(
+        'onboarding-shell onboarding-homepage-shell',
+        isDark && 'dark',
+        dragging && 'dragging',
+        isIntro && 'is-empty-state-intro',
+      )}
+      data-onboarding-state={isEmpty ? 'empty' : 'projects'}
+      data-mv-scrollbar="content"
+    >
+      <WindowDragRegion className="onboarding-titlebar" />
+      <section className="onboarding-home" aria-label={t('onboarding.projects.title')} inert={isIntro}>
+        <header className="onboarding-home-brand">
+          <BrandMark size={42} />
+          <h1>{t(isEmpty ? 'onboarding.brand.agentReadyMessage' : 'onboarding.section.chooseProject')}</h1>
+        </header>
+        <div className="onboarding-home-primary" data-onboarding-primary={isEmpty ? 'create' : 'projects'}>
+          {isEmpty ? (
+            create
+          ) : (
+            <RecentProjectList
+              items={projectItems}
+              busy={busy}
+              openingPath={opening?.kind === 'project' ? opening.path : null}
+              removingPath={removing?.localPath ?? null}
+              draggingPath={draggingPath}
+              onOpen={openProject}
+              onRemove={setAsking}
+              onDragStart={dragOut}
+              onDragEnd={() => setDraggingPath(null)}
+            />
+          )}
+        </div>
+        <div className="onboarding-home-actions" role="group" aria-label={t('onboarding.projects.title')}>
+          {!isEmpty && create}
+          <Button
+            data-onboarding-action="open"
+            className={dragging ? 'is-dragging' : undefined}
+            disabled={busy}
+            aria-busy={opening?.kind === 'dialog' || undefined}
+            leadingIcon={folderIcon}
+            onClick={openFolder}
+          >
+            {t('onboarding.action.openFolder')}
+          </Button>
+          <Button
+            data-onboarding-action="clone"
+            disabled={busy || !props.onImportRepository}
+            aria-haspopup="dialog"
+            leadingIcon={<Import size={14} strokeWidth={1.75} aria-hidden />}
+            onClick={flow.openImport}
+          >
+            {t('onboarding.action.importFromApps')}
+          </Button>
+        </div>
+        {error !== null && (
+          <div className="onboarding-home-error" role="alert">
+            <CircleAlert size={15} strokeWidth={1.75} aria-hidden />
+            <span>{error}</span>
+          </div>
+        )}
+        {isEmpty && <HomeTelemetryDisclosure desktop={props.desktop} ready={!isIntro} />}
+      </section>
+      <ProjectEntryFlow
+        {...props}
+        controller={flow}
+        experimentalSettings={props.experimentalSettings}
+        onOpenFolder={openFolder}
+      />
+      {asking && (
+        <ConfirmDialog
+          question={t('settings.localProject.unlink.confirm', {
+            workspace: bidiIsolate(getProjectDisplayLabel(asking, t('onboarding.projects.untitled'))),
+          })}
+          confirmLabel={t('common.action.remove')}
+          onConfirm={() => void remove(asking)}
+          onCancel={() => setAsking(null)}
+        />
+      )}
+      {isIntro && <EmptyStateIntro onComplete={() => setIntroFor(true)} />}
+    </main>
+  );
+}

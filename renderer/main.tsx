@@ -1,0 +1,56 @@
+import type { ReactNode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { LocalizationProvider, useLocalization } from '#localization/localization-provider.tsx';
+import { bootstrapRendererLocalization } from '#localization/renderer-localization.ts';
+import { connectNativeSurfaces } from '#ui/overlays/native-surfaces.ts';
+import '#ui/styles/index.css';
+import { ApplicationFailure } from './application-failure.tsx';
+import { ApplicationRenderBoundary } from './application-render-boundary.tsx';
+import { ApplicationRoot } from './application-root.tsx';
+import { bindMarkdownFormatShortcutBridge } from './markdown-format-shortcut-bridge.ts';
+import { saveDocumentsOnRequest } from './save-before-closing.ts';
+
+const root = createRoot(document.querySelector('#root')!);
+try {
+  const { state, catalog, fallbackCatalog, loadCatalog, client } = await bootstrapRendererLocalization(
+    globalThis.marrovekDesktop,
+  );
+  bindMarkdownFormatShortcutBridge(globalThis.marrovekDesktop);
+  if (globalThis.marrovekDesktop) saveDocumentsOnRequest(globalThis.marrovekDesktop);
+  connectNativeSurfaces(globalThis.marrovekDesktop);
+  root.render(
+    <LocalizationProvider
+      initialState={state}
+      initialCatalog={catalog}
+      fallbackCatalog={fallbackCatalog}
+      loadCatalog={loadCatalog}
+      client={client}
+    >
+      <Application />
+    </LocalizationProvider>,
+  );
+} catch (error) {
+  console.error('MarroVek could not load its texts:', error);
+  root.render(
+    <ApplicationFailure
+      title="MarroVek could not start"
+      description="Its texts could not be loaded. Reload the window to try again."
+      refreshLabel="Reload"
+      unsavedWarning="Some changes could not be saved. If you reload now, they are lost."
+    />,
+  );
+}
+
+function Application(): ReactNode {
+  const { t } = useLocalization();
+  return (
+    <ApplicationRenderBoundary
+      title={t('shell.renderFailure.title')}
+      description={t('shell.renderFailure.description')}
+      refreshLabel={t('shell.renderFailure.reload')}
+      unsavedWarning={t('shell.renderFailure.unsaved')}
+    >
+      {globalThis.marrovekDesktop && <ApplicationRoot desktop={globalThis.marrovekDesktop} />}
+    </ApplicationRenderBoundary>
+  );
+}

@@ -1,0 +1,9 @@
+import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
+import type { InterfaceStyleManifest, SubThemeBootstrap } from './first-paint/first-paint-globals.ts';
+
+declare global {
+  /** The link to the main process; a page that runs outside the application has none. */
+  var marrovekDesktop: DesktopBridge | undefined;
+  var __MARROVEK_INTERFACE_STYLE_MANIFEST__: InterfaceStyleManifest;
+  var __MARROVEK_SUB_THEME_BOOTSTRAP__: SubThemeBootstrap;
+}

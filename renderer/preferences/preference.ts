@@ -1,0 +1,51 @@
+import { useSyncExternalStore } from 'react';
+
+/** A record of the user's choices. All windows share it. */
+export interface Preference<Value> {
+  readonly get: () => Value;
+  /** Another window may have changed other fields meanwhile; they stay. */
+  readonly set: (fields: Partial<Value>) => void;
+  readonly subscribe: (listener: () => void) => () => void;
+}
+
+/** `parse` makes something valid of every text, also of none. */
+export function createPreference<Value>(
+  name: string,
+  parse: (text: string | null) => Value,
+): Preference<Value> {
+  const key = `marrovek.desktop.${name}`;
+  const listeners = new Set<() => void>();
+  const read = () => parse(localStorage.getItem(key));
+  let value = read();
+  /** Storage that is full: the choices last as long as the page. */
+  let isUnsaved = false;
+  const take = (next: Value): void => {
+    value = next;
+    for (const listener of listeners) listener();
+  };
+  addEventListener('storage', (event) => {
+    if (event.key === key || event.key === null) take(read());
+  });
+  return Object.freeze({
+    get: () => value,
+    set(fields: Partial<Value>) {
+      const next = { ...(isUnsaved ? value : read()), ...fields };
+      try {
+        localStorage.setItem(key, JSON.stringify(next));
+        isUnsaved = false;
+      } catch (error) {
+        isUnsaved = true;
+        console.warn(`The preference "${name}" lasts only as long as this window:`, error);
+      }
+      take(next);
+    },
+    subscribe(listener: () => void) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  });
+}
+
+export function usePreference<Value>({ subscribe, get }: Preference<Value>): Value {
+  return useSyncExternalStore(subscribe, get);
+}

@@ -1,0 +1,17 @@
+import { parseCreateNewMenuSettings } from '#ui/entry-actions/create-new-menu-settings.ts';
+import { parseFilesVisibilitySettings } from '#ui/explorer/files-visibility.ts';
+import { parseExperimentalSettings } from './experimental-settings.ts';
+import { createPreference } from './preference.ts';
+import { readStoredRecord } from './read-record.ts';
+import { parseTitlebarActionsSettings } from './titlebar-actions-settings.ts';
+
+export const experimentalSettings = createPreference('experimentalSettings', parseExperimentalSettings);
+export const createNewMenu = createPreference('createNewMenuSettings', parseCreateNewMenuSettings);
+export const filesVisibility = createPreference('filesVisibility', parseFilesVisibilitySettings);
+export const titlebarActions = createPreference('titlebarActions', parseTitlebarActionsSettings);
+
+/** The side of the window with the files. */
+export const explorerPane = createPreference('explorerPane', (text) => {
+  const { width, collapsed } = readStoredRecord(text) ?? {};
+  return { width: Number(width) || 272, collapsed: collapsed === true };
+});

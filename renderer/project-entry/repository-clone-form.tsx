@@ -1,0 +1,105 @@
+import { describeError } from '#shared/describe-error.ts';
+import { useEffect, useState, type FormEvent, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { RepositoryImportRequest } from '#shared/project-entry-records.ts';
+import {
+  parseRepositoryAddress,
+  REPOSITORY_PROVIDERS,
+  type RepositoryProvider,
+} from '#shared/project-repository-address.ts';
+import { Button } from '#ui/controls/button.tsx';
+import { Field, Input } from '#ui/controls/field.tsx';
+import { LocationField, useProjectLocation, type ProjectLocationSource } from './location-field.tsx';
+
+interface RepositoryCloneFormProps extends ProjectLocationSource {
+  readonly provider: RepositoryProvider;
+  /** A truthy answer means that the project is open. */
+  readonly onImportRepository: (request: RepositoryImportRequest) => Promise<unknown>;
+  readonly onBusyChange: (busy: boolean) => void;
+  readonly onClose: () => void;
+}
+
+export function RepositoryCloneForm(props: RepositoryCloneFormProps): ReactNode {
+  const { provider, onImportRepository, onBusyChange, onClose, ...locations } = props;
+  const { t } = useLocalization();
+  const { label, host } = REPOSITORY_PROVIDERS[provider];
+  const [url, setUrl] = useState('');
+  const [error, setError] = useState<string | null>(null);
+  const [cloning, setCloning] = useState(false);
+  const place = useProjectLocation(locations, setError);
+  const busy = cloning || place.browsing;
+  useEffect(() => onBusyChange(busy), [busy, onBusyChange]);
+  const repositoryUrl = url.trim();
+  const address = parseRepositoryAddress(repositoryUrl);
+  const isSupported = typeof address === 'object' && address.provider === provider;
+
+  async function submit(event: FormEvent): Promise<void> {
+    event.preventDefault();
+    if (busy || !isSupported) return;
+    setError(null);
+    setCloning(true);
+    try {
+      const locationGrantId = place.location?.grantId ?? null;
+      if (await onImportRepository({ provider, repositoryUrl, locationGrantId })) {
+        onClose();
+        return;
+      }
+    } catch (reason) {
+      setError(describeError(reason));
+    }
+    setCloning(false);
+  }
+
+  return (
+    <form onSubmit={(event) => void submit(event)}>
+      <div className="desktop-dialog-body project-entry-fields">
+        <Field
+          label={t('onboarding.entry.clone.urlLabel')}
+          hint={t('onboarding.entry.chooseLocationHint', { provider: label })}
+          error={
+            repositoryUrl !== '' &&
+            !isSupported &&
+            t('onboarding.entry.clone.unsupportedUrl', { provider: label })
+          }
+        >
+          <Input
+            type="text"
+            inputMode="url"
+            dir="ltr"
+            value={url}
+            placeholder={`https://${host}/owner/repository.git`}
+            autoCapitalize="off"
+            autoComplete="off"
+            autoCorrect="off"
+            spellCheck={false}
+            disabled={busy}
+            data-desktop-dialog-initial-focus="true"
+            onChange={({ target }) => {
+              setUrl(target.value);
+              setError(null);
+            }}
+          />
+        </Field>
+        <LocationField
+          {...place}
+          label={t('onboarding.entry.import.saveTo')}
+          placeholder={t('onboarding.entry.import.saveToPicker')}
+          disabled={busy}
+        />
+        {error !== null && (
+          <p className="project-entry-error" role="alert">
+            {error}
+          </p>
+        )}
+      </div>
+      <footer className="desktop-dialog-footer">
+        <Button disabled={busy} onClick={onClose}>
+          {t('common.action.cancel')}
+        </Button>
+        <Button type="submit" tone="primary" disabled={busy || !isSupported}>
+          {t(cloning ? 'onboarding.entry.clone.submitting' : 'onboarding.entry.clone.submit')}
+        </Button>
+      </footer>
+    </form>
+  );
+}

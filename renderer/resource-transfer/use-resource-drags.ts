@@ -1,0 +1,54 @@
+import { useState } from 'react';
+import type { ResourceTransferBridge } from '#shared/desktop-bridge/resource-transfer-bridge.ts';
+import { getFileSemanticKind } from '#ui/core/file-formats.ts';
+import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
+import type { DataWorkspaceProps } from '#ui/data-workspace/data-workspace-props.ts';
+import type { EditorPaneFileDrop } from '#ui/editor-area/editor-pane.tsx';
+import type { EditorWorkbench } from '#ui/editor-area/use-editor-workbench.ts';
+import { claimDroppedFiles } from './dropped-files.ts';
+import { exportDraggedEntries } from './export-dragged-entries.ts';
+import { useResourceDragPreview } from './resource-drag-state.ts';
+import { useEditorPaneFileDrop } from './use-editor-pane-file-drop.ts';
+
+interface ResourceDrags {
+  readonly explorer: Pick<DataWorkspaceProps, 'resourceDragEntries' | 'onExportNodes' | 'onResolveFileDrop'>;
+  readonly fileDrop: EditorPaneFileDrop;
+}
+
+/** Entries that are dragged from the explorer to a document or out of the window, and those that come back. */
+export function useResourceDrags(
+  desktop: ResourceTransferBridge,
+  workspace: WorkbenchWorkspace,
+  openDocumentAtPaneEdge: EditorWorkbench['openDocumentAtPaneEdge'],
+): ResourceDrags {
+  const native = useResourceDragPreview(desktop);
+  const [exportFailed, setExportFailed] = useState(false);
+  const fileDrop = useEditorPaneFileDrop(
+    desktop,
+    native,
+    workspace.folders[0]!.workspace.id,
+    ({ path, name }, ...place) =>
+      openDocumentAtPaneEdge({ id: path, path, name, type: getFileSemanticKind(name) }, ...place),
+  );
+
+  const explorer: ResourceDrags['explorer'] = {
+    resourceDragEntries: native?.entries ?? null,
+    onExportNodes(nodes, event) {
+      exportDraggedEntries(workspace, desktop, nodes, event, setExportFailed);
+      if (!event.defaultPrevented) fileDrop.begin();
+    },
+    ...(desktop.resourceDragSessionSupported && {
+      async onResolveFileDrop(files, targetFolderPath) {
+        const source = { kind: 'files', files } as const;
+        const claimed = await claimDroppedFiles(
+          desktop,
+          source,
+          'explorer-move',
+          targetFolderPath ?? undefined,
+        );
+        return claimed.kind === 'workspace-entries' ? claimed.entries : null;
+      },
+    }),
+  };
+  return { explorer, fileDrop: { ...fileDrop, dropFailed: fileDrop.dropFailed || exportFailed } };
+}

@@ -1,0 +1,21 @@
+import type { DocumentSessionBridge } from '#shared/desktop-bridge/document-session-bridge.ts';
+import { flushActiveDocumentSessions } from '#ui/documents/active-document-sessions.ts';
+import { saveDocumentsBeforeWindowCloses } from '#ui/documents/close-documents.ts';
+
+/** Answers the main process when it wants all that was typed to be stored. */
+export function saveDocumentsOnRequest(desktop: DocumentSessionBridge): void {
+  const closings = new Map<string, AbortController>();
+  desktop.onDocumentSessionFlushRequested(async ({ requestId, reason }) => {
+    if (reason === 'git-auto-commit') {
+      await flushActiveDocumentSessions(reason);
+      return;
+    }
+    const stays = new AbortController();
+    closings.set(requestId, stays);
+    await saveDocumentsBeforeWindowCloses(stays.signal);
+  });
+  desktop.onDocumentSessionCloseCancelled(({ requestId }) => {
+    closings.get(requestId)?.abort();
+    closings.delete(requestId);
+  });
+}

@@ -1,0 +1,151 @@
+import { LogOut } from 'lucide-react';
+import { useEffect, useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { describeError } from '#shared/describe-error.ts';
+import type { Unsubscribe } from '#shared/desktop-bridge/unsubscribe.ts';
+import { Button } from '#ui/controls/button.tsx';
+import { StatusBadge } from '#ui/controls/status-badge.tsx';
+import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from './settings-parts.tsx';
+
+interface CloudPublicSession {
+  readonly user_email: string;
+  readonly api_base_url: string | null;
+  readonly status: string;
+}
+
+/** What the cloud client tells and does. */
+export interface CloudAccountPort {
+  readonly cloudSession: CloudPublicSession | null;
+  /** The session of the last time is being looked for. */
+  readonly cloudSessionRestoring: boolean;
+  readonly cloudApiBaseUrl: string;
+  readonly cloudSessionMatchesApiBase: (session: CloudPublicSession, apiBaseUrl: string) => boolean;
+  readonly isCloudBrowserSignInAvailable: () => boolean;
+  readonly startCloudBrowserSignIn: (apiBaseUrl: string) => Promise<unknown>;
+  readonly signOutCloudSession: () => Promise<unknown>;
+  readonly subscribeCloudAuthErrors: (listener: (message: string) => void) => Unsubscribe;
+  readonly onCloudSessionChange: (session: null) => void;
+}
+
+interface Progress {
+  readonly busy: 'signin' | 'signout' | null;
+  readonly error: string | null;
+  readonly notice: string | null;
+}
+
+const IDLE: Progress = { busy: null, error: null, notice: null };
+/** Long enough that a second click doesn't open a second browser page. */
+const SIGN_IN_REST_MS = 1200;
+
+export function AccountSettingsSection({ account }: { readonly account: CloudAccountPort }): ReactNode {
+  const { cloudSession: session, cloudSessionRestoring: restoring, cloudApiBaseUrl: service } = account;
+  const { subscribeCloudAuthErrors } = account;
+  const { t } = useLocalization();
+  const [{ busy, error, notice }, setProgress] = useState(IDLE);
+  const [lastSession, setLastSession] = useState(session);
+  if (session !== lastSession) {
+    setLastSession(session);
+    if (session) setProgress(IDLE);
+  }
+  useEffect(
+    () => subscribeCloudAuthErrors((message) => setProgress({ ...IDLE, error: message })),
+    [subscribeCloudAuthErrors],
+  );
+
+  async function signIn(): Promise<void> {
+    setProgress({ ...IDLE, busy: 'signin' });
+    const result = await account.startCloudBrowserSignIn(service).then(
+      () => ({ notice: t('settings.account.message.finishInBrowser') }),
+      (reason: unknown) => ({ error: describeError(reason) || t('settings.account.error.signInStart') }),
+    );
+    setProgress((now) => (now.busy === 'signin' ? { ...now, ...result } : now));
+    setTimeout(
+      () => setProgress((now) => (now.busy === 'signin' ? { ...now, busy: null } : now)),
+      SIGN_IN_REST_MS,
+    );
+  }
+
+  async function signOut(): Promise<void> {
+    setProgress({ ...IDLE, busy: 'signout' });
+    try {
+      await account.signOutCloudSession();
+      account.onCloudSessionChange(null);
+      setProgress({ ...IDLE, notice: t('settings.account.message.signedOut') });
+    } catch (reason) {
+      setProgress({ ...IDLE, error: describeError(reason) || t('settings.account.error.signOut') });
+    }
+  }
+
+  const isSameService = !session || account.cloudSessionMatchesApiBase(session, service);
+  const isSignedIn = session && !restoring && session.status !== 'signing-out' && busy !== 'signout';
+  return (
+    <SettingsPage title={t('settings.account.title')} detail={t('settings.account.detail')}>
+      <DesktopSettingsValueRow
+        label={t('settings.account.statusLabel')}
+        value={t(`settings.account.status.${restoring ? 'restoring' : statusOf(session)}`)}
+        {...(session && { tone: 'success' })}
+        action={
+          !isSameService && <StatusBadge tone="warning">{t('settings.account.differentService')}</StatusBadge>
+        }
+      />
+      <DesktopSettingsValueRow
+        label={t('settings.account.email')}
+        value={session?.user_email ?? t('settings.account.notSignedIn')}
+      />
+      {!isSameService && (
+        <>
+          <DesktopSettingsValueRow
+            label={t('settings.account.desktopService')}
+            value={service}
+            title={service}
+            monospace
+          />
+          <DesktopSettingsValueRow
+            label={t('settings.account.sessionService')}
+            value={session.api_base_url ?? t('settings.account.none')}
+            title={session.api_base_url ?? ''}
+            monospace
+          />
+        </>
+      )}
+      {session && (
+        <SettingsRow label={t('settings.account.authentication')}>
+          <Button
+            tone="danger"
+            disabled={busy === 'signout' || restoring}
+            leadingIcon={<LogOut size={14} strokeWidth={1.75} aria-hidden />}
+            onClick={() => void signOut()}
+          >
+            {t(busy === 'signout' ? 'settings.account.signingOut' : 'settings.account.signOut')}
+          </Button>
+        </SettingsRow>
+      )}
+      {isSameService && !isSignedIn && (
+        <SettingsRow label={t('settings.account.authentication')}>
+          <Button
+            tone="primary"
+            disabled={busy !== null || restoring || !account.isCloudBrowserSignInAvailable()}
+            onClick={() => void signIn()}
+          >
+            {t('settings.account.signIn')}
+          </Button>
+        </SettingsRow>
+      )}
+      {(error ?? notice) !== null && (
+        <p
+          className={error === null ? 'desktop-settings-notice' : 'desktop-settings-error'}
+          role={error === null ? 'status' : 'alert'}
+        >
+          {error ?? notice}
+        </p>
+      )}
+    </SettingsPage>
+  );
+}
+
+function statusOf(session: CloudPublicSession | null) {
+  if (!session) return 'signedOut';
+  if (session.status === 'offline-authenticated') return 'offline';
+  if (session.status === 'signing-out') return 'signingOut';
+  return session.status === 'refreshing' ? 'refreshing' : 'signedIn';
+}

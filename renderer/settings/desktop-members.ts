@@ -1,0 +1,12 @@
+import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
+
+/** The bridge of a build that has the service behind these members. */
+export type DesktopWith<Name extends keyof DesktopBridge> = DesktopBridge &
+  Required<Pick<DesktopBridge, Name>>;
+
+export function hasMembers<Name extends keyof DesktopBridge>(
+  desktop: DesktopBridge,
+  ...names: readonly Name[]
+): desktop is DesktopWith<Name> {
+  return names.every((name) => desktop[name] !== undefined);
+}

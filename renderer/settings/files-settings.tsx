@@ -1,0 +1,91 @@
+import { Check, RotateCcw } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { Button } from '#ui/controls/button.tsx';
+import { Field, TextArea } from '#ui/controls/field.tsx';
+import { placeInCreateNewMenu } from '#ui/entry-actions/create-new-menu-settings.ts';
+import { CREATE_ENTRY_KIND_CATALOG } from '#ui/entry-actions/entry-kind-catalog.ts';
+import { DEFAULT_EXCLUDE_PATTERNS, parseExcludePatterns } from '#ui/explorer/files-visibility.ts';
+import { usePreference } from '../preferences/preference.ts';
+import { createNewMenu, filesVisibility } from '../preferences/preferences.ts';
+import {
+  DesktopSettingsSubsection,
+  SettingsPage,
+  SettingsSelectRow,
+  SettingsSwitchRow,
+} from './settings-parts.tsx';
+
+export function FilesSettingsSection(): ReactNode {
+  const { t } = useLocalization();
+  const settings = usePreference(filesVisibility);
+  const current = settings.excludePatterns.join('\n');
+  const [{ text, basedOn }, setPending] = useState({ text: current, basedOn: current });
+  if (basedOn !== current) setPending({ text: current, basedOn: current });
+  const patterns = parseExcludePatterns(text);
+  const save = (excludePatterns: readonly string[]) => filesVisibility.set({ excludePatterns });
+
+  return (
+    <SettingsPage title={t('settings.files.title')} detail={t('settings.files.detail')}>
+      <SettingsSwitchRow
+        label={t('settings.files.showHidden')}
+        checked={settings.showHiddenFiles}
+        onChange={(showHiddenFiles) => filesVisibility.set({ showHiddenFiles })}
+      />
+      <div className="desktop-settings-pattern-editor">
+        <Field
+          label={t('settings.files.excludePatterns')}
+          hint={t('settings.files.patternCount', { count: patterns.length })}
+        >
+          <TextArea
+            rows={6}
+            dir="ltr"
+            value={text}
+            spellCheck={false}
+            onChange={({ target }) => setPending({ text: target.value, basedOn: current })}
+          />
+        </Field>
+        <div className="desktop-settings-pattern-editor-footer">
+          <Button
+            disabled={patterns.join('\n') === current}
+            leadingIcon={<Check size={13} strokeWidth={1.75} aria-hidden />}
+            onClick={() => save(patterns)}
+          >
+            {t('common.action.apply')}
+          </Button>
+          <Button
+            leadingIcon={<RotateCcw size={13} strokeWidth={1.75} aria-hidden />}
+            onClick={() => {
+              setPending({ text: DEFAULT_EXCLUDE_PATTERNS.join('\n'), basedOn: current });
+              save(DEFAULT_EXCLUDE_PATTERNS);
+            }}
+          >
+            {t('common.action.reset')}
+          </Button>
+        </div>
+      </div>
+      <DesktopSettingsSubsection
+        title={t('settings.files.createMenu.title')}
+        detail={t('settings.files.createMenu.detail')}
+      >
+        <CreateNewMenuRows />
+      </DesktopSettingsSubsection>
+    </SettingsPage>
+  );
+}
+
+const PLACEMENTS = ['main', 'submenu', 'hidden'] as const;
+
+function CreateNewMenuRows(): ReactNode {
+  const { t } = useLocalization();
+  const menu = usePreference(createNewMenu);
+  const options = PLACEMENTS.map((value) => ({ value, label: t(`settings.files.createMenu.${value}`) }));
+  return CREATE_ENTRY_KIND_CATALOG.map(({ kind }) => (
+    <SettingsSelectRow
+      key={kind}
+      label={t(`workspace.node.kind.${kind}`)}
+      value={PLACEMENTS.find((place) => (menu[place] as readonly string[]).includes(kind)) ?? 'hidden'}
+      options={options}
+      onChange={(placement) => createNewMenu.set(placeInCreateNewMenu(menu, { kind, placement }))}
+    />
+  ));
+}

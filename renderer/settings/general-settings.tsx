@@ -1,0 +1,101 @@
+import { useEffect, useState, type ReactNode } from 'react';
+import { isSelectableAppLanguagePreference, resolveSystemLocale } from '#localization/locale-resolution.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
+import type { DesktopBuildInfo } from '#shared/desktop-build-identity.ts';
+import { Select } from '#ui/controls/field.tsx';
+import type { TitlebarActionName } from '../titlebar/titlebar-actions.tsx';
+import { CopyButton } from './copy-button.tsx';
+import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from './settings-parts.tsx';
+import { TitlebarActionsRows } from './titlebar-actions-rows.tsx';
+
+interface GeneralSettingsSectionProps {
+  readonly desktop: DesktopBridge;
+  /** The rows of the update service. */
+  readonly updates?: ReactNode;
+  readonly titlebarActions?: readonly TitlebarActionName[] | undefined;
+}
+
+export function GeneralSettingsSection(props: GeneralSettingsSectionProps): ReactNode {
+  const { desktop, updates, titlebarActions = [] } = props;
+  const { t } = useLocalization();
+  return (
+    <SettingsPage title={t('settings.general.title')} detail={t('settings.general.detail')}>
+      <LanguageSettingRow />
+      <BuildVersionRow desktop={desktop} />
+      {updates}
+      {titlebarActions.length > 0 && <TitlebarActionsRows actions={titlebarActions} />}
+    </SettingsPage>
+  );
+}
+
+function LanguageSettingRow(): ReactNode {
+  const { t, preference, localeDescriptors, systemLanguages, status, setLanguagePreference } =
+    useLocalization();
+  const [failed, setFailed] = useState(false);
+  const isChanging = status === 'changing';
+  const systemLocale = resolveSystemLocale(systemLanguages);
+  const language = localeDescriptors.find(({ locale }) => locale === systemLocale)?.label ?? systemLocale;
+
+  function choose(value: string): void {
+    if (isChanging || !isSelectableAppLanguagePreference(value)) return;
+    setFailed(false);
+    setLanguagePreference(value).catch(() => setFailed(true));
+  }
+
+  return (
+    <SettingsRow
+      label={t('settings.language.selectorLabel')}
+      detail={isChanging && t('settings.language.changing')}
+      error={failed && t('settings.language.changeFailed')}
+    >
+      <Select
+        className="desktop-settings-select"
+        aria-label={t('settings.language.selectorLabel')}
+        value={preference}
+        aria-disabled={isChanging} // a disabled one would lose the focus
+        onChange={({ target }) => choose(target.value)}
+      >
+        <option value="system">{t('settings.language.system', { language })}</option>
+        {localeDescriptors
+          .filter(({ productionReady }) => productionReady)
+          .map(({ locale, label, direction }) => (
+            <option key={locale} value={locale} lang={locale} dir={direction}>
+              {label}
+            </option>
+          ))}
+      </Select>
+    </SettingsRow>
+  );
+}
+
+function BuildVersionRow({ desktop }: { readonly desktop: DesktopBridge }): ReactNode {
+  const { t } = useLocalization();
+  const [build, setBuild] = useState<DesktopBuildInfo | null>(null);
+  useEffect(() => {
+    desktop.getBuildInfo().then(setBuild, (error: unknown) => {
+      console.warn('The version could not be read:', error);
+    });
+  }, [desktop]);
+  if (!build) return null;
+  const { channel, version, commitSha } = build;
+  const label = t(`settings.build.channel.${channel}`);
+
+  return (
+    <DesktopSettingsValueRow
+      label={t('settings.general.version')}
+      value={
+        <span data-build-channel={channel} dir="ltr">
+          {version} · <bdi>{label}</bdi>
+        </span>
+      }
+      title={t('shell.build.version.title', { channel: label, commit: commitSha.slice(0, 8), version })}
+      action={
+        <CopyButton
+          label={t('shell.build.copy.action')}
+          text={`MarroVek ${version} · ${label} (${commitSha})`}
+        />
+      }
+    />
+  );
+}

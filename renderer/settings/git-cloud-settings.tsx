@@ -1,0 +1,134 @@
+import { RefreshCw } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { IconButton } from '#ui/controls/button.tsx';
+import { CopyButton } from './copy-button.tsx';
+import { DesktopSettingsSubsection, DesktopSettingsValueRow, SettingsPage } from './settings-parts.tsx';
+import { ProjectSyncSettingsForm } from './project-sync-settings-form.tsx';
+import { useProjectConfiguration, type ProjectConfigurationPort } from './use-project-configuration.ts';
+
+/** What source control knows of the project. */
+export interface GitCloudPort {
+  readonly status: {
+    readonly isRepo: boolean;
+    readonly branches: readonly string[];
+    readonly remotes: readonly string[];
+  } | null;
+  readonly loading: boolean;
+  readonly error: string | null;
+  readonly refresh: () => void;
+  readonly cloudEnabled: boolean;
+  /** The one remote that leads to the cloud service. */
+  readonly cloudRemote: CloudRemote | null;
+}
+
+interface CloudRemote {
+  readonly name: string;
+  readonly host: string;
+  /** What the address leads to. */
+  readonly kind: 'access-point' | 'scope' | 'project';
+  readonly displayId: string;
+  /** `shown` leaves out what only the service may know. */
+  readonly address: { readonly raw: string; readonly shown: string };
+}
+
+const LOCATOR_LABELS = {
+  'access-point': 'settings.cloud.accessPoint',
+  scope: 'settings.cloud.scope',
+  project: 'settings.cloud.project',
+} as const;
+
+interface GitCloudSettingsSectionProps {
+  readonly desktop: ProjectConfigurationPort;
+  readonly rootPath: string;
+  readonly git: GitCloudPort;
+}
+
+export function GitCloudSettingsSection({ desktop, rootPath, git }: GitCloudSettingsSectionProps): ReactNode {
+  const { t } = useLocalization();
+  const { status, loading, error } = git;
+  return (
+    <SettingsPage
+      title={t('settings.cloud.title')}
+      detail={t('settings.cloud.detail')}
+      action={
+        <IconButton
+          label={t('settings.cloud.refresh')}
+          icon={<RefreshCw size={14} strokeWidth={1.75} />}
+          disabled={loading}
+          onClick={git.refresh}
+        />
+      }
+    >
+      {error !== null ? (
+        <p className="desktop-settings-error" role="alert">
+          {error}
+        </p>
+      ) : status?.isRepo ? (
+        <ProjectSync desktop={desktop} rootPath={rootPath} git={git} status={status} />
+      ) : (
+        <p className="desktop-settings-notice">
+          {t(status ? 'settings.git.notRepository' : 'settings.git.reading')}
+        </p>
+      )}
+    </SettingsPage>
+  );
+}
+
+function ProjectSync({
+  desktop,
+  rootPath,
+  git: { cloudEnabled, cloudRemote },
+  status,
+}: GitCloudSettingsSectionProps & { readonly status: NonNullable<GitCloudPort['status']> }): ReactNode {
+  const { t } = useLocalization();
+  const { config, error, change } = useProjectConfiguration(rootPath, desktop);
+  const usesCloud =
+    cloudEnabled &&
+    (config?.sync.sourceOfTruth.service === 'marrovek' ||
+      (config?.backup.enabled && config.backup.service === 'marrovek'));
+  return (
+    <>
+      {config && (
+        <ProjectSyncSettingsForm
+          config={config}
+          remotes={status.remotes}
+          branches={status.branches}
+          cloudEnabled={cloudEnabled}
+          onChange={change}
+        />
+      )}
+      {error !== null && (
+        <p className="desktop-settings-error" role="alert">
+          {error}
+        </p>
+      )}
+      {usesCloud && (
+        <DesktopSettingsSubsection title={t('settings.cloud.connectionTitle')}>
+          <DesktopSettingsValueRow
+            label={t('settings.cloud.status')}
+            value={t(cloudRemote ? 'settings.cloud.connected' : 'settings.shared.notConfigured')}
+            {...(cloudRemote && { tone: 'success' })}
+          />
+          {cloudRemote && (
+            <>
+              <DesktopSettingsValueRow label={t('settings.cloud.remote')} value={cloudRemote.name} />
+              <DesktopSettingsValueRow label={t('settings.cloud.host')} value={cloudRemote.host} />
+              <DesktopSettingsValueRow
+                label={t(LOCATOR_LABELS[cloudRemote.kind])}
+                value={cloudRemote.displayId}
+                monospace
+              />
+              <DesktopSettingsValueRow
+                label={t('settings.cloud.connectionUrl')}
+                value={cloudRemote.address.shown}
+                monospace
+                action={<CopyButton label={t('settings.cloud.copyUrl')} text={cloudRemote.address.raw} />}
+              />
+            </>
+          )}
+        </DesktopSettingsSubsection>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,42 @@
+import type { ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { USAGE_DATA_ADDRESS } from '../deployment.ts';
+import type { DesktopWith } from './desktop-members.ts';
+import { SettingsPage, SettingsSwitchRow } from './settings-parts.tsx';
+import { useRemoteState } from './use-remote-state.ts';
+
+interface PrivacySettingsSectionProps {
+  readonly desktop: DesktopWith<'getTelemetryState' | 'onTelemetryStateChanged' | 'setTelemetryLevel'>;
+}
+
+export function PrivacySettingsSection({ desktop }: PrivacySettingsSectionProps): ReactNode {
+  const { t } = useLocalization();
+  const { state, phase, run } = useRemoteState(desktop.getTelemetryState, desktop.onTelemetryStateChanged);
+  return (
+    <SettingsPage title={t('settings.privacy.title')} detail={t('settings.privacy.detail')}>
+      <SettingsSwitchRow
+        label={t('settings.privacy.productAnalyze.title')}
+        detail={t('settings.privacy.productAnalyze.detail')}
+        error={phase === 'failed' && t('settings.privacy.productAnalyze.error')}
+        checked={!state?.noticeRequired && state?.level !== 'off'}
+        disabled={phase === 'busy' && state === null}
+        busy={phase === 'busy'}
+        onChange={(isOn) => run(() => desktop.setTelemetryLevel({ level: isOn ? 'basic' : 'off' }))}
+      />
+      {USAGE_DATA_ADDRESS !== null && (
+        <a
+          className="desktop-product-analyze-learn-more"
+          href={USAGE_DATA_ADDRESS}
+          target="_blank"
+          rel="noreferrer"
+          onClick={(event) => {
+            event.preventDefault();
+            void desktop.openExternalUrl(event.currentTarget.href);
+          }}
+        >
+          {t('settings.privacy.productAnalyze.learnMore')}
+        </a>
+      )}
+    </SettingsPage>
+  );
+}

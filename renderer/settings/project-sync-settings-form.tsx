@@ -1,0 +1,87 @@
+import type { ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { MarrovekWorkspaceConfig, SyncService } from '#shared/marrovek-workspace-config.ts';
+import { SettingsSelectRow, SettingsSwitchRow } from './settings-parts.tsx';
+
+interface ProjectSyncSettingsFormProps {
+  readonly config: MarrovekWorkspaceConfig;
+  readonly remotes: readonly string[];
+  readonly branches: readonly string[];
+  readonly cloudEnabled: boolean;
+  readonly onChange: (edit: (config: MarrovekWorkspaceConfig) => MarrovekWorkspaceConfig) => void;
+}
+
+/** Every choice is saved at once. */
+export function ProjectSyncSettingsForm(props: ProjectSyncSettingsFormProps): ReactNode {
+  const { config, remotes, branches, cloudEnabled, onChange } = props;
+  const { t } = useLocalization();
+  const { sourceOfTruth } = config.sync;
+  const { backup } = config;
+
+  const servicesWith = (current: SyncService) =>
+    (['github', 'custom', 'marrovek'] as const)
+      .filter((service) => service !== 'marrovek' || cloudEnabled || current === service)
+      .map((value) => ({ value, label: t(`settings.cloud.service.${value}`) }));
+  /** The current one is offered although the repository may have lost it. */
+  const namesWith = (names: readonly string[], current: string | null) => [
+    { value: '', label: t('settings.shared.notConfigured') },
+    ...[...new Set([...names, ...(current === null ? [] : [current])])].map((name) => ({
+      value: name,
+      label: name,
+    })),
+  ];
+  const changeSource = (fields: Partial<typeof sourceOfTruth>, git: Partial<typeof config.git> = {}) =>
+    onChange((now) => ({
+      ...now,
+      sync: { ...now.sync, sourceOfTruth: { ...now.sync.sourceOfTruth, ...fields } },
+      git: { ...now.git, ...git },
+    }));
+  const changeBackup = (fields: Partial<typeof backup>) =>
+    onChange((now) => ({ ...now, backup: { ...now.backup, ...fields } }));
+
+  return (
+    <>
+      <SettingsSelectRow
+        label={t('settings.cloud.sourceOfTruth')}
+        value={sourceOfTruth.service}
+        options={servicesWith(sourceOfTruth.service)}
+        onChange={(service) => changeSource({ service })}
+      />
+      <SettingsSelectRow
+        label={t('settings.cloud.remote')}
+        value={sourceOfTruth.remote ?? ''}
+        options={namesWith(remotes, sourceOfTruth.remote)}
+        onChange={(name) => changeSource({ remote: name || null }, { primaryRemote: name || null })}
+      />
+      {sourceOfTruth.service !== 'marrovek' && (
+        <SettingsSelectRow
+          label={t('settings.cloud.branch')}
+          value={sourceOfTruth.branch ?? ''}
+          options={namesWith(branches, sourceOfTruth.branch)}
+          onChange={(name) => changeSource({ branch: name || null }, { watchedBranch: name || null })}
+        />
+      )}
+      <SettingsSwitchRow
+        label={t('settings.cloud.backup')}
+        checked={backup.enabled}
+        onChange={(enabled) => changeBackup({ enabled })}
+      />
+      {backup.enabled && (
+        <>
+          <SettingsSelectRow
+            label={t('settings.cloud.backupService')}
+            value={backup.service}
+            options={servicesWith(backup.service)}
+            onChange={(service) => changeBackup({ service })}
+          />
+          <SettingsSelectRow
+            label={t('settings.cloud.backupRemote')}
+            value={backup.remote ?? ''}
+            options={namesWith(remotes, backup.remote)}
+            onChange={(name) => changeBackup({ remote: name || null })}
+          />
+        </>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,233 @@
+import { useId, type ReactNode } from 'react';
+import { DesktopSettingsSwitch } from '#ui/controls/choice.tsx';
+import { joinClassNames } from '#ui/controls/class-names.ts';
+import { Select } from '#ui/controls/field.tsx';
+import './settings.css';
+
+/** One page of the settings. */
+export function SettingsPage({
+  title,
+  detail,
+  action,
+  children,
+}: {
+  readonly title: string;
+  readonly detail: string;
+  /** Stands beside the title. */
+  readonly action?: ReactNode;
+  readonly children: ReactNode;
+}): ReactNode {
+  return (
+    <section className="desktop-utility-view desktop-settings-view">
+      <div className="desktop-utility-body desktop-settings-body" data-mv-scrollbar="content">
+        <div className="desktop-settings-heading-row">
+          <DesktopSettingsSectionHeader title={title} detail={detail} />
+          {action}
+        </div>
+        <div className="desktop-settings-list">{children}</div>
+      </div>
+    </section>
+  );
+}
+
+function DesktopSettingsSectionHeader({
+  title,
+  detail,
+}: {
+  readonly title: string;
+  readonly detail: string;
+}): ReactNode {
+  return (
+    <header className="desktop-settings-section-header">
+      <h2>{title}</h2>
+      {detail !== '' && <span>{detail}</span>}
+    </header>
+  );
+}
+
+/** Rows that belong together. */
+export function DesktopSettingsSubsection({
+  title,
+  detail,
+  children,
+}: {
+  readonly title?: string;
+  readonly detail?: string;
+  readonly children: ReactNode;
+}): ReactNode {
+  const titleId = useId();
+  const Frame = title === undefined ? 'div' : 'section';
+  return (
+    <Frame className="desktop-settings-subsection" aria-labelledby={title === undefined ? title : titleId}>
+      {title !== undefined && (
+        <h3 id={titleId} className="desktop-settings-subsection-title">
+          {title}
+        </h3>
+      )}
+      {detail !== undefined && <p className="desktop-settings-subsection-detail">{detail}</p>}
+      <div className="desktop-settings-subsection-body">{children}</div>
+    </Frame>
+  );
+}
+
+/** What is set at the start, with what it is set to at the end. */
+export function SettingsRow({
+  icon,
+  label,
+  detail,
+  error,
+  busy = false,
+  children,
+}: {
+  readonly icon?: ReactNode;
+  readonly label: ReactNode;
+  readonly detail?: ReactNode;
+  /** What went wrong with the last change; it takes the place of the detail. */
+  readonly error?: string | false | null | undefined;
+  readonly busy?: boolean;
+  readonly children: ReactNode;
+}): ReactNode {
+  return (
+    <div className="desktop-settings-row desktop-settings-row-control" aria-busy={busy || undefined}>
+      {icon}
+      <div className="desktop-settings-row-label">
+        <span>{label}</span>
+        {error ? <small role="alert">{error}</small> : detail && <small>{detail}</small>}
+      </div>
+      {children}
+    </div>
+  );
+}
+
+interface DesktopSettingsValueRowProps {
+  readonly label: string;
+  readonly value: ReactNode;
+  /** The tooltip, for a value that may be cut. */
+  readonly title?: string;
+  readonly action?: ReactNode;
+  readonly monospace?: boolean;
+  readonly tone?: 'success';
+}
+
+/** Something to read. */
+export function DesktopSettingsValueRow({
+  label,
+  value,
+  title,
+  action,
+  monospace = false,
+  tone,
+}: DesktopSettingsValueRowProps): ReactNode {
+  return (
+    <div
+      className={joinClassNames(
+        'desktop-settings-row desktop-settings-value-row',
+        action !== undefined && 'desktop-settings-row-control',
+      )}
+    >
+      <span>{label}</span>
+      <div className="desktop-settings-value">
+        <span
+          className={joinClassNames(
+            'desktop-settings-value-text',
+            monospace && 'desktop-settings-code',
+            tone,
+          )}
+          dir={monospace ? 'ltr' : 'auto'}
+          title={title}
+        >
+          {value}
+        </span>
+        {action}
+      </div>
+    </div>
+  );
+}
+
+export function SettingsSwitchRow({
+  icon,
+  label,
+  detail,
+  error,
+  checked,
+  disabled,
+  busy,
+  onChange,
+}: {
+  readonly icon?: ReactNode;
+  readonly label: string;
+  readonly detail?: string;
+  readonly error?: string | false;
+  readonly checked: boolean;
+  readonly disabled?: boolean;
+  readonly busy?: boolean;
+  readonly onChange: (checked: boolean) => void;
+}): ReactNode {
+  return (
+    <SettingsRow icon={icon} label={label} detail={detail} error={error} busy={busy ?? false}>
+      <DesktopSettingsSwitch
+        label={label}
+        {...(detail !== undefined && { description: detail })}
+        checked={checked}
+        disabled={disabled ?? false}
+        onChange={onChange}
+      />
+    </SettingsRow>
+  );
+}
+
+export function SettingsSelectRow<Value extends string>({
+  label,
+  detail,
+  value,
+  options,
+  onChange,
+  children,
+}: {
+  readonly label: string;
+  readonly detail?: string;
+  readonly value: Value;
+  readonly options: readonly { readonly value: Value; readonly label: string }[];
+  readonly onChange: (value: Value) => void;
+  /** Stands before the choices. */
+  readonly children?: ReactNode;
+}): ReactNode {
+  return (
+    <SettingsRow label={label} detail={detail}>
+      {children}
+      <Select
+        className="desktop-settings-select"
+        aria-label={label}
+        value={value}
+        onChange={({ target }) => onChange(options[target.selectedIndex]!.value)}
+      >
+        {options.map((option) => (
+          <option key={option.value} value={option.value}>
+            {option.label}
+          </option>
+        ))}
+      </Select>
+    </SettingsRow>
+  );
+}
+
+/** Sections that belong together, in the list beside the pages. */
+export function DesktopSidebarGroup({
+  title,
+  children,
+}: {
+  readonly title: string;
+  readonly children: ReactNode;
+}): ReactNode {
+  const titleId = useId();
+  return (
+    <div className="mv-desktop-sidebar-group" role="group" aria-labelledby={titleId}>
+      <div className="mv-desktop-sidebar-group__header">
+        <span id={titleId} className="mv-desktop-sidebar-group__title">
+          {title}
+        </span>
+      </div>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,153 @@
+import {
+  Bot,
+  CircleUser,
+  Files,
+  FlaskConical,
+  Folder,
+  GitBranch,
+  Palette,
+  Shield,
+  SlidersHorizontal,
+  Type,
+  type LucideIcon,
+} from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { PageMessageId } from '#localization/message-ids.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
+import type { Workspace } from '#shared/workspace-record.ts';
+import type { TitlebarActionName } from '../titlebar/titlebar-actions.tsx';
+import { AccountSettingsSection, type CloudAccountPort } from './account-settings.tsx';
+import { AppearanceSettingsSection } from './appearance-settings.tsx';
+import { hasMembers } from './desktop-members.ts';
+import { ExperimentalSettingsSection } from './experimental-settings-page.tsx';
+import { FilesSettingsSection } from './files-settings.tsx';
+import { GeneralSettingsSection } from './general-settings.tsx';
+import { GitCloudSettingsSection, type GitCloudPort } from './git-cloud-settings.tsx';
+import { LocalAgentHooksSection, type LocalAgentsPort } from './local-agent-hooks-settings.tsx';
+import { LocalProjectSettingsSection } from './local-project-settings.tsx';
+import { PrivacySettingsSection } from './privacy-settings.tsx';
+import { TypographySettingsView } from './typography-settings.tsx';
+import { useAppearanceChoices } from './window-appearance-context.ts';
+
+export interface SettingsContext {
+  readonly desktop: DesktopBridge;
+  readonly workspace: Workspace;
+  readonly onUnlinkWorkspace: () => Promise<void>;
+  readonly ports?: SettingsPorts;
+}
+
+/** What services tell the page itself. A page whose service is not there is not shown. */
+interface SettingsPorts {
+  readonly titlebarActions?: readonly TitlebarActionName[];
+  /** The rows of the update service on the general page. */
+  readonly updates?: ReactNode;
+  readonly account?: CloudAccountPort;
+  readonly localAgents?: LocalAgentsPort;
+  readonly git?: GitCloudPort;
+}
+
+interface SettingsSection {
+  readonly id: string;
+  readonly label: PageMessageId;
+  readonly icon: LucideIcon;
+  readonly view: ReactNode;
+}
+
+interface SettingsSectionGroup {
+  readonly title: PageMessageId;
+  readonly sections: readonly SettingsSection[];
+}
+
+/** All that can be set, in the order of the list beside it. */
+export function getSettingsSectionGroups({
+  desktop,
+  workspace,
+  onUnlinkWorkspace,
+  ports = {},
+}: SettingsContext): readonly SettingsSectionGroup[] {
+  return [
+    {
+      title: 'settings.group.application',
+      sections: listShown([
+        {
+          id: 'general',
+          label: 'settings.general.title',
+          icon: SlidersHorizontal,
+          view: (
+            <GeneralSettingsSection
+              desktop={desktop}
+              updates={ports.updates}
+              titlebarActions={ports.titlebarActions}
+            />
+          ),
+        },
+        {
+          id: 'appearance',
+          label: 'settings.appearance.title',
+          icon: Palette,
+          view: <AppearanceSettingsSection />,
+        },
+        { id: 'typography', label: 'settings.typography.title', icon: Type, view: <TypographySection /> },
+        { id: 'files', label: 'settings.files.title', icon: Files, view: <FilesSettingsSection /> },
+        {
+          id: 'experimental',
+          label: 'settings.experimental.title',
+          icon: FlaskConical,
+          view: <ExperimentalSettingsSection desktop={desktop} />,
+        },
+        hasMembers(desktop, 'getTelemetryState', 'onTelemetryStateChanged', 'setTelemetryLevel') && {
+          id: 'privacy',
+          label: 'settings.privacy.title',
+          icon: Shield,
+          view: <PrivacySettingsSection desktop={desktop} />,
+        },
+        ports.account && {
+          id: 'account',
+          label: 'settings.account.title',
+          icon: CircleUser,
+          view: <AccountSettingsSection account={ports.account} />,
+        },
+        ports.localAgents &&
+          hasMembers(desktop, 'getAgentActivityEnrollment', 'setAgentActivityEnrollment') && {
+            id: 'agents',
+            label: 'settings.localAgentHooks.title',
+            icon: Bot,
+            view: <LocalAgentHooksSection desktop={desktop} {...ports.localAgents} />,
+          },
+      ]),
+    },
+    {
+      title: 'settings.group.project',
+      sections: listShown([
+        {
+          id: 'project',
+          label: 'settings.localProject.title',
+          icon: Folder,
+          view: <LocalProjectSettingsSection workspace={workspace} onUnlinkWorkspace={onUnlinkWorkspace} />,
+        },
+        ports.git &&
+          hasMembers(desktop, 'readMarrovekConfig', 'writeMarrovekConfig') && {
+            id: 'cloud',
+            label: 'settings.cloud.title',
+            icon: GitBranch,
+            view: <GitCloudSettingsSection desktop={desktop} rootPath={workspace.path} git={ports.git} />,
+          },
+      ]),
+    },
+  ];
+}
+
+function listShown(sections: readonly (SettingsSection | false | undefined)[]): readonly SettingsSection[] {
+  return sections.filter((section) => section !== undefined && section !== false);
+}
+
+function TypographySection(): ReactNode {
+  const { root, preferences, settings } = useAppearanceChoices();
+  return (
+    <TypographySettingsView
+      typographyPreferences={preferences.shared.typography}
+      markdownThemeId={root.appearance.subThemeId}
+      onTypographyPreferencesChange={(typography) => settings.setShared({ typography })}
+    />
+  );
+}

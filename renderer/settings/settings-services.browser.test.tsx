@@ -1,0 +1,177 @@
+import type { ReactNode } from 'react';
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { AgentActivityEnrollmentSnapshot } from '#shared/agent-activity-enrollment.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
+import type { WorkspaceChange } from '#shared/desktop-bridge/workspace-file-bridge.ts';
+import type { MarrovekWorkspaceConfig } from '#shared/marrovek-workspace-config.ts';
+import type { TelemetryState } from '#shared/telemetry-state.ts';
+import { render } from '#ui/fixtures/render.tsx';
+import '#ui/styles/index.css';
+import { DesktopSettingsDialog } from './settings-dialog.tsx';
+import type { SettingsContext } from './settings-sections.tsx';
+
+const noop = () => {};
+
+function Settings({
+  desktop,
+  ports = {},
+}: {
+  readonly desktop: Partial<DesktopBridge>;
+  readonly ports?: SettingsContext['ports'];
+}): ReactNode {
+  return (
+    <DesktopSettingsDialog
+      desktop={{ getBuildInfo: () => new Promise(noop), ...desktop } as DesktopBridge}
+      workspace={{ id: 'garden', name: 'Garden', path: '/garden' } as SettingsContext['workspace']}
+      onUnlinkWorkspace={async () => {}}
+      ports={ports}
+      onClose={noop}
+    />
+  );
+}
+
+const open = (name: string) => page.getByRole('button', { name }).click();
+
+test('usage data is off until the notice was seen, and goes by what the service answers', async () => {
+  const setTelemetryLevel = vi
+    .fn<(change: Pick<TelemetryState, 'level'>) => Promise<TelemetryState>>()
+    .mockRejectedValueOnce(new Error('The disk is full.'))
+    .mockImplementation(async ({ level }) => ({ level, noticeRequired: false }));
+  render(
+    <Settings
+      desktop={{
+        getTelemetryState: async () => ({ level: 'basic', noticeRequired: true }),
+        onTelemetryStateChanged: () => noop,
+        setTelemetryLevel,
+      }}
+    />,
+  );
+  await open('Privacy');
+  const usageData = page.getByRole('checkbox', { name: 'Anonymous usage data' });
+  await expect.element(usageData).not.toBeChecked();
+  await usageData.click();
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  await expect.element(usageData).not.toBeChecked();
+  await usageData.click();
+  await expect.element(usageData).toBeChecked();
+  expect(setTelemetryLevel).toHaveBeenLastCalledWith({ level: 'basic' });
+});
+
+test('a change of the project’s configuration keeps what others have written meanwhile', async () => {
+  const unset = { service: 'github', remote: null, branch: null } as const;
+  let file: MarrovekWorkspaceConfig | Error = {
+    version: 3,
+    sync: { sourceOfTruth: unset },
+    git: { primaryRemote: null, watchedBranch: null },
+    backup: { ...unset, enabled: false },
+  };
+  let tell: (change: Partial<WorkspaceChange>) => void = noop;
+  const desktop: Partial<DesktopBridge> = {
+    readMarrovekConfig: async () => {
+      if (file instanceof Error) throw file;
+      return file;
+    },
+    writeMarrovekConfig: async ({ config }) => (file = config),
+    watchWorkspace: (_root, listener) => {
+      tell = listener as typeof tell;
+      return { stop: noop, ready: new Promise(noop) };
+    },
+  };
+  const git = {
+    status: { isRepo: true, branches: ['main'], remotes: ['origin'] },
+    loading: false,
+    error: null,
+    refresh: noop,
+    cloudEnabled: false,
+    cloudRemote: null,
+  };
+  render(<Settings desktop={desktop} ports={{ git }} />);
+  await open('Git and cloud');
+  const remote = page.getByRole('combobox', { name: 'Remote' });
+  await expect.element(remote).toBeVisible();
+
+  const team = { ...unset, branch: 'release', note: 'by the team' };
+  file = { ...file, sync: { sourceOfTruth: team } };
+  await remote.selectOptions('origin');
+  await expect.element(page.getByRole('combobox', { name: 'Branch' })).toHaveValue('release');
+  expect(file).toMatchObject({
+    sync: { sourceOfTruth: { ...team, remote: 'origin' } },
+    git: { primaryRemote: 'origin' },
+  });
+
+  file = new Error('Unsupported version: 4');
+  tell({}); // anything may have changed
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Unsupported version: 4');
+  await expect.element(remote).not.toBeInTheDocument();
+});
+
+test('an agent’s hook that cannot be written stays off and says so', async () => {
+  const snapshot: AgentActivityEnrollmentSnapshot = {
+    schemaVersion: 1,
+    providers: [
+      { providerId: 'codex', displayName: 'Codex', enrollment: 'not-configured', configurable: true },
+      { providerId: 'claude', displayName: 'Claude Code', enrollment: 'not-configured', configurable: true },
+      { providerId: 'pi', displayName: 'Pi Agent', enrollment: 'basic-only', configurable: false },
+    ],
+  };
+  const localAgents = {
+    detectedAgentIds: ['codex', 'pi'],
+    agentPhase: 'ready',
+    onRefreshAgents: async () => {},
+    onActivityIndicatorsEnabledChange: noop,
+  } as const;
+  const desktop: Partial<DesktopBridge> = {
+    getAgentActivityEnrollment: async () => snapshot,
+    setAgentActivityEnrollment: async () => {
+      throw new Error('AGENT_ACTIVITY_CONFIG_CONFLICT');
+    },
+  };
+  render(<Settings desktop={desktop} ports={{ localAgents }} />);
+  await open('Local agents');
+  await page.getByRole('checkbox', { name: 'Codex' }).click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('This could not be changed.');
+  expect(page.getByRole('checkbox').elements()).toHaveLength(1);
+  await expect.element(page.getByRole('checkbox')).not.toBeChecked();
+});
+
+test('a session of another service can only be ended', async () => {
+  const onCloudSessionChange = vi.fn<(session: null) => void>();
+  const account = {
+    cloudSession: {
+      user_email: 'ada@example.org',
+      api_base_url: 'https://old.example.org',
+      status: 'authenticated',
+    },
+    cloudSessionRestoring: false,
+    cloudApiBaseUrl: 'https://new.example.org',
+    cloudSessionMatchesApiBase: () => false,
+    isCloudBrowserSignInAvailable: () => true,
+    startCloudBrowserSignIn: async () => {},
+    signOutCloudSession: async () => {},
+    subscribeCloudAuthErrors: () => noop,
+    onCloudSessionChange,
+  };
+  render(<Settings desktop={{}} ports={{ account }} />);
+  await open('Account');
+  await expect.element(page.getByText('https://old.example.org')).toBeVisible();
+  expect(page.getByRole('button', { name: 'Sign in' }).elements()).toEqual([]);
+  await open('Sign out');
+  await expect.element(page.getByText('You are signed out.')).toBeVisible();
+  expect(onCloudSessionChange).toHaveBeenCalledWith(null);
+});
+
+test('the buttons of the title bar change places', async () => {
+  const actions = [
+    { id: 'changes', label: 'Changes' },
+    { id: 'terminal', label: 'Terminal' },
+  ];
+  render(<Settings desktop={{}} ports={{ titlebarActions: actions }} />);
+  const changes = page.getByRole('combobox', { name: 'Changes' });
+  const terminal = page.getByRole('combobox', { name: 'Terminal' });
+  await terminal.selectOptions('Place 1');
+  await expect.element(changes).toHaveDisplayValue('Place 2');
+  await changes.selectOptions('Hidden');
+  await expect.element(changes).toHaveDisplayValue('Hidden');
+  await expect.element(terminal).toHaveDisplayValue('Place 1');
+});

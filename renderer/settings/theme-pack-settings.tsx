@@ -1,0 +1,114 @@
+import { FolderOpen, Plus } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
+import { getRootTheme } from '#ui/appearance/root-theme.ts';
+import { listSelectableSubThemes } from '#ui/appearance/sub-theme-catalog.ts';
+import type { ThemePackCatalog } from '#ui/appearance/use-theme-pack-catalog.ts';
+import { Button, IconButton } from '#ui/controls/button.tsx';
+import { Select } from '#ui/controls/field.tsx';
+import { SettingsRow } from './settings-parts.tsx';
+
+interface ThemePackSettingsProps {
+  readonly catalog: ThemePackCatalog;
+  readonly rootThemeId: string;
+  readonly requestedSubThemeId: string;
+  readonly effectiveSubThemeId: string;
+  readonly effectiveColorMode: ColorMode;
+  readonly onSubThemeChange: (subThemeId: string) => void;
+  /** Given while the user's own font takes the place of the theme's. */
+  readonly onUseThemeContentFont?: (() => void) | undefined;
+}
+
+/** The themes to choose from, and the way to one's own. */
+export function ThemePackSettings(props: ThemePackSettingsProps): ReactNode {
+  const { catalog, onSubThemeChange, onUseThemeContentFont } = props;
+  const { t } = useLocalization();
+
+  async function addTheme(): Promise<void> {
+    const { created, themeId } = await catalog.createTheme();
+    if (created && themeId) onSubThemeChange(themeId);
+  }
+
+  const { diagnostics } = catalog.snapshot;
+  return (
+    <div className="desktop-theme-settings-section">
+      <SettingsRow label={t('settings.appearance.themes.pack')}>
+        <div className="desktop-theme-pack-controls">
+          <ThemePackPicker {...props} />
+          <IconButton
+            label={t('settings.appearance.themes.openFolder')}
+            icon={<FolderOpen size={14} strokeWidth={1.75} />}
+            onClick={() => void catalog.openDirectory()}
+          />
+          <IconButton
+            label={t('settings.appearance.themes.add')}
+            icon={<Plus size={14} strokeWidth={1.75} />}
+            onClick={() => void addTheme()}
+          />
+        </div>
+      </SettingsRow>
+      {onUseThemeContentFont && (
+        <div className="desktop-theme-font-override" role="status">
+          <span>{t('settings.appearance.themes.contentFontOverride')}</span>
+          <Button onClick={onUseThemeContentFont}>{t('settings.appearance.themes.useThemeFont')}</Button>
+        </div>
+      )}
+      {catalog.error !== null && (
+        <p className="desktop-settings-error" role="alert">
+          {catalog.error}
+        </p>
+      )}
+      {diagnostics.length > 0 && (
+        <ul
+          className="desktop-theme-settings-diagnostics"
+          aria-label={t('settings.appearance.themes.diagnostics')}
+        >
+          {diagnostics.map(({ source, message }) => (
+            <li key={`${source}\n${message}`}>
+              <strong>{source}</strong>: {message}
+            </li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}
+
+/** A list of one is no choice. */
+function ThemePackPicker(props: ThemePackSettingsProps): ReactNode {
+  const { rootThemeId, requestedSubThemeId, effectiveSubThemeId, effectiveColorMode } = props;
+  const { subThemes } = props.catalog.snapshot;
+  const { t } = useLocalization();
+  const selectable = listSelectableSubThemes(
+    props.catalog.snapshot,
+    rootThemeId,
+    effectiveColorMode,
+    getRootTheme(rootThemeId).allowedTargets,
+  );
+  if (selectable.length < 2) {
+    const effective = selectable.find(({ id }) => id === effectiveSubThemeId);
+    return <span className="desktop-settings-value-text">{effective?.name ?? effectiveSubThemeId}</span>;
+  }
+  const isSelectable = selectable.some(({ id }) => id === requestedSubThemeId);
+  const isKnown = subThemes.some(({ id }) => id === requestedSubThemeId);
+  return (
+    <Select
+      className="desktop-settings-select"
+      aria-label={t('settings.appearance.themes.pack')}
+      value={isSelectable ? requestedSubThemeId : effectiveSubThemeId}
+      onChange={({ target }) => props.onSubThemeChange(target.value)}
+    >
+      {!isSelectable && !isKnown && (
+        <option value={requestedSubThemeId}>
+          {t('settings.appearance.themes.missing', { id: requestedSubThemeId })}
+        </option>
+      )}
+      {selectable.map(({ id, name }) => (
+        <option key={id} value={id}>
+          {name}
+        </option>
+      ))}
+    </Select>
+  );
+}

@@ -1,0 +1,69 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { describeError } from '#shared/describe-error.ts';
+import type { MarrovekWorkspaceConfig } from '#shared/marrovek-workspace-config.ts';
+import type { DesktopWith } from './desktop-members.ts';
+
+export type ProjectConfigurationPort = DesktopWith<'readMarrovekConfig' | 'writeMarrovekConfig'>;
+
+interface ProjectConfiguration {
+  /** Null until it has been read, and while its file cannot be understood. */
+  readonly config: MarrovekWorkspaceConfig | null;
+  readonly error: string | null;
+  /** Changes fields of what the file holds by then; all others stay as somebody else has set them. */
+  readonly change: (edit: (config: MarrovekWorkspaceConfig) => MarrovekWorkspaceConfig) => void;
+}
+
+const CONFIG_PATHS = ['.marrovek', '.marrovek/config.json'];
+const RELOAD_MS = 150;
+
+/** The settings that a project carries with it, as its file says now. */
+export function useProjectConfiguration(
+  rootPath: string,
+  desktop: ProjectConfigurationPort,
+): ProjectConfiguration {
+  const [config, setConfig] = useState<MarrovekWorkspaceConfig | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const lastStep = useRef<Promise<unknown>>(Promise.resolve());
+
+  /** One after the other: the last answer is the newest. */
+  const enqueue = useCallback((step: () => Promise<unknown>) => {
+    lastStep.current = lastStep.current
+      .then(step)
+      .then(undefined, (reason: unknown) => setError(describeError(reason)));
+  }, []);
+  const read = useCallback(async () => {
+    const answer = await desktop.readMarrovekConfig({ rootPath }).catch((reason: unknown) => {
+      setConfig(null); // a form without the record would write its defaults over it
+      throw reason;
+    });
+    setConfig(answer);
+    setError(null);
+    return answer;
+  }, [desktop, rootPath]);
+
+  useEffect(() => {
+    const reload = () => enqueue(read);
+    reload();
+    let timer: ReturnType<typeof setTimeout>;
+    const watch = desktop.watchWorkspace(rootPath, ({ paths }) => {
+      if (paths && !paths.some((path) => CONFIG_PATHS.includes(path))) return;
+      clearTimeout(timer);
+      timer = setTimeout(reload, RELOAD_MS);
+    });
+    watch.ready.catch(() => {}); // then a change from elsewhere shows with the next visit
+    return () => {
+      clearTimeout(timer);
+      watch.stop();
+    };
+  }, [desktop, rootPath, read, enqueue]);
+
+  const change = useCallback<ProjectConfiguration['change']>(
+    (edit) =>
+      enqueue(async () => {
+        const stored = await read();
+        setConfig(await desktop.writeMarrovekConfig({ rootPath, config: edit(stored) }));
+      }),
+    [desktop, rootPath, read, enqueue],
+  );
+  return { config, error, change };
+}

@@ -1,0 +1,50 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { Unsubscribe } from '#shared/desktop-bridge/unsubscribe.ts';
+
+interface RemoteState<State> {
+  /** The last one that arrived; null before the first. */
+  readonly state: State | null;
+  readonly phase: 'busy' | 'ready' | 'failed';
+  /** Whatever `work` answers is the new state. One at a time: what comes during another is ignored. */
+  readonly run: (work: () => Promise<State>) => void;
+}
+
+/** Choices that the main process keeps. Both functions must stay the same. */
+export function useRemoteState<State>(
+  read: () => Promise<State>,
+  subscribe?: (listener: (state: State) => void) => Unsubscribe,
+): RemoteState<State> {
+  const [state, setState] = useState<State | null>(null);
+  const [phase, setPhase] = useState<RemoteState<State>['phase']>('busy');
+  const isBusy = useRef(true);
+  const settle = useCallback(
+    (answer: Promise<State>) =>
+      answer
+        .finally(() => (isBusy.current = false))
+        .then(
+          (answered) => {
+            setState(answered);
+            setPhase('ready');
+          },
+          (error: unknown) => {
+            console.warn('A setting could not be read or changed:', error);
+            setPhase('failed');
+          },
+        ),
+    [],
+  );
+  const run = useCallback(
+    (work: () => Promise<State>) => {
+      if (isBusy.current) return;
+      isBusy.current = true;
+      setPhase('busy');
+      void settle(work());
+    },
+    [settle],
+  );
+  useEffect(() => {
+    void settle(read());
+    return subscribe?.(setState);
+  }, [read, subscribe, settle]);
+  return { state, phase, run };
+}

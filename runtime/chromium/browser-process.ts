@@ -1,0 +1,109 @@
+import { spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { createDevToolsConnection, type DevToolsConnection } from './devtools-connection.ts';
+import { BrowserError } from './find-browser.ts';
+
+export interface BrowserProcess {
+  readonly pid: number;
+  readonly devTools: DevToolsConnection;
+  readonly exited: Promise<void>;
+  /** Asks no page. Completes when the process has ended. */
+  close(): Promise<void>;
+}
+
+export interface BrowserSetup {
+  program: string;
+  profileFolder: string;
+  /** "MAP name:80 127.0.0.1:port" for each host of the runtime's own server. */
+  hostRules: readonly string[];
+  headless: boolean;
+  switches: readonly string[];
+}
+
+/** The browser writes what its pages have stored while it ends. */
+const END_MS = 10_000;
+const START_ATTEMPTS = 10;
+
+/** Completes when the browser answers; fails with a `BrowserError` that says what the browser said. */
+export async function startBrowser(setup: BrowserSetup): Promise<BrowserProcess> {
+  if (
+    process.platform === 'linux' &&
+    !setup.headless &&
+    !process.env['DISPLAY'] &&
+    !process.env['WAYLAND_DISPLAY']
+  ) {
+    throw new BrowserError('There is no screen for the windows: neither DISPLAY nor WAYLAND_DISPLAY is set.');
+  }
+  for (let attempt = 1; ; attempt += 1) {
+    const { browser, lastWords } = spawnBrowser(setup);
+    try {
+      await browser.devTools.browser.send('Browser.getVersion');
+      return browser;
+    } catch {
+      await browser.exited;
+      // The browser of an instance that was killed holds the profile until it has ended, and takes the launch over.
+      if (attempt < START_ATTEMPTS && /existing browser session|profile/i.test(lastWords())) {
+        await new Promise((resolve) => setTimeout(resolve, 100 * attempt));
+        continue;
+      }
+      throw new BrowserError(`The browser ${setup.program} could not be started. It said:\n${lastWords()}`);
+    }
+  }
+}
+
+function spawnBrowser(setup: BrowserSetup): { browser: BrowserProcess; lastWords(): string } {
+  const child = spawn(setup.program, browserArguments(setup), {
+    stdio: ['ignore', 'pipe', 'pipe', 'pipe', 'pipe'],
+    // A group of its own: Ctrl+C in the terminal is for this process, which lets the pages save first.
+    detached: process.platform !== 'win32',
+  });
+  let said = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream?.setEncoding('utf8').on('data', (text: string) => void (said = (said + text).slice(-4096)));
+  }
+  const exited = new Promise<void>((resolve) => {
+    child.once('close', () => resolve());
+    child.once('error', (error) => {
+      said += error.message;
+      resolve();
+    });
+  });
+  const [, , , toBrowser, fromBrowser] = child.stdio;
+  const devTools = createDevToolsConnection(toBrowser as Writable, fromBrowser as Readable);
+
+  async function close(): Promise<void> {
+    devTools.browser.send('Browser.close').catch(() => {}); // it may have ended already
+    const timer = setTimeout(() => child.kill('SIGKILL'), END_MS);
+    await exited;
+    clearTimeout(timer);
+  }
+
+  return {
+    browser: Object.freeze({ pid: child.pid ?? 0, devTools, exited, close }),
+    lastWords: () => said.trim(),
+  };
+}
+
+function browserArguments({ profileFolder, hostRules, headless, switches }: BrowserSetup): readonly string[] {
+  return [
+    '--remote-debugging-pipe',
+    '--enable-unsafe-extension-debugging',
+    '--no-startup-window',
+    `--user-data-dir=${profileFolder}`,
+    '--class=marrovek',
+    `--host-resolver-rules=${hostRules.join(',')}`,
+    '--deny-permission-prompts',
+    '--password-store=basic',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-default-apps',
+    '--enable-features=MessagePortCloseEvent', // a port tells its page when the other end has closed
+    // Only containers run as root, and there the sandbox cannot start; the other switch hides the warning about it.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(headless ? ['--headless=new', '--screen-info={1600x1000}'] : []),
+    ...switches,
+  ];
+}

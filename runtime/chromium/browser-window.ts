@@ -1,0 +1,270 @@
+import { readFileSync } from 'node:fs';
+import type { ApplicationLife, ClosableWindow } from '../application-life.ts';
+import { createEventSource, createRefusable } from '../event-source.ts';
+import type { AppWindow, ChildView, Size, WindowEvents, WindowOptions } from '../port.ts';
+import type { BlankWindow, BrowserEngine } from './browser-engine.ts';
+import type { BrowserPage } from './browser-page.ts';
+import type { BrowserWindowInfo, Controller } from './controller.ts';
+import { answerDialogs } from './page-dialogs.ts';
+import { findMiddle } from './window-place.ts';
+
+/** A window of the application. The browser's window behind it is replaced when the browser dies. */
+export interface BrowserWindow {
+  readonly window: AppWindow;
+  readonly page: BrowserPage;
+  /** The browser's own window; null while there is none. */
+  readonly shell: BlankWindow | null;
+  /** Opens it in this engine, as it was in the last one; what was asked of it meanwhile is done then. */
+  open(engine: BrowserEngine): Promise<void>;
+  focusChanged(focused: boolean): void;
+  boundsChanged(info: BrowserWindowInfo): void;
+}
+
+interface WindowParts {
+  readonly page: BrowserPage;
+  readonly life: ApplicationLife;
+  addView(view: ChildView): void;
+  removeView(view: ChildView): void;
+}
+
+/** The user's hand and the window manager's animations send many changes; the last one counts. */
+const REST_MS = 60;
+/** A window without any title would show its address. */
+const NO_TITLE = '\u200b';
+
+export function createBrowserWindow(options: WindowOptions, parts: WindowParts): BrowserWindow {
+  const { page, life } = parts;
+  const events = createEventSource<WindowEvents>();
+  let { title, minimumSize } = options;
+  let size = atLeast(options.size, minimumSize);
+  let contentSize = size;
+  let corner: { left: number; top: number } | null = null; // where the user has put it
+  let state: BrowserWindowInfo['state'] = 'normal';
+  let visible = false;
+  let seen = false; // it opens minimised, which is nobody's wish
+  let focused = false;
+  let closing = false;
+  let closed = false;
+  let shell: BlankWindow | null = null;
+  let rest: NodeJS.Timeout | undefined;
+  let opened = Promise.withResolvers<Controller>();
+  let lastCommand = Promise.resolve();
+
+  const endReady = [page.onDrawable(becomeReady), page.page.on('load-failed', becomeReady)];
+  function becomeReady(): void {
+    for (const off of endReady) off();
+    events.emit('ready', undefined);
+  }
+  page.onDrawable(showTitle);
+  page.onDrawable(showIcon);
+
+  async function open(engine: BrowserEngine): Promise<void> {
+    const { controller } = engine;
+    const blank = await engine.openWindow();
+    const { session, targetId, windowId, tabId } = blank;
+    shell = blank;
+    answerDialogs(session, targetId, {
+      close: () => void closable.close(),
+      isLoading: page.loads.isLoading,
+      showsDialogs: options.allow?.includes('page-dialogs') ?? false,
+    });
+    session.on('closed', () => {
+      if (closing || !session.connection.browser.closed) end();
+      else lose();
+    });
+    // Without a gesture of the user the browser would close the page, or leave it, without asking it.
+    session.on('Page.domContentEventFired', () => {
+      session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
+    });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== targetId) return;
+      // The browser forgets it with each document.
+      controller.call('tabs.setZoomSettings', tabId, { mode: 'disabled' }).catch(() => {});
+    });
+    const place = async () => {
+      const area = corner ? { ...corner, ...size } : await findMiddle(controller, size);
+      await controller.call('windows.update', windowId, area);
+    };
+    await Promise.all([
+      place(),
+      page.enter({
+        kind: 'page',
+        session,
+        frameId: targetId,
+        area: () => ({ x: 0, y: 0 }),
+        isVisible: () => visible && state !== 'minimized',
+        close: () => void session.send('Page.navigate', { url: 'about:blank' }).catch(() => {}),
+      }),
+    ]);
+    opened.resolve(controller);
+    if (visible) update({ state, focused: state !== 'minimized' });
+  }
+
+  /** The browser has died; another one will open the window again. */
+  function lose(): void {
+    shell = null;
+    seen = false;
+    opened = Promise.withResolvers();
+    focusChanged(false);
+    page.leave('the browser has ended');
+  }
+
+  function end(): void {
+    if (closed) return;
+    clearTimeout(rest);
+    focusChanged(false);
+    closed = true;
+    visible = false;
+    page.end();
+    events.emit('closed', undefined);
+    life.windowClosed(closable);
+  }
+
+  const closable: ClosableWindow = {
+    close() {
+      if (closing) return true;
+      const asked = createRefusable({});
+      events.emit('closing', asked.event);
+      if (asked.isRefused()) return false;
+      closing = true;
+      command(async () => shell?.close());
+      return true;
+    },
+  };
+
+  /** What is asked of the window happens in that order, once the window is there. */
+  function command(run: (controller: Controller, windowId: number) => Promise<unknown>): void {
+    lastCommand = lastCommand.then(async () => {
+      const controller = await opened.promise;
+      if (shell !== null) await run(controller, shell.windowId).catch(() => {}); // it may have closed meanwhile
+    });
+  }
+  function update(next: object): void {
+    command((controller, windowId) => controller.call('windows.update', windowId, next));
+  }
+
+  function showTitle(): void {
+    const text = JSON.stringify(title || NO_TITLE);
+    page.run(`document.title = ${text}`).catch(() => {}); // the next document shows it
+  }
+
+  /** The browser takes it from the document, like the title. */
+  function showIcon(): void {
+    if (options.icon === undefined) return;
+    const picture = readFileSync(options.icon, 'base64');
+    const show = `(
+      document.querySelector('link[rel=icon]') ??
+      document.head.appendChild(Object.assign(document.createElement('link'), { rel: 'icon' }))
+    ).href = 'data:image/png;base64,${picture}'`;
+    page.run(show).catch(() => {});
+  }
+
+  function boundsChanged(info: BrowserWindowInfo): void {
+    seen ||= visible && info.state !== 'minimized';
+    if (!seen) return;
+    const earlier = state;
+    state = info.state;
+    if (state === 'minimized') {
+      if (earlier !== 'minimized') events.emit('minimized', undefined);
+      return;
+    }
+    if (earlier === 'minimized') events.emit('restored', undefined);
+    if ((state === 'fullscreen') !== (earlier === 'fullscreen')) {
+      events.emit('full-screen', state === 'fullscreen');
+    }
+    clearTimeout(rest);
+    rest = setTimeout(() => void settle(info), REST_MS).unref();
+  }
+
+  async function settle({ width, height, left, top }: BrowserWindowInfo): Promise<void> {
+    const allowed = atLeast({ width, height }, minimumSize);
+    if (state === 'normal') corner = { left, top };
+    // The browser knows no least size.
+    if (state === 'normal' && !isSameSize(allowed, { width, height })) update(allowed);
+    const inner = await page.run<Size>('({ width: innerWidth, height: innerHeight })').catch(() => allowed);
+    if (isSameSize(size, allowed) && isSameSize(contentSize, inner)) return;
+    size = allowed;
+    contentSize = inner;
+    events.emit('resized', undefined);
+  }
+
+  function focusChanged(next: boolean): void {
+    if (next === focused) return;
+    focused = next;
+    events.emit(focused ? 'focus' : 'blur', undefined);
+    if (focused) life.events.emit('window-focused', window);
+  }
+
+  function change(wanted: Parameters<AppWindow['change']>[0]): void {
+    minimumSize = wanted.minimumSize ?? minimumSize;
+    const next = atLeast(wanted.size ?? size, minimumSize);
+    if (!isSameSize(next, size)) {
+      size = next;
+      update(next);
+    }
+    if (wanted.title !== undefined) {
+      title = wanted.title;
+      showTitle();
+    }
+  }
+
+  function act(action: Parameters<AppWindow['act']>[0]): void {
+    if (action === 'close') {
+      closable.close();
+    } else if (action === 'minimize' || action === 'maximize') {
+      update({ state: `${action}d` });
+    } else if (action === 'restore') {
+      update({ state: 'normal', focused: true });
+    } else if (action === 'center') {
+      command(async (controller, id) =>
+        controller.call('windows.update', id, await findMiddle(controller, size)),
+      );
+    } else if (action === 'show' && !visible) {
+      visible = true;
+      update({ state: 'normal', focused: true });
+      events.emit('shown', undefined);
+    } else if (visible) {
+      update(state === 'minimized' ? { state: 'normal', focused: true } : { focused: true });
+    }
+  }
+
+  const window: AppWindow = Object.freeze({
+    page: page.page,
+    get closed() {
+      return closed;
+    },
+    on: events.on,
+    state: () => ({
+      visible,
+      minimized: visible && state === 'minimized',
+      maximized: state === 'maximized',
+      fullScreen: state === 'fullscreen',
+      size,
+      contentSize,
+    }),
+    change,
+    act,
+    addView: parts.addView,
+    removeView: parts.removeView,
+  });
+  life.windowOpened(closable);
+
+  return Object.freeze({
+    window,
+    page,
+    get shell() {
+      return shell;
+    },
+    open,
+    focusChanged,
+    boundsChanged,
+  });
+}
+
+function atLeast(size: Size, minimum: Size): Size {
+  return { width: Math.max(size.width, minimum.width), height: Math.max(size.height, minimum.height) };
+}
+
+function isSameSize(one: Size, other: Size): boolean {
+  return one.width === other.width && one.height === other.height;
+}

@@ -1,0 +1,152 @@
+import type { ChildView, Rect } from '../port.ts';
+import type { BrowserEngine } from './browser-engine.ts';
+import type { BrowserPage } from './browser-page.ts';
+import type { BrowserWindow } from './browser-window.ts';
+import { PAGE_HOST } from './page-server.ts';
+
+/** A page without a window of its own. Where it is when it first loads is where it stays. */
+export interface OwnView {
+  readonly view: ChildView;
+  /** Finds the page its place: called before each load. */
+  prepareLoad(address: string): Promise<void>;
+  addTo(owner: BrowserWindow): void;
+  remove(): void;
+}
+
+/**
+ * Runs in the world of the owner page's runtime scripts and gives the frame. It lies over everything, where the
+ * page's own scripts and styles do not see it, and what it stores ends with it.
+ */
+const ADD_FRAME = `(() => {
+  const frame = document.createElement('iframe');
+  frame.credentialless = true;
+  frame.sandbox = 'allow-scripts allow-same-origin allow-forms';
+  frame.style = 'position: fixed; border: 0; visibility: hidden';
+  const cover = document.createElement('div');
+  cover.style = 'position: fixed; z-index: 2147483647';
+  cover.attachShadow({ mode: 'closed' }).append(frame);
+  document.documentElement.append(cover);
+  return frame;
+})()`;
+
+export function createChildView(page: BrowserPage, currentEngine: () => Promise<BrowserEngine>): OwnView {
+  let owner: BrowserWindow | null = null;
+  let area: Rect = { x: 0, y: 0, width: 0, height: 0 };
+  let visible = false;
+  let place: Promise<void> | null = null;
+  let changeFrame = (_change: string): void => {};
+
+  async function enterHidden(): Promise<void> {
+    const { session, targetId, close } = await (await currentEngine()).openHidden();
+    session.on('closed', page.end);
+    await session.send('Emulation.setDeviceMetricsOverride', {
+      width: 1280,
+      height: 840,
+      deviceScaleFactor: 1,
+      mobile: false,
+    });
+    await page.enter({
+      kind: 'page',
+      session,
+      frameId: targetId,
+      area: () => ({ x: 0, y: 0 }),
+      isVisible: () => false,
+      close: () => void close(),
+    });
+  }
+
+  async function enterFrame({ page: below, window }: BrowserWindow): Promise<void> {
+    const { session, contextId } = below.context();
+    const { result } = await session.send('Runtime.evaluate', { expression: ADD_FRAME, contextId });
+    const objectId = result.objectId ?? '';
+    const { node } = await session.send('DOM.describeNode', { objectId });
+    const frameId = node.frameId ?? '';
+    below.views.set(frameId, page);
+    changeFrame = (change) => {
+      const functionDeclaration = `function () { ${change} }`;
+      session.send('Runtime.callFunctionOn', { objectId, functionDeclaration }).catch(() => {}); // the page has gone
+    };
+    const offs = [
+      below.page.on('navigating', ({ sameDocument }) => sameDocument || page.end()),
+      below.page.on('crashed', page.end),
+      below.page.on('destroyed', page.end),
+      page.page.on('destroyed', () => {
+        below.views.delete(frameId);
+        changeFrame('this.getRootNode().host.remove()');
+        for (const off of offs) off();
+      }),
+    ];
+    await page.enter({
+      kind: 'view over a page',
+      session,
+      frameId,
+      area: () => area,
+      isVisible: () => visible && window.state().visible && !window.state().minimized,
+      close() {},
+    });
+    draw();
+  }
+
+  function draw(): void {
+    const { x, y, width, height } = area;
+    const style = { left: x, top: y, width, height };
+    const lengths = Object.entries(style).map(([name, value]) => `this.style.${name} = '${value}px';`);
+    changeFrame(`${lengths.join(' ')} this.style.visibility = '${visible ? 'visible' : 'hidden'}'`);
+  }
+
+  async function prepareLoad(address: string): Promise<void> {
+    place ??= owner === null ? enterHidden() : enterFrame(owner);
+    await place;
+    if (owner !== null) await admitFraming(owner, address);
+  }
+
+  /** Sites may forbid to be shown in a frame, but for its user this is no frame. */
+  async function admitFraming({ shell }: BrowserWindow, address: string): Promise<void> {
+    const url = URL.parse(address);
+    // The application's own pages have policies that must hold.
+    if (!url || !/^https?:$/.test(url.protocol) || url.hostname === PAGE_HOST || shell === null) return;
+    const { controller } = await currentEngine();
+    const id = page.page.id;
+    const rule = {
+      id,
+      action: {
+        type: 'modifyHeaders',
+        responseHeaders: ['x-frame-options', 'content-security-policy'].map((header) => ({
+          header,
+          operation: 'remove',
+        })),
+      },
+      condition: { resourceTypes: ['sub_frame'], requestDomains: [url.hostname], tabIds: [shell.tabId] },
+    };
+    await controller.call('declarativeNetRequest.updateSessionRules', {
+      removeRuleIds: [id],
+      addRules: [rule],
+    });
+    page.page.on('destroyed', () => {
+      controller.call('declarativeNetRequest.updateSessionRules', { removeRuleIds: [id] }).catch(() => {});
+    });
+  }
+
+  const view: ChildView = Object.freeze({
+    page: page.page,
+    place(next: Rect) {
+      area = { ...next };
+      draw();
+    },
+    area: () => area,
+    show(next: boolean) {
+      visible = next;
+      draw();
+    },
+  });
+  return Object.freeze({
+    view,
+    prepareLoad,
+    addTo: (next: BrowserWindow) => void (owner = next),
+    remove() {
+      owner = null;
+      visible = false;
+      draw();
+    },
+  });
+}

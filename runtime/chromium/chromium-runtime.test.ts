@@ -1,0 +1,112 @@
+import { spawn, spawnSync } from 'node:child_process';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { CASE_MS, runtimeCases } from '../runtime-cases.ts';
+import { createTestApplication, startTestDesktop, type RealDesktop } from './test-desktop.ts';
+
+vi.setConfig({ testTimeout: CASE_MS, hookTimeout: CASE_MS });
+const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
+let application: Awaited<ReturnType<typeof createTestApplication>>;
+let desktop: RealDesktop;
+
+beforeAll(async () => {
+  application = await createTestApplication();
+  const { open, ...others } = await startTestDesktop(application.folder);
+  desktop = { ...others, open: closeAfterTest(open) };
+});
+afterAll(async () => {
+  desktop.runtime.quit();
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledExactlyOnceWith(0), 10_000);
+  application.remove();
+});
+
+function closeAfterTest(open: RealDesktop['open']): RealDesktop['open'] {
+  return async () => {
+    const page = await open();
+    onTestFinished(async () => {
+      page.window.act('close');
+      await vi.waitFor(() => expect(page.window.closed).toBe(true), 10_000);
+    });
+    return page;
+  };
+}
+
+test.each(runtimeCases)('$name', ({ run }) => run(desktop));
+
+test('the bridge is there before the first script of the page', async () => {
+  const { run } = await desktop.open();
+  expect(await run('bridgeAtFirstScript')).toBe('object');
+});
+
+test('neither a page nor its workers can read a file', async () => {
+  const { run } = await desktop.open();
+  const file = JSON.stringify(`file://${path.join(application.folder, 'package.json')}`);
+  const read = `fetch(${file}).then((answer) => answer.text(), () => 'refused')`;
+  const worker = `new Worker(URL.createObjectURL(new Blob([${JSON.stringify(`${read}.then(postMessage)`)}])))`;
+  const readInWorker = `new Promise((resolve) => { ${worker}.onmessage = ({ data }) => resolve(data); })`;
+  expect([await run(read), await run(readInWorker)]).toEqual(['refused', 'refused']);
+});
+
+test('a press on a view can be taken from it and given to the page below', async () => {
+  const { run, click, page, window } = await desktop.open();
+  const { runtime } = desktop;
+  const markup = '<!doctype html><body style="background: lime">';
+  const headers = { 'content-type': 'text/html' };
+  onTestFinished(runtime.session('seen').serve('marrovek-local', () => new Response(markup, { headers })));
+  const view = runtime.openView({ session: 'seen' });
+  view.page.on('pointer', (input) => {
+    input.refuse();
+    page.pointer({ ...input, x: input.x + 100 });
+  });
+  window.addView(view);
+  view.place({ x: 100, y: 100, width: 200, height: 200 });
+  view.show(true);
+  window.act('show');
+  await view.page.load('marrovek-local://test/view.html');
+
+  await run(`globalThis.pressed = []; addEventListener('mousedown', ({ clientX }) => pressed.push(clientX))`);
+  const press = async () => {
+    await click(150, 150);
+    return run('pressed[0]');
+  };
+  await expect.poll(press, { timeout: 10_000 }).toBe(150);
+  const picture = await view.page.capture({ x: 0, y: 0, width: 200, height: 200 }, { width: 50, height: 50 });
+  expect(Buffer.from(picture!).readUInt32BE(16)).toBe(50); // the width in the header of a PNG file
+});
+
+test('when the browser dies, its windows come back', async () => {
+  const { page, window } = await desktop.open();
+  const told: string[] = [];
+  page.on('crashed', () => told.push('crashed'));
+  page.on('loaded', () => told.push('loaded'));
+  const [browser] = await desktop.browserProcesses();
+  process.kill(browser!, 'SIGKILL');
+  await expect.poll(() => told, { timeout: 10_000 }).toEqual(['crashed', 'loaded']);
+  expect(window.closed).toBe(false);
+});
+
+test('no process is left when the main process is killed', async () => {
+  const second = await createTestApplication();
+  const script = `
+    import { startTestDesktop } from ${JSON.stringify(path.join(import.meta.dirname, 'test-desktop.ts'))};
+    const desktop = await startTestDesktop(${JSON.stringify(second.folder)});
+    await desktop.open();
+    console.log(JSON.stringify(await desktop.browserProcesses()));`;
+  const main = spawn(process.execPath, ['--input-type=module', '--eval', script], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const processes = await new Promise<number[]>((resolve, reject) => {
+    main.stdout.once('data', (text) => resolve(JSON.parse(String(text))));
+    main.once('exit', () => reject(new Error('The main process has ended by itself.')));
+  });
+  expect(countLiving(processes)).toBeGreaterThan(0);
+  main.kill('SIGKILL');
+  await expect.poll(() => countLiving(processes), { timeout: 10_000 }).toBe(0);
+  second.remove();
+});
+
+function countLiving(pids: readonly number[]): number {
+  const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', pids.join()], { encoding: 'utf8' });
+  // Those in state Z have ended, and their parent has yet to take notice.
+  return stdout.split('\n').filter((state) => state !== '' && !state.startsWith('Z')).length;
+}

@@ -1,0 +1,100 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { createEventSource } from '../event-source.ts';
+import type { Source } from '../port.ts';
+import type { BrowserProcess } from './browser-process.ts';
+import { evaluate, type DevToolsSession } from './devtools-connection.ts';
+
+/** A window as the browser's extensions see it. */
+export interface BrowserWindowInfo {
+  id: number;
+  state: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+interface ControllerEvents {
+  /** The window that has the keyboard; null when none of the browser's has it. */
+  focus: number | null;
+  bounds: BrowserWindowInfo;
+  removed: number;
+}
+
+/** The runtime's own small extension: it opens windows without tabs and address bar, and moves them. */
+export interface Controller extends Source<ControllerEvents> {
+  /** Calls a function of the browser's extension interface: `call('windows.update', id, { focused: true })`. */
+  call<Answer>(name: string, ...values: readonly unknown[]): Promise<Answer>;
+}
+
+const MANIFEST = {
+  manifest_version: 3,
+  name: 'MarroVek windows',
+  version: '1',
+  permissions: ['tabs', 'privacy', 'system.display', 'declarativeNetRequest'],
+  host_permissions: ['<all_urls>'],
+  background: { service_worker: 'worker.js' },
+};
+const BINDING = 'report';
+/** True once the worker's interface is there and its events are passed on. */
+const WATCH = `globalThis.chrome?.windows !== undefined && (() => {
+  chrome.windows.onFocusChanged.addListener((id) => report(JSON.stringify(['focus', id === -1 ? null : id])));
+  chrome.windows.onBoundsChanged.addListener((window) => report(JSON.stringify(['bounds', window])));
+  chrome.windows.onRemoved.addListener((id) => report(JSON.stringify(['removed', id])));
+  // The browser's offers to store what is typed, or to translate, have no place in an application.
+  for (const offer of ['passwordSavingEnabled', 'autofillAddressEnabled', 'autofillCreditCardEnabled',
+    'translationServiceEnabled']) chrome.privacy.services[offer].set({ value: false });
+  return true;
+})()`;
+const READY_MS = 10_000;
+
+export async function startController(
+  { devTools }: BrowserProcess,
+  profileFolder: string,
+): Promise<Controller> {
+  const events = createEventSource<ControllerEvents>();
+  const folder = path.join(profileFolder, 'controller');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(path.join(folder, 'manifest.json'), JSON.stringify(MANIFEST));
+  writeFileSync(path.join(folder, 'worker.js'), ''); // everything is evaluated from here
+
+  let worker = await connect();
+
+  async function connect(): Promise<DevToolsSession> {
+    const { id } = await devTools.browser.send('Extensions.loadUnpacked', { path: folder });
+    const targetId = await findWorker(id);
+    const { sessionId } = await devTools.browser.send('Target.attachToTarget', { targetId, flatten: true });
+    const session = devTools.session(sessionId);
+    session.on('Runtime.bindingCalled', ({ payload }) => {
+      const [name, event]: [keyof ControllerEvents, never] = JSON.parse(payload);
+      events.emit(name, event);
+    });
+    const bound = session.send('Runtime.addBinding', { name: BINDING });
+    for (const deadline = Date.now() + READY_MS; !(await evaluate(session, WATCH)); await pause(deadline));
+    await bound;
+    return session;
+  }
+
+  async function findWorker(extension: string): Promise<string> {
+    for (const deadline = Date.now() + READY_MS; ; await pause(deadline)) {
+      const { targetInfos } = await devTools.browser.send('Target.getTargets', {
+        filter: [{ type: 'service_worker' }],
+      });
+      const target = targetInfos.find(({ url }) => url.startsWith(`chrome-extension://${extension}/`));
+      if (target) return target.targetId;
+    }
+  }
+
+  async function call<Answer>(name: string, ...values: readonly unknown[]): Promise<Answer> {
+    // Its process can die alone; the windows stay.
+    if (worker.closed && !devTools.browser.closed) worker = await connect();
+    return evaluate(worker, `chrome.${name}(${values.map((value) => JSON.stringify(value)).join(', ')})`);
+  }
+
+  return Object.freeze({ on: events.on, call });
+}
+
+async function pause(deadline: number): Promise<void> {
+  if (Date.now() > deadline) throw new Error('The browser does not start the extension that opens windows.');
+  await new Promise((resolve) => setTimeout(resolve, 1));
+}

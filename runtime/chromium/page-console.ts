@@ -1,0 +1,31 @@
+import type { PageEvents } from '../port.ts';
+import type { DevToolsSession, Protocol } from './devtools-connection.ts';
+
+/** What the page writes to its console, the errors that nobody caught, and the browser's own complaints. */
+export function followConsole(session: DevToolsSession, report: (line: PageEvents['console']) => void): void {
+  session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+    const caller = stackTrace?.callFrames[0];
+    report({
+      level: type === 'log' ? 'info' : type,
+      message: args.map(textOf).join(' '),
+      line: (caller?.lineNumber ?? -1) + 1,
+      source: caller?.url ?? '',
+    });
+  });
+  session.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception, lineNumber, url = '' } }) => {
+    report({
+      level: 'error',
+      message: `${text} ${exception ? textOf(exception) : ''}`,
+      line: lineNumber + 1,
+      source: url,
+    });
+  });
+  session.on('Log.entryAdded', ({ entry: { level, text, lineNumber = -1, url = '' } }) => {
+    report({ level, message: text, line: lineNumber + 1, source: url });
+  });
+  session.send('Log.enable').catch(() => {}); // the page has gone already
+}
+
+function textOf({ value, description }: Protocol.Runtime.RemoteObject): string {
+  return typeof value === 'string' ? value : (description ?? JSON.stringify(value) ?? 'undefined');
+}

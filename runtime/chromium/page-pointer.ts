@@ -1,0 +1,68 @@
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { createRefusable, type EventSource } from '../event-source.ts';
+import type { PageEvents, PointerInput } from '../port.ts';
+import { evaluate } from './devtools-connection.ts';
+import type { BridgeContext } from './native-paths.ts';
+import { BRIDGE_WORLD } from './page-scripts.ts';
+
+/** The mouse of a page. Few pages need this, so its script is only there when somebody listens or sends. */
+export interface PagePointer {
+  /** From now on every document of the page reports its mouse. */
+  watch(): void;
+  /** The page shows another document. */
+  documentChanged(): void;
+  /** Reaches the page itself, also where a view lies over it. */
+  send(input: PointerInput): Promise<void>;
+}
+
+const BINDING = '__marrovekPointer';
+
+export function createPagePointer(
+  applicationFolder: string,
+  events: EventSource<PageEvents>,
+  findContext: () => BridgeContext,
+): PagePointer {
+  let watched = false;
+  let equipped: BridgeContext | null = null;
+
+  async function equip(): Promise<BridgeContext> {
+    const context = findContext();
+    const { session, contextId } = context;
+    if (equipped?.session === session && equipped.contextId === contextId) return equipped;
+    equipped = context;
+    const script = readFileSync(path.join(applicationFolder, 'out/page/pointer.js'), 'utf8');
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === BINDING && executionContextId === contextId) receive(JSON.parse(payload), context);
+    });
+    await session.send('Runtime.addBinding', { name: BINDING, executionContextName: BRIDGE_WORLD });
+    const setup = JSON.stringify({ binding: BINDING });
+    await evaluate(session, `((marrovekSetup) => {\n${script}\n})(${setup})`, contextId);
+    return context;
+  }
+
+  function receive(input: PointerInput, { session, contextId }: BridgeContext): void {
+    const asked = createRefusable(input);
+    events.emit('pointer', asked.event);
+    if (input.kind !== 'down' || !asked.isRefused()) return;
+    // The page has seen the press by now, but it sees nothing of what follows.
+    evaluate(session, 'marrovekPointer.take()', contextId).catch(() => {}); // the document has gone
+  }
+
+  function documentChanged(): void {
+    if (watched) equip().catch(() => {}); // the next document is there already
+  }
+
+  return Object.freeze({
+    watch() {
+      if (watched) return;
+      watched = true;
+      documentChanged();
+    },
+    documentChanged,
+    async send(input: PointerInput) {
+      const { session, contextId } = await equip();
+      await evaluate(session, `marrovekPointer.dispatch(${JSON.stringify(input)})`, contextId);
+    },
+  });
+}

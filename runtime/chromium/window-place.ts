@@ -1,0 +1,40 @@
+import type { Size } from '../port.ts';
+import type { BrowserWindowInfo, Controller } from './controller.ts';
+
+type Area = Pick<BrowserWindowInfo, 'left' | 'top' | 'width' | 'height'>;
+
+/**
+ * Where a window of this size stands in the middle of another one, or of the screen when that cannot be seen. One that
+ * is larger than the screen is made to fit.
+ */
+export async function findMiddle(
+  controller: Controller,
+  size: Size,
+  windowId: number | null = null,
+): Promise<Area> {
+  const screens = await controller.call<{ isPrimary: boolean; workArea: Area }[]>('system.display.getInfo');
+  const window = windowId === null ? null : await controller.call<Area>('windows.get', windowId);
+  const isSeen = window !== null && screens.some(({ workArea }) => contains(workArea, middleOf(window)));
+  const screen = screens.find(({ isPrimary }) => isPrimary) ?? screens[0];
+  const area = isSeen ? window : screen?.workArea;
+  if (!area) throw new Error('The browser knows of no screen.');
+  const { left, top } = middleOf(area);
+  const width = Math.min(size.width, screen?.workArea.width ?? size.width);
+  const height = Math.min(size.height, screen?.workArea.height ?? size.height);
+  return {
+    left: Math.max(area.left, Math.round(left - width / 2)),
+    top: Math.max(area.top, Math.round(top - height / 2)),
+    width,
+    height,
+  };
+}
+
+function middleOf({ left, top, width, height }: Area): { left: number; top: number } {
+  return { left: left + width / 2, top: top + height / 2 };
+}
+
+function contains(area: Area, { left, top }: { left: number; top: number }): boolean {
+  return (
+    left >= area.left && left < area.left + area.width && top >= area.top && top < area.top + area.height
+  );
+}

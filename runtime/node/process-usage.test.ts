@@ -1,0 +1,28 @@
+import { fork } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createProcessUsage } from './process-usage.ts';
+
+test('tells a busy process from an idle one, and forgets one that has ended', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'usage-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const program = (name: string, code: string) => {
+    writeFileSync(path.join(folder, name), code);
+    const child = fork(path.join(folder, name), { execArgv: [] });
+    onTestFinished(() => void child.kill('SIGKILL')); // also when the machine is too busy for the test
+    return child;
+  };
+  // The name is made to look like the fields that follow it.
+  const busy = program('busy.cjs', "process.title = 'a) R 1 1'; for (;;);");
+  const idle = program('idle.cjs', 'globalThis.kept = Buffer.alloc(100e6, 1); setInterval(() => {}, 1000);');
+  const usage = createProcessUsage(async () => [process.pid, busy.pid!, idle.pid!]);
+  const of = (pid: number | undefined) => usage().find((entry) => entry.pid === pid);
+  await expect.poll(() => of(busy.pid)?.cpuPercent, { interval: 100, timeout: 10_000 }).toBeGreaterThan(60);
+  await expect.poll(() => of(idle.pid)?.cpuPercent, { interval: 100, timeout: 10_000 }).toBeLessThan(20);
+  expect(of(idle.pid)!.residentBytes).toBeGreaterThan(100e6);
+  expect(of(process.pid)!.residentBytes).toBeGreaterThan(10e6);
+  busy.kill('SIGKILL');
+  await expect.poll(() => of(busy.pid), { interval: 100, timeout: 10_000 }).toBeUndefined();
+}, 40_000);

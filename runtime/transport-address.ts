@@ -1,0 +1,33 @@
+/**
+ * The browser knows none of the application's own schemes. It loads their addresses from the runtime's server:
+ *
+ *     marrovek-local://file/TOKEN/a.png  <->  http://marrovek-local.localhost/SECRET/file/TOKEN/a.png
+ *
+ * Every local program can reach that server; only the session's own pages know its secret.
+ */
+export interface Transport {
+  readonly schemes: readonly string[];
+  /** Empty, or a host label with a dot that keeps the session's storage apart from every other one. */
+  readonly partition: string;
+  readonly secret: string;
+}
+
+/** Null for an address that the browser can load as it is. */
+export function toTransportAddress(transport: Transport, address: string): string | null {
+  const url = URL.parse(address);
+  const scheme = url?.protocol.slice(0, -1) ?? '';
+  if (url === null || !transport.schemes.includes(scheme)) return null;
+  const place = url.href.slice(url.protocol.length).replace(/^\/*/, '');
+  return transportRoot(transport, scheme) + place;
+}
+
+/** The application's own name for an address; any other address comes back as it is. */
+export function fromTransportAddress(transport: Transport, address: string): string {
+  const scheme = transport.schemes.find((name) => address.startsWith(transportRoot(transport, name)));
+  if (scheme === undefined) return address;
+  return `${scheme}://${address.slice(transportRoot(transport, scheme).length)}`;
+}
+
+function transportRoot({ partition, secret }: Transport, scheme: string): string {
+  return `http://${partition}${scheme}.localhost/${secret}/`;
+}

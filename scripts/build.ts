@@ -1,0 +1,40 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { setTimeout } from 'node:timers/promises';
+import { build as buildPage } from 'vite';
+import { acquireRendererOutputLease } from '../main/renderer-output-lease.ts';
+import { buildNode } from './build-node.mjs';
+import { BUILD_RECORD, buildIsCurrent, describeSources, readBuildRecord } from './sources.mjs';
+
+/** A build takes seconds; another one that takes longer than this needs a look. */
+const OTHER_BUILD_MS = 60_000;
+
+try {
+  const release = await claimOutput();
+  if (!buildIsCurrent()) await build();
+  release();
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error);
+  process.exitCode = 1;
+}
+
+/** The page goes to dist/, everything else to out/. */
+async function build(): Promise<void> {
+  const start = performance.now();
+  const sources = describeSources(); // first: what changes while they are read counts as changed
+  rmSync('out', { recursive: true, force: true });
+  await Promise.all([buildPage({ logLevel: 'warn' }), buildNode()]);
+  writeFileSync(BUILD_RECORD, sources);
+  console.log(`Built in ${((performance.now() - start) / 1000).toFixed(1)} s.`);
+}
+
+/** A running application keeps its build, and makes this fail. Another build is waited for: it may be all we need. */
+async function claimOutput(): Promise<() => void> {
+  for (const end = Date.now() + OTHER_BUILD_MS; ; await setTimeout(100)) {
+    try {
+      return await acquireRendererOutputLease({ outputDirectory: 'dist', mode: 'build' });
+    } catch (error) {
+      const anotherBuild = readBuildRecord() === null;
+      if (!anotherBuild || Date.now() > end) throw error;
+    }
+  }
+}

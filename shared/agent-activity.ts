@@ -1,0 +1,34 @@
+/** What an agent in a terminal does at the moment. Events with the same `activityId` tell of one and the same thing. */
+export interface AgentActivityEvent {
+  readonly schemaVersion: 1;
+  readonly eventId: string;
+  readonly activityId: string;
+  readonly providerId: string;
+  readonly terminalSessionId: string;
+  readonly phase: 'started' | 'completed' | 'failed' | 'cancelled';
+  readonly operation:
+    | 'file.read'
+    | 'file.search'
+    | 'file.write'
+    | 'file.delete'
+    | 'file.move'
+    | 'command'
+    | 'subagent'
+    | 'tool';
+  readonly targets: readonly AgentActivityTarget[];
+  /** In milliseconds since the epoch. */
+  readonly occurredAt: number;
+}
+
+interface AgentActivityTarget {
+  readonly workspaceRelativePath: string;
+  readonly access: 'read' | 'search' | 'write' | 'delete' | 'move-from' | 'move-to';
+  /** "inferred" is a guess from a command line. */
+  readonly confidence: 'exact' | 'inferred';
+}
+
+/** Everything that has started and not ended. */
+export interface AgentActivitySnapshot {
+  readonly schemaVersion: 1;
+  readonly activities: readonly AgentActivityEvent[];
+}

@@ -1,0 +1,79 @@
+import type { AppPreviewResult } from '../app-preview-result.ts';
+import type { FeedbackSubmission } from '../feedback-submission.ts';
+import type { TelemetryState } from '../telemetry-state.ts';
+import type { ViewerPackSnapshot } from '../viewers/viewer-pack-records.ts';
+import { inquiry, message, request, subscription, type MembersOf } from './bridge-member.ts';
+
+export const diagrams = {
+  mermaid: {
+    render: request('mermaid:render'),
+    cancel: request<string>('mermaid:cancel'),
+  },
+};
+
+/** Pages of the web that lie over a document. */
+export const webEmbeds = {
+  markdownWebEmbed: {
+    create: request('markdown-web-embed:create'),
+    setBounds: request('markdown-web-embed:set-bounds'),
+    destroy: request('markdown-web-embed:destroy'),
+  },
+};
+
+/** Format keys that the system or the browser would take before the page sees them. */
+export const markdownFormat = {
+  setMarkdownFormatShortcutsActive: message<{ active: boolean }>('editor:markdown-format-active'),
+  onMarkdownFormatShortcut: subscription<{ readonly type: string }>('editor:markdown-format-shortcut'),
+};
+
+export type MarkdownFormatBridge = MembersOf<typeof markdownFormat>;
+
+export const databasePreviews = {
+  openDatabasePreview: request('database-preview:open'),
+  readDatabasePreviewPage: request('database-preview:page'),
+  closeDatabasePreview: request('database-preview:close'),
+};
+
+export const appPreviews = {
+  startAppPreview: request('app-preview:start'),
+  restartAppPreview: request('app-preview:restart'),
+  stopAppPreview: request('app-preview:stop'),
+  getAppPreviewLogs: request('app-preview:get-logs'),
+  openAppPreviewExternal: request('app-preview:open-external'),
+  onAppPreviewRuntimeState: subscription<AppPreviewResult>('app-preview:runtime-state'),
+};
+
+/** Plug-ins that show documents. */
+export const viewerPacks = {
+  viewerPacks: {
+    getSnapshot: inquiry<ViewerPackSnapshot>('viewer-pack:get-snapshot'),
+    installLocal: inquiry('viewer-pack:install-local'),
+    disable: request('viewer-pack:disable'),
+    uninstall: request('viewer-pack:uninstall'),
+    activate: request('viewer-pack:activate'),
+    setBounds: request('viewer-pack:set-bounds'),
+    destroySession: request('viewer-pack:destroy-session'),
+    onSessionState: subscription('viewer-pack:session-state'),
+  },
+};
+
+export const telemetry = {
+  getTelemetryState: inquiry<TelemetryState>('telemetry:get-state'),
+  getTelemetryDisclosure: inquiry('telemetry:get-disclosure'),
+  markTelemetryNoticeSeen: inquiry<TelemetryState>('telemetry:mark-notice-seen'),
+  setTelemetryLevel: request<Pick<TelemetryState, 'level'>, TelemetryState>('telemetry:set-level'),
+  resetTelemetryIdentity: inquiry('telemetry:reset-identity'),
+  onTelemetryStateChanged: subscription<TelemetryState>('telemetry:state-changed'),
+};
+
+export const updates = {
+  getUpdateState: inquiry('updates:get-state'),
+  checkForUpdates: inquiry('updates:check'),
+  downloadUpdate: inquiry('updates:download'),
+  updateNow: inquiry('updates:update-now'),
+  installUpdate: inquiry('updates:install'),
+  setAutomaticallyDownloadUpdates: request('updates:set-automatically-download'),
+  onUpdateStateChanged: subscription('updates:state'),
+};
+
+export const feedback = { submitFeedback: request<FeedbackSubmission>('feedback:submit') };

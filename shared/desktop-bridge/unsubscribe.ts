@@ -1,0 +1,2 @@
+/** Ends a subscription; later calls do nothing. */
+export type Unsubscribe = () => void;

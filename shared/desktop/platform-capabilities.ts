@@ -1,0 +1,15 @@
+import type { DesktopArchitecture, DesktopPlatform } from './platform-contract.ts';
+
+/** All that a page knows of the system it runs on. */
+export interface PlatformCapabilities {
+  readonly schemaVersion: 1;
+  readonly platform: DesktopPlatform;
+  readonly arch: DesktopArchitecture;
+  /** The key of most shortcuts. */
+  readonly primaryModifier: 'meta' | 'control';
+  /** "overlay": the page draws the title bar, and the system its buttons over it. */
+  readonly windowChrome: { readonly mode: 'overlay' | 'native' };
+  /** Extensions such as ".doc" whose files can be shown after a conversion. */
+  readonly documentConversion: { readonly supportedInputs: readonly string[] };
+  readonly updater: { readonly supported: boolean; readonly installMode: 'squirrel' | 'nsis' | 'appimage' };
+}

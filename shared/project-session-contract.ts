@@ -1,0 +1,124 @@
+/** Names one open instance of one project in one window; a folder that is closed and opened again gets a new generation. */
+export interface ProjectSessionContext {
+  readonly projectId: string;
+  readonly generation: string;
+  /** The canonical path of the project's root folder. */
+  readonly rootPath: string;
+}
+
+export interface ProjectSession extends ProjectSessionContext {
+  readonly state: 'open' | 'closing';
+  /** What had not let go of the project when it was last asked to close. */
+  readonly failures: readonly string[];
+}
+
+/**
+ * The projects of one window. A reader keeps the newest: it takes a snapshot of another stream, or of the same
+ * stream with a higher revision, and ignores every other one.
+ */
+export interface ProjectSessionSnapshot {
+  readonly streamId: string;
+  readonly revision: number;
+  readonly projects: readonly ProjectSession[];
+}
+
+interface ProjectSessionFailure {
+  readonly projectFailure: { readonly code: string; readonly message: string; readonly retryable: boolean };
+}
+
+export const PROJECT_SESSION_READ = 'project-sessions:read';
+export const PROJECT_SESSION_CHANGED = 'project-sessions:changed';
+
+const MAX_FIELD_LENGTH = 4096;
+const MAX_MESSAGE_LENGTH = 4000;
+
+export class ProjectSessionError extends Error {
+  override readonly name = 'ProjectSessionError';
+  readonly code: string;
+  readonly retryable: boolean;
+
+  constructor(code: string, message: string, retryable = false) {
+    super(message);
+    this.code = code;
+    this.retryable = retryable;
+  }
+}
+
+/**
+ * Any failure as data, so that its code and its retry flag reach the page.
+ *
+ * @public for agents and terminals, which belong to a project
+ */
+export function projectSessionFailure(error: unknown): ProjectSessionFailure {
+  const { code, message, retryable }: { code?: unknown; message?: unknown; retryable?: unknown } =
+    typeof error === 'object' && error !== null ? error : {};
+  const text = typeof message === 'string' && message !== '' ? message : String(error);
+  return Object.freeze({
+    projectFailure: Object.freeze({
+      code: typeof code === 'string' ? code : 'PROJECT_OPERATION_FAILED',
+      message: text.slice(0, MAX_MESSAGE_LENGTH),
+      retryable: retryable === true,
+    }),
+  });
+}
+
+/**
+ * The result itself, unless it is a failure that travelled as data: then that failure is thrown again.
+ *
+ * @public for agents and terminals, which belong to a project
+ */
+export function unwrapProjectSessionResult<T>(value: T): Exclude<T, ProjectSessionFailure> {
+  if (typeof value === 'object' && value !== null && Object.hasOwn(value, 'projectFailure')) {
+    const failure: unknown = Reflect.get(value, 'projectFailure');
+    const { code, message, retryable }: { code?: unknown; message?: unknown; retryable?: unknown } =
+      typeof failure === 'object' && failure !== null ? failure : {};
+    if (typeof code !== 'string' || typeof message !== 'string' || typeof retryable !== 'boolean') {
+      throw new TypeError('Invalid project operation result.');
+    }
+    throw new ProjectSessionError(code, message, retryable);
+  }
+  return value as Exclude<T, ProjectSessionFailure>;
+}
+
+export function parseProjectSessionContext(value: unknown): ProjectSessionContext {
+  if (typeof value !== 'object' || value === null) {
+    throw new ProjectSessionError('PROJECT_CONTEXT_REQUIRED', 'The project context is required.');
+  }
+  return Object.freeze({
+    projectId: contextField(Reflect.get(value, 'projectId')),
+    generation: contextField(Reflect.get(value, 'generation')),
+    rootPath: contextField(Reflect.get(value, 'rootPath')),
+  });
+}
+
+/** @public for agents and terminals, which belong to a project */
+export function assertProjectSessionSnapshot(value: unknown): ProjectSessionSnapshot {
+  const snapshot = value as ProjectSessionSnapshot | null | undefined;
+  if (
+    typeof snapshot?.streamId !== 'string' ||
+    !Number.isSafeInteger(snapshot.revision) ||
+    snapshot.revision < 0 ||
+    !Array.isArray(snapshot.projects)
+  ) {
+    throw new TypeError('Invalid project session snapshot.');
+  }
+  for (const project of snapshot.projects as readonly ProjectSession[]) {
+    parseProjectSessionContext(project);
+    const { state, failures } = project;
+    const failuresAreTexts = Array.isArray(failures) && failures.every((name) => typeof name === 'string');
+    if ((state !== 'open' && state !== 'closing') || !failuresAreTexts) {
+      throw new TypeError('Invalid project session state.');
+    }
+  }
+  return snapshot;
+}
+
+function contextField(value: unknown): string {
+  const valid =
+    typeof value === 'string' &&
+    value.trim() !== '' &&
+    value.length <= MAX_FIELD_LENGTH &&
+    !value.includes('\0');
+  if (!valid) throw new ProjectSessionError('PROJECT_CONTEXT_INVALID', 'The project context is invalid.');
+  return value;
+}

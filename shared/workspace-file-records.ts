@@ -1,0 +1,31 @@
+/** An entry of a workspace folder, as the main process tells it to the page. */
+export interface WorkspaceNode {
+  /** Its workspace path. */
+  readonly id: string;
+  readonly name: string;
+  readonly path: string;
+  /** "folder", or what the file's name says about its content. */
+  readonly type: string;
+  readonly mimeType: string | null;
+  /** For display, such as "1.3 KB". */
+  readonly size: string | null;
+  /** Whole seconds since 1970. */
+  readonly modified: string | null;
+  /** The first lines of a small text file. */
+  readonly preview: string | null;
+  /** The beginning of a small text file; never the base of an edit. */
+  readonly content: string | null;
+  readonly children: null;
+}
+
+export interface WorkspaceTextFile {
+  readonly path: string;
+  readonly name: string;
+  readonly type: string;
+  /** Null when the file holds no text that can be edited. */
+  readonly content: string | null;
+  readonly mimeType: string | null;
+  readonly size: string;
+  /** Names the exact bytes that were read. */
+  readonly version: string;
+}
