@@ -20,6 +20,7 @@ try {
 /** The page goes to dist/, everything else to out/. */
 async function build(): Promise<void> {
   const start = performance.now();
+  process.env['NODE_ENV'] = 'production'; // the tests, which build too, have one of their own
   const sources = describeSources(); // first: what changes while they are read counts as changed
   rmSync('out', { recursive: true, force: true });
   await Promise.all([buildPage({ logLevel: 'warn' }), buildNode()]);
