@@ -1,7 +1,8 @@
 import path from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { makeTestFolder, startApplication } from './application.ts';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { startApplication } from './application.ts';
 
 test('a window shows the theme and the project icon of its user, also after a reload', async () => {
   const picture = path.join(makeTestFolder(), 'garden.png');

@@ -1,8 +1,8 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright';
 import { onTestFailed, onTestFinished, vi } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import { launchApplication, type Launch, type LaunchOptions } from './launch.ts';
 
 /** The real application under test. It ends with the test at the latest, and a failed test prints what it said. */
@@ -20,13 +20,6 @@ export interface TestApplication extends Launch {
 }
 
 const WINDOW_MS = 15_000;
-
-/** An empty folder that is gone after the test. */
-export function makeTestFolder(): string {
-  const folder = mkdtempSync(path.join(tmpdir(), 'marrovek-test-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
-  return folder;
-}
 
 /** Starts the application without waiting for anything. */
 export function launch(options: Partial<LaunchOptions> = {}): Launch {

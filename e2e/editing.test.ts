@@ -2,7 +2,8 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright';
 import { expect, test, vi } from 'vitest';
-import { makeTestFolder, startApplication } from './application.ts';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { startApplication } from './application.ts';
 
 const CODE = Array.from({ length: 400 }, (_, index) => `const part${index} = ${index};`).join('\r\n');
 const LETTER = `\uFEFF${Array.from({ length: 200 }, (_, index) => `${index} A rose is a rose.`).join('\n')}`;

@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { makeTestFolder, startApplication } from './application.ts';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { startApplication } from './application.ts';
 
 test('entries are created, renamed, opened side by side and deleted in the explorer', async () => {
   const rootPath = makeTestFolder();

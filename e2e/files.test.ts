@@ -1,12 +1,13 @@
-import { mkdirSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
-import { makeTestFolder, startApplication } from './application.ts';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { startApplication } from './application.ts';
 
 /** A folder of its own for each window, with one document in it. */
 function makeProject(name: string): string {
-  const folder = path.join(realpathSync(makeTestFolder()), name);
+  const folder = path.join(makeTestFolder(), name);
   mkdirSync(path.join(folder, 'drafts'), { recursive: true });
   writeFileSync(path.join(folder, 'plan.md'), '# Plan\n');
   return folder;

@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { makeTestFolder, startApplication } from './application.ts';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { startApplication } from './application.ts';
 
 test('from the first start to a project, and back to it from the list', async () => {
-  const folder = realpathSync(makeTestFolder());
+  const folder = makeTestFolder();
   const application = await startApplication({ folder });
   const window = await application.window();
 
@@ -25,7 +26,7 @@ test('from the first start to a project, and back to it from the list', async ()
 });
 
 test('a folder that has gone is told, and can be taken off the list', async () => {
-  const folder = realpathSync(makeTestFolder());
+  const folder = makeTestFolder();
   const project = path.join(folder, 'orchard');
   mkdirSync(project);
   const application = await startApplication({ folder, arguments: [project] });
@@ -43,13 +44,13 @@ test('a folder that has gone is told, and can be taken off the list', async () =
 });
 
 test('a project that is removed in its settings is not offered any more', async () => {
-  const folder = realpathSync(makeTestFolder());
+  const folder = makeTestFolder();
   const project = path.join(folder, 'orchard');
   mkdirSync(project);
   const application = await startApplication({ folder, arguments: [project] });
   const window = await application.window();
   await window.getByRole('button', { name: 'Settings' }).click();
-  await window.getByRole('button', { name: 'This project' }).click();
+  await window.getByRole('dialog').getByRole('button', { name: 'orchard' }).click();
   await window.getByRole('button', { name: 'Remove project' }).click();
   await window.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click();
   await window.locator('[data-onboarding-state="empty"]').waitFor();

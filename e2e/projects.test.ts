@@ -1,13 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { chromium } from 'playwright';
 import { expect, onTestFinished, test } from 'vitest';
 import { findBrowser } from '../runtime/chromium/find-browser.ts';
-import { makeTestFolder, startApplication } from './application.ts';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { startApplication } from './application.ts';
 
 test('a new project is made in the documents and opens in its window', async () => {
-  const folder = realpathSync(makeTestFolder());
+  const folder = makeTestFolder();
   const application = await startApplication({ folder });
   const window = await application.window();
   const created = await window.evaluate(async () => {
@@ -32,7 +33,7 @@ test('a new project is made in the documents and opens in its window', async () 
 });
 
 test('a repository is cloned into the folder that the user picks', async () => {
-  const folder = realpathSync(makeTestFolder());
+  const folder = makeTestFolder();
   const origin = path.join(folder, 'ada/notes.git');
   const git = (...args: readonly string[]) => execFileSync('git', args, { cwd: folder });
   git('init', '--quiet', origin);
@@ -69,7 +70,7 @@ test('a repository is cloned into the folder that the user picks', async () => {
 });
 
 test('a slide deck is created, and can be presented', async () => {
-  const rootPath = realpathSync(makeTestFolder());
+  const rootPath = makeTestFolder();
   const application = await startApplication({ arguments: [rootPath] });
   const window = await application.window();
   const deck = await window.evaluate(async (folder) => {

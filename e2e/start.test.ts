@@ -1,7 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { launch, makeTestFolder, startApplication } from './application.ts';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { launch, startApplication } from './application.ts';
 
 function makeProject(name: string): string {
   const folder = path.join(makeTestFolder(), name);

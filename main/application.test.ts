@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { startApplication } from './application.ts';
@@ -13,7 +13,7 @@ let notes: string;
 let fake: FakeRuntime;
 
 beforeEach(async () => {
-  folder = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-application-')));
+  folder = makeTestFolder();
   notes = path.join(folder, 'notes');
   await mkdir(notes);
   await mkdir(path.join(folder, 'application'));
@@ -21,9 +21,8 @@ beforeEach(async () => {
   fake = createFakeRuntime({ folder });
   vi.spyOn(console, 'info').mockImplementation(() => {});
 });
-afterEach(async () => {
+afterEach(() => {
   vi.restoreAllMocks();
-  await rm(folder, { recursive: true, force: true });
 });
 
 /** Starts the application; its pages answer each request to save with `saves`. */

@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import { resolveDesktopBuildIdentity } from '#shared/desktop-build-identity.ts';
 import { configureDesktopApplicationIdentity, loadDesktopBuildInfo } from './build-info.ts';
@@ -17,11 +17,10 @@ const development = resolveDesktopBuildIdentity({ baseVersion: '1.2.3', channel:
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(path.join(tmpdir(), 'marrovek-build-info-'));
+  folder = makeTestFolder();
   mkdirSync(path.join(folder, 'application/generated'), { recursive: true });
 });
 afterEach(() => {
-  rmSync(folder, { recursive: true });
   vi.restoreAllMocks();
 });
 

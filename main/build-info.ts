@@ -1,8 +1,8 @@
-import { describeError } from '#shared/describe-error.ts';
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { DesktopRuntime, RuntimeFacts } from '#runtime/port.ts';
+import { describeError } from '#shared/describe-error.ts';
 import {
   assertDesktopBuildInfo,
   resolveDesktopBuildIdentity,

@@ -1,8 +1,8 @@
-import { describeError } from '#shared/describe-error.ts';
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { createChromiumRuntime } from '#runtime/chromium/chromium-runtime.ts';
+import { describeError } from '#shared/describe-error.ts';
 import { resolveRuntimeAppImage } from './app-image.ts';
 import { configureDesktopApplicationIdentity, loadDesktopBuildInfo } from './build-info.ts';
 import { createDesktopLaunchIntent } from './launch-intent.ts';

@@ -1,17 +1,16 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import { acquireRendererOutputLease, type RendererOutputMode } from './renderer-output-lease.ts';
 
 let project: string;
 let claims: string;
 beforeEach(() => {
-  project = mkdtempSync(path.join(tmpdir(), 'marrovek-lease-'));
+  project = makeTestFolder();
   claims = path.join(project, '.dist.marrovek-leases');
 });
-afterEach(() => rmSync(project, { recursive: true }));
 
 const acquire = (mode: RendererOutputMode) =>
   acquireRendererOutputLease({ outputDirectory: path.join(project, 'dist'), mode });

@@ -51,7 +51,7 @@ function canonicalOutput(output: string): string {
   try {
     return realpathSync(output);
   } catch (error) {
-    if (codeOf(error) !== 'ENOENT') throw error;
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
     return path.join(realpathSync(parent), path.basename(output));
   }
 }
@@ -70,7 +70,7 @@ function removeClaim(claim: string): void {
   try {
     rmdirSync(claim);
   } catch (error) {
-    if (codeOf(error) !== 'ENOENT') throw error;
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
   }
 }
 
@@ -81,10 +81,6 @@ function isAlive(pid: number): boolean {
     process.kill(pid, 0);
     return true;
   } catch (error) {
-    return codeOf(error) !== 'ESRCH'; // another user's process may not be asked, but it lives
+    return (error as NodeJS.ErrnoException).code !== 'ESRCH'; // another user's process may not be asked, but it lives
   }
-}
-
-function codeOf(error: unknown): unknown {
-  return error instanceof Error && 'code' in error ? error.code : undefined;
 }

@@ -12,15 +12,13 @@ async function openGuardedPage() {
   return fake.openPage();
 }
 
-test('only the application itself may copy text and reach loopback servers', async () => {
+test('only the application itself may copy text, and it gets nothing else', async () => {
   const page = await openGuardedPage();
   const subFrame = page.addFrame({ address: page.page.mainFrame.address });
 
-  for (const permission of ['clipboard-sanitized-write', 'loopback-network']) {
-    expect(page.askPermission(permission)).toBe(true);
-    expect(page.askPermission(permission, subFrame)).toBe(false);
-  }
-  expect(page.askPermission('camera')).toBe(false);
+  expect(page.askPermission('clipboard-sanitized-write')).toBe(true);
+  expect(page.askPermission('clipboard-sanitized-write', subFrame)).toBe(false);
+  for (const other of ['camera', 'loopback-network']) expect(page.askPermission(other)).toBe(false);
 
   await page.navigate('https://example.org/');
   expect(page.askPermission('clipboard-sanitized-write')).toBe(false);

@@ -2,9 +2,6 @@ import type { WebSession } from '#runtime/port.ts';
 import { isAllowedPdfResource, isEmbeddedPdfFrame, isPdfViewerAddress } from './pdf-containment.ts';
 import { isTrustedApplicationFrameUrl } from './trusted-ipc.ts';
 
-/** Copying text, and reaching the loopback servers whose pages the application previews. */
-const GRANTED_PERMISSIONS = new Set(['clipboard-sanitized-write', 'loopback-network']);
-
 /**
  * What the pages of the application's windows may do. A session has one set of rules: whatever else these pages
  * should be refused belongs in here.
@@ -13,7 +10,7 @@ export function installEmbeddedContentSessionSecurity(session: WebSession, appli
   const isApplication = (address: string) => isTrustedApplicationFrameUrl(address, applicationUrl);
   session.rule({
     permission: ({ name, page, mainFrame, address }) =>
-      GRANTED_PERMISSIONS.has(name) &&
+      name === 'clipboard-sanitized-write' &&
       mainFrame &&
       isApplication(page.mainFrame.address) &&
       isApplication(address),

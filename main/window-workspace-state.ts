@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import path from 'node:path';
+import { isSameOrInsidePath } from '#local-api/files/path-policy.ts';
+import { usableText } from '#shared/fields.ts';
 import type { Workspace } from '#shared/workspace-record.ts';
 
 export interface FolderEntry {
@@ -129,10 +130,6 @@ export function createWorkbenchWorkspaceId(): string {
   return `workbench:${randomUUID()}`;
 }
 
-function usableText(value: unknown): string | null {
-  return typeof value === 'string' && value.trim() !== '' ? value.trim() : null;
-}
-
 function holdsPath(folders: readonly FolderEntry[], folderPath: string): boolean {
   return folders.some((folder) => folder.path === folderPath);
 }
@@ -165,11 +162,5 @@ function validateFolders(folders: readonly FolderEntry[]): readonly FolderEntry[
 }
 
 function overlaps(one: string, other: string): boolean {
-  return lies(one, other) || lies(other, one);
-}
-
-/** Whether `inner` is `outer` or inside it, by whole path segments: "/p/..q" lies in "/p". */
-function lies(inner: string, outer: string): boolean {
-  const relative = path.relative(outer, inner);
-  return !path.isAbsolute(relative) && relative.split(path.sep)[0] !== '..';
+  return isSameOrInsidePath(one, other) || isSameOrInsidePath(other, one);
 }

@@ -1,8 +1,8 @@
 import { RefreshCw, TriangleAlert } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { flushActiveDocumentSessions } from '#ui/documents/active-document-sessions.ts';
-import { waitAtMost } from '#ui/editor-tasks/task-errors.ts';
 import './application-failure.css';
 
 export interface ApplicationFailureTexts {

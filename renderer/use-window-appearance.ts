@@ -17,7 +17,7 @@ import { useSystemColorMode } from '#ui/appearance/use-system-color-mode.ts';
 import { useThemePackCatalog, type ThemePackCatalog } from '#ui/appearance/use-theme-pack-catalog.ts';
 import { syncInitialShellAppearance } from './first-paint/sync-initial-shell-appearance.ts';
 
-interface WindowAppearance {
+export interface WindowAppearance {
   /** What is shown, for the elements that show it. */
   readonly root: AppearanceRootValue;
   /** What was chosen. */

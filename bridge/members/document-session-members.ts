@@ -1,5 +1,7 @@
-import type { BridgeKit, Wire } from '#runtime/port.ts';
+import type { BridgeKit } from '#runtime/port.ts';
+import { describeError } from '#shared/describe-error.ts';
 import type { DocumentSessionBridge } from '#shared/desktop-bridge/document-session-bridge.ts';
+import { fieldsOf } from '#shared/fields.ts';
 import {
   DOCUMENT_SESSION_CLOSE_CANCELLED_CHANNEL,
   DOCUMENT_SESSION_FLUSH_REQUEST_CHANNEL,
@@ -27,8 +29,7 @@ export function documentSessionMembers(kit: BridgeKit): DocumentSessionBridge {
       await Promise.all([...savers].map(async (save) => save(request)));
       answer({ ok: true });
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
-      answer({ ok: false, error: message.slice(0, MAX_MESSAGE_LENGTH) });
+      answer({ ok: false, error: describeError(error).slice(0, MAX_MESSAGE_LENGTH) });
     }
   }
 
@@ -47,10 +48,6 @@ export function documentSessionMembers(kit: BridgeKit): DocumentSessionBridge {
       });
     },
   };
-}
-
-function fieldsOf(payload: Wire): { requestId?: unknown; reason?: unknown } {
-  return Object(payload);
 }
 
 function isRequestId(value: unknown): value is string {

@@ -1,5 +1,6 @@
-import type { ThemeBridge } from '#shared/desktop-bridge/theme-bridge.ts';
 import type { BridgeKit } from '#runtime/port.ts';
+import type { ThemeBridge } from '#shared/desktop-bridge/theme-bridge.ts';
+import { fieldsOf } from '#shared/fields.ts';
 import type { MemberForms } from './member-forms.ts';
 
 export function themeMembers(kit: BridgeKit, { inquiry, request }: MemberForms): ThemeBridge {
@@ -16,7 +17,7 @@ export function themeMembers(kit: BridgeKit, { inquiry, request }: MemberForms):
       onSelectionRequested: (listener) => {
         if (typeof listener !== 'function') return () => {};
         return kit.on('theme:selection-requested', (payload) => {
-          const { kind, themeId }: { kind?: unknown; themeId?: unknown } = Object(payload);
+          const { kind, themeId } = fieldsOf(payload);
           if (kind === 'pack' && typeof themeId === 'string') listener({ kind, themeId });
         });
       },

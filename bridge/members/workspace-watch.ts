@@ -1,4 +1,5 @@
 import type { BridgeKit } from '#runtime/port.ts';
+import { describeError } from '#shared/describe-error.ts';
 import type { WorkspaceChange, WorkspaceFileBridge } from '#shared/desktop-bridge/workspace-file-bridge.ts';
 
 interface StartedWatch {
@@ -32,8 +33,7 @@ export function createWorkspaceWatch(kit: BridgeKit): WorkspaceFileBridge['watch
 
     const ready = start();
     ready.catch((error: unknown) => {
-      const message = error instanceof Error ? error.message : String(error);
-      if (!stopped) listener({ rootPath, eventType: 'error', path: null, error: message });
+      if (!stopped) listener({ rootPath, eventType: 'error', path: null, error: describeError(error) });
     });
     return {
       ready,

@@ -89,20 +89,25 @@ export async function liveThrough(seed: number, durationMs: number): Promise<Out
     throw new Error('It never closes, although everything can be saved.');
   }
 
-  async function closeWhileWriting(): Promise<void> {
-    const writing = attempt('the person', write);
+  async function beginToWrite(): Promise<{ readonly end: Promise<void> }> {
+    await sitDown(); // perhaps the application has to be started for that
+    const end = attempt('the person', write);
     await delay(below(80));
+    return { end };
+  }
+
+  async function closeWhileWriting(): Promise<void> {
+    const writing = await beginToWrite();
     await close(pick(['window', 'system'])).catch((error: unknown) => void troubles.push(String(error)));
-    await writing;
+    await writing.end;
     words.expectAll();
     troubles.push(...project.findDamage());
   }
 
   async function killWhileWriting(victim: 'application' | 'browser'): Promise<void> {
-    const writing = attempt('the person', write);
-    await delay(below(80));
+    const writing = await beginToWrite();
     await application.kill(victim);
-    await writing;
+    await writing.end;
     noteSaved();
     words.forgetUnsaved();
   }

@@ -44,24 +44,14 @@ export function createPerson(
     await row(second!).dragTo(pane, { targetPosition: { x: width - 20, y: height / 2 } });
   }
 
-  /** Puts the cursor at the end of a line of an editor, and tells whether there is one. */
-  const placeCursor = (): Promise<boolean> =>
-    page.evaluate(
-      async ([selector, editorChance, lineChance]) => {
-        const editors = [...document.querySelectorAll<HTMLElement>(selector)].filter(
-          (editor) => editor.isContentEditable && !editor.closest('[inert]') && editor.checkVisibility(),
-        );
-        const editor = editors[Math.floor(editorChance * editors.length)];
-        const lines = editor?.querySelectorAll('.cm-line') ?? [];
-        const line = lines[Math.floor(lineChance * (lines.length - 1))]; // the last one may have no end
-        if (!editor || !line) return false;
-        editor.focus();
-        getSelection()!.setPosition(line, line.childNodes.length);
-        await new Promise((resolve) => setTimeout(resolve, 10)); // the editor hears of it a moment later
-        return true;
-      },
-      [EDITOR, below(1000) / 1000, below(1000) / 1000] as const,
-    );
+  /** Puts the cursor at the end of a line, but the last: that one may have no end in the file. */
+  async function placeCursor(): Promise<void> {
+    const editors = page.locator(`${EDITOR}[contenteditable=true]`);
+    const lines = editors.nth(below(await editors.count())).locator('.cm-line');
+    const count = await lines.count();
+    await lines.nth(below(Math.max(1, count - 1))).click({ timeout: SETTLE_MS });
+    for (let presses = 0; presses < 2; presses += 1) await page.keyboard.press('End'); // first of the row, then of the line
+  }
 
   /** How much of the word the editors show. */
   const look = (text: string): Promise<string> =>
@@ -89,10 +79,7 @@ export function createPerson(
   }
 
   async function write(): Promise<string> {
-    for (let tries = 0; !(await placeCursor()); tries += 1) {
-      if (tries === 10) throw new Error('No editor takes input.');
-      await delay(50);
-    }
+    await placeCursor();
     if (chance(0.2)) await page.keyboard.press('Enter');
     const word = words.create();
     await put(word);
@@ -164,6 +151,7 @@ export function createPerson(
 
   /** Does what makes an editor show another text, and writes down again what only the one before held. */
   async function keepWords(change: () => Promise<void>): Promise<void> {
+    await delay(SETTLE_MS); // they look at it first
     const before = await read();
     await change();
     await delay(SETTLE_MS);
@@ -171,8 +159,8 @@ export function createPerson(
     for (const word of words.within(before)) {
       if (saved.includes(word.shown)) continue;
       word.saved = false;
-      if ((await placeCursor()) && (await put(word))) continue;
-      throw new Error(`${word.shown} is not taken.`);
+      await placeCursor();
+      if (!(await put(word))) throw new Error(`${word.shown} is not taken.`);
     }
   }
 

@@ -143,10 +143,10 @@ export function createProject(folder: string, { pick, chance, below }: Dice, wor
 
   /** Those of which there is another one. */
   function copies(): string[] {
-    const originals = list().map((file) => findOriginal(readFileSync(file)));
-    return list().filter(
-      (_, index) => originals.indexOf(originals[index]) !== originals.lastIndexOf(originals[index]),
-    );
+    const files = list().map((file) => [file, findOriginal(readFileSync(file))] as const);
+    const isCopy = (original: string | undefined): boolean =>
+      original !== undefined && files.filter(([, other]) => other === original).length > 1;
+    return files.flatMap(([file, original]) => (isCopy(original) ? [file] : []));
   }
 
   return Object.freeze({

@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
 import {
   absorbWorkspaceEditReviewPath,
   disposeWorkspaceEditReview,
@@ -14,7 +14,7 @@ let parent: string;
 let root: string;
 
 beforeEach(async () => {
-  parent = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-review-')));
+  parent = makeTestFolder();
   root = path.join(parent, 'garden');
   await mkdir(at('docs/old'), { recursive: true });
   await writeFile(at('plan.md'), 'one\ntwo');
@@ -22,9 +22,8 @@ beforeEach(async () => {
   await writeFile(at('docs/old/b.md'), 'b');
   await initializeWorkspaceEditReview(root);
 });
-afterEach(async () => {
+afterEach(() => {
   disposeWorkspaceEditReview(root);
-  await rm(parent, { recursive: true, force: true });
 });
 
 const at = (entry: string) => path.join(root, entry);

@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { createAiEditFile, isEdited, stableContentHash } from '#shared/ai-edits/ai-edit-diff.ts';
 import type { AiEditFile, AiEditRequest } from '#shared/ai-edits/ai-edit-records.ts';
+import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { normalizeEntryPath, parentOfRelativePath } from '../files/path-policy.ts';
 import { resolveLocalWorkspaceIdentity } from '../workspace/workspace-identity.ts';
 import { BaselineTexts } from './baseline-texts.ts';
@@ -21,7 +22,6 @@ interface ReviewState {
   pendingPaths: Set<string>;
   nextRequestIndex: number;
   latestRequest: AiEditRequest | null;
-  lastStep: Promise<unknown>;
 }
 
 /** Quiet time after the last change before a comparison. */
@@ -30,11 +30,13 @@ export const WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS = 1100;
 const MAX_REQUEST_LENGTH = 1024 * 1024;
 
 const reviews = new Map<string, ReviewState>();
+/** One step of a review at a time: a comparison during a save would show the user their own text. */
+const steps = createKeyedQueue<ReviewState>();
 
 /** Completes with the latest request, when all later changes can be recognised. */
 export async function initializeWorkspaceEditReview(rootPath: string): Promise<AiEditRequest | null> {
   const state = getReviewState(rootPath);
-  if (state.baseline === null) await inOrder(state, () => ensureBaseline(state));
+  if (state.baseline === null) await steps.run(state, () => ensureBaseline(state));
   return state.latestRequest;
 }
 
@@ -47,7 +49,7 @@ export function noteWorkspaceEditReviewPath(rootPath: string, changedPath: strin
 /** What others have changed since the last call; null when there is nothing to look at. */
 export function flushWorkspaceEditReviewChanges(rootPath: string): Promise<AiEditRequest | null> {
   const state = getReviewState(rootPath);
-  return inOrder(state, async () => {
+  return steps.run(state, async () => {
     const baseline = await ensureBaseline(state);
     const changedPaths = state.pendingPaths;
     if (changedPaths.size === 0) return null;
@@ -81,7 +83,7 @@ export async function absorbWorkspaceEditReviewPath(
   const changedPath = normalizeEntryPath(relativePath);
   const state = reviews.get(path.resolve(rootPath));
   if (!state || !isReviewed(changedPath)) return;
-  await inOrder(state, async () => {
+  await steps.run(state, async () => {
     const baseline = await ensureBaseline(state);
     if (savedText !== undefined) {
       baseline.set(changedPath, savedText);
@@ -106,17 +108,9 @@ function getReviewState(folderPath: string): ReviewState {
     pendingPaths: new Set(),
     nextRequestIndex: 1,
     latestRequest: null,
-    lastStep: Promise.resolve(),
   };
   reviews.set(rootPath, state);
   return state;
-}
-
-/** One step at a time: a comparison during a save would show the user their own text. */
-function inOrder<Result>(state: ReviewState, step: () => Promise<Result>): Promise<Result> {
-  const result = state.lastStep.then(step);
-  state.lastStep = result.catch(() => {}); // a failed step must not stop the ones behind it
-  return result;
 }
 
 /**

@@ -13,6 +13,5 @@ export async function explained<T>(failure: string, call: Promise<T>): Promise<T
 }
 
 export function explainedFailure(failure: string, error: unknown): Error {
-  const reason = describeError(error);
-  return new Error(`${failure}: ${reason}`, { cause: error });
+  return new Error(`${failure}: ${describeError(error)}`, { cause: error });
 }

@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
 import {
   isSameOrInsidePath,
   normalizeRelativePath,
@@ -52,13 +52,12 @@ describe('on disk', () => {
   let base: string;
   let root: string;
   beforeEach(async () => {
-    base = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-paths-')));
+    base = makeTestFolder();
     root = path.join(base, 'root');
     await mkdir(path.join(root, 'docs'), { recursive: true });
     await writeFile(path.join(root, 'docs', 'a.md'), '');
     await writeFile(path.join(base, 'secret'), '');
   });
-  afterEach(() => rm(base, { recursive: true, force: true }));
 
   test('a link is never the entry, and on the way it may not lead out', async () => {
     await symlink('docs', path.join(root, 'inside'));

@@ -1,17 +1,16 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
 import { renameOntoClaim, renameWithoutReplacing } from './rename-without-replacing.ts';
 
 let root: string;
 beforeEach(async () => {
-  root = await mkdtemp(path.join(tmpdir(), 'marrovek-rename-'));
+  root = makeTestFolder();
   await mkdir(path.join(root, 'folder'));
   await writeFile(path.join(root, 'folder', 'a.md'), 'a');
   await writeFile(path.join(root, 'file'), 'file');
 });
-afterEach(() => rm(root, { recursive: true, force: true }));
 
 const at = (name: string) => path.join(root, name);
 

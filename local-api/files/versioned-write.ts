@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
-import { explained } from './explained-failure.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
+import { explained } from './explained-failure.ts';
 import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from './file-size-limits.ts';
 import { readRegularFile } from './regular-file.ts';
 import { replaceFile } from './replace-file.ts';

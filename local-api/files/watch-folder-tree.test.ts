@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process';
-import { mkdir, mkdtemp, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
 import type { FolderTreeChange, FolderTreeWatch } from './watch-each-folder.ts';
 import { watchFolderTree } from './watch-folder-tree.ts';
 
@@ -14,7 +14,7 @@ let changes: FolderTreeChange[];
 const lost = vi.fn();
 
 beforeEach(async () => {
-  parent = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-watch-')));
+  parent = makeTestFolder();
   root = path.join(parent, 'garden');
   await mkdir(at('beds/roses'), { recursive: true });
   await mkdir(at('skipped'));
@@ -26,9 +26,8 @@ beforeEach(async () => {
   watch = watchFolderTree(root, isIgnored, { changed, lost, failed: vi.fn(), limited: vi.fn() });
   await watch.ready;
 });
-afterEach(async () => {
+afterEach(() => {
   watch.close();
-  await rm(parent, { recursive: true, force: true });
 });
 
 const at = (entry: string) => path.join(root, entry);

@@ -1,27 +1,12 @@
-import { describeError } from '#shared/describe-error.ts';
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
+import { describeError } from '#shared/describe-error.ts';
+import { fieldsOf, usableText } from '#shared/fields.ts';
+import type { MarrovekWorkspaceConfig, SyncService } from '#shared/marrovek-workspace-config.ts';
+import { allowMissing } from '../files/allow-missing.ts';
 import { explained } from '../files/explained-failure.ts';
 import { resolveExistingWorkspacePath } from '../files/path-policy.ts';
 import { readRegularFile } from '../files/regular-file.ts';
-
-type GitService = 'github' | 'custom' | 'marrovek';
-
-interface RemoteBranch {
-  readonly service: GitService;
-  readonly remote: string | null;
-  readonly branch: string | null;
-}
-
-/** How a folder wants to be synchronised. Keys that are not ours stay with the record that has them. */
-export interface MarrovekWorkspaceConfig {
-  readonly version: 3;
-  readonly sync: { readonly sourceOfTruth: RemoteBranch };
-  readonly git: { readonly primaryRemote: string | null; readonly watchedBranch: string | null };
-  readonly backup: RemoteBranch & { readonly enabled: boolean };
-  /** In ISO 8601 form. */
-  readonly updatedAt?: string;
-}
 
 const MAX_CONFIG_BYTES = 1024 * 1024;
 
@@ -31,18 +16,18 @@ export async function readMarrovekWorkspaceConfig(rootPath: string): Promise<Mar
   const file = path.join(folder, 'config.json');
   const folderStatus = await explained(
     'Unable to inspect MarroVek config directory',
-    unlessMissing(lstat(folder)),
+    lstat(folder).catch(allowMissing),
   );
   if (folderStatus && !folderStatus.isDirectory()) {
     throw new Error('MarroVek config directory must be a real directory inside the workspace.');
   }
-  const fileStatus = await explained('Unable to inspect MarroVek config', unlessMissing(lstat(file)));
+  const fileStatus = await explained('Unable to inspect MarroVek config', lstat(file).catch(allowMissing));
   if (fileStatus && !fileStatus.isFile()) {
     throw new Error('MarroVek config must be a regular file inside the workspace.');
   }
   const bytes = await explained(
     'Unable to read MarroVek config',
-    unlessMissing(readRegularFile(file, MAX_CONFIG_BYTES)),
+    readRegularFile(file, MAX_CONFIG_BYTES).catch(allowMissing),
   );
   const parse = async () => normalizeMarrovekWorkspaceConfig(JSON.parse(bytes?.toString() || '{}'));
   return explained('Unable to parse MarroVek config', parse());
@@ -56,35 +41,26 @@ export function readConfigError(rootPath: string): Promise<string | null> {
   );
 }
 
-async function unlessMissing<T>(call: Promise<T>): Promise<T | null> {
-  try {
-    return await call;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-    throw error;
-  }
-}
-
 /** Files of the versions 1 and 2 name only a remote or a backup; the other places follow them. */
 function normalizeMarrovekWorkspaceConfig(value: unknown): MarrovekWorkspaceConfig {
-  const source = recordOf(value);
+  const source = fieldsOf(value);
   const version = Number(source['version'] ?? 1);
   if (![1, 2, 3].includes(version)) {
     throw new Error(`Unsupported MarroVek config version: ${String(source['version'])}`);
   }
-  const sync = recordOf(source['sync']);
-  const sourceOfTruth = recordOf(sync['sourceOfTruth']);
-  const git = recordOf(source['git']);
-  const backup = recordOf(source['backup']);
+  const sync = fieldsOf(source['sync']);
+  const sourceOfTruth = fieldsOf(sync['sourceOfTruth']);
+  const git = fieldsOf(source['git']);
+  const backup = fieldsOf(source['backup']);
 
   const service = serviceOf(sourceOfTruth['service'] ?? backup['service']);
   const onCloud = service === 'marrovek'; // which has one branch only
-  const primaryRemote = textOf(git['primaryRemote']);
-  const watchedBranch = textOf(git['watchedBranch']);
-  const remote = textOf(sourceOfTruth['remote']) ?? primaryRemote ?? textOf(backup['remote']);
+  const primaryRemote = usableText(git['primaryRemote']);
+  const watchedBranch = usableText(git['watchedBranch']);
+  const remote = usableText(sourceOfTruth['remote']) ?? primaryRemote ?? usableText(backup['remote']);
   const branch = onCloud
     ? null
-    : (textOf(sourceOfTruth['branch']) ?? watchedBranch ?? textOf(backup['branch']));
+    : (usableText(sourceOfTruth['branch']) ?? watchedBranch ?? usableText(backup['branch']));
   const updatedAt = source['updatedAt'];
   return {
     version: 3,
@@ -98,21 +74,13 @@ function normalizeMarrovekWorkspaceConfig(value: unknown): MarrovekWorkspaceConf
       ...backup,
       enabled: backup['enabled'] === true,
       service: serviceOf(backup['service'] ?? service),
-      remote: textOf(backup['remote']) ?? remote,
-      branch: textOf(backup['branch']) ?? branch,
+      remote: usableText(backup['remote']) ?? remote,
+      branch: usableText(backup['branch']) ?? branch,
     },
     ...(typeof updatedAt === 'string' && updatedAt && { updatedAt }),
   };
 }
 
-function recordOf(value: unknown): Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
-}
-
-function textOf(value: unknown): string | null {
-  return (typeof value === 'string' && value.trim()) || null;
-}
-
-function serviceOf(value: unknown): GitService {
+function serviceOf(value: unknown): SyncService {
   return value === 'custom' || value === 'marrovek' ? value : 'github';
 }

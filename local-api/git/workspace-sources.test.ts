@@ -1,18 +1,16 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
 import { getWorkspaceCommitCount } from './commit-count.ts';
 import { readWorkspaceMarrovekRemote } from './marrovek-remote.ts';
 import { readConfigError, readMarrovekWorkspaceConfig } from './workspace-config.ts';
 
 let root: string;
-beforeEach(async () => {
-  root = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-sources-')));
-});
-afterEach(() => rm(root, { recursive: true, force: true }));
+beforeEach(() => void (root = makeTestFolder()));
 
 const git = (...args: readonly string[]) =>
   execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.org', ...args], {

@@ -1,8 +1,8 @@
-import { mkdir, mkdtemp, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { APP_LOCALES } from '#shared/localization-contract.ts';
+import { makeTestFolder } from '../test-folder.ts';
 import { resolveProjectTemplate } from './project-template-catalog.ts';
 import { instantiateWorkspaceTemplate } from './slides-template.ts';
 import { validateTemplatePlan } from './template-plan.ts';
@@ -10,10 +10,7 @@ import { validateTemplatePlan } from './template-plan.ts';
 const CONTENT = 'assets/project-templates';
 
 let root: string;
-beforeEach(async () => {
-  root = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-templates-')));
-});
-afterEach(() => rm(root, { recursive: true, force: true }));
+beforeEach(() => void (root = makeTestFolder()));
 
 const planOf = (...paths: readonly string[]) => ({
   files: paths.map((filePath) => ({ path: filePath, content: '' })),

@@ -3,6 +3,12 @@ import path from 'node:path';
 import { explained } from '../files/explained-failure.ts';
 import { isSameOrInsidePath } from '../files/path-policy.ts';
 
+/** The one form in which folder paths are compared: absolute, links resolved; the absolute path when there is no such folder. */
+export async function canonicalizeWorkspacePath(folderPath: string): Promise<string> {
+  const absolute = path.resolve(folderPath);
+  return realpath(absolute).catch(() => absolute);
+}
+
 /** The real path of a folder that exists. Each failure's message begins with `failure`. */
 export async function canonicalizeExistingFolder(folderPath: string, failure: string): Promise<string> {
   const canonical = await explained(failure, realpath(path.resolve(folderPath)));

@@ -1,22 +1,10 @@
 import { execFile } from 'node:child_process';
 import { appendFileSync } from 'node:fs';
-import {
-  chmod,
-  lstat,
-  mkdir,
-  mkdtemp,
-  readdir,
-  readFile,
-  realpath,
-  rm,
-  symlink,
-  utimes,
-  writeFile,
-} from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { chmod, lstat, mkdir, readdir, readFile, symlink, utimes, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { promisify } from 'node:util';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
 import { copyWorkspaceEntry, copyWorkspaceEntryBetweenRoots } from './copy-entries.ts';
 import { importWorkspaceEntries } from './import-entries.ts';
 import { createKeepBothCopyName } from './keep-both-copy-name.ts';
@@ -26,13 +14,12 @@ const run = promisify(execFile);
 let base: string;
 let root: string;
 beforeEach(async () => {
-  base = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-copies-')));
+  base = makeTestFolder();
   root = path.join(base, 'root');
   await mkdir(path.join(root, 'docs', 'deep'), { recursive: true });
   await writeFile(path.join(root, 'docs', 'deep', 'a.md'), 'a');
   await writeFile(path.join(root, 'notes.md'), 'notes');
 });
-afterEach(() => rm(base, { recursive: true, force: true }));
 
 const at = (name: string) => path.join(root, name);
 const copy = (fromPath: string, targetFolderPath = '', more = {}) =>

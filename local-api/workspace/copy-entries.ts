@@ -1,14 +1,14 @@
 import { lstat, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { copyWorkspaceTree, listWorkspaceTree } from '#local-api/files/copy-tree.ts';
-import { explained } from '#local-api/files/explained-failure.ts';
+import { copyWorkspaceTree, listWorkspaceTree } from '../files/copy-tree.ts';
+import { explained } from '../files/explained-failure.ts';
 import {
   isSameOrInsidePath,
   joinRelativePath,
   normalizeEntryPath,
   resolveExistingWorkspacePath,
-} from '#local-api/files/path-policy.ts';
-import { renameWithoutReplacing } from '#local-api/files/rename-without-replacing.ts';
+} from '../files/path-policy.ts';
+import { renameWithoutReplacing } from '../files/rename-without-replacing.ts';
 import { createKeepBothCopyName } from './keep-both-copy-name.ts';
 import { normalizeNewEntryName } from './new-entry-name.ts';
 

@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
-import { explained } from '#local-api/files/explained-failure.ts';
-import { resolveExistingWorkspacePath } from '#local-api/files/path-policy.ts';
+import { explained } from '../files/explained-failure.ts';
+import { resolveExistingWorkspacePath } from '../files/path-policy.ts';
 
 interface FoundFile {
   readonly filePath: string;

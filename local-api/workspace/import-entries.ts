@@ -1,14 +1,15 @@
 import { lstat, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { copyWorkspaceTree, listWorkspaceTree } from '#local-api/files/copy-tree.ts';
-import { explained, explainedFailure } from '#local-api/files/explained-failure.ts';
+import { copyWorkspaceTree, listWorkspaceTree } from '../files/copy-tree.ts';
+import { allowMissing } from '../files/allow-missing.ts';
+import { explained } from '../files/explained-failure.ts';
 import {
   isSameOrInsidePath,
   joinRelativePath,
   normalizeEntryPath,
   resolveExistingWorkspacePath,
-} from '#local-api/files/path-policy.ts';
-import { renameWithoutReplacing } from '#local-api/files/rename-without-replacing.ts';
+} from '../files/path-policy.ts';
+import { renameWithoutReplacing } from '../files/rename-without-replacing.ts';
 import { normalizeNewEntryName } from './new-entry-name.ts';
 
 interface ImportRequest {
@@ -81,12 +82,6 @@ async function resolveSource(sourcePath: unknown): Promise<{ source: string; isF
 }
 
 async function assertFree(target: string): Promise<void> {
-  const missing = await lstat(target).then(
-    () => false,
-    (error: NodeJS.ErrnoException) => {
-      if (error.code !== 'ENOENT') throw explainedFailure('Unable to inspect import target', error);
-      return true;
-    },
-  );
-  if (!missing) throw new Error('An item with that name already exists.');
+  const status = await explained('Unable to inspect import target', lstat(target).catch(allowMissing));
+  if (status !== null) throw new Error('An item with that name already exists.');
 }

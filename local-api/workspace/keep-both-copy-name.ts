@@ -1,5 +1,5 @@
-import { resolveCopyNameExtension } from '#local-api/files/file-format-policy.ts';
-import { shortenName } from '#local-api/files/shorten-name.ts';
+import { resolveCopyNameExtension } from '../files/file-format-policy.ts';
+import { shortenName } from '../files/shorten-name.ts';
 
 const MAX_NAME_BYTES = 255;
 

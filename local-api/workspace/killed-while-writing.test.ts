@@ -1,11 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { isTemporaryName } from '#local-api/files/temporary-path.ts';
+import { beforeEach, expect, test } from 'vitest';
+import { isTemporaryName } from '../files/temporary-path.ts';
+import { makeTestFolder } from '../test-folder.ts';
 
 /** For a long run: SURVIVAL_MINUTES=10. */
 const MINUTES = Number(process.env['SURVIVAL_MINUTES'] ?? 0);
@@ -20,10 +20,10 @@ const FOLDER = { 'one.txt': 'one', 'two.png': PICTURE.toString(), 'three.txt': '
 
 /** Changes the workspace in every way that writes bytes, again and again, until it is killed. */
 const WRITER = `
-  import { copyWorkspaceEntry } from '#local-api/workspace/copy-entries.ts';
-  import { importWorkspaceEntries } from '#local-api/workspace/import-entries.ts';
-  import { createWorkspaceEntry } from '#local-api/workspace/workspace-entries.ts';
-  import { writeWorkspaceTextFile } from '#local-api/workspace/workspace-saves.ts';
+  import { copyWorkspaceEntry } from './copy-entries.ts';
+  import { importWorkspaceEntries } from './import-entries.ts';
+  import { createWorkspaceEntry } from './workspace-entries.ts';
+  import { writeWorkspaceTextFile } from './workspace-saves.ts';
   const [root, outside] = process.argv.slice(1);
   const repeat = async (change) => { for (let turn = 0; ; turn += 1) await change(turn); };
   process.stdout.write('ready');
@@ -40,10 +40,7 @@ const WRITER = `
 `;
 
 let base: string;
-beforeEach(async () => {
-  base = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-killed-')));
-});
-afterEach(() => rm(base, { recursive: true, force: true }));
+beforeEach(() => void (base = makeTestFolder()));
 
 test(
   'whoever is killed while writing leaves whole files and whole folders',

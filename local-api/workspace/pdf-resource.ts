@@ -1,7 +1,7 @@
 import { lstat, type FileHandle } from 'node:fs/promises';
-import { openFileRange, type FileRange, type RangeRequest } from '#local-api/files/open-file-range.ts';
-import { resolveExistingWorkspacePath } from '#local-api/files/path-policy.ts';
-import { openRegularFile } from '#local-api/files/regular-file.ts';
+import { openFileRange, type FileRange, type RangeRequest } from '../files/open-file-range.ts';
+import { resolveExistingWorkspacePath } from '../files/path-policy.ts';
+import { openRegularFile } from '../files/regular-file.ts';
 
 /** A file that may not be shown as a PDF document. `status` is for the answer to a request. */
 export class PdfResourceError extends Error {

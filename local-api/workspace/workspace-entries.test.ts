@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
 import { normalizeNewEntryName } from './new-entry-name.ts';
 import {
   createWorkspaceEntry,
@@ -13,14 +13,13 @@ import {
 let base: string;
 let root: string;
 beforeEach(async () => {
-  base = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-entries-')));
+  base = makeTestFolder();
   root = path.join(base, 'root');
   await mkdir(path.join(root, 'docs', 'deep'), { recursive: true });
   await writeFile(path.join(root, 'docs', 'a.md'), 'a');
   await writeFile(path.join(root, 'b.md'), 'b');
   await writeFile(path.join(base, 'outside.md'), 'outside');
 });
-afterEach(() => rm(base, { recursive: true, force: true }));
 
 async function list(): Promise<string[]> {
   const entries = await readdir(root, { recursive: true, withFileTypes: true }); // with types, it follows no link

@@ -1,6 +1,6 @@
 import { mkdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { explained, explainedFailure } from '#local-api/files/explained-failure.ts';
+import { explained, explainedFailure } from '../files/explained-failure.ts';
 import {
   isSameOrInsidePath,
   joinRelativePath,
@@ -8,10 +8,10 @@ import {
   parentOfRelativePath,
   resolveExistingWorkspacePath,
   resolveWorkspacePath,
-} from '#local-api/files/path-policy.ts';
-import { renameWithoutReplacing } from '#local-api/files/rename-without-replacing.ts';
-import { createFile } from '#local-api/files/replace-file.ts';
-import { serializeWorkspaceWrite } from '#local-api/files/versioned-write.ts';
+} from '../files/path-policy.ts';
+import { renameWithoutReplacing } from '../files/rename-without-replacing.ts';
+import { createFile } from '../files/replace-file.ts';
+import { serializeWorkspaceWrite } from '../files/versioned-write.ts';
 import { normalizeNewEntryName } from './new-entry-name.ts';
 
 /** Where an entry now is, as a workspace path. */

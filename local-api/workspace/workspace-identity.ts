@@ -1,8 +1,8 @@
-import { describeError } from '#shared/describe-error.ts';
 import { createHash } from 'node:crypto';
 import type { BigIntStats } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { explained } from '../files/explained-failure.ts';
 
 export interface LocalWorkspaceIdentity {
   /** Absolute, every link resolved. */
@@ -13,7 +13,10 @@ export interface LocalWorkspaceIdentity {
 
 /** Tells folders apart by what the file system calls them, so that a renamed or moved folder stays the same one. */
 export async function resolveLocalWorkspaceIdentity(folderPath: string): Promise<LocalWorkspaceIdentity> {
-  const { canonicalPath, status } = await inspect(path.resolve(folderPath));
+  const { canonicalPath, status } = await explained(
+    'Unable to open folder',
+    inspect(path.resolve(folderPath)),
+  );
   if (!status.isDirectory()) throw new Error('Selected path is not a folder.');
   const fsIdentity = createFileSystemIdentity(status, canonicalPath);
   return Object.freeze({
@@ -24,14 +27,9 @@ export async function resolveLocalWorkspaceIdentity(folderPath: string): Promise
 }
 
 async function inspect(folderPath: string): Promise<{ canonicalPath: string; status: BigIntStats }> {
-  try {
-    const canonicalPath = await realpath(folderPath);
-    // As whole numbers: some systems use all 64 bits, and neighbouring folders would round to one number.
-    return { canonicalPath, status: await stat(canonicalPath, { bigint: true }) };
-  } catch (error) {
-    const reason = describeError(error);
-    throw new Error(`Unable to open folder: ${reason}`, { cause: error });
-  }
+  const canonicalPath = await realpath(folderPath);
+  // As whole numbers: some systems use all 64 bits, and neighbouring folders would round to one number.
+  return { canonicalPath, status: await stat(canonicalPath, { bigint: true }) };
 }
 
 export function createFileSystemIdentity(

@@ -1,15 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
 import { listFolderChildren, resolveWorkspaceNode } from './workspace-nodes.ts';
 
 let root: string;
-beforeEach(async () => {
-  root = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-nodes-')));
-});
-afterEach(() => rm(root, { recursive: true, force: true }));
+beforeEach(() => void (root = makeTestFolder()));
 
 const write = (name: string, content: string | Uint8Array) => writeFile(path.join(root, name), content);
 

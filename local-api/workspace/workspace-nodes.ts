@@ -1,20 +1,12 @@
 import type { Stats } from 'node:fs';
 import { lstat, opendir, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { decodeText } from '#local-api/files/decode-text.ts';
-import { explained } from '#local-api/files/explained-failure.ts';
-import {
-  classifyLocalFile,
-  getMimeType,
-  isLocalFilePreviewable,
-} from '#local-api/files/file-format-policy.ts';
-import { formatFileSize } from '#local-api/files/format-file-size.ts';
-import {
-  joinRelativePath,
-  normalizeEntryPath,
-  resolveExistingWorkspacePath,
-} from '#local-api/files/path-policy.ts';
-import { readBeginning, readStatus } from '#local-api/files/quick-reads.ts';
+import { decodeText } from '../files/decode-text.ts';
+import { explained } from '../files/explained-failure.ts';
+import { classifyLocalFile, getMimeType, isLocalFilePreviewable } from '../files/file-format-policy.ts';
+import { formatFileSize } from '../files/format-file-size.ts';
+import { joinRelativePath, normalizeEntryPath, resolveExistingWorkspacePath } from '../files/path-policy.ts';
+import { readBeginning, readStatus } from '../files/quick-reads.ts';
 import type { WorkspaceNode } from '#shared/workspace-file-records.ts';
 
 interface FoundEntry {

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdtemp, realpath, rm, truncate, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { readWorkspaceTextFile, statWorkspaceFile } from './workspace-reads.ts';
 import { writeWorkspaceTextFile } from './workspace-saves.ts';
@@ -23,6 +24,15 @@ test.each([
   const file = await readWorkspaceTextFile(root, 'table.csv');
   expect(file).toMatchObject({ path: 'table.csv', type: 'spreadsheet', content });
   expect(file.version).toMatch(/^sha256:/);
+});
+
+test('a file that another program has just emptied is read when it is full again', async () => {
+  const file = path.join(root, 'a.txt');
+  await writeFile(file, '');
+  const read = readWorkspaceTextFile(root, 'a.txt');
+  await delay(10);
+  await writeFile(file, 'new');
+  expect((await read).content).toBe('new');
 });
 
 test('a save follows the version that was read', async () => {

@@ -1,13 +1,14 @@
 import path from 'node:path';
-import { decodeText } from '#local-api/files/decode-text.ts';
-import { explained } from '#local-api/files/explained-failure.ts';
-import { classifyLocalFile, getMimeType } from '#local-api/files/file-format-policy.ts';
-import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '#local-api/files/file-size-limits.ts';
-import { formatFileSize } from '#local-api/files/format-file-size.ts';
-import { openFileRange, type FileRange, type RangeRequest } from '#local-api/files/open-file-range.ts';
-import { normalizeEntryPath } from '#local-api/files/path-policy.ts';
-import { openRegularFile, readRegularFile } from '#local-api/files/regular-file.ts';
-import { getWorkspaceFileVersion } from '#local-api/files/versioned-write.ts';
+import { setTimeout as delay } from 'node:timers/promises';
+import { decodeText } from '../files/decode-text.ts';
+import { explained } from '../files/explained-failure.ts';
+import { classifyLocalFile, getMimeType } from '../files/file-format-policy.ts';
+import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '../files/file-size-limits.ts';
+import { formatFileSize } from '../files/format-file-size.ts';
+import { openFileRange, type FileRange, type RangeRequest } from '../files/open-file-range.ts';
+import { normalizeEntryPath } from '../files/path-policy.ts';
+import { openRegularFile, readRegularFile } from '../files/regular-file.ts';
+import { getWorkspaceFileVersion } from '../files/versioned-write.ts';
 import type { WorkspaceTextFile } from '#shared/workspace-file-records.ts';
 import { findWorkspaceFile } from './find-workspace-file.ts';
 
@@ -35,6 +36,9 @@ export async function statWorkspaceFile(
   };
 }
 
+/** Many programs empty a file before they write it anew. Nobody wants to see it then, or have it taken for a change. */
+const REWRITE_MS = 30;
+
 /** A document for editing. A save names the version that this read has given. */
 export async function readWorkspaceTextFile(
   rootPath: string,
@@ -42,7 +46,12 @@ export async function readWorkspaceTextFile(
 ): Promise<WorkspaceTextFile> {
   const { filePath, status } = await findWorkspaceFile(rootPath, relativePath);
   if (status.size > MAX_EDITOR_BYTES) throw new Error('File is too large to edit in MarroVek Desktop.');
-  const bytes = await readRegularFile(filePath, MAX_EDITOR_BYTES);
+  let bytes = await readRegularFile(filePath, MAX_EDITOR_BYTES);
+  const wasJustWritten = status.size > 0 || Date.now() - status.mtimeMs < REWRITE_MS;
+  if (bytes.length === 0 && wasJustWritten) {
+    await delay(REWRITE_MS);
+    bytes = await readRegularFile(filePath, MAX_EDITOR_BYTES);
+  }
   const content = decodeText(bytes);
   return {
     path: normalizeEntryPath(relativePath),

@@ -1,15 +1,12 @@
-import { mkdir, mkdtemp, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
 import { createFileSystemIdentity, createWorkspaceInstanceId } from './workspace-identity.ts';
 import { createWorkspaceFromPath } from './workspace-record.ts';
 
 let root: string;
-beforeEach(async () => {
-  root = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-record-')));
-});
-afterEach(() => rm(root, { recursive: true, force: true }));
+beforeEach(() => void (root = makeTestFolder()));
 
 const workspaceFromPath = createWorkspaceFromPath({
   readConfigError: async () => null,

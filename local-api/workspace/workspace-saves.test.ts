@@ -1,32 +1,29 @@
 import {
   chmod,
   mkdir,
-  mkdtemp,
   open,
   readdir,
   readFile,
-  realpath,
   rm,
   stat,
   writeFile,
   type FileHandle,
 } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { getWorkspaceFileVersion, writeWorkspaceFileAtomic } from '#local-api/files/versioned-write.ts';
+import { getWorkspaceFileVersion, writeWorkspaceFileAtomic } from '../files/versioned-write.ts';
+import { makeTestFolder } from '../test-folder.ts';
 import { writeWorkspaceBinaryFile, writeWorkspaceTextFile } from './workspace-saves.ts';
 
 const CONFLICT = { code: 'WORKSPACE_VERSION_CONFLICT' };
 
 let root: string;
 beforeEach(async () => {
-  root = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-saves-')));
+  root = makeTestFolder();
   await writeFile(path.join(root, 'a.md'), 'old');
 });
-afterEach(async () => {
+afterEach(() => {
   vi.restoreAllMocks();
-  await rm(root, { recursive: true, force: true });
 });
 
 const save = (text: string, expectedVersion?: string | null, name = 'a.md') =>

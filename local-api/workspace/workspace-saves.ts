@@ -1,14 +1,14 @@
 import { isUtf8 } from 'node:buffer';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
-import { explained } from '#local-api/files/explained-failure.ts';
-import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '#local-api/files/file-size-limits.ts';
-import { resolveExistingWorkspacePath, resolveWorkspacePath } from '#local-api/files/path-policy.ts';
+import { explained } from '../files/explained-failure.ts';
+import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '../files/file-size-limits.ts';
+import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../files/path-policy.ts';
 import {
   normalizeExpectedWorkspaceVersion,
   serializeWorkspaceWrite,
   writeWorkspaceFileAtomic,
-} from '#local-api/files/versioned-write.ts';
+} from '../files/versioned-write.ts';
 
 interface SaveOptions {
   /** The version that was edited. Without one, the save replaces whatever the file holds. */

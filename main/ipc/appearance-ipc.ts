@@ -1,4 +1,5 @@
-import type { DesktopRuntime, Wire } from '#runtime/port.ts';
+import type { DesktopRuntime } from '#runtime/port.ts';
+import { fieldsOf } from '#shared/fields.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { WindowChrome } from '../window-chrome.ts';
 
@@ -24,12 +25,4 @@ export function registerAppearanceIpcHandlers(
       titlebarBackground: typeof titlebarBackground === 'string' ? titlebarBackground : null,
     });
   });
-}
-
-function fieldsOf(request: Wire): {
-  background?: unknown;
-  titlebarBackground?: unknown;
-  themeSource?: unknown;
-} {
-  return Object(request);
 }

@@ -1,5 +1,6 @@
 import type { DesktopRuntime, Wire } from '#runtime/port.ts';
 import type { PointerRoutingRegion } from '#shared/desktop-bridge/window-bridge.ts';
+import { fieldsOf } from '#shared/fields.ts';
 import type { NativeSurfacePointerPassthrough } from '../native-surfaces/pointer-passthrough.ts';
 import type { NativeSurfaceOcclusion } from '../native-surfaces/surface-occlusion.ts';
 import { capturePanePreview } from '../native-surfaces/pane-preview.ts';
@@ -17,11 +18,11 @@ export function registerNativeSurfaceIpcHandlers(
   },
 ): void {
   ipc.on('native-surfaces:set-overlay-occluded', ({ page }, request) => {
-    const { occluded }: { occluded?: unknown } = Object(request);
+    const { occluded } = fieldsOf(request);
     if (typeof occluded === 'boolean') surfaces.occlusion.setOwnerOccluded(page.id, occluded);
   });
   ipc.on('native-surfaces:set-pointer-passthrough', ({ page }, request) => {
-    const { active }: { active?: unknown } = Object(request);
+    const { active } = fieldsOf(request);
     if (typeof active === 'boolean') surfaces.pointer.setOwnerActive(page.id, active);
   });
   ipc.on('native-surfaces:set-pointer-routing-regions', ({ page }, request) => {
@@ -29,20 +30,20 @@ export function registerNativeSurfaceIpcHandlers(
     if (regions) surfaces.pointer.setOwnerRoutingRegions(page.id, regions);
   });
   ipc.handle('pane-preview:capture', async ({ page }, request) => {
-    const preview = await capturePanePreview(runtime.windowOf(page), Object(request));
+    const preview = await capturePanePreview(runtime.windowOf(page), fieldsOf(request));
     return preview && { ...preview };
   });
 }
 
 function parseRegions(request: Wire): readonly PointerRoutingRegion[] | null {
-  const { regions }: { regions?: unknown } = Object(request);
+  const { regions } = fieldsOf(request);
   if (!Array.isArray(regions) || regions.length > MAX_POINTER_ROUTING_REGIONS) return null;
   const parsed = regions.map(parseRegion);
   return parsed.every((region) => region !== null) ? parsed : null;
 }
 
 function parseRegion(value: unknown): PointerRoutingRegion | null {
-  const { x, y, width, height, id, cursor }: Record<keyof PointerRoutingRegion, unknown> = Object(value);
+  const { x, y, width, height, id, cursor } = fieldsOf(value);
   if (!isWhole(x, 0) || !isWhole(y, 0) || !isWhole(width, 1) || !isWhole(height, 1)) return null;
   if (id !== undefined && !isWhole(id, 1)) return null;
   if (cursor !== undefined && cursor !== 'col-resize' && cursor !== 'row-resize') return null;

@@ -1,4 +1,5 @@
 import type { Wire } from '#runtime/port.ts';
+import { fieldsOf } from '#shared/fields.ts';
 import type { ProjectAppearance } from '#shared/project-appearance.ts';
 import type { ProjectAppearanceService } from '../project-appearance/project-appearance-service.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
@@ -10,16 +11,16 @@ export function registerProjectAppearanceIpcHandlers(
   sendToWindows: (channel: string, payload: Wire) => void,
 ): void {
   ipc.handle('project-appearance:list', async (_, request) => {
-    const appearances = await service.list(fieldsOf(request).projectIdentities);
+    const appearances = await service.list(fieldsOf(request)['projectIdentities']);
     return appearances as unknown as Wire;
   });
   ipc.handle('project-appearance:choose-icon', async ({ page }, request) => {
-    const choice = await service.chooseIcon(fieldsOf(request).projectIdentity, page);
+    const choice = await service.chooseIcon(fieldsOf(request)['projectIdentity'], page);
     if (choice.status === 'updated') publish(choice.appearance);
     return choice as unknown as Wire;
   });
   ipc.handle('project-appearance:reset-icon', async (_, request) =>
-    publish(await service.resetIcon(fieldsOf(request).projectIdentity)),
+    publish(await service.resetIcon(fieldsOf(request)['projectIdentity'])),
   );
   ipc.handle('project-appearance:set-emoji', async (_, request) => {
     const { projectIdentity, emoji } = fieldsOf(request);
@@ -31,12 +32,4 @@ export function registerProjectAppearanceIpcHandlers(
     sendToWindows('project-appearance:changed', payload);
     return payload;
   }
-}
-
-function fieldsOf(request: Wire): {
-  projectIdentities?: unknown;
-  projectIdentity?: unknown;
-  emoji?: unknown;
-} {
-  return Object(request);
 }

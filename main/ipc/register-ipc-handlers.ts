@@ -1,7 +1,7 @@
+import { absorbWorkspaceEditReviewPath } from '#local-api/edit-review/edit-review.ts';
 import type { DesktopRuntime, Wire } from '#runtime/port.ts';
 import type { DesktopBuildInfo } from '#shared/desktop-build-identity.ts';
 import type { ExternalNavigationService } from '../external-navigation.ts';
-import { absorbWorkspaceEditReviewPath } from '#local-api/edit-review/edit-review.ts';
 import type { DesktopLocaleService } from '../localization/desktop-locale-service.ts';
 import type { LocalFileCapabilityStore } from '../local-files/local-file-capabilities.ts';
 import type { DesktopNativeMenuService } from '../menus/native-menu-service.ts';

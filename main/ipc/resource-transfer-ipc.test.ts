@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { Wire } from '#runtime/port.ts';
@@ -18,7 +18,7 @@ let folders: readonly FolderEntry[];
 let meanwhile: () => void;
 
 beforeEach(async () => {
-  parent = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-transfer-')));
+  parent = makeTestFolder();
   garden = path.join(parent, 'garden');
   await mkdir(garden);
   await writeFile(path.join(parent, 'secret.txt'), '');
@@ -41,7 +41,6 @@ beforeEach(async () => {
   });
   page = await fake.openPage();
 });
-afterEach(() => rm(parent, { recursive: true, force: true }));
 
 const ask = (action: string, request: Wire) => page.request(`resource-transfer:${action}`, request);
 const resolve = (request: Wire) => ask('resolve', request);

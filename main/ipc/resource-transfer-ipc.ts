@@ -5,11 +5,11 @@ import type {
   ResourceDrag,
   TransferredEntry,
 } from '#shared/desktop-bridge/resource-transfer-bridge.ts';
+import { usableText } from '#shared/fields.ts';
 import { isWorkspaceResourceReference } from '#shared/workspace-resource-reference.ts';
 import { inspectLocalResourceDrop } from '../resource-transfer/inspect-resource-drop.ts';
 import type { WorkspaceResourceResolver } from '../resource-transfer/workspace-resource-resolver.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
-import { usableText } from '../workspace-state/recent-workspaces.ts';
 
 /** Drags of the system itself, which end in any application or in another window. Only some systems offer them. */
 interface ResourceDragSessions {

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { Wire } from '#runtime/port.ts';
-import { registerThemeIpcHandlers, type ThemeMenuState } from './theme-ipc.ts';
+import type { ThemeMenuState } from '#shared/desktop-bridge/theme-bridge.ts';
+import { registerThemeIpcHandlers } from './theme-ipc.ts';
 
 const NO_THEMES: ThemeMenuState = {
   pack: 'default.neutral',

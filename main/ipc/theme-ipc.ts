@@ -1,21 +1,10 @@
 import type { Wire } from '#runtime/port.ts';
+import type { ThemeMenuState } from '#shared/desktop-bridge/theme-bridge.ts';
+import { fieldsOf } from '#shared/fields.ts';
 import { FALLBACK_SUB_THEME_ID } from '#shared/sub-theme-first-paint.ts';
 import { SUB_THEME_ID_PATTERN, THEME_TARGETS, type ThemeTarget } from '#shared/theme-records.ts';
 import type { ThemeService } from '../themes/theme-service.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
-
-/** What the native Theme menu shows. */
-export interface ThemeMenuState {
-  /** The id of the sub-theme in use. */
-  readonly pack: string;
-  /** A theme is offered when it has all of these. */
-  readonly requiredTargets: readonly ThemeTarget[];
-  readonly themes: readonly {
-    readonly id: string;
-    readonly name: string;
-    readonly targets: readonly ThemeTarget[];
-  }[];
-}
 
 const THEME_ID_MAX_LENGTH = 160;
 const THEME_NAME_MAX_LENGTH = 100;
@@ -40,8 +29,7 @@ export function registerThemeIpcHandlers(
 
 /** Takes what it can use of a request, and never refuses one. */
 function parseThemeMenuState(request: Wire): ThemeMenuState {
-  const { pack, requiredTargets, themes }: { pack?: unknown; requiredTargets?: unknown; themes?: unknown } =
-    Object(request);
+  const { pack, requiredTargets, themes } = fieldsOf(request);
   return Object.freeze({
     pack: parseThemeId(pack) ?? FALLBACK_SUB_THEME_ID,
     requiredTargets: Array.isArray(requiredTargets)
@@ -54,10 +42,11 @@ function parseThemeMenuState(request: Wire): ThemeMenuState {
 function parseThemes(values: unknown): ThemeMenuState['themes'] {
   const themesById = new Map<string, ThemeMenuState['themes'][number]>();
   for (const value of Array.isArray(values) ? values.slice(0, THEME_MENU_THEME_INPUT_LIMIT) : []) {
-    const theme: { id?: unknown; name?: unknown; targets?: unknown } = Object(value);
-    const id = parseThemeId(theme.id);
-    const name = typeof theme.name === 'string' ? theme.name.slice(0, THEME_NAME_MAX_LENGTH).trim() : '';
-    const targets = parseTargets(theme.targets);
+    const theme = fieldsOf(value);
+    const id = parseThemeId(theme['id']);
+    const name =
+      typeof theme['name'] === 'string' ? theme['name'].slice(0, THEME_NAME_MAX_LENGTH).trim() : '';
+    const targets = parseTargets(theme['targets']);
     if (id === null || name === '' || targets.length === 0 || themesById.has(id)) continue;
     themesById.set(id, Object.freeze({ id, name, targets }));
   }

@@ -1,4 +1,5 @@
-import type { AppWindow, DesktopRuntime, Wire } from '#runtime/port.ts';
+import type { AppWindow, DesktopRuntime } from '#runtime/port.ts';
+import { fieldsOf } from '#shared/fields.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { WindowChrome } from '../window-chrome.ts';
 import {
@@ -23,18 +24,21 @@ export function registerWindowLayoutIpcHandlers(
   ipc.handle('window-layout:set-chrome-profile', ({ page }, request) => {
     const window = runtime.windowOf(page);
     if (!window) return NOT_APPLIED;
-    return { applied: true, customControls: chrome.apply(window, field(request, 'titlebar')).customControls };
+    return {
+      applied: true,
+      customControls: chrome.apply(window, fieldsOf(request)['titlebar']).customControls,
+    };
   });
 
   ipc.handle('window-layout:perform-window-action', ({ page }, request) => {
     const window = runtime.windowOf(page);
-    return { applied: window !== null && performAction(window, field(request, 'action')) };
+    return { applied: window !== null && performAction(window, fieldsOf(request)['action']) };
   });
 
   ipc.handle('window-layout:set-minimum-width', ({ page }, request) => {
     const window = runtime.windowOf(page);
     if (!window) return NOT_APPLIED;
-    const width = minimumWidth(field(request, 'width'));
+    const width = minimumWidth(fieldsOf(request)['width']);
     const { size } = window.state();
     window.change({
       minimumSize: { width, height: DESKTOP_WINDOW_MIN_HEIGHT },
@@ -56,8 +60,4 @@ function minimumWidth(requested: unknown): number {
   if (typeof requested !== 'number' || !Number.isFinite(requested)) return DESKTOP_WINDOW_MIN_WIDTH;
   const width = Math.min(Math.round(requested), MAXIMUM_REQUESTED_WINDOW_MIN_WIDTH);
   return Math.max(width, DESKTOP_WINDOW_MIN_WIDTH);
-}
-
-function field(request: Wire, name: string): unknown {
-  return typeof request === 'object' && request !== null ? Reflect.get(request, name) : undefined;
 }

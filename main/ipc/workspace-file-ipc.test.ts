@@ -1,8 +1,8 @@
-import { chmod, mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { chmod, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getWorkspaceFileVersion } from '#local-api/files/versioned-write.ts';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { Wire } from '#runtime/port.ts';
@@ -23,7 +23,7 @@ const convert = vi.fn();
 
 beforeEach(async () => {
   vi.resetAllMocks();
-  rootPath = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-files-')));
+  rootPath = makeTestFolder();
   await writeFile(path.join(rootPath, 'a.md'), 'old');
   fake = createFakeRuntime();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -42,9 +42,8 @@ beforeEach(async () => {
   });
   page = await fake.openPage();
 });
-afterEach(async () => {
+afterEach(() => {
   vi.restoreAllMocks();
-  await rm(rootPath, { recursive: true, force: true });
 });
 
 const versionOf = (text: string) => getWorkspaceFileVersion(Buffer.from(text));

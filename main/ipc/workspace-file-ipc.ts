@@ -10,6 +10,7 @@ import {
 import { listFolderChildren, resolveWorkspaceNode } from '#local-api/workspace/workspace-nodes.ts';
 import { readWorkspaceTextFile } from '#local-api/workspace/workspace-reads.ts';
 import type { DesktopRuntime, RequestEvent, Wire } from '#runtime/port.ts';
+import { fieldsOf } from '#shared/fields.ts';
 import type { LocalFileCapabilityStore } from '../local-files/local-file-capabilities.ts';
 import type { NativeTranslator } from '../localization/native-catalog-loader.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
@@ -99,14 +100,14 @@ export function registerWorkspaceFileIpcHandlers(ipc: TrustedIpcMain, services: 
     addresses.addressDocument(event, rootPath, request),
   );
   ipc.handle('workspace:revoke-file-url', (event, request) => ({
-    revoked: addresses.revoke(event, Object(request).url),
+    revoked: addresses.revoke(event, fieldsOf(request)['url']),
   }));
 
   handleEntry('workspace:convert-office-docx', 'File', (rootPath, request, { page }) =>
     conversions.convert(page, rootPath, request),
   );
   ipc.handle('workspace:convert-office-docx-cancel', ({ page }, request) => ({
-    cancelled: conversions.cancel(page, Object(request).requestId),
+    cancelled: conversions.cancel(page, fieldsOf(request)['requestId']),
   }));
 
   handleEntry('workspace:write-file', 'File', (rootPath, request, { page }) =>

@@ -1,4 +1,5 @@
 import type { Wire } from '#runtime/port.ts';
+import { fieldsOf } from '#shared/fields.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { WorkspaceNavigation } from '../workspace-navigation/workspace-navigation.ts';
 import type { WorkspaceStateStore } from '../workspace-state/workspace-state-store.ts';
@@ -21,7 +22,7 @@ export function registerWorkspaceNavigationIpcHandlers(
     return { ok: true, removed: true, path };
   });
   ipc.handle('workspace:rename-recent', async (_, request) => {
-    const { folderPath, name }: { folderPath?: unknown; name?: unknown } = Object(request);
+    const { folderPath, name } = fieldsOf(request);
     const renamed = await store.renameRecentWorkspacePath(folderPath, name);
     return { ok: true, ...renamed };
   });

@@ -1,5 +1,6 @@
 import { initializeWorkspaceEditReview } from '#local-api/edit-review/edit-review.ts';
 import type { Wire } from '#runtime/port.ts';
+import { fieldsOf } from '#shared/fields.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { AuthorizeWorkspaceRoot } from '../workspace-files/sender-workspace-authorization.ts';
 import type { WorkspaceWatchService } from '../workspace-watch/workspace-watch-service.ts';
@@ -11,16 +12,16 @@ export function registerWorkspaceWatchIpcHandlers(
   authorizeWorkspaceRoot: AuthorizeWorkspaceRoot,
 ): void {
   ipc.handle('workspace:watch-start', async (event, request) => {
-    const rootPath = await authorizeWorkspaceRoot(event, Object(request).rootPath);
+    const rootPath = await authorizeWorkspaceRoot(event, fieldsOf(request)['rootPath']);
     if (event.frame.gone) throw new Error('The page that asked for the watch is gone.');
     return { ok: true, ...(await watches.start(event.page, rootPath)) };
   });
   ipc.handle('workspace:watch-stop', ({ page }, request) => {
-    watches.stop(Object(request).subscriptionId, page.id);
+    watches.stop(fieldsOf(request)['subscriptionId'], page.id);
     return { ok: true };
   });
   ipc.handle('ai-edit-review:get-latest', async (event, request) => {
-    const rootPath = await authorizeWorkspaceRoot(event, Object(request).rootPath);
+    const rootPath = await authorizeWorkspaceRoot(event, fieldsOf(request)['rootPath']);
     return (await initializeWorkspaceEditReview(rootPath)) as unknown as Wire;
   });
 }

@@ -52,8 +52,12 @@ function addressOf(relativePath: string, more: Partial<Issue> = {}): string {
 }
 
 /** The status, the body and the headers that tell how much was sent. */
-async function load(address: string, { method = 'GET', range = '', origin = '' } = {}) {
-  const headers = { ...(range && { range }), ...(origin && { origin }) };
+async function load(address: string, { method = 'GET', range = '', origin = '', use = '' } = {}) {
+  const headers = {
+    ...(range && { range }),
+    ...(origin && { origin }),
+    ...(use && { 'sec-fetch-dest': use }),
+  };
   const response = await page.fetch(address, { method, headers });
   return {
     status: response.status,
@@ -93,10 +97,12 @@ test('an HTML preview loads what lies in its folder, fonts included, and nothing
   const address = addressOf('site/index.html', { scope: 'directory' });
   const near = (place: string) => address.replace('index.html', place);
 
-  const font = await load(near('fonts/a.woff2'), { origin: 'null' });
+  const font = await load(near('fonts/a.woff2'), { origin: 'null', use: 'font' });
   expect(font).toMatchObject({ status: 200, body: 'font' });
   expect(font.headers.get('access-control-allow-origin')).toBe('null');
   expect(font.headers.get('content-type')).toBe('font/woff2');
+  // A script could send elsewhere what it reads.
+  expect((await load(near('fonts/a.woff2'), { origin: 'null', use: 'empty' })).status).toBe(403);
   expect((await load(near('fonts%2F..%2F..%2Fsecret.txt'))).status).toBe(403);
   expect((await load(near('link.txt'))).status).toBe(404);
   expect((await load(near('fonts'))).status).toBe(404);

@@ -1,7 +1,7 @@
 import { parseSingleByteRange } from '#local-api/files/byte-range.ts';
 import { getMimeType } from '#local-api/files/file-format-policy.ts';
 import type { FileRange, RangeRequest } from '#local-api/files/open-file-range.ts';
-import { canonicalizeWorkspacePath } from '#local-api/workspace/canonical-path.ts';
+import { canonicalizeWorkspacePath } from '#local-api/workspace/canonical-folder.ts';
 import { openPdfResource, PdfResourceError } from '#local-api/workspace/pdf-resource.ts';
 import { openWorkspaceFileRangeStream } from '#local-api/workspace/workspace-reads.ts';
 import type { Off, WebSession } from '#runtime/port.ts';
@@ -61,12 +61,13 @@ function refuse(status: number, reason: string, headers: Headers = SAFE_HEADERS)
 }
 
 /**
- * An HTML preview has no origin of its own, so its fonts and modules are asked for as if from elsewhere. Only its own
- * page knows the token of its folder.
+ * An HTML preview has no origin of its own, so its fonts and modules are asked for as if from elsewhere. They may load;
+ * what its scripts could read, and send to anybody, may not.
  */
 function corsOriginOf(request: Request, { scope }: LocalFileCapability, applicationUrl: string) {
   const isPreview = scope === 'directory' && request.headers.get('origin') === 'null';
-  return isPreview ? 'null' : getTrustedCorsOrigin(request, applicationUrl);
+  const isPart = ['font', 'script'].includes(request.headers.get('sec-fetch-dest') ?? '');
+  return isPreview && isPart ? 'null' : getTrustedCorsOrigin(request, applicationUrl);
 }
 
 function corsHeaders(origin: string | null): Headers {

@@ -1,7 +1,7 @@
-import { mkdtemp, readFile, rm, writeFile, mkdir } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile, mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import { createDesktopLocaleService } from './desktop-locale-service.ts';
 
@@ -9,15 +9,14 @@ let folder: string;
 let preferenceFilePath: string;
 
 beforeEach(async () => {
-  folder = await mkdtemp(path.join(tmpdir(), 'marrovek-locale-'));
+  folder = makeTestFolder();
   preferenceFilePath = path.join(folder, 'data', 'desktop-locale-preference.json');
   await mkdir(path.dirname(preferenceFilePath));
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 
-afterEach(async () => {
+afterEach(() => {
   vi.restoreAllMocks();
-  await rm(folder, { recursive: true });
 });
 
 function createService({ languages = ['en-US'], localesRoot = 'locales' } = {}) {

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { isSelectableAppLanguagePreference, resolveLocaleState } from '#localization/locale-resolution.ts';
 import type { LocaleCatalog } from '#localization/message-catalog.ts';
 import type { DesktopRuntime, Off, Wire } from '#runtime/port.ts';
+import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import type { LocaleState } from '#shared/localization-contract.ts';
 import { createLocalePreferenceStore } from './locale-preference-store.ts';
 import { createNativeTranslator, loadNativeCatalog, type NativeTranslator } from './native-catalog-loader.ts';
@@ -34,7 +35,7 @@ export function createDesktopLocaleService(dependencies: LocaleDependencies): De
   const listeners = new Set<(state: LocaleState) => void>();
   let current: { state: LocaleState; translate: NativeTranslator } | null = null;
   let initialization: Promise<void> | null = null;
-  let lastChange: Promise<unknown> = Promise.resolve();
+  const changes = createKeyedQueue<'language'>();
 
   async function initialize(): Promise<LocaleState> {
     await (initialization ??= start());
@@ -82,13 +83,11 @@ export function createDesktopLocaleService(dependencies: LocaleDependencies): De
 
   /** Changes run one after another, each on what the one before it left. */
   function queued(change: () => Promise<void>): Promise<LocaleState> {
-    const result = lastChange.then(async () => {
+    return changes.run('language', async () => {
       await initialize();
       await change();
       return getSnapshot();
     });
-    lastChange = result.catch(() => {});
-    return result;
   }
 
   function setLanguagePreference(preference: unknown): Promise<LocaleState> {

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { allowMissing } from '#local-api/files/allow-missing.ts';
 import type { AppLanguagePreference } from '#shared/localization-contract.ts';
 import { writeDurableFile } from '../durable-file.ts';
 
@@ -11,10 +12,7 @@ export interface LocalePreferenceStore {
 
 export function createLocalePreferenceStore(filePath: string): LocalePreferenceStore {
   async function read(): Promise<unknown> {
-    const text = await readFile(filePath, 'utf8').catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return null;
-      throw error;
-    });
+    const text = await readFile(filePath, 'utf8').catch(allowMissing);
     if (text === null) return 'system';
     const record = JSON.parse(text) as { version?: unknown; language?: unknown } | null;
     return record?.version === 1 ? record.language : 'system';

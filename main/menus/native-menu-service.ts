@@ -1,6 +1,7 @@
 import type { MenuItem, PlatformExtras } from '#runtime/port.ts';
+import type { ThemeMenuState } from '#shared/desktop-bridge/theme-bridge.ts';
 import { FALLBACK_SUB_THEME_ID } from '#shared/sub-theme-first-paint.ts';
-import type { ThemeMenuState } from '../ipc/theme-ipc.ts';
+import { LEGACY_CUSTOM_THEME_ID } from '#shared/theme-records.ts';
 import type { NativeTranslator } from '../localization/native-catalog-loader.ts';
 
 /** The menu bar and the dock menu, where the system has them: always in the user's language, with the page's themes. */
@@ -24,9 +25,6 @@ interface MenuDependencies extends MenuActions {
   readonly menus: PlatformExtras['menus'];
   readonly t: NativeTranslator;
 }
-
-/** The user's own style sheet of an earlier version is no theme to choose. */
-const LEGACY_CUSTOM_THEME_ID = 'local.marrovek.custom-css';
 
 export function createDesktopNativeMenuService(dependencies: MenuDependencies): DesktopNativeMenuService {
   const { menus, t, onCheckForUpdates, onManageExecutions } = dependencies;

@@ -1,7 +1,7 @@
-import { chmod, mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { chmod, mkdir, readdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import { resolveWindowsTitleBarSymbolColor } from './caption-symbols.ts';
 import { readUserCommandEnvironment } from './command-environment.ts';
 import { createCompanionAppPort } from './companion-apps.ts';
@@ -11,10 +11,9 @@ import { resolveProcessInvocation } from './process-invocation.ts';
 import { runBoundedProcessProbe } from './process-probe.ts';
 
 let folder: string;
-beforeEach(async () => void (folder = await mkdtemp(path.join(tmpdir(), 'marrovek-platform-'))));
-afterEach(async () => {
+beforeEach(() => void (folder = makeTestFolder()));
+afterEach(() => {
   vi.unstubAllEnvs();
-  await rm(folder, { recursive: true, force: true });
 });
 
 async function writeProgram(name: string, script: string): Promise<string> {

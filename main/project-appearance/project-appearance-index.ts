@@ -1,3 +1,4 @@
+import { fieldsOf, isFields } from '#shared/fields.ts';
 import type { ProjectAssetIcon, ProjectEmojiIcon } from '#shared/project-appearance.ts';
 import { requireAssetId } from './project-icon-address.ts';
 
@@ -32,7 +33,7 @@ export function createEmptyIndex(updatedAt: string): ProjectAppearanceIndex {
 
 /** Throws with the first rule that the stored value breaks. An index of the earlier version comes out as a current one. */
 export function parseProjectAppearanceIndex(value: unknown): ProjectAppearanceIndex {
-  if (!isObject(value)) throw new Error('Project appearance index is corrupt.');
+  if (!isFields(value)) throw new Error('Project appearance index is corrupt.');
   const { schemaVersion, revision, projects, updatedAt } = value;
   if (schemaVersion !== SCHEMA_VERSION && schemaVersion !== LEGACY_SCHEMA_VERSION) {
     throw new Error('Project appearance index version is unsupported.');
@@ -40,7 +41,7 @@ export function parseProjectAppearanceIndex(value: unknown): ProjectAppearanceIn
   if (!Number.isSafeInteger(revision) || (revision as number) < 0) {
     throw new Error('Project appearance revision is invalid.');
   }
-  if (!isObject(projects)) throw new Error('Project appearance records are invalid.');
+  if (!isFields(projects)) throw new Error('Project appearance records are invalid.');
   const records = Object.entries(projects).map(([identity, record]) => [
     requireProjectIdentity(identity),
     parseRecord(record, schemaVersion === SCHEMA_VERSION),
@@ -93,12 +94,12 @@ export function requireProjectEmoji(value: unknown): string {
 }
 
 function parseRecord(record: unknown, mayHoldEmoji: boolean): ProjectRecord {
-  if (!isObject(record)) throw new Error('Project appearance record is invalid.');
+  if (!isFields(record)) throw new Error('Project appearance record is invalid.');
   const { icon, updatedAt } = record;
   if (typeof updatedAt !== 'string' || updatedAt === '') {
     throw new Error('Project appearance timestamp is invalid.');
   }
-  const { kind, mediaType, assetId, value } = isObject(icon) ? icon : {};
+  const { kind, mediaType, assetId, value } = fieldsOf(icon);
   if (kind === 'asset' && mediaType === 'image/png') {
     return { icon: { kind, assetId: requireAssetId(assetId), mediaType }, updatedAt };
   }
@@ -115,8 +116,4 @@ function trimProjectRecords(
   const time = ([, { updatedAt }]: (typeof records)[number]) => Date.parse(updatedAt) || 0;
   const newestFirst = records.toSorted((one, other) => time(other) - time(one));
   return Object.fromEntries(newestFirst.slice(0, MAX_PROJECT_RECORDS));
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

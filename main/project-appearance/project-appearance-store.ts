@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto';
 import { chmod, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { allowMissing } from '#local-api/files/allow-missing.ts';
 import { readRegularFile } from '#local-api/files/regular-file.ts';
 import { replaceFile } from '#local-api/files/replace-file.ts';
+import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import type { ProjectAppearance } from '#shared/project-appearance.ts';
-import { createWindowWorkspaceOperationQueue } from '../window-operation-queue.ts';
 import {
   changeIndex,
   createEmptyIndex,
@@ -41,7 +42,7 @@ export function createProjectAppearanceStore({
   const assetsPath = path.join(root, 'assets');
   const indexPath = path.join(root, 'index.json');
   const legacyIndexPath = path.join(root, 'index.v1.json');
-  const queue = createWindowWorkspaceOperationQueue<'index'>();
+  const queue = createKeyedQueue<'index'>();
   let layout: Promise<void> | null = null;
 
   const assetPath = (assetId: string) => path.join(assetsPath, `${requireAssetId(assetId)}.png`);
@@ -168,9 +169,4 @@ function isBoundedPng(bytes: Uint8Array): boolean {
 
 function digestOf(bytes: Uint8Array): string {
   return createHash('sha256').update(bytes).digest('hex');
-}
-
-function allowMissing(error: NodeJS.ErrnoException): null {
-  if (error.code === 'ENOENT') return null;
-  throw error;
 }

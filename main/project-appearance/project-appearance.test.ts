@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { Wire } from '#runtime/port.ts';
 import type { ProjectAssetIcon } from '#shared/project-appearance.ts';
@@ -12,8 +12,7 @@ import { createProjectAppearanceStore } from './project-appearance-store.ts';
 import { registerProjectIconProtocol } from './project-icon-protocol.ts';
 
 async function setUp(files: Readonly<Record<string, object>> = {}) {
-  const folder = mkdtempSync(path.join(tmpdir(), 'marrovek-icons-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = makeTestFolder();
   const root = path.join(folder, 'project-appearance');
   for (const [name, record] of Object.entries(files)) {
     mkdirSync(root, { recursive: true });

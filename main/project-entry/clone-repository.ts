@@ -1,5 +1,6 @@
 import { lstat, mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { allowMissing } from '#local-api/files/allow-missing.ts';
 import { renameWithoutReplacing } from '#local-api/files/rename-without-replacing.ts';
 import { temporaryPathBeside } from '#local-api/files/temporary-path.ts';
 import { cloneGitRepository } from '#local-api/git/git-command.ts';
@@ -23,7 +24,7 @@ export async function cloneRepository(
 ): Promise<string> {
   const { name, url } = repository;
   const projectPath = path.join(parentPath, name);
-  if (await exists(projectPath)) throw explainTakenName(name);
+  if (await lstat(projectPath).catch(allowMissing)) throw explainTakenName(name);
   const stagingPath = temporaryPathBeside(path.join(parentPath, `marrovek-clone-${name}-`));
   await mkdir(stagingPath);
   try {
@@ -33,16 +34,6 @@ export async function cloneRepository(
   } catch (error) {
     await rm(stagingPath, { recursive: true, force: true }).catch(() => {});
     throw explainCloneFailure(error, repository);
-  }
-}
-
-async function exists(entryPath: string): Promise<boolean> {
-  try {
-    await lstat(entryPath);
-    return true;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false;
-    throw error;
   }
 }
 

@@ -1,4 +1,5 @@
 import { lstat } from 'node:fs/promises';
+import { allowMissing } from '#local-api/files/allow-missing.ts';
 
 /** What a folder keeps when it is renamed, in decimal digits. */
 export interface FolderIdentity {
@@ -9,14 +10,9 @@ export interface FolderIdentity {
 
 /** Null when there is no folder; a link is none. */
 export async function readFolderIdentity(folderPath: string): Promise<FolderIdentity | null> {
-  try {
-    const status = await lstat(folderPath, { bigint: true });
-    if (!status.isDirectory()) return null;
-    return { dev: `${status.dev}`, ino: `${status.ino}`, birthtimeNs: `${status.birthtimeNs}` };
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-    throw error;
-  }
+  const status = await lstat(folderPath, { bigint: true }).catch(allowMissing);
+  if (!status?.isDirectory()) return null;
+  return { dev: `${status.dev}`, ino: `${status.ino}`, birthtimeNs: `${status.birthtimeNs}` };
 }
 
 /** Whether this very folder is there. Never true on a disk that does not number its folders. */

@@ -1,7 +1,7 @@
-import { describeError } from '#shared/describe-error.ts';
 import { mkdir, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { DesktopRuntime, Page } from '#runtime/port.ts';
+import { describeError } from '#shared/describe-error.ts';
 import type {
   CreateProjectRequest,
   CreateProjectResult,

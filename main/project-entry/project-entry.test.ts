@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, mkdtemp, readdir, realpath, rm, stat, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { chmod, mkdir, readdir, stat, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { Wire } from '#runtime/port.ts';
@@ -19,7 +19,7 @@ let fake: FakeRuntime;
 let page: FakePage;
 
 beforeEach(async () => {
-  folder = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-entry-')));
+  folder = makeTestFolder();
   projects = path.join(folder, 'projects');
   for (const name of ['projects', 'application']) await mkdir(path.join(folder, name));
   for (const name of ['locales', 'assets'])
@@ -43,10 +43,9 @@ beforeEach(async () => {
   execFileSync('git', [...author, 'commit', '--quiet', '--allow-empty', '-m', 'One'], { cwd: origin });
   await configureGit(`[url "${folder}/remote/"]\n  insteadOf = https://github.com/`);
 });
-afterEach(async () => {
+afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
-  await rm(folder, { recursive: true, force: true });
 });
 
 async function configureGit(text: string): Promise<void> {

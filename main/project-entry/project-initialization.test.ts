@@ -1,11 +1,11 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, readdir, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createProjectInitializationService } from './project-initialization.ts';
 
 const TEMPLATES = path.resolve('assets/project-templates');
@@ -20,12 +20,11 @@ let root: string;
 let parentPath: string;
 let journalDirectory: string;
 beforeEach(async () => {
-  root = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-initialization-')));
+  root = makeTestFolder();
   parentPath = path.join(root, 'projects');
   journalDirectory = path.join(root, 'data/project-initialization');
   await mkdir(parentPath);
 });
-afterEach(() => rm(root, { recursive: true, force: true }));
 
 /** As after a start of the application: nothing is known but what is on disk. */
 const initialize = (name: string, operationId: string) =>

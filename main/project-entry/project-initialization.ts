@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { allowMissing } from '#local-api/files/allow-missing.ts';
 import { renameWithoutReplacing } from '#local-api/files/rename-without-replacing.ts';
 import {
   materializeTemplate,
@@ -8,9 +9,9 @@ import {
 } from '#local-api/project-templates/materialize-template.ts';
 import { resolveProjectTemplate } from '#local-api/project-templates/project-template-catalog.ts';
 import type { ValidatedTemplatePlan } from '#local-api/project-templates/template-plan.ts';
+import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import type { ProjectInitializationReceipt, ProjectSource } from '#shared/project-entry-records.ts';
 import { writeDurableFile } from '../durable-file.ts';
-import { createWindowWorkspaceOperationQueue } from '../window-operation-queue.ts';
 import { hasFolderIdentity, readFolderIdentity, type FolderIdentity } from './folder-identity.ts';
 
 export interface ProjectInitializationRequest {
@@ -53,7 +54,7 @@ export function createProjectInitializationService({
   readonly journalDirectory: string;
   readonly templatesRoot: string;
 }): ProjectInitializationService {
-  const queue = createWindowWorkspaceOperationQueue<string>();
+  const queue = createKeyedQueue<string>();
 
   async function initialize(request: ProjectInitializationRequest): Promise<ProjectInitializationReceipt> {
     const { parentPath, name, source, locale, operationId } = request;
@@ -134,10 +135,7 @@ export function createProjectInitializationService({
   }
 
   async function readJournal(operationId: string): Promise<JournalRecord | null> {
-    const text = await readFile(journalOf(operationId), 'utf8').catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return null;
-      throw error;
-    });
+    const text = await readFile(journalOf(operationId), 'utf8').catch(allowMissing);
     return text === null ? null : Object(JSON.parse(text));
   }
 

@@ -1,5 +1,6 @@
-import path from 'node:path';
 import { lstat } from 'node:fs/promises';
+import path from 'node:path';
+import { describeError } from '#shared/describe-error.ts';
 import { LEGACY_CUSTOM_THEME_ID, type ThemeRecord } from '#shared/theme-records.ts';
 import { compileTheme, MAX_CSS_BYTES, type ThemeStyleSheet } from './compile-theme.ts';
 import { parseSingleFileThemeCss } from './single-file-theme.ts';
@@ -92,7 +93,7 @@ function parseManifestJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch (error) {
-    throw new Error(`Theme manifest is not valid JSON: ${String(Object(error).message)}`, { cause: error });
+    throw new Error(`Theme manifest is not valid JSON: ${describeError(error)}`, { cause: error });
   }
 }
 

@@ -1,4 +1,5 @@
 import { CssSyntaxError, parse, type ChildNode, type Root } from 'postcss';
+import { describeError } from '#shared/describe-error.ts';
 import { requireContainedText } from './css-tokens.ts';
 
 /**
@@ -13,7 +14,7 @@ export function parseThemeCss(css: string, sourcePath: string): Root {
     return root;
   } catch (error) {
     const place = error instanceof CssSyntaxError ? `${sourcePath}:${error.line}:${error.column}: ` : '';
-    const reason = error instanceof CssSyntaxError ? error.reason : String(Object(error).message);
+    const reason = error instanceof CssSyntaxError ? error.reason : describeError(error);
     throw new TypeError(`Theme CSS could not be parsed: ${place}${reason}`, { cause: error });
   }
 }
@@ -34,7 +35,7 @@ function normalizeNodes(nodes: readonly ChildNode[]): ChildNode[] {
         node.params = requireContainedText(node.params);
       }
     } catch (error) {
-      throw node.error(String(Object(error).message));
+      throw node.error(describeError(error));
     }
     if ('nodes' in node && node.nodes) node.nodes = normalizeNodes(node.nodes);
     return node.type !== 'comment';

@@ -1,5 +1,6 @@
 import { realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { isSameOrInsidePath } from '#local-api/files/path-policy.ts';
 import { readRegularFile } from '#local-api/files/regular-file.ts';
 
 /** A file of a theme: where it is, and its path within the theme's folder, with forward slashes. */
@@ -30,8 +31,5 @@ export async function readBounded(filePath: string, maxBytes: number, complaint:
 }
 
 function assertInside(root: string, target: string): void {
-  const relative = path.relative(root, target);
-  if (path.isAbsolute(relative) || relative === '..' || relative.startsWith(`..${path.sep}`)) {
-    throw new Error('Theme resource path escapes its package.');
-  }
+  if (!isSameOrInsidePath(root, target)) throw new Error('Theme resource path escapes its package.');
 }

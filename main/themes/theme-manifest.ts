@@ -1,3 +1,4 @@
+import { isFields, type Fields } from '#shared/fields.ts';
 import {
   THEME_COLOR_MODES,
   THEME_TARGETS,
@@ -23,8 +24,6 @@ export interface ThemeIdRule {
   readonly allowReservedBuiltinId?: boolean;
 }
 
-type Fields = Readonly<Record<string, unknown>>;
-
 const MAX_TEXT_LENGTH = 200;
 const ROOT_THEME_ID = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 const ENTRY_FILE_NAME = /^[A-Za-z0-9][A-Za-z0-9._-]*\.css$/;
@@ -38,7 +37,7 @@ export function isThemeId(value: unknown, { allowReservedBuiltinId = false }: Th
 
 /** Throws with the first rule that the value breaks. */
 export function parseThemeManifest(value: unknown, idRule: ThemeIdRule = {}): ThemeManifest {
-  if (!isObject(value)) throw new TypeError('Theme manifest must be an object.');
+  if (!isFields(value)) throw new TypeError('Theme manifest must be an object.');
   if (value['schemaVersion'] !== 1) {
     throw new TypeError('Unsupported theme schema version; expected version 1.');
   }
@@ -104,7 +103,7 @@ function parseRootThemeIds(value: unknown): readonly string[] {
 }
 
 function parseEntrypoints(value: unknown, targets: readonly ThemeTarget[]): ThemeManifest['entrypoints'] {
-  if (!isObject(value)) throw new TypeError('Theme entrypoints must be an object.');
+  if (!isFields(value)) throw new TypeError('Theme entrypoints must be an object.');
   const entries = Object.entries(value);
   for (const [key, fileName] of entries) {
     if (!(THEME_TARGETS as readonly string[]).includes(key)) {
@@ -118,8 +117,4 @@ function parseEntrypoints(value: unknown, targets: readonly ThemeTarget[]): Them
     throw new TypeError('Theme targets and entrypoints must match.');
   }
   return Object.freeze(Object.fromEntries(targets.map((target) => [target, value[target] as string])));
-}
-
-function isObject(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,21 +1,12 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import { createThemeService } from './theme-service.ts';
 
 function setUp(files: Readonly<Record<string, string | Uint8Array>> = {}) {
-  const folder = mkdtempSync(path.join(tmpdir(), 'marrovek-themes-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = makeTestFolder();
   const themesPath = path.join(folder, 'data/themes');
   for (const [name, content] of Object.entries(files)) {
     mkdirSync(path.dirname(path.join(themesPath, name)), { recursive: true });

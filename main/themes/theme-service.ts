@@ -1,11 +1,11 @@
-import { describeError } from '#shared/describe-error.ts';
 import type { Dirent } from 'node:fs';
 import { lstat, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { createFile, replaceFile } from '#local-api/files/replace-file.ts';
 import type { SystemOpener } from '#runtime/port.ts';
+import { describeError } from '#shared/describe-error.ts';
+import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import type { ThemeDiagnostic, ThemeListing, ThemeRecord } from '#shared/theme-records.ts';
-import { createWindowWorkspaceOperationQueue } from '../window-operation-queue.ts';
 import { createStarterThemeCss } from './starter-theme.ts';
 
 /** The user's own themes, in a folder of theirs. */
@@ -35,7 +35,7 @@ export function createThemeService({
   bundledThemesPath,
   system,
 }: ThemeServiceSetup): ThemeService {
-  const queue = createWindowWorkspaceOperationQueue<'guide' | 'creation'>();
+  const queue = createKeyedQueue<'guide' | 'creation'>();
 
   async function listThemes(): Promise<ThemeListing> {
     const themesPath = await prepareFolder();

@@ -3,8 +3,8 @@ import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { explained } from '#local-api/files/explained-failure.ts';
 import { resolveExistingWorkspacePath } from '#local-api/files/path-policy.ts';
-import type { NativeTranslator } from '../localization/native-catalog-loader.ts';
 import type { DesktopRuntime, Page } from '#runtime/port.ts';
+import type { NativeTranslator } from '../localization/native-catalog-loader.ts';
 import { isPotentiallyExecutableFile } from '../potentially-executable-file.ts';
 
 /** Hands entries of a folder to the system's own programs. */

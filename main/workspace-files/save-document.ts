@@ -1,6 +1,6 @@
-import { describeError } from '#shared/describe-error.ts';
 import { readWorkspaceTextFile } from '#local-api/workspace/workspace-reads.ts';
 import { writeWorkspaceTextFile } from '#local-api/workspace/workspace-saves.ts';
+import { describeError } from '#shared/describe-error.ts';
 import type { WriteFileFailure, WriteFileResult } from '#shared/desktop-bridge/workspace-file-bridge.ts';
 
 /** Saves a document's text. What can become of it is an answer: the page holds the only copy until it has one. */

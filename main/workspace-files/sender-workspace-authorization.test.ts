@@ -1,14 +1,14 @@
-import { mkdir, mkdtemp, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, rename, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import { resolveCanonicalWorkspaceDirectory } from '#local-api/workspace/canonical-folder.ts';
 import type { RequestEvent } from '#runtime/port.ts';
 import { createSenderWorkspaceAuthorization } from './sender-workspace-authorization.ts';
 
 let parent: string;
 beforeEach(async () => {
-  parent = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-authorization-')));
+  parent = makeTestFolder();
   for (const folder of ['garden/beds', 'garden/..beds', 'kitchen']) {
     await mkdir(at(folder), { recursive: true });
   }
@@ -16,7 +16,6 @@ beforeEach(async () => {
   await symlink(at('garden'), at('alias'));
   await symlink(at('kitchen'), at('garden/leak'));
 });
-afterEach(() => rm(parent, { recursive: true, force: true }));
 
 const at = (entry: string) => path.join(parent, entry);
 

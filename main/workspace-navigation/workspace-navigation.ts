@@ -1,5 +1,5 @@
-import { describeError } from '#shared/describe-error.ts';
 import type { AppWindow, Dialogs, Page } from '#runtime/port.ts';
+import { describeError } from '#shared/describe-error.ts';
 import type {
   CompositionResult,
   InitialWorkspaceResult,

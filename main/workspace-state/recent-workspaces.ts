@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import path from 'node:path';
+import { isFields, usableText, type Fields } from '#shared/fields.ts';
 import type { MarrovekGitLocator, Workspace } from '#shared/workspace-record.ts';
 import { createWorkbenchWorkspaceId } from '../window-workspace-state.ts';
 
@@ -32,8 +33,6 @@ export const EMPTY_STATE: WorkspaceState = Object.freeze({
   activePaths: [],
   workbenchWorkspaceId: null,
 });
-
-type Fields = Readonly<Record<string, unknown>>;
 
 /** Reads every shape that the file ever had; what does not make sense is left out. */
 export function parseWorkspaceState(text: string): WorkspaceState {
@@ -144,10 +143,6 @@ export function normalizeMarrovekGitRemote(value: unknown): MarrovekGitLocator |
   return { origin: url.origin.toLowerCase(), projectId, scopeId: usableText(value['scopeId']) };
 }
 
-export function usableText(value: unknown): string | null {
-  return typeof value === 'string' && value.trim() !== '' ? value.trim() : null;
-}
-
 function parseRecentWorkspace(value: unknown): RecentWorkspace | null {
   const fields: Fields = isFields(value) ? value : { path: value };
   const text = usableText(fields['path']);
@@ -184,10 +179,6 @@ function gather(known: readonly RecentWorkspace[], next: RecentWorkspace): reado
 function isoTime(value: unknown): string | null {
   const time = typeof value === 'string' ? Date.parse(value) : Number.NaN;
   return Number.isNaN(time) ? null : new Date(time).toISOString();
-}
-
-function isFields(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function list(value: unknown): readonly unknown[] {

@@ -1,17 +1,16 @@
-import { lstat, mkdtemp, readdir, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { lstat, readdir, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { Workspace } from '#shared/workspace-record.ts';
 import { createWorkspaceStateStore } from './workspace-state-store.ts';
 
 let folder: string;
 let filePath: string;
-beforeEach(async () => {
-  folder = await mkdtemp(path.join(tmpdir(), 'marrovek-state-'));
+beforeEach(() => {
+  folder = makeTestFolder();
   filePath = path.join(folder, 'desktop-workspace-state.json');
 });
-afterEach(() => rm(folder, { recursive: true, force: true }));
 
 function workspace(folderPath: string, identity = `wsi_${folderPath}`): Workspace {
   return {

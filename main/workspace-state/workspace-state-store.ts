@@ -1,6 +1,10 @@
-import { describeError } from '#shared/describe-error.ts';
 import { readFile, rename, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { allowMissing } from '#local-api/files/allow-missing.ts';
+import { describeError } from '#shared/describe-error.ts';
+import { usableText } from '#shared/fields.ts';
+import { createKeyedQueue } from '#shared/keyed-queue.ts';
+import { mapWithLimit } from '#shared/map-with-limit.ts';
 import type { LastWorkspaceResult, RecentWorkspacesResult } from '#shared/workspace-navigation-results.ts';
 import type { Workspace } from '#shared/workspace-record.ts';
 import { writeDurableFile } from '../durable-file.ts';
@@ -15,7 +19,6 @@ import {
   normalizeWorkspaceDisplayName,
   parseWorkspaceState,
   putFirst,
-  usableText,
   withDisplayName,
   type RecentWorkspace,
   type WorkspaceState,
@@ -59,21 +62,16 @@ const NOT_RECENT = 'Workspace path is not in the main-process recent workspace l
 export function createWorkspaceStateStore(dependencies: StoreDependencies): WorkspaceStateStore {
   const { filePath, canonicalizeWorkspacePath, workspaceFromPath } = dependencies;
   let recoveryError: { path: string; error: string } | null = null;
-  let lastChange: Promise<unknown> = Promise.resolve();
+  const changes = createKeyedQueue<'file'>();
 
   /** Changes run one after another, each on what the one before it left in the file. */
   function queued<T>(change: () => Promise<T>): Promise<T> {
-    const result = lastChange.then(change);
-    lastChange = result.catch(() => {});
-    return result;
+    return changes.run('file', change);
   }
 
   /** What the file says now. A file that cannot be read is a failure: writing over it would lose the list. */
   async function read(): Promise<WorkspaceState> {
-    const text = await readFile(filePath, 'utf8').catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return null;
-      throw error;
-    });
+    const text = await readFile(filePath, 'utf8').catch(allowMissing);
     return text === null ? EMPTY_STATE : parseWorkspaceState(text);
   }
 
@@ -154,31 +152,29 @@ export function createWorkspaceStateStore(dependencies: StoreDependencies): Work
 
   async function hydrateRecentWorkspacesResult(): Promise<RecentWorkspacesResult> {
     const { recent, errors } = await readForDisplay();
-    const failures = new Map<number, { path: string; error: string }>();
-    const workspaces: Workspace[] = recent.map(lightWorkspaceRecord);
-    const left = recent.entries();
-    // The readers share one iterator, so that each takes the next folder that nobody has taken.
-    const reader = async () => {
-      for (const [index, record] of left) {
-        try {
-          workspaces[index] = withDisplayName(await workspaceFromPath(record.path), record);
-        } catch (error) {
-          workspaces[index] = { ...lightWorkspaceRecord(record), hydrationState: 'error' };
-          failures.set(index, { path: record.path, error: describeError(error) });
-        }
-      }
-    };
-    await Promise.all(Array.from({ length: Math.min(MAX_READERS, recent.length) }, reader));
-    const failed = recent.flatMap((_, index) => failures.get(index) ?? []);
+    const hydrated = await mapWithLimit(recent, MAX_READERS, hydrate);
+    const items = hydrated.map(({ item }) => item);
     return {
-      workspaces,
-      items: recent.flatMap(({ lastOpenedAt }, index) => {
-        const workspace = workspaces[index];
-        return workspace ? [{ workspace, lastOpenedAt }] : [];
-      }),
-      errors: [...errors, ...failed],
+      workspaces: items.map(({ workspace }) => workspace),
+      items,
+      errors: [...errors, ...hydrated.flatMap(({ failure }) => failure ?? [])],
       hydrated: true,
     };
+  }
+
+  /** A folder that cannot be read stays in the list, with the reason. */
+  async function hydrate(record: RecentWorkspace) {
+    const { path: folderPath, lastOpenedAt } = record;
+    try {
+      const workspace = withDisplayName(await workspaceFromPath(folderPath), record);
+      return { item: { workspace, lastOpenedAt }, failure: null };
+    } catch (error) {
+      const workspace: Workspace = { ...lightWorkspaceRecord(record), hydrationState: 'error' };
+      return {
+        item: { workspace, lastOpenedAt },
+        failure: { path: folderPath, error: describeError(error) },
+      };
+    }
   }
 
   async function rememberWorkspaceComposition(

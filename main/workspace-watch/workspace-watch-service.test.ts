@@ -1,9 +1,9 @@
-import { mkdir, mkdtemp, realpath, rename, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, rename, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { initializeWorkspaceEditReview } from '#local-api/edit-review/edit-review.ts';
 import { getWorkspaceFileVersion } from '#local-api/files/versioned-write.ts';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import { createWorkspaceWatchService, type WorkspaceWatchService } from './workspace-watch-service.ts';
@@ -14,16 +14,15 @@ let fake: FakeRuntime;
 let watches: WorkspaceWatchService;
 
 beforeEach(async () => {
-  parent = await realpath(await mkdtemp(path.join(tmpdir(), 'marrovek-watches-')));
+  parent = makeTestFolder();
   root = path.join(parent, 'garden');
   await mkdir(at('beds'), { recursive: true });
   await writeFile(at('plan.md'), 'old');
   fake = createFakeRuntime();
   watches = createWorkspaceWatchService({ logger: { warn() {} } });
 });
-afterEach(async () => {
+afterEach(() => {
   watches.closeAll();
-  await rm(parent, { recursive: true, force: true });
 });
 
 const at = (entry: string) => path.join(root, entry);

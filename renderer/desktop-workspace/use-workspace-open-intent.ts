@@ -1,5 +1,5 @@
-import { describeError } from '#shared/describe-error.ts';
 import { useEffect, useEffectEvent } from 'react';
+import { describeError } from '#shared/describe-error.ts';
 import type { DataNode } from '#ui/core/data-node.ts';
 import type { DataPort } from '#ui/core/data-port.ts';
 import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';

@@ -1,3 +1,4 @@
+import { parseFields } from '#shared/fields.ts';
 import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
 import type { ThemeMode } from '#ui/appearance/root-theme.ts';
 import type { InterfaceStyle, InterfaceStyleManifest, SubThemeBootstrap } from './first-paint-globals.ts';
@@ -26,9 +27,8 @@ function paintFirst(manifest: InterfaceStyleManifest, bootstrap: SubThemeBootstr
   const findStyle = (id: string | null | undefined) => manifest.styles.find((style) => style.id === id);
   const defaultStyle = findStyle(manifest.defaultStyle);
   if (!defaultStyle) return;
-  const record: StoredAppearance | null = readJson(
-    localStorage.getItem(manifest.storage.appearancePreferences),
-  );
+  const text = localStorage.getItem(manifest.storage.appearancePreferences);
+  const record = parseFields(text) as StoredAppearance | null;
   const stored = READABLE_VERSIONS.includes(record?.schemaVersion) ? record : null;
   const styleId = stored ? stored.activeRootThemeId : localStorage.getItem(manifest.storage.interfaceStyle);
   const style = findStyle(styleId) ?? defaultStyle;
@@ -73,15 +73,6 @@ function allowedMode(palette: InterfaceStyle['palette'], requested: string | nul
 
 function systemColorMode(): ColorMode {
   return matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light';
-}
-
-function readJson(text: string | null): object | null {
-  try {
-    const value: unknown = JSON.parse(text ?? 'null');
-    return typeof value === 'object' ? value : null;
-  } catch {
-    return null;
-  }
 }
 
 /** The colours chosen in a release that had presets only. */

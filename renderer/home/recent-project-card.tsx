@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { InlineLoading } from '#ui/controls/loading-indicator.tsx';
-import type { RecentProjectItem } from '../recent-projects/recent-projects.ts';
+import { getProjectDisplayLabel, type RecentProjectItem } from '../recent-projects/recent-projects.ts';
 import { formatProjectCardActivity } from './project-card-activity.ts';
 
 interface RecentProjectCardProps {
@@ -15,8 +15,8 @@ interface RecentProjectCardProps {
 
 export function RecentProjectCard({ item, busy, isOpening, onOpen }: RecentProjectCardProps): ReactNode {
   const { t, ...formatters } = useLocalization();
-  const { label, localPath, lastOpenedAt } = item;
-  const title = label || localPath.split('/').at(-1) || t('onboarding.projects.untitled');
+  const { localPath, lastOpenedAt } = item;
+  const title = getProjectDisplayLabel(item, t('onboarding.projects.untitled'));
   return (
     <button
       type="button"

@@ -1,5 +1,5 @@
-import { describeError } from '#shared/describe-error.ts';
 import { useState } from 'react';
+import { describeError } from '#shared/describe-error.ts';
 
 /** What is being opened: a project by its path, or what the user is still choosing. */
 type Opening =

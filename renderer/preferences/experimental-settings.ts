@@ -1,4 +1,4 @@
-import { readStoredRecord } from './read-record.ts';
+import { parseFields } from '#shared/fields.ts';
 
 /** Features that are off until the user asks for them. */
 const SWITCHES = [
@@ -26,7 +26,7 @@ export type ExperimentalSettings = Readonly<Record<(typeof SWITCHES)[number], bo
 };
 
 export function parseExperimentalSettings(text: string | null | undefined): ExperimentalSettings {
-  const stored = readStoredRecord(text) ?? {};
+  const stored = parseFields(text) ?? {};
   const switches = Object.fromEntries(SWITCHES.map((name) => [name, stored[name] === true]));
   return Object.freeze({
     ...(switches as Record<(typeof SWITCHES)[number], boolean>),

@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { parseFields } from '#shared/fields.ts';
 import { createPreference } from './preference.ts';
-import { readStoredRecord } from './read-record.ts';
 
 const KEY = 'marrovek.desktop.pane';
 const parse = (text: string | null) => {
-  const { width, open } = readStoredRecord(text) ?? {};
+  const { width, open } = parseFields(text) ?? {};
   return { width: Number(width) || 100, open: open === true };
 };
 

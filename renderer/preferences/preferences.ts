@@ -1,8 +1,8 @@
+import { parseFields } from '#shared/fields.ts';
 import { parseCreateNewMenuSettings } from '#ui/entry-actions/create-new-menu-settings.ts';
 import { parseFilesVisibilitySettings } from '#ui/explorer/files-visibility.ts';
 import { parseExperimentalSettings } from './experimental-settings.ts';
 import { createPreference } from './preference.ts';
-import { readStoredRecord } from './read-record.ts';
 import { parseTitlebarActionsSettings } from './titlebar-actions-settings.ts';
 
 export const experimentalSettings = createPreference('experimentalSettings', parseExperimentalSettings);
@@ -12,6 +12,6 @@ export const titlebarActions = createPreference('titlebarActions', parseTitlebar
 
 /** The side of the window with the files. */
 export const explorerPane = createPreference('explorerPane', (text) => {
-  const { width, collapsed } = readStoredRecord(text) ?? {};
+  const { width, collapsed } = parseFields(text) ?? {};
   return { width: Number(width) || 272, collapsed: collapsed === true };
 });

@@ -1,4 +1,4 @@
-import { readStoredRecord } from './read-record.ts';
+import { fieldsOf, parseFields } from '#shared/fields.ts';
 
 /** Which actions the title bar shows, and in which order. */
 export interface TitlebarActionsSettings {
@@ -10,11 +10,10 @@ const ACTION_IDS = ['changes', 'terminal'];
 
 /** Actions that the stored text doesn't know come last and are shown. */
 export function parseTitlebarActionsSettings(text: string | null): TitlebarActionsSettings {
-  const { order, enabled } = readStoredRecord(text) ?? {};
+  const { order, enabled } = parseFields(text) ?? {};
   const stored = Array.isArray(order) ? ACTION_IDS.filter((id) => order.includes(id)) : [];
   if (Array.isArray(order)) stored.sort((a, b) => order.indexOf(a) - order.indexOf(b));
-  const switches =
-    typeof enabled === 'object' && enabled !== null ? (enabled as Record<string, unknown>) : {};
+  const switches = fieldsOf(enabled);
   return {
     order: [...stored, ...ACTION_IDS.filter((id) => !stored.includes(id))],
     enabled: Object.fromEntries(ACTION_IDS.map((id) => [id, switches[id] !== false])),

@@ -1,8 +1,8 @@
-import { describeError } from '#shared/describe-error.ts';
 import { FolderPlus } from 'lucide-react';
 import { useState, type FormEvent, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { describeError } from '#shared/describe-error.ts';
 import {
   PROJECT_NAME_MAX_LENGTH,
   type CreateProjectRequest,

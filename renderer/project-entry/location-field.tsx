@@ -1,7 +1,7 @@
-import { describeError } from '#shared/describe-error.ts';
 import { Folder } from 'lucide-react';
 import { useEffect, useId, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { describeError } from '#shared/describe-error.ts';
 import type { ProjectLocationGrant } from '#shared/project-entry-records.ts';
 
 export interface ProjectLocationSource {

@@ -1,6 +1,6 @@
-import { describeError } from '#shared/describe-error.ts';
 import { useEffect, useState, type FormEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { describeError } from '#shared/describe-error.ts';
 import type { RepositoryImportRequest } from '#shared/project-entry-records.ts';
 import {
   parseRepositoryAddress,
@@ -63,7 +63,6 @@ export function RepositoryCloneForm(props: RepositoryCloneFormProps): ReactNode 
           }
         >
           <Input
-            type="text"
             inputMode="url"
             dir="ltr"
             value={url}

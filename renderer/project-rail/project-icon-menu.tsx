@@ -1,7 +1,7 @@
-import { describeError } from '#shared/describe-error.ts';
 import { Image, RotateCcw, Smile } from 'lucide-react';
 import { useState, type FormEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { describeError } from '#shared/describe-error.ts';
 import type { ProjectAppearanceBridge } from '#shared/desktop-bridge/project-appearance-bridge.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { Field, Input } from '#ui/controls/field.tsx';

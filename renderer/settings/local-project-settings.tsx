@@ -1,8 +1,8 @@
-import { describeError } from '#shared/describe-error.ts';
 import { FolderMinus, ShieldCheck } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { describeError } from '#shared/describe-error.ts';
 import type { Workspace } from '#shared/workspace-record.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { ConfirmDialog } from '#ui/overlays/confirm-dialog.tsx';

@@ -38,12 +38,12 @@ export function DesktopSettingsDialog({
             >
               {groups.map(({ title, sections }) => (
                 <DesktopSidebarGroup key={title} title={t(title)}>
-                  {sections.map(({ id, label, icon: Icon }) => (
+                  {sections.map(({ id, label, name, icon: Icon }) => (
                     <SidebarRow
                       key={id}
                       active={id === activeSection}
                       icon={<Icon size={15} strokeWidth={1.75} />}
-                      label={t(label)}
+                      label={name ?? t(label)}
                       onClick={() => setActiveSection(id)}
                     />
                   ))}

@@ -49,6 +49,8 @@ interface SettingsPorts {
 interface SettingsSection {
   readonly id: string;
   readonly label: PageMessageId;
+  /** Shown in place of the label. */
+  readonly name?: string;
   readonly icon: LucideIcon;
   readonly view: ReactNode;
 }
@@ -122,6 +124,7 @@ export function getSettingsSectionGroups({
         {
           id: 'project',
           label: 'settings.localProject.title',
+          name: workspace.name,
           icon: Folder,
           view: <LocalProjectSettingsSection workspace={workspace} onUnlinkWorkspace={onUnlinkWorkspace} />,
         },

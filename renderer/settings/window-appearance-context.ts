@@ -1,7 +1,5 @@
 import { createContext, use } from 'react';
-import type { useWindowAppearance } from '../use-window-appearance.ts';
-
-type WindowAppearance = ReturnType<typeof useWindowAppearance>;
+import type { WindowAppearance } from '../use-window-appearance.ts';
 
 export const WindowAppearanceContext = createContext<WindowAppearance | null>(null);
 

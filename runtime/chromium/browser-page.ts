@@ -292,7 +292,7 @@ export function createBrowserPage(
     heldRequests: options.session === 'default' ? HELD_IN_WINDOWS : [{ urlPattern: '*' }],
     judge,
     follow,
-    wantsWindow: (address: string) => events.emit('new-window', { address }),
+    wantsWindow: (address: string) => events.emit('new-window', { address: webSession.ownAddress(address) }),
     findView: (frameId: string) => views.get(frameId) ?? null,
   });
   return browserPage;

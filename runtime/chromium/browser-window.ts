@@ -6,7 +6,7 @@ import type { BlankWindow, BrowserEngine } from './browser-engine.ts';
 import type { BrowserPage } from './browser-page.ts';
 import type { BrowserWindowInfo, Controller } from './controller.ts';
 import { answerDialogs } from './page-dialogs.ts';
-import { findMiddle } from './window-place.ts';
+import { atLeast, findMiddle } from './window-place.ts';
 
 /** A window of the application. The browser's window behind it is replaced when the browser dies. */
 export interface BrowserWindow {
@@ -259,10 +259,6 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
     focusChanged,
     boundsChanged,
   });
-}
-
-function atLeast(size: Size, minimum: Size): Size {
-  return { width: Math.max(size.width, minimum.width), height: Math.max(size.height, minimum.height) };
 }
 
 function isSameSize(one: Size, other: Size): boolean {

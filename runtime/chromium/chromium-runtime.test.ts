@@ -47,6 +47,31 @@ test('neither a page nor its workers can read a file', async () => {
   expect([await run(read), await run(readInWorker)]).toEqual(['refused', 'refused']);
 });
 
+test('what a frame without scripts links to has the name that the application gave it', async () => {
+  const { run, click, page, window } = await desktop.open();
+  const markup = '<a target="_blank" href="next.html"><div style="height: 200px">next';
+  const headers = { 'content-type': 'text/html' };
+  const session = desktop.runtime.session('default');
+  onTestFinished(session.serve('marrovek-local', () => new Response(markup, { headers })));
+  const wanted: string[] = [];
+  page.on('new-window', ({ address }) => wanted.push(address));
+  window.act('show');
+  await run(`new Promise((resolve) => {
+    const frame = document.createElement('iframe');
+    frame.sandbox = 'allow-popups';
+    frame.style = 'position: fixed; inset: 0';
+    frame.onload = resolve;
+    frame.src = 'marrovek-local://test/page.html';
+    document.body.append(frame);
+  })`);
+  const follow = async () => {
+    await click(100, 100);
+    return wanted[0];
+  };
+  // The browser's own name holds the secret with which every local program could load it.
+  await expect.poll(follow, { timeout: 10_000 }).toBe('marrovek-local://test/next.html');
+});
+
 test('a press on a view can be taken from it and given to the page below', async () => {
   const { run, click, page, window } = await desktop.open();
   const { runtime } = desktop;

@@ -58,7 +58,6 @@ export function createDocumentLinks(): DocumentLinks {
       (await readSockets()).handleUpgrade(request, socket, head, link.open);
     };
     const refuse = () => socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
-    socket.on('error', () => {}); // whoever hangs up while waiting is not missed
 
     const link = vouched.get(ticket);
     if (link) {

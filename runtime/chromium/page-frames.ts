@@ -14,7 +14,7 @@ export interface PageFrames {
   end(): void;
 }
 
-interface OwnFrame extends Frame {
+export interface OwnFrame extends Frame {
   address: string;
   gone: boolean;
 }
@@ -79,6 +79,6 @@ export function createPageFrames(ownAddress: (address: string) => string): PageF
   });
 }
 
-function createFrame(address: string, name: string, parent: Frame | null): OwnFrame {
+export function createFrame(address: string, name: string, parent: Frame | null): OwnFrame {
   return { address, name, parent, gone: false };
 }

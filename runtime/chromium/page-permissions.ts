@@ -1,10 +1,11 @@
 import type { DevToolsSession } from './devtools-connection.ts';
 
-/** What the rules of a session can grant, by the browser's own names. It refuses everything else by itself. */
-const PERMISSIONS = {
-  'clipboard-sanitized-write': 'clipboard-write',
-  'loopback-network': 'loopback-network',
-};
+/**
+ * What the rules of a session can grant, by the browser's own names. It refuses everything else by itself. Access to
+ * loopback servers must not be granted: all websites in the page's frames would get it too. The page needs no grant,
+ * as it comes from such a server.
+ */
+const PERMISSIONS = { 'clipboard-sanitized-write': 'clipboard-write' };
 
 /** The browser asks nobody about a page that it shows: it gets the answers beforehand, with each document. */
 export function applyPermissions(

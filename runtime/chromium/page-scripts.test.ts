@@ -203,6 +203,12 @@ test('only files that the browser knows have a path, and it is there at once', a
 
 test('links, drops and scripts open no window, and the page can keep a link for itself', async () => {
   const { devTools, newWindows, run, middleOf } = await openPage();
+  await run(`(async () => {
+    const frame = Object.assign(document.createElement('iframe'), { src: '/strict.html' });
+    document.body.append(frame);
+    await new Promise((resolve) => { frame.onload = resolve; });
+    frame.contentWindow.open('/unasked');
+  })()`);
   await run(`
     document.body.innerHTML = '<a id="plain" href="https://example.org/plain">plain</a> ' +
       '<a id="blank" target="_blank" href="https://example.org/blank">blank</a> ' +

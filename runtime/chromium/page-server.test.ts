@@ -1,5 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { request, type IncomingMessage } from 'node:http';
+import { connect as connectRaw } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -170,6 +171,16 @@ test('a socket needs a ticket that the browser vouches for, and the right host a
   links.release(page);
   expect(await Promise.all(waiting)).toEqual([refused, refused]);
 }, 10_000);
+
+test('whoever breaks off a refused socket harms nothing', async () => {
+  const socket = connectRaw(port, '127.0.0.1');
+  socket.write('GET / HTTP/1.1\r\nHost: localhost\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n');
+  await new Promise((resolve) => {
+    socket.on('close', resolve).once('data', () => socket.resetAndDestroy());
+  });
+  // An error that nobody hears would fail the run.
+  expect((await ask('http://marrovek.localhost/index.html')).statusCode).toBe(200);
+});
 
 test.each([
   'garbage',

@@ -63,6 +63,7 @@ export async function startPageServer(setup: PageServerSetup): Promise<PageServe
   }
 
   server.on('upgrade', (request, socket, head) => {
+    socket.on('error', () => {}); // whoever hangs up is not missed; unheard, it would end this process
     const { host = '', origin } = request.headers;
     if ((host === PAGE_HOST || schemeOf(host)) && origin === `http://${host}`)
       links.admit(request, socket, head);

@@ -35,6 +35,10 @@ export async function prepareContent(
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name === NEW_WINDOW_BINDING) owner.wantsWindow(payload);
   });
+  // Frames without scripts have none of ours either; their links open a window, which the engine closes.
+  session.on('Page.windowOpen', ({ url, userGesture }) => {
+    if (userGesture) owner.wantsWindow(url);
+  });
   session.on('Fetch.requestPaused', (request) => {
     const answer = async () => {
       const verdict = await (owner.findView(request.frameId) ?? owner).judge(request);

@@ -29,6 +29,10 @@ export async function findMiddle(
   };
 }
 
+export function atLeast(size: Size, minimum: Size): Size {
+  return { width: Math.max(size.width, minimum.width), height: Math.max(size.height, minimum.height) };
+}
+
 function middleOf({ left, top, width, height }: Area): { left: number; top: number } {
   return { left: left + width / 2, top: top + height / 2 };
 }

@@ -1,3 +1,4 @@
+import { createFrame, type OwnFrame } from '../chromium/page-frames.ts';
 import type { createRequestChannels } from '../chromium/request-channels.ts';
 import { createEventSource, createRefusable } from '../event-source.ts';
 import type {
@@ -70,10 +71,6 @@ interface PageWorld {
   id: number;
   session: FakeSession;
   requests: ReturnType<typeof createRequestChannels>;
-}
-interface OwnFrame extends Frame {
-  address: string;
-  gone: boolean;
 }
 
 export function createFakePage(options: PageOptions, { id, session, requests }: PageWorld): FakePage {
@@ -269,8 +266,4 @@ export function createFakePage(options: PageOptions, { id, session, requests }: 
     picture: null,
   };
   return fake;
-}
-
-function createFrame(address: string, name: string, parent: Frame | null): OwnFrame {
-  return { address, name, parent, gone: false };
 }

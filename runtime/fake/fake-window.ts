@@ -1,4 +1,5 @@
 import type { ApplicationLife } from '../application-life.ts';
+import { atLeast } from '../chromium/window-place.ts';
 import { createEventSource, createRefusable } from '../event-source.ts';
 import type { AppWindow, ChildView, Rect, Size, WindowEvents, WindowOptions } from '../port.ts';
 import type { FakePage } from './fake-page.ts';
@@ -198,8 +199,4 @@ export function createFakeView({ page }: FakePage): { view: ChildView; isShown()
     show: (visible: boolean) => void (shown = visible),
   });
   return { view, isShown: () => shown };
-}
-
-function atLeast(size: Size, minimum: Size): Size {
-  return { width: Math.max(size.width, minimum.width), height: Math.max(size.height, minimum.height) };
 }

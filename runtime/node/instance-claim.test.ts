@@ -87,6 +87,10 @@ test.runIf(process.platform !== 'win32')(
       socket.on('error', reject).on('close', () => resolve(text));
     });
     expect(answer).toBe('');
+    await new Promise((resolve) => {
+      const brokenOff = connect(address).on('close', resolve);
+      brokenOff.write(Buffer.alloc(200), () => brokenOff.destroy());
+    });
     // The next message is of the honest launch.
     expect(await launch('honest').next()).toBe('second');
     expect(await first.next()).toBe('honest 2');

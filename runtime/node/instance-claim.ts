@@ -102,6 +102,7 @@ async function listen(dataFolder: string, receive: (launch: Launch) => boolean):
   const secret = randomBytes(SECRET_BYTES);
   const address = makeAddress();
   const server = createServer({ allowHalfOpen: true }, (socket) => {
+    socket.on('error', () => {}); // a launch that is broken off must not end this instance
     readLaunch(socket, secret).then(
       (launch) => socket.end(launch !== null && receive(launch) ? 'kept' : ''),
       () => socket.destroy(),

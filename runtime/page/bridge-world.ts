@@ -13,7 +13,9 @@ declare const marrovekBridge: BridgeScript | null;
 // Runs in every frame, after the page world's script and before any script of the page, which cannot reach it.
 const { names } = marrovekSetup;
 const page = joinWorlds(meetPageWorld(), 'bridge', (name, value) => {
-  if (name === 'new-window') tellBrowser(names.newWindow, String(value));
+  // Frames show what others have made: like the browser itself, they open nothing that no user has asked for.
+  const isAsked = window === parent || navigator.userActivation.isActive;
+  if (name === 'new-window' && isAsked) tellBrowser(names.newWindow, String(value));
 });
 if (marrovekBridge !== null && location.protocol === 'http:' && depthOf(window) === marrovekSetup.depth) {
   startBridge(marrovekBridge);

@@ -7,12 +7,13 @@ export interface ThemeBridge {
     list(): Promise<ThemeListing>;
     openDirectory(): Promise<{ readonly opened: boolean }>;
     create(): Promise<{ readonly created: boolean; readonly themeId?: string }>;
-    syncNativeMenu(request: ThemeMenuRequest): Promise<{ readonly synced: true }>;
+    syncNativeMenu(state: ThemeMenuState): Promise<{ readonly synced: true }>;
     onSelectionRequested(listener: (request: ThemeSelectionRequest) => void): Unsubscribe;
   };
 }
 
-interface ThemeMenuRequest {
+/** What the native menu shows. */
+export interface ThemeMenuState {
   /** The id of the sub-theme in use. */
   readonly pack: string;
   /** A theme is offered when it has all of these. */

@@ -1,3 +1,5 @@
+import { describeError } from '../describe-error.ts';
+
 export type DesktopBuildChannel = (typeof DESKTOP_BUILD_CHANNELS)[number];
 export type DesktopPublishedChannel = (typeof DESKTOP_PUBLISHED_CHANNELS)[number];
 
@@ -147,7 +149,7 @@ function inspectDerivedFields(identity: DesktopReleaseIdentity): string[] {
       .filter((field) => identity[field] !== resolved[field])
       .map((field) => `${field} does not match the canonical ${identity.channel} release identity`);
   } catch (error) {
-    return [error instanceof Error ? error.message : String(error)];
+    return [describeError(error)];
   }
 }
 

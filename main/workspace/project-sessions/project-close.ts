@@ -1,6 +1,6 @@
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import type { ProjectOperationRegistry } from './project-operation-registry.ts';
 import type { ProjectRecord, ProjectSessionRegistry } from './project-session-registry.ts';
-import { within } from './within.ts';
 
 /** A service that keeps something running or open for a project. It may be asked more than once. */
 interface ProjectParticipant {
@@ -71,7 +71,7 @@ export function createProjectCloser(
     const outcomes = await Promise.allSettled(
       asked.map(async (participant) => {
         const closed = participant.closeProject(record.ownerId, record.rootPath, record);
-        await within(closed, timeoutMs, 'Project resources are still stopping.');
+        await waitAtMost(closed, timeoutMs, 'Project resources are still stopping.');
       }),
     );
     return asked.filter((_, index) => outcomes[index]?.status === 'rejected').map(({ name }) => name);

@@ -1,5 +1,5 @@
 import { ProjectSessionError } from '#shared/project-session-contract.ts';
-import { within } from './within.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import type { ProjectRecord } from './project-session-registry.ts';
 
 export interface ProjectOperation {
@@ -58,7 +58,7 @@ export class ProjectOperationRegistry {
 
   async drain(record: ProjectRecord, timeoutMs: number): Promise<void> {
     const all = Promise.all([...(this.#operations.get(record) ?? [])].map((entry) => entry.settled));
-    await within(all, timeoutMs, 'Project preparation is still stopping.');
+    await waitAtMost(all, timeoutMs, 'Project preparation is still stopping.');
   }
 
   #remove(record: ProjectRecord, entry: Entry): void {

@@ -1,3 +1,4 @@
+import { fieldsOf, isFields, parseFields, type Fields } from '#shared/fields.ts';
 import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
 import {
   deriveLegacySubThemeIds,
@@ -37,7 +38,6 @@ interface StoredAppearance {
 }
 
 type SubThemeIds = Readonly<Record<ColorMode, string>>;
-type Fields = Readonly<Record<string, unknown>>;
 
 /** Understands what any release has stored, and never fails: what is missing or damaged takes an earlier choice. */
 export function readAppearancePreferences(
@@ -46,7 +46,7 @@ export function readAppearancePreferences(
 ): StoredAppearance {
   const untouched = () => normalizeAppearancePreferencesV6({}, legacy);
   if (!text) return { preferences: untouched(), source: 'legacy', writable: true };
-  const record = parseJsonObject(text);
+  const record = parseFields(text);
   if (record === null) return { preferences: untouched(), source: 'migrated', writable: true };
   const { schemaVersion } = record;
   if (typeof schemaVersion === 'number' && schemaVersion > SCHEMA_VERSION) {
@@ -77,7 +77,7 @@ function migrateAppearancePreferences(
   record: Fields,
   legacy: LegacyAppearancePreferences,
 ): AppearancePreferences {
-  const shared = isRecord(record['shared']) ? record['shared'] : record;
+  const shared = isFields(record['shared']) ? record['shared'] : record;
   const { themeMode, lightThemePreset, darkThemePreset, textSize } = shared;
   const known = (colorMode: ColorMode, preset: unknown, fallback: unknown) =>
     findPresetSubThemeId(colorMode, preset) === null ? fallback : preset;
@@ -93,7 +93,7 @@ function migrateAppearancePreferences(
       requestedColorMode: typeof themeMode === 'string' ? parseThemeMode(themeMode) : legacy.themeMode,
       requestedSubThemeIds: subThemeIds,
     },
-    fieldsOf(isRecord(record['byRootTheme']) ? record['byRootTheme'] : record['byStyle']),
+    fieldsOf(isFields(record['byRootTheme']) ? record['byRootTheme'] : record['byStyle']),
     normalizeSharedAppearancePreferences(
       { sidebarNavigationLayout: record['navigationLayout'], ...shared },
       legacy.shared,
@@ -122,7 +122,7 @@ function createPreferences(
       ...normalizeRootThemeAppearanceEntries(byRootTheme, fallback),
     }),
     bySurface: Object.freeze({
-      markdown: isRecord(markdown) ? parseMarkdownPresentation(markdown) : legacy.markdownPresentation,
+      markdown: isFields(markdown) ? parseMarkdownPresentation(markdown) : legacy.markdownPresentation,
     }),
   });
 }
@@ -132,7 +132,7 @@ function normalizeRootThemeAppearanceEntries(
   fallback: RootThemePreferences,
 ): Record<string, RootThemePreferences> {
   const entries = Object.entries(stored).flatMap(([id, value]): [string, RootThemePreferences][] => {
-    if (!isRecord(value)) return [];
+    if (!isFields(value)) return [];
     const { requestedColorMode, requestedSubThemeIds, requestedSubThemeId, subThemeId } = value;
     const fallbackIds = isRootThemeId(id)
       ? getRootTheme(id).defaultSubThemeIds
@@ -156,21 +156,4 @@ function normalizeRootThemeAppearanceEntries(
 
 function firstString(...values: readonly unknown[]): string | undefined {
   return values.find((value) => typeof value === 'string');
-}
-
-function parseJsonObject(text: string): Fields | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
-}
-
-function fieldsOf(value: unknown): Fields {
-  return isRecord(value) ? value : {};
-}
-
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

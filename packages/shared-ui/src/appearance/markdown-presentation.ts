@@ -1,3 +1,4 @@
+import { parseFields, type Fields } from '#shared/fields.ts';
 const HEADING_SCALES = ['theme', 'compact', 'default', 'large'] as const;
 const STRONG_COLORS = ['theme', 'default', 'accent', 'warm'] as const;
 const STRONG_WEIGHTS = ['theme', 'medium', 'semibold', 'bold', 'heavy'] as const;
@@ -15,7 +16,6 @@ export const DEFAULT_MARKDOWN_PRESENTATION: MarkdownPresentationPreference = Obj
   strongWeight: 'theme',
 });
 
-type Fields = Readonly<Record<string, unknown>>;
 type Tokens = Readonly<Record<string, string>>;
 
 const HEADING_TOKENS: Record<MarkdownPresentationPreference['headingScale'], Tokens> = {
@@ -42,13 +42,8 @@ const STRONG_COLOR_TOKENS: Record<MarkdownPresentationPreference['strongColor'],
 export function parseMarkdownPresentationPreference(text: string | null): MarkdownPresentationPreference {
   const color = STRONG_COLORS.find((word) => word === text);
   if (color !== undefined) return parseEarlierPresentation({ strongColor: color });
-  try {
-    const stored: unknown = JSON.parse(text ?? 'null');
-    const fields = Object(stored) as Fields;
-    return fields['version'] === 2 ? parseMarkdownPresentation(fields) : parseEarlierPresentation(fields);
-  } catch {
-    return DEFAULT_MARKDOWN_PRESENTATION;
-  }
+  const fields = parseFields(text) ?? {};
+  return fields['version'] === 2 ? parseMarkdownPresentation(fields) : parseEarlierPresentation(fields);
 }
 
 /** A field that holds none of its values is left to the theme. */

@@ -1,3 +1,4 @@
+import { parseFields } from '#shared/fields.ts';
 import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
 import {
   LEGACY_CUSTOM_THEME_ID,
@@ -73,8 +74,7 @@ export function parseStoredSubThemeId(value: unknown): string | null {
 
 /** Reads the choice of releases that kept it by itself, some of them for each target apart. */
 export function readPersistedSubThemeSelection(text: string | null): string | null {
-  const selection = parseJsonObject(text);
-  const { version, application, markdown, csv, pack } = selection;
+  const { version, application, markdown, csv, pack } = parseFields(text) ?? {};
   const ids = (version === 1 ? [application, markdown, csv] : [pack]).map(parseStoredSubThemeId);
   const [id = null] = ids;
   return id !== LEGACY_CUSTOM_THEME_ID && ids.every((other) => other === id) ? id : null;
@@ -82,13 +82,4 @@ export function readPersistedSubThemeSelection(text: string | null): string | nu
 
 function resolveSubThemeIdAlias(id: string): string {
   return Object.hasOwn(SUB_THEME_ID_ALIASES, id) ? SUB_THEME_ID_ALIASES[id]! : id;
-}
-
-function parseJsonObject(text: string | null): Readonly<Record<string, unknown>> {
-  try {
-    const value: unknown = JSON.parse(text ?? 'null');
-    return Object(value) as Record<string, unknown>;
-  } catch {
-    return {};
-  }
 }

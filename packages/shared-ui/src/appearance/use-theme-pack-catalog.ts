@@ -1,5 +1,5 @@
-import { describeError } from '#shared/describe-error.ts';
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { describeError } from '#shared/describe-error.ts';
 import type { ThemeBridge } from '#shared/desktop-bridge/theme-bridge.ts';
 import {
   BUILTIN_SUB_THEME_CATALOG,

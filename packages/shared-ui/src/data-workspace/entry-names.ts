@@ -1,6 +1,6 @@
-import { describeError } from '#shared/describe-error.ts';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
+import { describeError } from '#shared/describe-error.ts';
 
 /** What a user can create. Kinds whose files need a format of their own come with that format. */
 export type EntryKind = 'folder' | 'markdown' | 'text' | 'json' | 'csv' | 'html' | 'slides';

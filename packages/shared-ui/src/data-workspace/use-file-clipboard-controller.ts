@@ -1,5 +1,5 @@
-import { describeError } from '#shared/describe-error.ts';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { describeError } from '#shared/describe-error.ts';
 import type { Workspace } from '#shared/workspace-record.ts';
 import type { DataNode } from '../core/data-node.ts';
 import type { DataPort } from '../core/data-port.ts';

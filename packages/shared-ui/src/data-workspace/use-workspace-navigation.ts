@@ -1,5 +1,5 @@
-import { describeError } from '#shared/describe-error.ts';
 import { useEffect, useRef, useState } from 'react';
+import { describeError } from '#shared/describe-error.ts';
 import { isDocumentDataNode, type DataNode } from '../core/data-node.ts';
 import type { ExplorerSelectionIntent } from '../explorer/explorer-tree-row.tsx';
 import { getRendererPerformanceTracker } from '../performance/renderer-performance.ts';

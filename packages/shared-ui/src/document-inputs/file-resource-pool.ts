@@ -1,3 +1,4 @@
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import { isDocumentDataNode } from '../core/data-node.ts';
 import type { DataFileUrlOptions, DataPort } from '../core/data-port.ts';
 import {
@@ -6,7 +7,7 @@ import {
 } from '../core/workspace-content-change.ts';
 import { canonicalizeDocumentResourcePath, isDocumentUnder } from '../documents/document-identity.ts';
 import { assertEditorRuntimeAdmission } from '../editor-tasks/runtime-admission.ts';
-import { cancelled, waitAtMost } from '../editor-tasks/task-errors.ts';
+import { cancelled } from '../editor-tasks/task-errors.ts';
 import { getEditorStorageIdentity } from './editor-storage-identity.ts';
 
 /*

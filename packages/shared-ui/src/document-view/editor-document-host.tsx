@@ -1,4 +1,5 @@
 import { useEffect, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DocumentPersistencePort } from '../core/document-persistence.ts';
 import { DocumentSessionBoundary } from '../documents/document-session-boundary.tsx';
@@ -62,22 +63,20 @@ export function EditorDocumentHost(props: EditorDocumentHostProps): ReactNode {
   if (readsText && exceedsUtf8ByteLimit(content, maxSourceBytes)) {
     return unavailable(t('editor.unavailable.resourceLimit', { limit: formatByteLimit(maxSourceBytes) }));
   }
-  if (readsText && content === '' && typeof document.content !== 'string') {
-    if (loading) {
-      return (
-        <DocumentSurfacePending label={t('editor.loadingFile')}>
-          {props.loadingIndicator}
-        </DocumentSurfacePending>
-      );
-    }
-    if (props.isGone) {
-      return (
-        <EditorUnavailableState message={t('editor.unavailable.missing')} documentPath={document.path} />
-      );
-    }
-    if (error !== null) return unavailable(error);
-    if (document.content === null) return unavailable(t('editor.unavailable.notText'));
+  const isUnread = content === '' && typeof document.content !== 'string';
+  if (isUnread && loading) {
+    return (
+      <DocumentSurfacePending label={t('editor.loadingFile')}>
+        {props.loadingIndicator}
+      </DocumentSurfacePending>
+    );
   }
+  if (isUnread && props.isGone) {
+    const message = t('editor.unavailable.missing', { name: bidiIsolate(document.name) });
+    return <EditorUnavailableState message={message} documentPath={document.path} />;
+  }
+  if (isUnread && error !== null) return unavailable(error);
+  if (isUnread && readsText && document.content === null) return unavailable(t('editor.unavailable.notText'));
 
   const persistenceAvailable = documentPersistence !== null;
   const access = resolveEditorAccess({ viewer, document, format, persistenceAvailable });

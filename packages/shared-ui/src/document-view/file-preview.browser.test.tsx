@@ -170,6 +170,16 @@ test('text that another program has replaced can be brought back', async () => {
   await vi.waitFor(() => expect(files['a.txt']).toBe('one two'));
 });
 
+test('a formatter takes no space from whoever is typing', async () => {
+  const { files, changeOutside } = open({ 'a.txt': 'one \nend\n' });
+  await type('{Control>}{Home}{/Control}{End}two ');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one two \nend\n'));
+  changeOutside('a.txt', 'one two\nend!\n');
+  await vi.waitFor(() => expect(shown()).toContain('end!'));
+  await userEvent.keyboard('three');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one two three\nend!\n'));
+});
+
 test('a renamed document is saved first, and goes on under its new name', async () => {
   const { files, port, show } = open({ 'a.txt': 'one' }, 'manual');
   await type(' two');

@@ -139,6 +139,19 @@ test.each([
   expect(session.getState().hasReplacedText).toBe(isReplaced);
 });
 
+test('a slow formatter takes nothing back that was saved while it worked', async () => {
+  const { type, answer, text, disk, read } = open('let  a\n\n');
+  type(' =', 6);
+  await answer();
+  const formatted = 'let a =\n\n';
+  type(' 1', 8);
+  await answer();
+  disk.text = formatted;
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(['let  a = 1\n\n', 'let  a = 1\n\n']);
+});
+
 test('text that another one has replaced comes back, and no close forgets it unasked', async () => {
   const { type, answer, text, disk, editor, session } = open('one');
   disk.text = 'other';

@@ -21,7 +21,7 @@ import type {
   EditorSourceSnapshot,
   EditorSourceSnapshotPort,
 } from './editor-source.ts';
-import { mergeTexts } from './text-changes.ts';
+import { differInSpaceOnly, mergeTexts } from './text-changes.ts';
 
 interface Waiter {
   resolve(): void;
@@ -64,6 +64,9 @@ const SAVED_STATUS_DURATION_MS = 1200;
 const CHARACTERS_PER_MS_OF_PAUSE = 2000;
 /** More answers in a row are not lost while storage still works. */
 const MAX_UNCONFIRMED_TEXTS = 16;
+/** So long, and so many saves, a formatter may need from reading the file to writing it. */
+const FORMATTER_MS = 3000;
+const MAX_LATE_TEXTS = 32;
 
 /**
  * Stores what the user types into one document.
@@ -96,6 +99,9 @@ export class DocumentEditingSession implements EditableDocumentSource {
   #epoch = 0;
   /** Texts whose writes have failed; each may have been stored all the same. */
   #unconfirmed: readonly string[] = [];
+  /** What the user's last saves have stored, the newest last. */
+  #lately: readonly string[] = [];
+  #savedAt = Number.NEGATIVE_INFINITY;
   /** The newest last. */
   #replaced: readonly ReplacedText[] = [];
   #error: string | null = null;
@@ -338,6 +344,8 @@ export class DocumentEditingSession implements EditableDocumentSource {
   #takeAnswer(write: Write, result: DocumentPersistenceResult): void {
     const { text } = write;
     if (result.ok) {
+      this.#lately = [...this.#lately, text.content].slice(-MAX_LATE_TEXTS);
+      this.#savedAt = performance.now();
       this.#stored = { content: text.content, version: result.version };
       this.#markStored(text, write.edits);
       if (this.#replaced.some(({ content }) => content === text.content)) {
@@ -410,14 +418,27 @@ export class DocumentEditingSession implements EditableDocumentSource {
   #followStorage(content: string, version: string | null): boolean {
     const isOwn = content === this.#stored.content || this.#unconfirmed.includes(content);
     if (!isOwn) {
-      if (!this.#hasUnstoredEdits || !this.#holders.hasEditor) return false;
-      const merged = mergeTexts(this.#stored.content, this.#holders.read()!.content, content);
+      const base = this.#findBaseOf(content);
+      const isOverwritten = base !== this.#stored.content;
+      if (!(this.#hasUnstoredEdits || isOverwritten) || !this.#holders.hasEditor) return false;
+      const merged = mergeTexts(base, this.#holders.read()!.content, content);
       if (merged === null) return false;
       this.#holders.replace(merged);
+      if (isOverwritten) this.#edits += 1; // it has to be stored once more
     }
     this.#stored = { content, version: version ?? this.#stored.version };
     this.#unconfirmed = [];
     return true;
+  }
+
+  /**
+   * Usually another program has changed what is stored. But a formatter that took its time has read an earlier text, and
+   * its answer lacks what was saved meanwhile.
+   */
+  #findBaseOf(content: string): string {
+    const stored = this.#stored.content;
+    const texts = performance.now() - this.#savedAt < FORMATTER_MS ? [...this.#lately, stored] : [];
+    return texts.findLast((text) => differInSpaceOnly(text, content)) ?? stored;
   }
 
   /** Storage wins. What the user had typed stays in the editor's history, and here until it is no longer wanted. */

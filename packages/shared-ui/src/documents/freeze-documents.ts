@@ -1,4 +1,4 @@
-import { waitAtMost } from '../editor-tasks/task-errors.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import type { DocumentSessionDrainReason } from './document-session-types.ts';
 import type { WorkingCopyBinding } from './document-working-copies.ts';
 

@@ -17,7 +17,16 @@ test.each([
     'one\nmine\ntheirs two\nthree\n',
   ],
   ['by adding at the end', `${BASE}mi`, `${BASE}theirs\n`, `${BASE}theirs\nmi`],
+  ['around the other, in separate places', 'one\ntwo!\nthree\n', '1\ntwo\n3\n', '1\ntwo!\n3\n'],
   ['only there', BASE, 'x', 'x'],
 ])('two people change a text %s', (_, mine, theirs, merged) => {
   expect(mergeTexts(BASE, mine, theirs)).toBe(merged);
+});
+
+test.each([
+  ['ends the last line', 'let a', 'let ab', 'let a\n', 'let ab\n'],
+  ['takes a space away', 'let \nend\n', 'let a\nend\n', 'let\nend\n', 'let a\nend\n'],
+  ['tidies other lines too', 'b  c\n\nlet ', 'b  c\n\nlet a', 'b c\n\nlet\n', 'b c\n\nlet a'],
+])('a formatter %s while somebody types there', (_, base, mine, theirs, merged) => {
+  expect(mergeTexts(base, mine, theirs)).toBe(merged);
 });

@@ -20,7 +20,7 @@ import {
   writeFileText,
   type FileTextForm,
 } from './file-text-form.ts';
-import { findTextChange } from './text-changes.ts';
+import { findTextChanges, type TextChange } from './text-changes.ts';
 import { limitTextHistory, textHistory } from './text-history.ts';
 
 /** A change that holds only while the text is what its author has seen. Positions count a line break as one. */
@@ -182,7 +182,8 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
 
   /**
    * Changes only what differs, so that the reader stays where they are. Once the user has typed something, this is one
-   * more step that undo takes back.
+   * more step that undo takes back. A space that they have just typed stays until they go on: a formatter takes it off
+   * the end of the line, and the next word would stick to the last.
    */
   readonly replaceContentWithEffects = (
     content: string,
@@ -194,7 +195,9 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     const hasHistory = undoDepth(state) + redoDepth(state) > 0;
     this.#editGroup = null;
     this.#dispatch({
-      changes: findTextChange(state.doc.toString(), text.toString()) ?? [],
+      changes: findTextChanges(state.doc.toString(), text.toString()).map((change) =>
+        this.#keepSpaceAtCaret(change),
+      ),
       effects: [...effects, setFileTextForm.of(form)],
       annotations: [
         externalDocumentUpdate.of(true),
@@ -203,6 +206,15 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     });
     return this.readSnapshot();
   };
+
+  #keepSpaceAtCaret(change: TextChange): TextChange {
+    if (!this.#view?.hasFocus) return change;
+    const { doc, selection } = this.#view.state;
+    const { from, to, insert } = change;
+    const spaceFrom = from + doc.sliceString(from, to).trimEnd().length;
+    const isAtCaret = spaceFrom < selection.main.head && selection.main.head <= to;
+    return isAtCaret ? { from, to: spaceFrom, insert: insert.trimEnd() } : change;
+  }
 
   readonly prepareDetach = (): void => {
     if (!this.#view?.composing) return;

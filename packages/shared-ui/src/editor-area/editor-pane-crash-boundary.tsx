@@ -1,5 +1,5 @@
-import { describeError } from '#shared/describe-error.ts';
 import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { describeError } from '#shared/describe-error.ts';
 
 interface EditorPaneCrashBoundaryProps {
   readonly failureTitle: string;

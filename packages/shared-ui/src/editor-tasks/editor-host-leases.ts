@@ -1,7 +1,8 @@
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import { documentOperationQueue } from '../documents/resource-operation-queue.ts';
 import type { EditorTaskOwner } from './editor-task-scheduler.ts';
 import { assertEditorRuntimeAdmission } from './runtime-admission.ts';
-import { cancelled, settleAll, waitAtMost } from './task-errors.ts';
+import { cancelled, settleAll } from './task-errors.ts';
 
 /** Something outside the page that a viewer holds, such as an open database. */
 interface HostResource<Value> {

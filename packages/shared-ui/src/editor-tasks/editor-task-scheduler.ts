@@ -1,4 +1,5 @@
-import { cancelled, settleAll, timedOut, waitAtMost } from './task-errors.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
+import { cancelled, settleAll, timedOut } from './task-errors.ts';
 
 /*
  * Heavy work of viewers waits here for one of a few places:

@@ -1,3 +1,4 @@
+import { fieldsOf, parseFields } from '#shared/fields.ts';
 import { CREATE_ENTRY_KIND_CATALOG } from './entry-kind-catalog.ts';
 
 type CreatableKind = (typeof CREATE_ENTRY_KIND_CATALOG)[number]['kind'];
@@ -24,7 +25,7 @@ const DEFAULT_PLACES: readonly PlacedKind[] = CREATE_ENTRY_KIND_CATALOG.map(({ k
 
 /** Understands what any release has stored; whatever is damaged or unknown is left out. */
 export function parseCreateNewMenuSettings(text: string | null): CreateNewMenuSettings {
-  const { version, main, submenu, hidden, items } = parseRecord(text);
+  const { version, main, submenu, hidden, items } = parseFields(text) ?? {};
   if (version === 5) return normalizeCreateNewMenuSettings(main, submenu, hidden);
   const earlier = Array.isArray(items) ? items.flatMap(readEarlierItem) : [];
   // One without any kind of today is damaged: nobody wants an empty menu.
@@ -69,17 +70,9 @@ function normalizeCreateNewMenuSettings(
 }
 
 function readEarlierItem(item: unknown): readonly PlacedKind[] {
-  const { kind, enabled, placement }: Readonly<Record<string, unknown>> = Object(item);
+  const { kind, enabled, placement } = fieldsOf(item);
   const known = DEFAULT_PLACES.find((place) => place.kind === kind);
   if (!known) return [];
   if (enabled === false) return [{ ...known, placement: 'hidden' }];
   return [placement === 'main' || placement === 'submenu' ? { ...known, placement } : known];
-}
-
-function parseRecord(text: string | null): Readonly<Record<string, unknown>> {
-  try {
-    return Object(JSON.parse(text ?? 'null')) as Record<string, unknown>;
-  } catch {
-    return {};
-  }
 }

@@ -159,9 +159,10 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
       document.getElementById(getExplorerRowId(target.row.index))?.focus({ preventScroll: true });
     });
   };
+  const dragOverRoot = (event: DragEvent) => void drag.controller.onRowDragOver(event, null, null, 'folder');
   const dropIntoRoot = {
-    onDragEnter: (event: DragEvent) => void drag.controller.onRowDragOver(event, null, null, 'folder'),
-    onDragOver: (event: DragEvent) => void drag.controller.onRowDragOver(event, null, null, 'folder'),
+    onDragEnter: dragOverRoot,
+    onDragOver: dragOverRoot,
     onDrop: (event: DragEvent) => drag.controller.onRowDrop(event, null),
   };
   const rootDrop = drag.dropTarget?.rowPath === null ? drag.dropTarget : null;

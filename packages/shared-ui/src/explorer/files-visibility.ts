@@ -1,3 +1,5 @@
+import { parseFields } from '#shared/fields.ts';
+
 /** Which entries of a folder the file tree leaves out. Nothing else depends on it. */
 export interface FilesVisibilitySettings {
   readonly showHiddenFiles: boolean;
@@ -14,13 +16,7 @@ export function parseExcludePatterns(text: string): readonly string[] {
 }
 
 export function parseFilesVisibilitySettings(text: string | null): FilesVisibilitySettings {
-  let stored: Partial<Record<keyof FilesVisibilitySettings, unknown>> = {};
-  try {
-    stored = Object(JSON.parse(text ?? 'null'));
-  } catch {
-    // A damaged record counts as none.
-  }
-  const { showHiddenFiles, excludePatterns } = stored;
+  const { showHiddenFiles, excludePatterns } = parseFields(text) ?? {};
   return Object.freeze({
     showHiddenFiles: showHiddenFiles === true,
     excludePatterns: Array.isArray(excludePatterns)

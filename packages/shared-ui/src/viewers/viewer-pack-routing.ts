@@ -5,6 +5,7 @@ import type {
   ViewerPackFormat,
   ViewerPackSnapshot,
 } from '#shared/viewers/viewer-pack-records.ts';
+import { resolveFileFormat, UNKNOWN_FORMAT } from '../core/file-formats.ts';
 import { normalizeDocumentSourceKind } from './document-source-kind.ts';
 import type { EditorDocument } from './viewer-contract.ts';
 import { resolveEditorViewer } from './viewer-registry.ts';
@@ -29,21 +30,25 @@ export type ViewerRouteResult =
 
 /**
  * Who shows the document: a built-in viewer wherever there is one, and a plug-in only for what lies on this machine.
+ * A text of unknown kind can be shown here too, but a plug-in may know it better.
  * The main process decides again before it starts one.
  */
 export function resolveViewerRouteForDocument(
   document: EditorDocument,
   snapshot: ViewerPackSnapshot,
 ): ViewerRouteResult {
-  const { viewer, resolvedExtension } = resolveEditorViewer(document);
-  if (viewer.capability !== 'placeholder') return { kind: 'core' };
-  if (normalizeDocumentSourceKind(document.sourceKind) !== 'local') {
-    return { kind: 'unsupported', reason: 'cloud-source' };
-  }
+  const { viewer, format, resolvedExtension } = resolveEditorViewer(document);
+  const isPlaceholder = viewer.capability === 'placeholder';
+  const isUnknownText =
+    format.category === 'text' && resolveFileFormat({ name: document.name }) === UNKNOWN_FORMAT;
+  if (!isPlaceholder && !isUnknownText) return { kind: 'core' };
+  const without = (reason: 'cloud-source' | 'no-match'): ViewerRouteResult =>
+    isPlaceholder ? { kind: 'unsupported', reason } : { kind: 'core' };
+  if (normalizeDocumentSourceKind(document.sourceKind) !== 'local') return without('cloud-source');
   const extensions = new Set([...endingsOf(document.name), normalizeExtension(resolvedExtension ?? '')]);
   const candidates = findPackCandidates(snapshot, extensions, normalizeMimeType(document.mimeType ?? ''));
   const [first] = candidates;
-  if (!first) return { kind: 'unsupported', reason: 'no-match' };
+  if (!first) return without('no-match');
   return candidates.length === 1 ? { kind: 'plugin', contribution: first } : { kind: 'chooser', candidates };
 }
 

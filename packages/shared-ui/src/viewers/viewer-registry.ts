@@ -1,5 +1,10 @@
 import type { DocumentDataNode } from '../core/data-node.ts';
-import { getFileSemanticKind, getResolvedFileExtension, resolveFileFormat } from '../core/file-formats.ts';
+import {
+  getFileSemanticKind,
+  getResolvedFileExtension,
+  resolveFileFormat,
+  UNKNOWN_FORMAT,
+} from '../core/file-formats.ts';
 import type { DocumentInputNeeds } from '../document-inputs/document-input-runtime.ts';
 import { fallbackViewerContribution } from './document-placeholder.tsx';
 import type { PresetViewerContribution } from './preset-viewer.ts';
@@ -26,15 +31,17 @@ export function resolveEditorViewer(document: EditorDocument): ResolvedViewer {
 
 /** What has to be read for a file, told before anything of it is known but its entry. */
 export function getDocumentInputNeeds(node: DocumentDataNode): DocumentInputNeeds {
-  const { source, providerPolicy } = resolveNodeViewer(node);
+  const { viewer, format } = resolveNodeViewer(node);
+  const { source, providerPolicy } = viewer;
+  const isUnknown = format === UNKNOWN_FORMAT; // a read tells whether it is text
   return {
-    content: source === 'content' || source === 'content-and-resource',
+    content: source === 'content' || source === 'content-and-resource' || isUnknown,
     fileUrl: source === 'resource' || source === 'content-and-resource',
     folder: providerPolicy?.resourceDependencies === 'document-directory',
   };
 }
 
-function resolveNodeViewer({ path, name, type, mimeType }: DocumentDataNode): PresetViewerContribution {
+function resolveNodeViewer({ path, name, type, mimeType }: DocumentDataNode): ResolvedViewer {
   const kind = getFileSemanticKind(name, type);
-  return resolveEditorViewer({ path, name, type: kind === 'folder' ? 'file' : kind, mimeType }).viewer;
+  return resolveEditorViewer({ path, name, type: kind === 'folder' ? 'file' : kind, mimeType });
 }

@@ -8,7 +8,7 @@ import { FILE_FORMATS, UNKNOWN_FORMAT } from '../core/file-formats.ts';
 import { resolveEditorAccess } from './editor-access.ts';
 import type { EditorDocument } from './viewer-contract.ts';
 import { resolveViewerRouteForDocument } from './viewer-pack-routing.ts';
-import { resolveEditorViewer } from './viewer-registry.ts';
+import { getDocumentInputNeeds, resolveEditorViewer } from './viewer-registry.ts';
 
 const file = (name: string, fields: Partial<EditorDocument> = {}): EditorDocument => ({
   path: name,
@@ -24,6 +24,15 @@ test('each format has exactly one viewer', () => {
   }
   const names = PRESET_VIEWER_MANIFEST.flatMap(({ id, formatViewerIds }) => [id, ...formatViewerIds]);
   expect(new Set(names).size).toBe(names.length);
+});
+
+test('a file of unknown kind is read, and edited when it holds text', () => {
+  const needs = (name: string) =>
+    getDocumentInputNeeds({ id: name, path: name, name, type: 'binary' }).content;
+  expect([needs('deploy'), needs('a.zip')]).toEqual([true, false]);
+  expect(resolveEditorViewer(file('deploy', { type: 'binary', mimeType: 'text/plain' })).viewer.id).toBe(
+    'text',
+  );
 });
 
 test.each([
@@ -60,6 +69,7 @@ test.each([
   ['none that is off', file('a.gz'), [pack('a', 'gz', '', false)], 'no-match'],
   ['none for the cloud', file('a.gz', { sourceKind: 'cloud' }), [pack('a', 'gz', '')], 'cloud-source'],
   ['none for text', file('a.txt'), [pack('a', 'txt', '')], 'core'],
+  ['its own kind of text', file('a.xy', { mimeType: 'text/plain' }), [pack('a', 'xy', '')], 'a'],
 ])('a plug-in is found by %s', (_, document, contributions, expected) => {
   const route = resolveViewerRouteForDocument(document, { sequence: 1, contributions });
   const found = {

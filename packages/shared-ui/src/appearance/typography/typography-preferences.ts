@@ -1,3 +1,4 @@
+import { fieldsOf, parseFields, type Fields } from '#shared/fields.ts';
 import { DEFAULT_FONT_IDS, FONT_ID_PATTERN } from './typography-fonts.ts';
 import { isTypographyScale, type TypographyScale } from './typography-scales.ts';
 
@@ -15,8 +16,6 @@ export interface TypographyPreferences {
   readonly scale: TypographyScale;
 }
 
-type Fields = Readonly<Record<string, unknown>>;
-
 const FOLLOW_THEME: ContentFontChoice = Object.freeze({ mode: 'follow-theme' });
 
 export const DEFAULT_TYPOGRAPHY_PREFERENCES: TypographyPreferences = Object.freeze({
@@ -30,7 +29,7 @@ export const DEFAULT_TYPOGRAPHY_PREFERENCES: TypographyPreferences = Object.free
 
 /** Reads what any release has stored. Whatever is missing or damaged is as if it had never been chosen. */
 export function parseTypographyPreferences(text: string | null | undefined): TypographyPreferences {
-  const record = parseRecord(text);
+  const record = parseFields(text);
   if (record === null) return DEFAULT_TYPOGRAPHY_PREFERENCES;
   const { uiFontId, codeFontId, terminalFontId, scale } = DEFAULT_TYPOGRAPHY_PREFERENCES;
   return Object.freeze({
@@ -52,7 +51,7 @@ export function withTypographyScale(
 
 function parseContentFont({ version, contentFont, contentFontId }: Fields): ContentFontChoice {
   if (typeof version === 'number' && version >= 4 && version <= 11) {
-    const { mode, fontId }: { mode?: unknown; fontId?: unknown } = Object(contentFont);
+    const { mode, fontId } = fieldsOf(contentFont);
     return explicitFont(mode === 'explicit' ? fontId : null);
   }
   const id = parseFontId(contentFontId);
@@ -69,13 +68,4 @@ function explicitFont(value: unknown): ContentFontChoice {
 function parseFontId(value: unknown): string | null {
   const id = typeof value === 'string' ? value.trim() : '';
   return FONT_ID_PATTERN.test(id) ? id : null;
-}
-
-function parseRecord(text: string | null | undefined): Fields | null {
-  try {
-    const value: unknown = JSON.parse(text ?? 'null');
-    return typeof value === 'object' ? (value as Fields | null) : null;
-  } catch {
-    return null;
-  }
 }
