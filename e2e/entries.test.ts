@@ -25,6 +25,7 @@ test('entries are created, renamed, opened side by side and deleted in the explo
   await window.keyboard.press('Enter');
   await row('prices.json').waitFor();
   expect(readFileSync(path.join(rootPath, 'plans/prices.json'), 'utf8')).toBe('{}\n');
+  await window.locator('[data-editor-label="prices.json"] .cm-content:focus').waitFor(); // ready to be written in
 
   await row('prices.json').click({ button: 'right' });
   await window.getByRole('menuitem', { name: 'Rename' }).click();

@@ -72,6 +72,6 @@ test('entries are renamed and deleted with the keyboard alone', async () => {
   await expectSelected('peas.txt');
   await press('ContextMenu', 'End', 'Enter');
   await window.getByRole('dialog').waitFor();
-  await press('Shift+Tab', 'Enter');
+  await press('Tab', 'Enter'); // from the harmless answer to the other
   await expectFiles('beans.txt', 'leek.txt');
 });

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -55,4 +55,23 @@ test('a project that is removed in its settings is not offered any more', async 
   await window.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click();
   await window.locator('[data-onboarding-state="empty"]').waitFor();
   expect(existsSync(project)).toBe(true);
+});
+
+test('a folder from the desktop opens where it is dropped, and a file does not', async () => {
+  const project = path.join(makeTestFolder(), 'orchard');
+  mkdirSync(project);
+  writeFileSync(path.join(project, 'plan.txt'), '');
+  const window = await (await startApplication()).window();
+  const button = (await window.getByRole('button', { name: 'Open folder' }).boundingBox())!;
+  const devTools = await window.context().newCDPSession(window);
+  async function drop(dropped: string): Promise<void> {
+    const data = { items: [], files: [dropped], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await devTools.send('Input.dispatchDragEvent', { type, x: button.x, y: button.y, data });
+    }
+  }
+  await drop(path.join(project, 'plan.txt'));
+  await window.getByRole('alert').getByText('Drop one folder').waitFor();
+  await drop(project);
+  await window.getByRole('treeitem', { name: 'plan' }).waitFor();
 });

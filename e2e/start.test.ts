@@ -21,6 +21,14 @@ test('a window names its folder, and a second start hands its own over', async (
   await expect.poll(() => secondWindow.title()).toContain('kitchen');
 });
 
+test('whoever names a folder that is not there hears of it', async () => {
+  const application = await startApplication({ arguments: ['/nowhere/garden'] });
+  const window = await application.window();
+  const pages = () => window.context().pages();
+  await expect.poll(() => pages().length).toBe(2);
+  await pages().at(-1)!.getByText('/nowhere/garden').waitFor();
+});
+
 test('of two starts at the same moment one becomes the application', async () => {
   const folder = makeTestFolder();
   const [first, second] = [launch({ folder }), launch({ folder })];

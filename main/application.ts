@@ -51,6 +51,8 @@ export interface ApplicationSetup {
   readonly userDataPath: string;
   readonly iconPath: string | null;
   readonly launchIntent: DesktopLaunchIntent;
+  /** What the command line names in vain. */
+  readonly missingFolder?: string | null;
   /** The browser takes longest to start; everything else is built meanwhile. */
   readonly engineReady: Promise<void>;
 }
@@ -185,6 +187,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     runtime,
     windows,
     navigation,
+    t: locale.t,
     refreshSystemLanguages: locale.refreshSystemLanguages,
     lastFolders,
   });
@@ -236,7 +239,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   await setup.engineReady;
   setDevelopmentDockIcon({ facts: runtime.facts, extras: runtime.extras, image: setup.iconPath });
   await windows.createWindow(firstFolders);
-  launches.begin();
+  launches.begin(setup.missingFolder ?? null);
 
   async function closeProjectFiles(pageId: number, rootPath: string): Promise<void> {
     watches.stopForWorkspaceRoot(pageId, rootPath);

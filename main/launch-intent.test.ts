@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
-import { createDesktopLaunchIntent, handleSecondInstanceLaunch } from './launch-intent.ts';
+import { createDesktopLaunchIntent, findMissingFolder, handleSecondInstanceLaunch } from './launch-intent.ts';
 
 const workingDirectory = mkdtempSync(path.join(tmpdir(), 'marrovek-launch-'));
 const inside = (name: string) => path.join(workingDirectory, name);
@@ -27,6 +27,16 @@ test.each([
     version: 1,
     workspacePath: expected && inside(expected),
   });
+});
+
+test.each([
+  { argv: ['missing', '--flag'], expected: 'missing' },
+  { argv: ['notes.txt'], expected: 'notes.txt' },
+  { argv: ['first', 'missing'], expected: null },
+  { argv: ['--flag'], expected: null },
+])('$argv asks for $expected in vain', ({ argv, expected }) => {
+  const commandLine = { isPackaged: true, argv: ['marrovek', ...argv], workingDirectory };
+  expect(findMissingFolder(commandLine)).toBe(expected && inside(expected));
 });
 
 const works = async () => {};

@@ -28,10 +28,15 @@ interface SecondInstanceLaunch extends CommandLine {
 
 const DESKTOP_LAUNCH_INTENT_VERSION = 1;
 
+/** Of several folders the last one counts; options, files and anything else are passed over. */
 export function createDesktopLaunchIntent(commandLine: CommandLine): DesktopLaunchIntent {
-  const { isPackaged, argv = process.argv, workingDirectory = process.cwd() } = commandLine;
-  const programArguments = argv.slice(isPackaged ? 1 : 2); // without the program, and the script that it runs
-  return createIntent(findWorkspacePathArg(programArguments, workingDirectory));
+  return createIntent(listNamedPlaces(commandLine).findLast(isFolder) ?? null);
+}
+
+/** What the command line names in vain: a place that is no folder, when it names no other. */
+export function findMissingFolder(commandLine: CommandLine): string | null {
+  const places = listNamedPlaces(commandLine);
+  return places.some(isFolder) ? null : (places.at(-1) ?? null);
 }
 
 /** Opens in the running instance what a later launch asks for, or at least shows a window. Never fails. */
@@ -67,13 +72,13 @@ function parseDesktopLaunchIntent(value: unknown): DesktopLaunchIntent | null {
   return createIntent(path.resolve(workspacePath));
 }
 
-/** The last argument that names an existing folder; options, files and anything else are passed over. */
-function findWorkspacePathArg(programArguments: readonly string[], workingDirectory: string): string | null {
-  const folders = programArguments
+function listNamedPlaces(commandLine: CommandLine): readonly string[] {
+  const { isPackaged, argv = process.argv, workingDirectory = process.cwd() } = commandLine;
+  return argv
+    .slice(isPackaged ? 1 : 2) // without the program, and the script that it runs
     .map((argument) => argument.trim())
     .filter((argument) => argument !== '' && !argument.startsWith('-'))
     .map((argument) => path.resolve(workingDirectory, argument));
-  return folders.findLast(isFolder) ?? null;
 }
 
 function isFolder(place: string): boolean {

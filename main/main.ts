@@ -1,11 +1,12 @@
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { explained } from '#local-api/files/explained-failure.ts';
 import { createChromiumRuntime } from '#runtime/chromium/chromium-runtime.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { resolveRuntimeAppImage } from './app-image.ts';
 import { configureDesktopApplicationIdentity, loadDesktopBuildInfo } from './build-info.ts';
-import { createDesktopLaunchIntent } from './launch-intent.ts';
+import { createDesktopLaunchIntent, findMissingFolder } from './launch-intent.ts';
 import { startPageEngine } from './page-engine.ts';
 import { acquireRendererOutputLease } from './renderer-output-lease.ts';
 import { installBrokenStdioGuards } from './stdio-guard.ts';
@@ -22,7 +23,10 @@ const buildInfo = loadDesktopBuildInfo({ facts });
 const { applicationName, userDataPath } = configureDesktopApplicationIdentity({ runtime, buildInfo });
 const launchIntent = createDesktopLaunchIntent({ isPackaged: facts.packaged });
 
-const isFirst = await runtime.claimInstance({ ...launchIntent }).catch(stop);
+const isFirst = await explained(
+  'The folder for its settings can’t be used',
+  runtime.claimInstance({ ...launchIntent }),
+).catch(stop);
 if (!isFirst) process.exit(0);
 
 try {
@@ -37,6 +41,7 @@ try {
     userDataPath,
     iconPath: resolveRuntimeAppImage({ facts, channel: buildInfo.channel }),
     launchIntent,
+    missingFolder: findMissingFolder({ isPackaged: facts.packaged }),
     engineReady,
   });
 } catch (error) {

@@ -16,6 +16,8 @@ export interface WorkspaceNode {
   /** The beginning of a small text file; never the base of an edit. */
   readonly content: string | null;
   readonly children: null;
+  /** The last of a listing that leaves out the rest of a very large folder. */
+  readonly moreFollow?: boolean;
 }
 
 export interface WorkspaceTextFile {

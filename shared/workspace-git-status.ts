@@ -1,16 +1,169 @@
-/** One changed path. */
-interface GitStatusEntry {
+/** One changed path. All paths are relative to the workspace. */
+export interface GitStatusEntry {
   readonly path: string;
   /** Where a renamed or copied file comes from. */
   readonly oldPath: string | null;
+  /** Git's letter for what the next commit would change; null for nothing. */
+  readonly staged: string | null;
+  /** Git's letter for what has changed since then. */
+  readonly unstaged: string | null;
   readonly status: 'untracked' | 'added' | 'deleted' | 'renamed' | 'modified' | 'changed' | 'conflict';
+  readonly conflict?: true;
 }
 
-/** The state of a project's repository, as far as the window's frame shows it. */
+export interface GitBranch {
+  /** "main", or "origin/main" for what is known of a remote's branch. */
+  readonly name: string;
+  readonly current: boolean;
+  readonly remote: boolean;
+  readonly upstream: string | null;
+  /** Commits that the upstream lacks. */
+  readonly ahead: number;
+  /** Commits that only the upstream has. */
+  readonly behind: number;
+  readonly lastCommitId: string | null;
+  readonly lastCommitMessage: string | null;
+  readonly lastCommitDate: string | null;
+  readonly lastCommitAuthorName: string | null;
+}
+
+export interface GitRemote {
+  readonly name: string;
+  readonly fetchUrl: string | null;
+  readonly pushUrl: string | null;
+}
+
+export type GitResourceStatus = GitStatusEntry['status'] | 'copied';
+
+export type GitResourceGroupId = 'merge' | 'index' | 'workingTree' | 'untracked';
+
+/** A row of a list of changes. */
+export interface GitSourceControlResource {
+  readonly id: string;
+  readonly group: GitResourceGroupId;
+  readonly path: string;
+  readonly oldPath: string | null;
+  readonly status: GitResourceStatus;
+  readonly staged: boolean;
+  readonly conflict: boolean;
+  readonly letter: string;
+}
+
+/** Numbers of files. */
+export interface GitComparisonFileSummary {
+  readonly total: number;
+  readonly added: number;
+  readonly modified: number;
+  readonly deleted: number;
+  readonly renamed: number;
+  readonly copied: number;
+  readonly changed: number;
+}
+
+/** The branch of a remote with which the project is kept in step. */
+export interface GitSyncTarget {
+  readonly remote: string | null;
+  readonly branch: string | null;
+  readonly ref: string | null;
+  /** The remote had the branch when it was last asked. */
+  readonly exists: boolean;
+  readonly ahead: number;
+  readonly behind: number;
+  readonly incomingFileSummary: GitComparisonFileSummary;
+  readonly incomingPreview: readonly GitSourceControlResource[];
+  readonly outgoingPreview: readonly GitSourceControlResource[];
+}
+
+/** How the service that hosts a repository is shown. */
+export interface GitHostingIdentity {
+  readonly provider: 'github' | 'marrovek-cloud';
+  readonly label: string;
+  /** Its page for people. */
+  readonly href: string | null;
+}
+
+export interface GitEffectiveHosting {
+  readonly kind: 'marrovek-cloud' | 'github' | 'generic-git' | 'local-only';
+  readonly remoteName: string | null;
+  readonly branchName: string | null;
+  readonly ref: string | null;
+  /** False only without a repository. */
+  readonly ready: boolean;
+  readonly reason: 'configured' | 'remote-detected' | 'upstream-detected' | 'local-only' | 'no-repository';
+  readonly identity: GitHostingIdentity | null;
+}
+
+export type GitOperationKind = 'rebase' | 'merge' | 'cherry-pick' | 'revert';
+
+interface GitSourceControlRemoteSummary {
+  readonly target: GitSyncTarget | null;
+  readonly currentBranch: string | null;
+  readonly upstream: string | null;
+  readonly ahead: number;
+  readonly behind: number;
+  readonly incomingFileSummary: GitComparisonFileSummary;
+  readonly incomingPreview: readonly GitSourceControlResource[];
+  readonly outgoingPreview: readonly GitSourceControlResource[];
+  readonly canPull: boolean;
+  readonly canPush: boolean;
+  readonly canSync: boolean;
+  readonly canPublish: boolean;
+  readonly state:
+    | 'no-repository'
+    | 'no-branch'
+    | 'no-remote'
+    | 'publish'
+    | 'diverged'
+    | 'incoming'
+    | 'outgoing'
+    | 'synced';
+}
+
+/** What the source-control view shows, and which of its actions would work. */
+export interface GitSourceControlSnapshot {
+  readonly input: { readonly placeholder: string; readonly defaultMessage: string };
+  readonly groups: readonly {
+    readonly id: GitResourceGroupId;
+    readonly label: string;
+    readonly resources: readonly GitSourceControlResource[];
+  }[];
+  /** What git has begun and not finished. */
+  readonly operation: {
+    readonly kind: GitOperationKind;
+    readonly canContinue: boolean;
+    readonly canAbort: boolean;
+  } | null;
+  readonly remote: GitSourceControlRemoteSummary;
+  readonly actions: {
+    readonly canStageAll: boolean;
+    readonly canUnstageAll: boolean;
+    readonly canDiscardAll: boolean;
+    readonly canCommit: boolean;
+    readonly canContinue: boolean;
+    readonly canAbort: boolean;
+  };
+}
+
+/** The state of a project's repository at one moment. */
 export interface WorkspaceGitStatus {
+  readonly isRepo: boolean;
+  /** "detached" when no branch is checked out. */
+  readonly branch: string | null;
+  readonly headCommitId: string | null;
+  readonly totalCommits: number;
   readonly entries: readonly GitStatusEntry[];
   readonly stagedEntries: readonly GitStatusEntry[];
   readonly unstagedEntries: readonly GitStatusEntry[];
   readonly untrackedEntries: readonly GitStatusEntry[];
-  readonly sourceControl: { readonly remote: { readonly ahead: number; readonly behind: number } };
+  readonly branches: readonly GitBranch[];
+  readonly remotes: readonly (GitRemote & { readonly branches: readonly string[] })[];
+  readonly syncTarget: GitSyncTarget | null;
+  readonly effectiveHosting: GitEffectiveHosting;
+  readonly sourceControl: GitSourceControlSnapshot;
+  /** The history is read apart, so both stay empty here. */
+  readonly commits: readonly never[];
+  readonly allCommits: readonly never[];
+  readonly statusLimit: number;
+  /** There are more changes than `entries` holds. */
+  readonly didHitStatusLimit: boolean;
 }

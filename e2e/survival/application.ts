@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { globSync, rmSync } from 'node:fs';
+import { globSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright';
@@ -24,6 +24,7 @@ export interface MortalApplication {
 const ADDRESS = 'http://marrovek.localhost/';
 const WINDOW_MS = 20_000;
 const CLOSE_MS = 30_000;
+const SAVE_MS = 3_000;
 
 export function createMortalApplication(folder: string, project: string): MortalApplication {
   let running: { launch: Launch; browser: Browser; pid: number; hasEnded: boolean } | null = null;
@@ -110,7 +111,11 @@ export function createMortalApplication(folder: string, project: string): Mortal
   async function betweenSaves<Result>(work: () => Result): Promise<Result> {
     if (!running) return work();
     const { pid } = running;
-    const isSaving = () => globSync(path.join(project, `**/.*.marrovek-${pid}-*.tmp`)).length > 0;
+    // One that stays is left over: its folder was renamed in the middle of a save.
+    const isSaving = () =>
+      globSync(path.join(project, `**/.*.marrovek-${pid}-*.tmp`)).some(
+        (file) => Date.now() - (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0) < SAVE_MS,
+      );
     for (;;) {
       process.kill(pid, 'SIGSTOP');
       try {

@@ -1,5 +1,5 @@
 import type { Readable } from 'node:stream';
-import { GitFailure } from './git-failure.ts';
+import { createGitCancellation, GitFailure } from './git-failure.ts';
 import { endGit, startGit, type GitProcess } from './git-process.ts';
 
 export interface GitOutput {
@@ -13,15 +13,35 @@ interface GitOptions {
   readonly signal?: AbortSignal | undefined;
   /** False for reads in the background, which would otherwise get in the way of the user's own git commands. */
   readonly optionalLocks?: boolean;
-  /** For reads that nobody asked for: the configuration of a folder can name programs that fetch what it lacks. */
-  readonly offline?: boolean;
+  /**
+   * For reads that nobody asked for: the configuration of a folder can name programs that watch its files or fetch
+   * what it lacks.
+   */
+  readonly isolated?: boolean;
+}
+
+interface OutputLimit {
+  readonly maxBytes?: number;
+  /** Of texts that end in NUL. */
+  readonly recordLimit?: number;
+}
+
+interface GitRun extends GitOptions {
+  readonly timeout: number;
+  readonly folder?: string;
+  readonly input?: string;
+  /** How much is wanted of an output that may well be longer. */
+  readonly wanted?: OutputLimit;
 }
 
 /** Enough for a question about a repository. */
 const GIT_READ_TIMEOUT_MS = 5_000;
+/** Enough for a change on this computer, with the programs that the user has tied to it. */
+export const GIT_MUTATION_TIMEOUT_MS = 120_000;
 const GIT_CLONE_TIMEOUT_MS = 600_000;
 /** Of the output and of the error output. */
 const GIT_MAX_BUFFER = 4 * 1024 * 1024;
+const GIT_STREAM_MAX_BYTES = 8 * 1024 * 1024;
 
 /** Set by git for its hooks, for instance: every command would then work in another repository than the one named. */
 const REDIRECTIONS = [
@@ -36,13 +56,24 @@ const REDIRECTIONS = [
   'GIT_WORK_TREE',
 ];
 
-/** Runs a git command in a folder. */
+/** Runs a git command in a folder. `input` is for commands that read, such as those that must not show a secret. */
 export function execGit(
   rootPath: string,
   args: readonly string[],
-  { timeout = GIT_READ_TIMEOUT_MS, ...options }: GitOptions = {},
+  { timeout = GIT_READ_TIMEOUT_MS, ...options }: GitOptions & { readonly input?: string } = {},
 ): Promise<GitOutput> {
-  return runGit(['-C', rootPath, '-c', 'core.quotePath=false', ...args], args, { ...options, timeout });
+  return runGit(inFolder(rootPath, args, options), args, { ...options, timeout });
+}
+
+/** Reads the beginning of what may be long: complete records, each with its NUL. */
+export function execGitStreaming(
+  rootPath: string,
+  args: readonly string[],
+  options: GitOptions & OutputLimit = {},
+): Promise<GitOutput & { readonly didHitLimit: boolean }> {
+  const { timeout = GIT_READ_TIMEOUT_MS, maxBytes = GIT_STREAM_MAX_BYTES, recordLimit = Infinity } = options;
+  const wanted = { maxBytes, recordLimit };
+  return runGit(inFolder(rootPath, args, options), args, { ...options, timeout, wanted });
 }
 
 /** Clones into an existing empty folder. */
@@ -55,31 +86,45 @@ export function cloneGitRepository(
   return runGit(args, args, { timeout, signal, folder: targetPath });
 }
 
+function inFolder(rootPath: string, args: readonly string[], { isolated }: GitOptions): string[] {
+  const settings = [
+    'core.quotePath=false',
+    // A folder that merely looks like the inside of a repository may have come with somebody's files.
+    'safe.bareRepository=explicit',
+    ...(isolated ? ['core.fsmonitor=false'] : []),
+  ];
+  return ['-C', rootPath, ...settings.flatMap((setting) => ['-c', setting]), ...args];
+}
+
 async function runGit(
   commandLine: readonly string[],
   gitArgs: readonly string[],
-  options: GitOptions & { readonly timeout: number; readonly folder?: string },
-): Promise<GitOutput> {
-  const { signal, timeout: gitTimeoutMs, folder } = options;
-  if (signal?.aborted) throw createCancellation();
-  const child = startGit(commandLine, { folder, environment: buildGitEnvironment(options) });
+  run: GitRun,
+): Promise<GitOutput & { readonly didHitLimit: boolean }> {
+  const { signal, timeout: gitTimeoutMs, folder, input = '', wanted } = run;
+  if (signal?.aborted) throw createGitCancellation('Git command was cancelled.');
+  const child = startGit(commandLine, { folder, environment: buildGitEnvironment(run), input });
   let stopped: 'late' | 'long' | null = null;
   function stop(reason: 'late' | 'long'): void {
     if (stopped === null) endGit(child);
     stopped ??= reason;
   }
-  const readOutput = collectText(child.stdout, () => stop('long'));
-  const readErrors = collectText(child.stderr, () => stop('long'));
+  const readOutput = collectText(child.stdout, wanted ?? {}, () => stop('long'));
+  const readErrors = collectText(child.stderr, {}, () => {});
   const timer = setTimeout(stop, gitTimeoutMs, 'late');
   const cancel = () => endGit(child);
   signal?.addEventListener('abort', cancel);
   const { code, startFailure } = await waitForEnd(child);
   clearTimeout(timer);
   signal?.removeEventListener('abort', cancel);
-  if (signal?.aborted) throw createCancellation();
+  if (signal?.aborted) throw createGitCancellation('Git command was cancelled.');
 
   const output = { stdout: readOutput(), stderr: readErrors() };
-  if (code === 0 && stopped === null) return output;
+  if (code === 0 && stopped === null) return { ...output, didHitLimit: false };
+  if (stopped === 'long' && wanted) {
+    const stdout = output.stdout.slice(0, output.stdout.lastIndexOf('\0') + 1);
+    return { ...output, stdout, didHitLimit: true };
+  }
   const message =
     (stopped === 'late' && `Git command timed out after ${Math.round(gitTimeoutMs / 1000)}s.`) ||
     (stopped === 'long' && 'Git wrote more than 4 MiB.') ||
@@ -89,7 +134,7 @@ async function runGit(
   throw new GitFailure(message, { code, killed: stopped === 'late', ...output, gitArgs, gitTimeoutMs });
 }
 
-function buildGitEnvironment({ optionalLocks = true, offline = false }: GitOptions): NodeJS.ProcessEnv {
+function buildGitEnvironment({ optionalLocks = true, isolated = false }: GitOptions): NodeJS.ProcessEnv {
   const environment: NodeJS.ProcessEnv = {
     ...process.env,
     LC_ALL: 'C',
@@ -97,20 +142,27 @@ function buildGitEnvironment({ optionalLocks = true, offline = false }: GitOptio
     GCM_INTERACTIVE: 'never',
     GIT_TERMINAL_PROMPT: '0',
     ...(!optionalLocks && { GIT_OPTIONAL_LOCKS: '0' }),
-    ...(offline && { GIT_ALLOW_PROTOCOL: '' }),
+    ...(isolated && { GIT_ALLOW_PROTOCOL: '' }),
   };
   for (const name of REDIRECTIONS) delete environment[name];
   return environment;
 }
 
-/** What the stream says, up to the limit; `tooLong` is called whenever there is more. */
-function collectText(stream: Readable, tooLong: () => void): () => string {
+/** What the stream says, up to the chunk that passes a limit, when `tooLong` is called. */
+function collectText(
+  stream: Readable,
+  { maxBytes = GIT_MAX_BUFFER, recordLimit = Infinity }: OutputLimit,
+  tooLong: () => void,
+): () => string {
   const chunks: Buffer[] = [];
   let size = 0;
+  let records = 0;
   stream.on('data', (chunk: Buffer) => {
+    if (size > maxBytes || records > recordLimit) return;
+    chunks.push(chunk);
     size += chunk.length;
-    if (size <= GIT_MAX_BUFFER) chunks.push(chunk);
-    else tooLong();
+    if (recordLimit < Infinity) records += chunk.reduce((count, byte) => count + Number(byte === 0), 0);
+    if (size > maxBytes || records > recordLimit) tooLong();
   });
   return () => Buffer.concat(chunks).toString();
 }
@@ -122,8 +174,4 @@ function waitForEnd(child: GitProcess): Promise<{ code: number | string | null; 
     );
     child.once('close', (code) => resolve({ code }));
   });
-}
-
-function createCancellation(): Error {
-  return Object.assign(new Error('Git command was cancelled.'), { name: 'AbortError', code: 'ABORT_ERR' });
 }

@@ -23,6 +23,19 @@ export class GitFailure extends Error {
   }
 }
 
+export function createGitCancellation(message: string): Error {
+  return Object.assign(new Error(message), { name: 'AbortError', code: 'ABORT_ERR' });
+}
+
+/** Waits for a change. When it fails, the message says what could not be done and what git says about it. */
+export async function explainedByGit<T>(failure: string, change: Promise<T>): Promise<T> {
+  try {
+    return await change;
+  } catch (error) {
+    throw new Error(`${failure}: ${getGitErrorOutput(error)}`, { cause: error });
+  }
+}
+
 /** What went wrong, in git's own words if it said any. */
 export function getGitErrorOutput(error: unknown): string {
   const { stderr = '', stdout = '', gitTimeoutMs = 5_000 }: Partial<GitFailure> = Object(error);

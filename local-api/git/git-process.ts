@@ -1,7 +1,7 @@
 import { spawn, type ChildProcessByStdio } from 'node:child_process';
-import type { Readable } from 'node:stream';
+import type { Readable, Writable } from 'node:stream';
 
-export type GitProcess = ChildProcessByStdio<null, Readable, Readable>;
+export type GitProcess = ChildProcessByStdio<Writable, Readable, Readable>;
 
 /** Git removes what it has half done before it ends; whoever needs longer hangs. */
 const MERCY_MS = 5_000;
@@ -11,16 +11,22 @@ const running = new Set<GitProcess>();
 /** Starts git without a shell and without a terminal on which it could ask. It does not outlive this process. */
 export function startGit(
   args: readonly string[],
-  options: { readonly folder: string | undefined; readonly environment: NodeJS.ProcessEnv },
+  options: {
+    readonly folder: string | undefined;
+    readonly environment: NodeJS.ProcessEnv;
+    readonly input: string;
+  },
 ): GitProcess {
   const child = spawn('git', args, {
     cwd: options.folder,
     env: options.environment,
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: ['pipe', 'pipe', 'pipe'],
     windowsHide: true,
     // A session of its own has no terminal, and can be ended as a whole.
     detached: process.platform !== 'win32',
   });
+  child.stdin.on('error', () => {}); // git may end before it has read everything, and says itself why
+  child.stdin.end(options.input);
   if (running.size === 0) process.on('exit', endAll);
   running.add(child);
   const forget = () => {

@@ -1,16 +1,10 @@
-import { execGit } from './git-command.ts';
-
-export interface GitRemote {
-  readonly name: string;
-  readonly fetchUrl: string | null;
-  readonly pushUrl: string | null;
-}
+import type { GitRemote } from '#shared/workspace-git-status.ts';
+import { askGit } from './ask-git.ts';
 
 /** The repository's remotes in git's order; none when git cannot tell. */
-export async function readGitRemotes(rootPath: string): Promise<readonly GitRemote[]> {
-  const answer = await execGit(rootPath, ['remote', '-v'], { optionalLocks: false }).catch(() => null);
+export async function readGitRemotes(rootPath: string, signal?: AbortSignal): Promise<readonly GitRemote[]> {
   const remotes = new Map<string, GitRemote>();
-  for (const line of answer?.stdout.split('\n') ?? []) {
+  for (const line of (await askGit(rootPath, ['remote', '-v'], signal)).split('\n')) {
     const [, name, url, use] = /^(\S+)\s+(.+)\s\((fetch|push)\)/.exec(line) ?? [];
     if (!name || !url) continue;
     const known = remotes.get(name) ?? { name, fetchUrl: null, pushUrl: null };

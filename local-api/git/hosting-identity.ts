@@ -1,14 +1,6 @@
 import { REPOSITORY_PROVIDERS } from '#shared/project-repository-address.ts';
-import type { GitRemote } from './git-remotes.ts';
+import type { GitHostingIdentity, GitRemote } from '#shared/workspace-git-status.ts';
 import { parseMarrovekRemoteInfo } from './marrovek-remote.ts';
-
-/** How the service that hosts a repository is shown. */
-export interface GitHostingIdentity {
-  readonly provider: 'github' | 'marrovek-cloud';
-  readonly label: string;
-  /** Its page for people. */
-  readonly href: string | null;
-}
 
 const { host: GITHUB } = REPOSITORY_PROVIDERS.github;
 const GITHUB_HOST = new RegExp(`(?:^|[/:@])${RegExp.escape(GITHUB)}(?:$|[/:])`, 'i');

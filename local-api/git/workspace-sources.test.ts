@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdir, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -7,16 +6,13 @@ import { beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { getWorkspaceCommitCount } from './commit-count.ts';
 import { readWorkspaceMarrovekRemote } from './marrovek-remote.ts';
+import { runTestGit } from './run-test-git.ts';
 import { readConfigError, readMarrovekWorkspaceConfig } from './workspace-config.ts';
 
 let root: string;
 beforeEach(() => void (root = makeTestFolder()));
 
-const git = (...args: readonly string[]) =>
-  execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.org', ...args], {
-    cwd: root,
-    encoding: 'utf8',
-  }).trim();
+const git = (...args: readonly string[]) => runTestGit(root, args);
 const commit = () => git('commit', '--quiet', '--allow-empty', '-m', 'Change');
 
 test('commits are counted where there are some', async () => {

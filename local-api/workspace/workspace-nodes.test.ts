@@ -48,14 +48,19 @@ test.each([
   expect(await listFolderChildren(root)).toMatchObject([{ name: 'notes.txt', preview, content }]);
 });
 
-test('of a large folder, 500 entries are listed, and links do not count', async () => {
+test('of a large folder, the first 500 entries are listed, and links do not count', async () => {
   await mkdir(path.join(root, 'large'));
   for (let index = 0; index < 501; index += 1) await write(`large/${index}.png`, '');
   await mkdir(path.join(root, 'linked'));
   for (let index = 0; index < 600; index += 1) await symlink('nowhere', path.join(root, `linked/${index}`));
   for (let index = 0; index < 10; index += 1) await write(`linked/file ${index}`, '');
 
-  expect(await listFolderChildren(root, 'large')).toHaveLength(500);
+  const large = await listFolderChildren(root, 'large');
+  const first = Array.from({ length: 501 }, (_, index) => `${index}.png`)
+    .toSorted()
+    .slice(0, 500);
+  expect(large.map(({ name }) => name).toSorted()).toEqual(first);
+  expect(large.findIndex(({ moreFollow }) => moreFollow)).toBe(499);
   const nodes = await listFolderChildren(root, 'linked/');
   expect(nodes).toHaveLength(10);
   expect(nodes[9]?.path).toBe('linked/file 9');

@@ -1,4 +1,4 @@
-import type { Stats } from 'node:fs';
+import type { Dirent, Stats } from 'node:fs';
 import { lstat, opendir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { decodeText } from '../files/decode-text.ts';
@@ -18,6 +18,8 @@ type Preview = Pick<WorkspaceNode, 'preview' | 'content'>;
 
 /** Also the most files that are open at a time for one listing. */
 const MAX_ENTRIES_PER_FOLDER = 500;
+/** Of so many names the first are found before anybody notices. */
+const MAX_NAMES_PER_FOLDER = 10_000;
 /** A larger file has no preview. */
 const MAX_PREVIEW_BYTES = 4096;
 const MAX_PREVIEW_CHARACTERS = 1600;
@@ -26,10 +28,7 @@ const MAX_PREVIEW_LINES = 8;
 const NO_PREVIEW: Preview = { preview: null, content: null };
 const byName = new Intl.Collator(undefined, { sensitivity: 'base' });
 
-/**
- * The entries of a folder, folders first. Of a very large one, these are the first that the system names; the others
- * are not even looked at.
- */
+/** The entries of a folder, folders first. Of a very large one these are the first, and the last of them says so. */
 export async function listFolderChildren(
   rootPath: string,
   folderPath?: string | null,
@@ -39,16 +38,25 @@ export async function listFolderChildren(
   if (!status.isDirectory()) throw new Error('Selected path is not a folder.');
 
   const parentPath = normalizeEntryPath(folderPath);
-  const entries = await explained('Unable to read folder', findEntries(folder));
+  const { entries, moreFollow } = await explained('Unable to read folder', findEntries(folder));
   const beginnings = await Promise.all(entries.map(readSmallText));
   const nodes = entries.map((entry, index) => ({
     ...describeEntry(joinRelativePath(parentPath, entry.name), entry),
     ...createPreview(beginnings[index] ?? null),
   }));
-  return nodes.toSorted(
-    (one, other) =>
-      Number(other.type === 'folder') - Number(one.type === 'folder') || byName.compare(one.name, other.name),
+  const sorted = nodes.toSorted((one, other) =>
+    compareEntries(one, one.type === 'folder', other, other.type === 'folder'),
   );
+  return moreFollow ? [...sorted.slice(0, -1), { ...sorted.at(-1)!, moreFollow }] : sorted;
+}
+
+function compareEntries(
+  one: { readonly name: string },
+  isFolder: boolean,
+  other: { readonly name: string },
+  isOtherFolder: boolean,
+): number {
+  return Number(isOtherFolder) - Number(isFolder) || byName.compare(one.name, other.name);
 }
 
 /** One entry without its neighbours and its text; null when there is certainly none. */
@@ -84,20 +92,28 @@ function isMissing({ cause }: { readonly cause?: { readonly code?: string } }): 
   return cause?.code === 'ENOENT' || cause?.code === 'ENOTDIR';
 }
 
-async function findEntries(folder: string): Promise<readonly FoundEntry[]> {
-  const names: string[] = [];
+async function findEntries(
+  folder: string,
+): Promise<{ readonly entries: readonly FoundEntry[]; readonly moreFollow: boolean }> {
+  const found: Dirent[] = [];
   for await (const entry of await opendir(folder, { bufferSize: MAX_ENTRIES_PER_FOLDER })) {
     // A backslash separates in every path: the entry could not be named, and its path would name another one.
     if (entry.isSymbolicLink() || entry.name.includes('\\')) continue;
-    names.push(entry.name);
-    if (names.length === MAX_ENTRIES_PER_FOLDER) break;
+    found.push(entry);
+    if (found.length === MAX_NAMES_PER_FOLDER) break;
   }
-  const entries = names.map((name) => ({ name, absolutePath: path.join(folder, name) }));
-  const statuses = await Promise.all(entries.map(({ absolutePath }) => readStatus(absolutePath)));
-  return entries.flatMap((entry, index) => {
+  const moreFollow = found.length > MAX_ENTRIES_PER_FOLDER;
+  if (moreFollow) {
+    found.sort((one, other) => compareEntries(one, one.isDirectory(), other, other.isDirectory()));
+    found.length = MAX_ENTRIES_PER_FOLDER;
+  }
+  const named = found.map(({ name }) => ({ name, absolutePath: path.join(folder, name) }));
+  const statuses = await Promise.all(named.map(({ absolutePath }) => readStatus(absolutePath)));
+  const entries = named.flatMap((entry, index) => {
     const status = statuses[index];
     return status && !status.isSymbolicLink() ? [{ ...entry, status }] : []; // some may have vanished meanwhile
   });
+  return { entries, moreFollow: moreFollow && entries.length > 0 };
 }
 
 function describeEntry(relativePath: string, { name, absolutePath, status }: FoundEntry): WorkspaceNode {

@@ -6,10 +6,13 @@ import { temporaryPathBeside } from '#local-api/files/temporary-path.ts';
 import { cloneGitRepository } from '#local-api/git/git-command.ts';
 import { GitFailure } from '#local-api/git/git-failure.ts';
 import { REPOSITORY_PROVIDERS } from '#shared/project-repository-address.ts';
+import type { NativeTranslator } from '../localization/native-catalog-loader.ts';
 import { explainTakenName, ProjectEntryError, type GitRepository } from './project-entry-rules.ts';
 
 const REFUSED_LOGIN =
   /authentication failed|could not read username|permission denied \(publickey|terminal prompts disabled/i;
+const UNREACHABLE =
+  /could not resolve host|network is unreachable|connection (?:timed out|refused)|failed to connect/i;
 /** Git's last word on any failed connection; nothing but advice follows. */
 const NO_CONNECTION = 'fatal: Could not read from remote repository.';
 
@@ -20,11 +23,12 @@ const NO_CONNECTION = 'fatal: Could not read from remote repository.';
 export async function cloneRepository(
   parentPath: string,
   repository: GitRepository,
+  t: NativeTranslator,
   signal: AbortSignal,
 ): Promise<string> {
   const { name, url } = repository;
   const projectPath = path.join(parentPath, name);
-  if (await lstat(projectPath).catch(allowMissing)) throw explainTakenName(name);
+  if (await lstat(projectPath).catch(allowMissing)) throw explainTakenName(name, t);
   const stagingPath = temporaryPathBeside(path.join(parentPath, `marrovek-clone-${name}-`));
   await mkdir(stagingPath);
   try {
@@ -33,23 +37,29 @@ export async function cloneRepository(
     return projectPath;
   } catch (error) {
     await rm(stagingPath, { recursive: true, force: true }).catch(() => {});
-    throw explainCloneFailure(error, repository);
+    throw explainCloneFailure(error, repository, t);
   }
 }
 
-function explainCloneFailure(error: unknown, { name, provider }: GitRepository): ProjectEntryError {
+function explainCloneFailure(
+  error: unknown,
+  { name, provider }: GitRepository,
+  t: NativeTranslator,
+): ProjectEntryError {
   const failure = error as NodeJS.ErrnoException;
-  if (failure.code === 'EEXIST') return explainTakenName(name);
+  if (failure.code === 'EEXIST') return explainTakenName(name, t);
   if (failure.name === 'AbortError') {
     return new ProjectEntryError('CLONE_CANCELLED', 'Repository cloning was cancelled.');
   }
   // A clone that was ended for taking too long has reported nothing but progress.
   const report = error instanceof GitFailure && !error.killed ? error.stderr : '';
+  const { label } = REPOSITORY_PROVIDERS[provider];
   if (REFUSED_LOGIN.test(report)) {
-    return new ProjectEntryError(
-      'CLONE_AUTHENTICATION_FAILED',
-      `${REPOSITORY_PROVIDERS[provider].label} authentication failed. Use an SSH URL with a configured key or sign in with your Git credential helper.`,
-    );
+    const text = t('native.projectEntry.loginRefused', { provider: label });
+    return new ProjectEntryError('CLONE_AUTHENTICATION_FAILED', text);
+  }
+  if (UNREACHABLE.test(report)) {
+    return new ProjectEntryError('CLONE_FAILED', t('native.projectEntry.unreachable', { provider: label }));
   }
   return new ProjectEntryError('CLONE_FAILED', findReason(report) || failure.message);
 }

@@ -1,12 +1,15 @@
 import { expect, test } from 'vitest';
+import { createNativeTranslator } from '../localization/native-catalog-loader.ts';
 import { requireGitRepository, requireProjectName } from './project-entry-rules.ts';
+
+const t = createNativeTranslator('en', {});
 
 test.each([
   ['  notes  ', 'notes'],
   ['Über uns', 'Über uns'],
   ['a'.repeat(120), 'a'.repeat(120)],
 ])('the name "%s" becomes "%s"', (typed, name) => {
-  expect(requireProjectName(typed)).toBe(name);
+  expect(requireProjectName(typed, t)).toBe(name);
 });
 
 test.each([
@@ -21,7 +24,7 @@ test.each([
   ['a/b', 'without slashes'],
   ['a:b', 'reserved characters'],
 ])('the name "%s" is refused', (typed, message) => {
-  expect(() => requireProjectName(typed)).toThrow(message);
+  expect(() => requireProjectName(typed, t)).toThrow(message);
 });
 
 test.each([
@@ -32,8 +35,8 @@ test.each([
   ['git@gitlab.com:group/subgroup/notes.git', 'gitlab', 'notes'],
   ['https://gitlab.com/group/subgroup/notes', 'gitlab', 'notes'],
 ])('"%s" is a repository on %s', (typed, provider, name) => {
-  expect(requireGitRepository(typed, provider)).toEqual({ url: typed.trim(), provider, name });
-  expect(requireGitRepository(typed)).toMatchObject({ provider });
+  expect(requireGitRepository(typed, t, provider)).toEqual({ url: typed.trim(), provider, name });
+  expect(requireGitRepository(typed, t)).toMatchObject({ provider });
 });
 
 const UNSUPPORTED = 'Use an HTTPS or SSH URL for a GitHub repository.';
@@ -62,5 +65,5 @@ test.each([
   ['https://github.com/ada/.git', INVALID],
   ['https://github.com/ada/con', 'reserved characters'],
 ])('"%s" is refused', (typed, message) => {
-  expect(() => requireGitRepository(typed, 'github')).toThrow(message);
+  expect(() => requireGitRepository(typed, t, 'github')).toThrow(message);
 });

@@ -5,6 +5,7 @@ import {
   REPOSITORY_PROVIDERS,
   type RepositoryProvider,
 } from '#shared/project-repository-address.ts';
+import type { NativeTranslator } from '../localization/native-catalog-loader.ts';
 
 /** Something that the user can put right. */
 export class ProjectEntryError extends Error {
@@ -35,21 +36,19 @@ export interface GitRepository {
 }
 
 /** The name without the blanks around it. It must be possible on every platform, as projects move between them. */
-export function requireProjectName(value: unknown): string {
+export function requireProjectName(value: unknown, t: NativeTranslator): string {
   const name = typeof value === 'string' ? value.trim() : '';
   const refuse = (message: string) => new ProjectEntryError('INVALID_PROJECT_NAME', message);
-  if (!name) throw refuse('Enter a project name.');
+  if (!name) throw refuse(t('native.projectEntry.nameMissing'));
   if (name.length > PROJECT_NAME_MAX_LENGTH || isNameTooLong(name)) {
-    throw refuse('Project names must be 120 characters or fewer.');
+    throw refuse(t('native.projectEntry.nameTooLong', { limit: PROJECT_NAME_MAX_LENGTH }));
   }
-  if (!isPortableName(name)) {
-    throw refuse('Use a project name without slashes, reserved characters, or a trailing period.');
-  }
+  if (!isPortableName(name)) throw refuse(t('native.projectEntry.nameInvalid'));
   return name;
 }
 
-/** A repository on one of the services we know, or on the expected one. */
-export function requireGitRepository(value: unknown, expected?: unknown): GitRepository {
+/** A repository on one of the services we know, or on the expected one. The page has checked the address already. */
+export function requireGitRepository(value: unknown, t: NativeTranslator, expected?: unknown): GitRepository {
   if (expected !== undefined && !isProvider(expected)) {
     throw new ProjectEntryError(
       'INVALID_REPOSITORY_PROVIDER',
@@ -72,14 +71,11 @@ export function requireGitRepository(value: unknown, expected?: unknown): GitRep
   if (!isPath || segments.length < 2 || (provider === 'github' && segments.length > 2)) {
     throw refuse(`Enter a valid ${describeRepository(provider)} URL.`);
   }
-  return { url, provider, name: requireProjectName(name) };
+  return { url, provider, name: requireProjectName(name, t) };
 }
 
-export function explainTakenName(name: string): ProjectEntryError {
-  return new ProjectEntryError(
-    'PROJECT_ALREADY_EXISTS',
-    `A file or folder named “${name}” already exists in that location.`,
-  );
+export function explainTakenName(name: string, t: NativeTranslator): ProjectEntryError {
+  return new ProjectEntryError('PROJECT_ALREADY_EXISTS', t('native.projectEntry.nameTaken', { name }));
 }
 
 function isProvider(value: unknown): value is RepositoryProvider {

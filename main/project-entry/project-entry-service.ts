@@ -63,7 +63,7 @@ export function createProjectEntryService(dependencies: ProjectEntryDependencies
     sender: Page,
     request: CreateProjectRequest,
   ): Promise<CreateProjectResult> {
-    const name = requireProjectName(request.name);
+    const name = requireProjectName(request.name, locale.t);
     const { operationId, source } = request;
     if (!operationId || !source) throw new Error('A project initialization request is required.');
     return runProjectEntryOperation(sender, () =>
@@ -83,7 +83,7 @@ export function createProjectEntryService(dependencies: ProjectEntryDependencies
 
   async function initialize(request: ProjectInitializationRequest): Promise<ProjectInitializationReceipt> {
     return initialization.initialize(request).catch((error: NodeJS.ErrnoException) => {
-      throw error.code === 'EEXIST' ? explainTakenName(request.name) : error;
+      throw error.code === 'EEXIST' ? explainTakenName(request.name, locale.t) : error;
     });
   }
 
@@ -138,7 +138,7 @@ export function createProjectEntryService(dependencies: ProjectEntryDependencies
     sender: Page,
     request: RepositoryImportRequest,
   ): Promise<OpenWorkspaceResult | null> {
-    const repository = requireGitRepository(request.repositoryUrl, request.provider);
+    const repository = requireGitRepository(request.repositoryUrl, locale.t, request.provider);
     return runProjectEntryOperation(sender, async () => {
       const { locationGrantId } = request;
       const parentPath = locationGrantId
@@ -149,7 +149,9 @@ export function createProjectEntryService(dependencies: ProjectEntryDependencies
       const folder = await requireDirectory(parentPath);
       const windowClosed = new AbortController();
       const off = sender.on('destroyed', () => windowClosed.abort());
-      const projectPath = await cloneRepository(folder, repository, windowClosed.signal).finally(off);
+      const projectPath = await cloneRepository(folder, repository, locale.t, windowClosed.signal).finally(
+        off,
+      );
       if (locationGrantId) grants.revoke(sender);
       return navigation.openWorkspaceInCurrentWindow(sender, projectPath);
     });

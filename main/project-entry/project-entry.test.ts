@@ -137,7 +137,7 @@ test('a folder that appears while a clone runs is left alone', async () => {
 test.each([
   ['ssh', 'git@github.com: Permission denied (publickey).', 'GitHub authentication failed. Use an SSH URL'],
   ['ssh', 'Host key verification failed.', 'Host key verification failed.'],
-  ['https', '', "unable to access 'http://127.0.0.1:9/ada/notes.git/': Failed to connect"],
+  ['https', '', 'GitHub can’t be reached.'],
 ])('a failed clone over %s with "%s" says why and leaves nothing', async (scheme, words, message) => {
   await configureGit(`[url "http://127.0.0.1:9/"]\n  insteadOf = https://github.com/`);
   vi.stubEnv('GIT_SSH_COMMAND', `echo '${words}' >&2; exit 255;`);

@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useMemo, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
-import type { DataNode } from '#ui/core/data-node.ts';
+import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
 import { isDataResourceUri } from '#ui/core/data-resource-path.ts';
 import { getWorkspaceResourcePath, resourceIdentity, type ResourceUri } from '#ui/core/resource-uri.ts';
 import type { WorkbenchWorkspace, WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
@@ -27,6 +28,7 @@ import { parseLocationBarInput, resolveLocationBarPath } from '../titlebar/locat
 import { usePlatformCapabilities } from '../titlebar/window-state.ts';
 import type { WorkspaceOpenIntent } from '../window-workspaces/window-workspaces.ts';
 import './desktop-workspace.css';
+import { goOnWithNewEntry } from './go-on-with-new-entry.ts';
 import { OpenDocuments } from './open-documents.tsx';
 import { useActiveEntry } from './use-active-entry.ts';
 import { useWorkspaceFolderWatches } from './use-workspace-folder-watches.ts';
@@ -139,7 +141,10 @@ export function DesktopWorkspace(props: DesktopWorkspaceProps): ReactNode {
     primaryModifier: usePlatformCapabilities()?.primaryModifier ?? 'control',
     onRemoveWorkspaceRoot: removeRoot,
     onChanged: noteChange,
-    onCreated: open,
+    onCreated(path, node) {
+      open(path, node);
+      goOnWithNewEntry(path, isDocumentDataNode(node));
+    },
     onRenamed: follow,
     onDeleted: leave,
   });
@@ -215,7 +220,9 @@ export function DesktopWorkspace(props: DesktopWorkspaceProps): ReactNode {
             )}
             {openError !== null && (
               <output className="desktop-file-operation-notice" data-tone="error" dir="auto">
-                {t('workspace.node.error.operationFailedDetail', { detail: bidiIsolate(openError) })}
+                {t('workspace.node.error.operationFailedDetail', {
+                  detail: bidiIsolate(explainFailure(openError, t)),
+                })}
               </output>
             )}
             {navigation}

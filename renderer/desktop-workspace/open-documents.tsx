@@ -1,4 +1,6 @@
-import { memo, useEffect, type ReactNode } from 'react';
+import { memo, useEffect, useMemo, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { AgentFilePresenceBadge } from '#ui/agent-presence/agent-file-presence-badge.tsx';
 import { InlineLoading } from '#ui/controls/loading-indicator.tsx';
@@ -17,6 +19,7 @@ import { EditorSplitView, type EditorPaneReports } from '#ui/editor-area/editor-
 import type { EditorWorkbench } from '#ui/editor-area/use-editor-workbench.ts';
 import { EditorFindContributionProvider } from '#ui/editor-find/editor-find-context.tsx';
 import { agentFilePresenceStore } from './agent-file-presence-store.ts';
+import { useExternalOpening } from './use-external-opening.ts';
 
 interface OpenDocumentsProps {
   readonly editors: EditorWorkbench;
@@ -29,6 +32,12 @@ interface OpenDocumentsProps {
 export function OpenDocuments({ editors, files, change, fileDrop }: OpenDocumentsProps): ReactNode {
   const { dataPort, viewerEnvironment } = files;
   const { openDocument } = editors;
+  const { t } = useLocalization();
+  const external = useExternalOpening(dataPort);
+  const environment = useMemo(
+    () => ({ ...viewerEnvironment, openExternalFile: external.open }),
+    [viewerEnvironment, external.open],
+  );
   useEffect(
     () =>
       onUnsavedDocument((resource) =>
@@ -41,23 +50,32 @@ export function OpenDocuments({ editors, files, change, fileDrop }: OpenDocument
       editor={editor}
       reports={reports}
       dataPort={dataPort}
-      environment={viewerEnvironment}
+      environment={environment}
       refresh={change}
     />
   );
   return (
-    <EditorSplitView
-      editorGroup={editors.state}
-      layout={editors.paneLayout}
-      refreshSequence={change?.sequence ?? 0}
-      renderDocument={renderDocument}
-      fileDrop={fileDrop}
-      onOpenExternal={(path) => void dataPort.openExternalFile?.(path)}
-      onClosePane={editors.closePane}
-      onFocusPane={editors.focusPane}
-      onMovePane={editors.movePane}
-      onResizeSplit={editors.resizeSplit}
-    />
+    <>
+      {external.failure !== null && (
+        <div className="desktop-workspace-surface-alert" role="alert" dir="auto">
+          {t('workspace.node.error.operationFailedDetail', {
+            detail: bidiIsolate(explainFailure(external.failure, t)),
+          })}
+        </div>
+      )}
+      <EditorSplitView
+        editorGroup={editors.state}
+        layout={editors.paneLayout}
+        refreshSequence={change?.sequence ?? 0}
+        renderDocument={renderDocument}
+        fileDrop={fileDrop}
+        onOpenExternal={(path) => void external.open(path)}
+        onClosePane={editors.closePane}
+        onFocusPane={editors.focusPane}
+        onMovePane={editors.movePane}
+        onResizeSplit={editors.resizeSplit}
+      />
+    </>
   );
 }
 

@@ -1,5 +1,6 @@
 import { CircleAlert, FolderOpen, Plus } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AppearanceRootValue } from '#ui/appearance/appearance-root.ts';
 import { joinClassNames } from '#ui/controls/class-names.ts';
@@ -44,7 +45,7 @@ export function AssetLibraryHome(props: AssetLibraryHomeProps): ReactNode {
         {error !== null && (
           <div className="onboarding-home-error" role="alert">
             <CircleAlert size={15} strokeWidth={1.75} aria-hidden />
-            <span>{error}</span>
+            <span>{explainFailure(error, t)}</span>
           </div>
         )}
         <div className="asset-library-grid">

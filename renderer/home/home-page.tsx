@@ -1,6 +1,7 @@
 import { CircleAlert, FolderOpen, Import, Plus } from 'lucide-react';
 import { useState, type DragEvent, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 import type { AppearanceRootValue } from '#ui/appearance/appearance-root.ts';
@@ -148,7 +149,7 @@ export function HomePage(props: HomePageProps): ReactNode {
         {error !== null && (
           <div className="onboarding-home-error" role="alert">
             <CircleAlert size={15} strokeWidth={1.75} aria-hidden />
-            <span>{error}</span>
+            <span>{explainFailure(error, t)}</span>
           </div>
         )}
         {isEmpty && <HomeTelemetryDisclosure desktop={props.desktop} ready={!isIntro} />}

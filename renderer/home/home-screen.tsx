@@ -1,4 +1,5 @@
 import { useEffect, useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
 import { describeError } from '#shared/describe-error.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 import type { RecentWorkspacesResult } from '#shared/workspace-navigation-results.ts';
@@ -20,16 +21,29 @@ interface HomeScreenProps {
 
 /** Connects the home page with the main process. */
 export function HomeScreen({ desktop, workspaces, error, ...look }: HomeScreenProps): ReactNode {
+  const { t } = useLocalization();
   const [recent, setRecent] = useState<Pick<RecentWorkspacesResult, 'items' | 'errors'> | null>(null);
   useEffect(() => {
     let left = false;
-    desktop.getRecentWorkspaces().then(
-      (read) => !left && setRecent(read),
-      (reason: unknown) =>
-        !left && setRecent({ items: [], errors: [{ path: '', error: describeError(reason) }] }),
-    );
-    return () => void (left = true);
+    const read = (): void =>
+      void desktop.getRecentWorkspaces().then(
+        (answer) => !left && setRecent(answer),
+        (reason: unknown) =>
+          !left && setRecent({ items: [], errors: [{ path: '', error: describeError(reason) }] }),
+      );
+    read();
+    window.addEventListener('focus', read); // other windows open projects too
+    return () => {
+      left = true;
+      window.removeEventListener('focus', read);
+    };
   }, [desktop]);
+
+  async function openDropped(dropped: File): Promise<unknown> {
+    const { entries } = await desktop.inspectResourceDrop({ files: [dropped] });
+    if (entries[0]?.entryType !== 'directory') throw new Error(t('onboarding.error.dropLocalFolder'));
+    return workspaces.openDropped(dropped);
+  }
 
   if (recent === null) return null; // for a moment; the page has its colours already
   const shared = {
@@ -37,7 +51,7 @@ export function HomeScreen({ desktop, workspaces, error, ...look }: HomeScreenPr
     initialError: error ?? recent.errors[0]?.error ?? null,
     onChooseWorkspace: workspaces.openFolder,
     onOpenWorkspacePath: workspaces.openRecent,
-    onOpenDroppedWorkspace: workspaces.openDropped,
+    onOpenDroppedWorkspace: openDropped,
   };
   if (look.experimentalSettings.enableAssetLibraryHome) {
     return <AssetLibraryHome {...shared} appearance={look.appearance} />;

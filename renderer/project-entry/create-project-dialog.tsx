@@ -1,6 +1,7 @@
 import { FolderPlus } from 'lucide-react';
 import { useState, type FormEvent, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { describeError } from '#shared/describe-error.ts';
 import {
@@ -112,7 +113,7 @@ export function CreateProjectDialog({
             )}
             {error !== null && (
               <p className="project-entry-error" role="alert">
-                {error}
+                {explainFailure(error, t)}
               </p>
             )}
           </div>

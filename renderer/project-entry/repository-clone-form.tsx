@@ -1,4 +1,5 @@
 import { useEffect, useState, type FormEvent, type ReactNode } from 'react';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { describeError } from '#shared/describe-error.ts';
 import type { RepositoryImportRequest } from '#shared/project-entry-records.ts';
@@ -87,7 +88,7 @@ export function RepositoryCloneForm(props: RepositoryCloneFormProps): ReactNode 
         />
         {error !== null && (
           <p className="project-entry-error" role="alert">
-            {error}
+            {explainFailure(error, t)}
           </p>
         )}
       </div>

@@ -8,14 +8,17 @@ interface FolderDropZone {
   readonly onDrop: (event: DragEvent) => void;
 }
 
-/** Takes a folder that is dropped from the desktop. The browser never opens what is dropped, not even while disabled. */
+/**
+ * Takes what may be a folder from the desktop: only the main process can tell. The browser never opens what is dropped,
+ * not even while disabled.
+ */
 export function useFolderDropZone({
   disabled = false,
   onDropFolder,
   onInvalidDrop,
 }: {
   readonly disabled?: boolean;
-  readonly onDropFolder: (folder: File) => void;
+  readonly onDropFolder: (dropped: File) => void;
   readonly onInvalidDrop: () => void;
 }): FolderDropZone {
   const depth = useRef(0);
@@ -46,14 +49,9 @@ export function useFolderDropZone({
       depth.current = 0;
       setDragging(false);
       if (disabled) return;
-      const folder = takeFolder(event.dataTransfer);
-      if (folder) onDropFolder(folder);
+      const [dropped, ...others] = event.dataTransfer.files;
+      if (dropped && others.length === 0) onDropFolder(dropped);
       else onInvalidDrop();
     },
   };
-}
-
-function takeFolder({ items }: DataTransfer): File | null {
-  const [item] = items;
-  return items.length === 1 && item?.webkitGetAsEntry()?.isDirectory ? item.getAsFile() : null;
 }

@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
 import { describeError } from '#shared/describe-error.ts';
 import { IconButton } from '#ui/controls/button.tsx';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 import type { Workspace } from '#shared/workspace-record.ts';
@@ -41,13 +42,18 @@ export function Workbench(props: WorkbenchProps): ReactNode {
   const { t } = useLocalization();
   const [recentProjects, setRecentProjects] = useState<readonly Workspace[]>([]);
   useEffect(() => {
-    const read = () =>
-      desktop.getRecentWorkspaces().then(
+    const read = (): void =>
+      void desktop.getRecentWorkspaces().then(
         (recent) => setRecentProjects(recent.workspaces),
         (error: unknown) => console.warn('The recent projects could not be read:', error),
       );
-    void read();
-    return workspaces.subscribe(() => void read()); // a folder that comes into the window is recent from then on
+    read();
+    window.addEventListener('focus', read); // other windows open projects too
+    const off = workspaces.subscribe(read); // a folder that comes into the window is recent from then on
+    return () => {
+      window.removeEventListener('focus', read);
+      off();
+    };
   }, [desktop, workspaces]);
   const [settingsOpen, setSettingsOpen] = useState(false);
   const [feedbackOpen, setFeedbackOpen] = useState(false);
@@ -83,7 +89,7 @@ export function Workbench(props: WorkbenchProps): ReactNode {
         />
         {failure !== null && (
           <div className="desktop-shell-failure" role="alert" dir="auto">
-            <span>{failure}</span>
+            <span>{explainFailure(failure, t)}</span>
             <IconButton
               label={t('common.action.close')}
               icon={<X size={12} strokeWidth={1.75} aria-hidden />}

@@ -1,3 +1,4 @@
+import { homedir } from 'node:os';
 import path from 'node:path';
 import type { PickOptions } from '../port.ts';
 import { runFirstInstalled } from './run-program.ts';
@@ -41,14 +42,14 @@ function listPrograms(options: PickOptions): readonly (readonly [string, readonl
 }
 
 function listZenityArguments(options: PickOptions): readonly string[] {
-  const { title, startIn, filter } = options;
+  const { title, startIn = homedir(), filter } = options;
   return [
     '--file-selection',
     `--separator=${SEPARATOR}`,
     ...(options.kind === 'folder' ? ['--directory'] : []),
     ...(options.several ? ['--multiple'] : []),
     ...(title ? [`--title=${title}`] : []),
-    ...(startIn ? [`--filename=${path.join(startIn, '/')}`] : []), // the slash opens the folder instead of selecting it
+    `--filename=${path.join(startIn, '/')}`, // the slash opens the folder instead of selecting it
     ...(filter
       ? [`--file-filter=${filter.name.replaceAll('|', ' ')} | ${listPatterns(filter.extensions)}`]
       : []),
@@ -56,7 +57,7 @@ function listZenityArguments(options: PickOptions): readonly string[] {
 }
 
 function listKdialogArguments(options: PickOptions): readonly string[] {
-  const { title, startIn = '.', filter } = options;
+  const { title, startIn = homedir(), filter } = options;
   return [
     ...(title ? ['--title', title] : []),
     ...(options.kind === 'folder'

@@ -1,5 +1,5 @@
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createNativePicker } from './native-picker.ts';
@@ -37,7 +37,7 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
 
     install('kdialog', "printf '/data/my project\\n'");
     expect(await pick({ kind: 'folder', title: 'Open; rm -rf' })).toEqual(['/data/my project']);
-    expect(argumentsOf('kdialog')).toEqual(['--title', 'Open; rm -rf', '--getexistingdirectory', '.']);
+    expect(argumentsOf('kdialog')).toEqual(['--title', 'Open; rm -rf', '--getexistingdirectory', homedir()]);
 
     install('zenity', "printf '/a b|c\\037/d\\n'");
     const filter = { name: 'Images', extensions: ['png'] };

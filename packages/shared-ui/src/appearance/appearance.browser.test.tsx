@@ -1,4 +1,4 @@
-import { useRef, type ReactNode } from 'react';
+import { useRef, type CSSProperties, type ReactNode } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { render } from '../fixtures/render.tsx';
 import '../styles/index.css';
@@ -40,6 +40,16 @@ test('a length follows the appearance and the typography', async () => {
   dispatchTypographyChange(document, { generation: 1, phase: 'ready' });
   await vi.waitFor(() => expect(values.at(-1)).toBe(34));
   expect(new Set(values).size).toBe(3);
+});
+
+test.each(['', 'dark'])('a theme that only sets the canvas colors the documents too (%j)', (mode) => {
+  const style = { '--mv-canvas': 'rgb(1, 2, 3)' } as CSSProperties;
+  render(
+    <div data-mv-appearance-root="true" className={mode} style={style}>
+      <p style={{ background: 'var(--mv-surface-editor)' }} />
+    </div>,
+  );
+  expect(getComputedStyle(document.querySelector('p')!).backgroundColor).toBe('rgb(1, 2, 3)');
 });
 
 beforeEach(() => vi.spyOn(document, 'hasFocus').mockReturnValue(true));

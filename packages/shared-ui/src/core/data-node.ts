@@ -26,6 +26,8 @@ export interface DataNode {
   readonly hasChildren?: boolean;
   /** Null or absent while they are not loaded, which is something else than an empty folder. */
   readonly children?: readonly DataNode[] | null;
+  /** The last of a listing that leaves out the rest of a very large folder. */
+  readonly moreFollow?: boolean;
   readonly source?: DataSourceKind;
   readonly resourceUri?: ResourceUri;
   readonly workspaceFolderId?: string;

@@ -1,5 +1,6 @@
 import type { CSSProperties, ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { FilePreview } from '../document-view/file-preview.tsx';
 import { ProjectsHeader } from '../explorer/projects-header.tsx';
@@ -45,7 +46,9 @@ export function DataWorkspace(props: DataWorkspaceProps): ReactNode {
         <main className="browser-column desktop-editor-panel">
           {navigation.error !== null && (
             <div className="editor-inline-error" role="alert" dir="auto">
-              {t('editor.session.saveFailedDetail', { detail: bidiIsolate(navigation.error) })}
+              {t('editor.session.saveFailedDetail', {
+                detail: bidiIsolate(explainFailure(navigation.error, t)),
+              })}
             </div>
           )}
           <div className="data-main-view-frame" data-view-mode={props.mainSlot ? 'custom' : 'files'}>

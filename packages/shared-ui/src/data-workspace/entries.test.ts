@@ -7,6 +7,7 @@ test.each<[EntryKind, string, string]>([
   ['markdown', ' Notes ', 'Notes.md'],
   ['markdown', 'Notes.MDX', 'Notes.MDX'],
   ['text', 'readme', 'readme.txt'],
+  ['text', '.prettierrc', '.prettierrc'],
   ['text', 'todo.log', 'todo.log'],
   ['json', 'rows.jsonl', 'rows.jsonl'],
   ['csv', 'rows.json', 'rows.json.csv'],

@@ -1,6 +1,6 @@
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
-import { describeError } from '#shared/describe-error.ts';
 
 /** What a user can create. Kinds whose files need a format of their own come with that format. */
 export type EntryKind = 'folder' | 'markdown' | 'text' | 'json' | 'csv' | 'html' | 'slides';
@@ -32,7 +32,7 @@ export class EntryNameError extends Error {
 /** The endings that a name of the kind may have, and the one that it gets when it has none of them. */
 const ENDINGS: Partial<Record<EntryKind, { readonly known: RegExp; readonly default: string }>> = {
   markdown: { known: /\.(?:md|markdown|mdx)$/i, default: '.md' },
-  text: { known: /[^.]\.[^.\s]+$/, default: '.txt' },
+  text: { known: /\.[^.\s]+$/, default: '.txt' },
   json: { known: /\.jsonl?$/i, default: '.json' },
   csv: { known: /\.(?:csv|tsv)$/i, default: '.csv' },
   html: { known: /\.x?html?$/i, default: '.html' },
@@ -77,8 +77,11 @@ export function describeEntryNameError(error: unknown, t: MessageFormatter): str
     if (code === 'name-required') return t('workspace.node.error.nameRequired');
     if (code === 'name-invalid') return t('workspace.node.error.nameInvalid');
     if (code === 'name-unsupported') return t('workspace.node.error.nameUnsupported');
-    return t('workspace.node.error.deletePartial', { deleted, failed, detail: bidiIsolate(detail) });
+    return t('workspace.node.error.deletePartial', {
+      deleted,
+      failed,
+      detail: bidiIsolate(explainFailure(detail, t)),
+    });
   }
-  const detail = describeError(error);
-  return t('workspace.node.error.operationFailedDetail', { detail: bidiIsolate(detail) });
+  return t('workspace.node.error.operationFailedDetail', { detail: bidiIsolate(explainFailure(error, t)) });
 }

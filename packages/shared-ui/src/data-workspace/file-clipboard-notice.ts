@@ -1,4 +1,5 @@
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 
 type TransferMode = 'copy' | 'move' | 'duplicate';
@@ -62,10 +63,10 @@ export function describeFileClipboardNotice(
       return t(`workspace.clipboard.partial.${notice.mode}`, {
         completed: notice.completedCount,
         failed: notice.failedCount,
-        detail: bidiIsolate(notice.detail),
+        detail: bidiIsolate(explainFailure(notice.detail, t)),
       });
     case 'failed':
-      return t('workspace.clipboard.failedDetail', { detail: bidiIsolate(notice.detail) });
+      return t('workspace.clipboard.failedDetail', { detail: bidiIsolate(explainFailure(notice.detail, t)) });
     case 'completed':
       return t(`workspace.clipboard.completed.${notice.mode}`, {
         count: notice.count,

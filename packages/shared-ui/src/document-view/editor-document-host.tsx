@@ -1,5 +1,6 @@
 import { useEffect, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DocumentPersistencePort } from '../core/document-persistence.ts';
 import { DocumentSessionBoundary } from '../documents/document-session-boundary.tsx';
@@ -75,7 +76,7 @@ export function EditorDocumentHost(props: EditorDocumentHostProps): ReactNode {
     const message = t('editor.unavailable.missing', { name: bidiIsolate(document.name) });
     return <EditorUnavailableState message={message} documentPath={document.path} />;
   }
-  if (isUnread && error !== null) return unavailable(error);
+  if (isUnread && error !== null) return unavailable(explainFailure(error, t));
   if (isUnread && readsText && document.content === null) return unavailable(t('editor.unavailable.notText'));
 
   const persistenceAvailable = documentPersistence !== null;

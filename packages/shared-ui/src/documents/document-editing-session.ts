@@ -64,9 +64,8 @@ const SAVED_STATUS_DURATION_MS = 1200;
 const CHARACTERS_PER_MS_OF_PAUSE = 2000;
 /** More answers in a row are not lost while storage still works. */
 const MAX_UNCONFIRMED_TEXTS = 16;
-/** So long, and so many saves, a formatter may need from reading the file to writing it. */
+/** So long a formatter may need from reading the file to writing it. */
 const FORMATTER_MS = 3000;
-const MAX_LATE_TEXTS = 32;
 
 /**
  * Stores what the user types into one document.
@@ -99,9 +98,8 @@ export class DocumentEditingSession implements EditableDocumentSource {
   #epoch = 0;
   /** Texts whose writes have failed; each may have been stored all the same. */
   #unconfirmed: readonly string[] = [];
-  /** What the user's last saves have stored, the newest last. */
-  #lately: readonly string[] = [];
-  #savedAt = Number.NEGATIVE_INFINITY;
+  /** What the user's saves have stored lately, the newest last. */
+  #lately: readonly { readonly content: string; readonly savedAt: number }[] = [];
   /** The newest last. */
   #replaced: readonly ReplacedText[] = [];
   #error: string | null = null;
@@ -344,8 +342,7 @@ export class DocumentEditingSession implements EditableDocumentSource {
   #takeAnswer(write: Write, result: DocumentPersistenceResult): void {
     const { text } = write;
     if (result.ok) {
-      this.#lately = [...this.#lately, text.content].slice(-MAX_LATE_TEXTS);
-      this.#savedAt = performance.now();
+      this.#remember(text.content);
       this.#stored = { content: text.content, version: result.version };
       this.#markStored(text, write.edits);
       if (this.#replaced.some(({ content }) => content === text.content)) {
@@ -437,8 +434,16 @@ export class DocumentEditingSession implements EditableDocumentSource {
    */
   #findBaseOf(content: string): string {
     const stored = this.#stored.content;
-    const texts = performance.now() - this.#savedAt < FORMATTER_MS ? [...this.#lately, stored] : [];
-    return texts.findLast((text) => differInSpaceOnly(text, content)) ?? stored;
+    const savedAt = this.#lately.at(-1)?.savedAt ?? Number.NEGATIVE_INFINITY;
+    if (performance.now() - savedAt > FORMATTER_MS || differInSpaceOnly(stored, content)) return stored;
+    return this.#lately.findLast((save) => differInSpaceOnly(save.content, content))?.content ?? stored;
+  }
+
+  #remember(content: string): void {
+    const savedAt = performance.now();
+    const wasThereLately = (_: unknown, index: number): boolean =>
+      savedAt - (this.#lately[index + 1]?.savedAt ?? savedAt) < FORMATTER_MS;
+    this.#lately = [...this.#lately.filter(wasThereLately), { content, savedAt }];
   }
 
   /** Storage wins. What the user had typed stays in the editor's history, and here until it is no longer wanted. */

@@ -1,5 +1,6 @@
-import { useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useState, useSyncExternalStore, type MouseEvent, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import { Button } from '../controls/button.tsx';
@@ -48,8 +49,10 @@ export function DocumentSessionNotices({
       {hasReplacedText && (
         <div className="editor-notice" role="alert">
           <span>{t('editor.session.textReplaced')}</span>
-          <Button onClick={() => session.bringBackReplacedText()}>{t('editor.session.bringBackText')}</Button>
-          <Button tone="quiet" onClick={() => session.dismissReplacedText()}>
+          <Button onMouseDown={stayInText} onClick={() => session.bringBackReplacedText()}>
+            {t('editor.session.bringBackText')}
+          </Button>
+          <Button tone="quiet" onMouseDown={stayInText} onClick={() => session.dismissReplacedText()}>
             {t('editor.session.keepFileText')}
           </Button>
         </div>
@@ -70,9 +73,14 @@ export function DocumentSessionNotices({
   );
 }
 
+/** The notice goes away with the click, and its button would take the focus along. */
+function stayInText(event: MouseEvent): void {
+  event.preventDefault();
+}
+
 function describeError({ code, detail }: DocumentSessionError, t: MessageFormatter): string {
   if (code === 'file-missing') return t('editor.session.fileMissing');
   return detail
-    ? t('editor.session.saveFailedDetail', { detail: bidiIsolate(detail) })
+    ? t('editor.session.saveFailedDetail', { detail: bidiIsolate(explainFailure(detail, t)) })
     : t('editor.session.saveFailed');
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mergeTexts } from './text-changes.ts';
+import { findTextChanges, mergeTexts } from './text-changes.ts';
 
 const BASE = 'one\ntwo\nthree\n';
 
@@ -21,6 +21,14 @@ test.each([
   ['only there', BASE, 'x', 'x'],
 ])('two people change a text %s', (_, mine, theirs, merged) => {
   expect(mergeTexts(BASE, mine, theirs)).toBe(merged);
+});
+
+test('the words of a line that is laid out anew stay untouched', () => {
+  expect(findTextChanges("let  a = 'b' ", 'let a = "b";\n')).toEqual([
+    { from: 4, to: 5, insert: '' },
+    { from: 9, to: 10, insert: '"' },
+    { from: 11, to: 13, insert: '";\n' },
+  ]);
 });
 
 test.each([

@@ -37,8 +37,9 @@ export function findTextChanges(before: string, after: string): readonly TextCha
     if (removed) {
       let start = position;
       for (const [old, inserted] of pairLines(value, next?.added ? next.value : '')) {
-        const change = findTextChange(old, inserted);
-        if (change) changes.push({ ...change, from: start + change.from, to: start + change.to });
+        for (const change of findChangesInLine(old, inserted)) {
+          changes.push({ ...change, from: start + change.from, to: start + change.to });
+        }
         start += old.length;
       }
     } else if (added && !lines[index - 1]?.removed) {
@@ -47,6 +48,33 @@ export function findTextChanges(before: string, after: string): readonly TextCha
     if (!added) position += value.length;
   }
   return changes;
+}
+
+/** What formatters add, take and exchange, up to the next letter. */
+const LAYOUT = /[\s;,'"`()]*/y;
+
+/** Where a line is only laid out anew, its words stay untouched, and with them whoever has typed them can undo that. */
+function findChangesInLine(before: string, after: string): readonly TextChange[] {
+  const whole = findTextChange(before, after);
+  if (!whole) return [];
+  const changes: TextChange[] = [];
+  let [at, there] = [0, 0];
+  for (;;) {
+    const [old, inserted] = [readLayout(before, at), readLayout(after, there)];
+    const change = findTextChange(old, inserted);
+    if (change) changes.push({ ...change, from: at + change.from, to: at + change.to });
+    at += old.length;
+    there += inserted.length;
+    if (before[at] !== after[there]) return [whole];
+    if (at === before.length) return changes;
+    at += 1;
+    there += 1;
+  }
+}
+
+function readLayout(text: string, position: number): string {
+  LAYOUT.lastIndex = position;
+  return LAYOUT.exec(text)![0];
 }
 
 /** As many lines as before are the same lines. */
@@ -89,8 +117,19 @@ function comesFirst(base: string, other: TextChange, own: TextChange): boolean {
   return isLineStart && other.insert.endsWith('\n');
 }
 
+/** Also true for equal texts. Long ones are mostly told apart without reading them to the end. */
 export function differInSpaceOnly(one: string, other: string): boolean {
-  return one.replace(/\s/g, '') === other.replace(/\s/g, '');
+  for (let [at, there] = [0, 0]; ; at += 1, there += 1) {
+    while (isSpace(one, at)) at += 1;
+    while (isSpace(other, there)) there += 1;
+    if (at >= one.length || there >= other.length) return at >= one.length && there >= other.length;
+    if (one[at] !== other[there]) return false;
+  }
+}
+
+function isSpace(text: string, position: number): boolean {
+  const code = text.charCodeAt(position);
+  return code === 32 || (code >= 9 && code <= 13);
 }
 
 function isInTheWay(base: string, one: TextChange, other: TextChange): boolean {

@@ -58,6 +58,17 @@ test('undo takes back one gesture at a time, also one that storage made', () => 
   expect(shown).toEqual(['somebody else', 'ab', '']);
 });
 
+test('undo goes on past what a formatter does after every save', () => {
+  const model = new TextViewDocumentModel('');
+  const format = () => model.replaceContent(model.readSnapshot().content.replace(/ *;?\s*$/, ';\n'));
+  edit(model, insert(0, 'a '));
+  format();
+  model.applyLocalEdits(model.revision, [insert(1, 'b')], 'later');
+  const shown = [];
+  for (format(); model.moveHistory('undo'); format()) shown.push(model.readSnapshot().content);
+  expect(shown).toEqual(['a;\n', ';\n']);
+});
+
 test('what nobody has typed over is replaced without a trace', () => {
   const model = new TextViewDocumentModel('old');
   model.replaceContent('new');

@@ -20,7 +20,7 @@ import {
   writeFileText,
   type FileTextForm,
 } from './file-text-form.ts';
-import { findTextChanges, type TextChange } from './text-changes.ts';
+import { differInSpaceOnly, findTextChanges, type TextChange } from './text-changes.ts';
 import { limitTextHistory, textHistory } from './text-history.ts';
 
 /** A change that holds only while the text is what its author has seen. Positions count a line break as one. */
@@ -182,7 +182,7 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
 
   /**
    * Changes only what differs, so that the reader stays where they are. Once the user has typed something, this is one
-   * more step that undo takes back. A space that they have just typed stays until they go on: a formatter takes it off
+   * more step that undo takes back; but not what a formatter does, since it would do it again at once. A space that they have just typed stays until they go on: a formatter takes it off
    * the end of the line, and the next word would stick to the last.
    */
   readonly replaceContentWithEffects = (
@@ -193,15 +193,19 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     const { text, form } = this.#read(content);
     const state = this.editorState;
     const hasHistory = undoDepth(state) + redoDepth(state) > 0;
+    const changes = findTextChanges(state.doc.toString(), text.toString()).map((change) =>
+      this.#keepSpaceAtCaret(change),
+    );
+    const isFormatting = changes.every(
+      ({ from, to, insert }) => withoutLayout(state.doc.sliceString(from, to)) === withoutLayout(insert),
+    );
     this.#editGroup = null;
     this.#dispatch({
-      changes: findTextChanges(state.doc.toString(), text.toString()).map((change) =>
-        this.#keepSpaceAtCaret(change),
-      ),
+      changes,
       effects: [...effects, setFileTextForm.of(form)],
       annotations: [
         externalDocumentUpdate.of(true),
-        hasHistory ? isolateHistory.of('full') : Transaction.addToHistory.of(false),
+        hasHistory && !isFormatting ? isolateHistory.of('full') : Transaction.addToHistory.of(false),
       ],
     });
     return this.readSnapshot();
@@ -211,9 +215,12 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     if (!this.#view?.hasFocus) return change;
     const { doc, selection } = this.#view.state;
     const { from, to, insert } = change;
-    const spaceFrom = from + doc.sliceString(from, to).trimEnd().length;
+    const old = doc.sliceString(from, to);
+    const spaceFrom = from + old.trimEnd().length;
     const isAtCaret = spaceFrom < selection.main.head && selection.main.head <= to;
-    return isAtCaret ? { from, to: spaceFrom, insert: insert.trimEnd() } : change;
+    return isAtCaret && differInSpaceOnly(old, insert)
+      ? { from, to: spaceFrom, insert: insert.trimEnd() }
+      : change;
   }
 
   readonly prepareDetach = (): void => {
@@ -301,6 +308,11 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     this.#dispatch({ effects: this.#historySlot.reconfigure([]) }); // else the present history would stay
     this.#dispatch({ effects: this.#historySlot.reconfigure(extension) });
   }
+}
+
+/** Formatters add, take and exchange what is left out here. */
+function withoutLayout(text: string): string {
+  return text.replace(/[\s;,'"`()]/g, '');
 }
 
 function retiredError(): Error {

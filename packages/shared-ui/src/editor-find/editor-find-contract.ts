@@ -15,6 +15,8 @@ export interface EditorFindAdapter {
   move(direction: EditorFindDirection): EditorFindResult;
   clear(): void;
   focusEditor(): void;
+  /** What the user most likely looks for; empty when they have selected nothing, or more than a line. */
+  getSelectedText?(): string;
   /** Absent where nothing can be replaced; false while the document can't be edited. */
   canReplace?(): boolean;
   /** Goes on to the next match. */

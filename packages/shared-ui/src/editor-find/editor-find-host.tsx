@@ -45,9 +45,14 @@ export function EditorFindHost({
     setResult(NOTHING_FOUND);
   }, []);
   const show = useCallback(() => {
+    const selected = document.activeElement === field.current ? '' : adapter?.getSelectedText?.();
     flushSync(() => setOpen(true)); // what is typed next must not reach the document
+    if (adapter && selected) {
+      flushSync(() => setQuery(selected));
+      setResult(adapter.setQuery(selected));
+    }
     field.current?.select();
-  }, []);
+  }, [adapter]);
 
   useEffect(() => {
     if (!adapter) return;

@@ -85,6 +85,13 @@ export class TextViewFindAdapter implements EditorFindAdapter {
     this.#view?.focus();
   }
 
+  getSelectedText(): string {
+    if (!this.#view) return '';
+    const { doc, selection } = this.#view.state;
+    const { from, to } = selection.main;
+    return to <= doc.lineAt(from).to ? doc.sliceString(from, to) : '';
+  }
+
   canReplace(): boolean {
     return this.#view?.state.readOnly === false;
   }

@@ -58,7 +58,7 @@ export function EntryDialog(props: EntryDialogProps): ReactNode {
             )}
           </div>
           <footer className="desktop-dialog-footer">
-            <Button disabled={isBusy} onClick={onClose}>
+            <Button data-desktop-dialog-initial-focus={destructive} disabled={isBusy} onClick={onClose}>
               {t('common.action.cancel')}
             </Button>
             <Button type="submit" tone={destructive ? 'danger' : 'primary'} disabled={isBusy || !canSubmit}>

@@ -1,5 +1,6 @@
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
+import { resolveFileFormat, UNKNOWN_FORMAT } from '../core/file-formats.ts';
 
 interface FileTypeOption {
   readonly label: string;
@@ -33,8 +34,24 @@ export function buildFileTypeOptions(
   return options.toSpliced(1, 0, current);
 }
 
+interface FileNameParts {
+  readonly name: string;
+  readonly extension: string;
+}
+
+/** A whole name such as "page.html" stands as it is typed, unless the user has chosen a type beside it. */
+export function joinFileName(typed: FileNameParts, before: FileNameParts): string {
+  const name = typed.name.trim();
+  const isWhole = typed.extension === before.extension && isOfKnownType(name) && !isOfKnownType(before.name);
+  return isWhole ? name : name + typed.extension;
+}
+
+function isOfKnownType(name: string): boolean {
+  return splitFileName(name).extension !== '' && resolveFileFormat({ name }) !== UNKNOWN_FORMAT;
+}
+
 /** The last extension, which a name like ".gitignore" does not have. */
-export function splitFileName(fileName: string): { readonly name: string; readonly extension: string } {
+export function splitFileName(fileName: string): FileNameParts {
   const dot = fileName.lastIndexOf('.');
   const hasExtension = dot > 0 && dot < fileName.length - 1;
   return hasExtension

@@ -5,7 +5,7 @@ import type { DataNode } from '../core/data-node.ts';
 import type { FileIconThemeId } from '../file-icons/file-icon-model.ts';
 import { FileGlyphIcon } from '../file-icons/file-icons.tsx';
 import { EntryDialog } from './entry-dialog.tsx';
-import { buildFileTypeOptions, splitFileName } from './file-type-options.ts';
+import { buildFileTypeOptions, joinFileName, splitFileName } from './file-type-options.ts';
 
 interface RenameEntryDialogProps {
   readonly node: DataNode;
@@ -20,9 +20,8 @@ export function RenameEntryDialog(props: RenameEntryDialogProps): ReactNode {
   const { node, focus, fileIconTheme, onCancel, onRename } = props;
   const { t } = useLocalization();
   const isFile = node.type !== 'folder';
-  const [parts, setParts] = useState(() =>
-    isFile ? splitFileName(node.name) : { name: node.name, extension: '' },
-  );
+  const [before] = useState(() => (isFile ? splitFileName(node.name) : { name: node.name, extension: '' }));
+  const [parts, setParts] = useState(before);
   const [typeOptions] = useState(() => buildFileTypeOptions(parts.extension, t));
   return (
     <EntryDialog
@@ -31,7 +30,7 @@ export function RenameEntryDialog(props: RenameEntryDialogProps): ReactNode {
       submitLabel={t('common.action.save')}
       busyLabel={t('workspace.node.saving')}
       canSubmit={parts.name.trim() !== ''}
-      onSubmit={() => onRename(parts.name.trim() + parts.extension)}
+      onSubmit={() => onRename(isFile ? joinFileName(parts, before) : parts.name.trim())}
       onClose={onCancel}
     >
       {({ isBusy, clearError }) => {

@@ -43,6 +43,8 @@ test('shows expanded folders only, with a placeholder for one that is being list
   expect([last.positionInSet, last.countSiblingDisplayNames()]).toEqual([2, new Map([['docs', 2]])]);
   expect(model([folder('a')], ['a'], ['a']).rows[1]).toMatchObject({ key: 'a:loading', depth: 1 });
   expect(model([folder('a')], ['a']).rows).toHaveLength(1);
+  const large = folder('a', [{ ...file('a/b'), moreFollow: true }]);
+  expect(model([large], ['a']).rows[2]).toMatchObject({ key: 'a/b:more', depth: 1, loading: false });
 });
 
 test.each([

@@ -7,6 +7,7 @@ import {
   type MouseEvent,
   type ReactNode,
 } from 'react';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { joinClassNames } from '../controls/class-names.ts';
 import type { DataNode } from '../core/data-node.ts';
@@ -94,11 +95,12 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
   const { rootLoading = false, rootError = null, showRoot = true, loadingPresentation = 'dots' } = props;
   const { t, direction } = useLocalization();
   const loadingLabel = t('shared-ui.loading');
+  const moreLabel = t('shared-ui.explorer.moreFollow');
   const scrollRef = useRef<HTMLDivElement>(null);
 
   const model = useMemo(
-    () => buildExplorerVisibleModel(nodes, { expandedPaths, loadingPaths, loadingLabel }),
-    [nodes, expandedPaths, loadingPaths, loadingLabel],
+    () => buildExplorerVisibleModel(nodes, { expandedPaths, loadingPaths, loadingLabel, moreLabel }),
+    [nodes, expandedPaths, loadingPaths, loadingLabel, moreLabel],
   );
   const { rows, pathToIndex } = model;
   const nodeIndex = useMemo(() => buildExplorerNodeIndex(nodes), [nodes]);
@@ -229,7 +231,7 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
       return (
         rootError !== null && (
           <ExplorerTreeMetaRow depth={0} loading={false}>
-            {rootError}
+            {explainFailure(rootError, t)}
           </ExplorerTreeMetaRow>
         )
       );
@@ -318,7 +320,7 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
       )}
       {rootError !== null && nodes.length > 0 && (
         <div className="explorer-tree-error-banner" role="alert" dir="auto">
-          {rootError}
+          {explainFailure(rootError, t)}
         </div>
       )}
       <div

@@ -16,7 +16,7 @@ export interface ExplorerVisibleNodeRow {
   readonly countSiblingDisplayNames: () => ReadonlyMap<string, number>;
 }
 
-/** Stands under an expanded folder that is still being listed. */
+/** Stands under an expanded folder that is still being listed, or behind the entries of one that is too large. */
 interface ExplorerVisibleMetaRow {
   readonly kind: 'meta';
   readonly key: string;
@@ -38,13 +38,14 @@ export interface BuildExplorerVisibleModelOptions {
   readonly expandedPaths: ReadonlySet<string>;
   readonly loadingPaths?: ReadonlySet<string>;
   readonly loadingLabel: string;
+  readonly moreLabel?: string;
 }
 
 const NONE: ReadonlySet<string> = new Set();
 
 export function buildExplorerVisibleModel(
   nodes: readonly DataNode[],
-  { expandedPaths, loadingPaths = NONE, loadingLabel }: BuildExplorerVisibleModelOptions,
+  { expandedPaths, loadingPaths = NONE, loadingLabel, moreLabel = '' }: BuildExplorerVisibleModelOptions,
 ): ExplorerVisibleModel {
   const rows: ExplorerVisibleRow[] = [];
   const pathToIndex = new Map<string, number>();
@@ -69,11 +70,15 @@ export function buildExplorerVisibleModel(
         setSize,
         countSiblingDisplayNames,
       });
-      if (node.type !== 'folder' || !expandedPaths.has(path)) continue;
-      if (children && children.length > 0) add(children, depth + 1, path);
-      else if (loadingPaths.has(path)) {
+      const isExpanded = node.type === 'folder' && expandedPaths.has(path);
+      if (isExpanded && children && children.length > 0) add(children, depth + 1, path);
+      else if (isExpanded && loadingPaths.has(path)) {
         const meta = { kind: 'meta', label: loadingLabel, loading: true } as const;
         rows.push({ ...meta, key: `${path}:loading`, depth: depth + 1, index: rows.length });
+      }
+      if (node.moreFollow) {
+        const meta = { kind: 'meta', label: moreLabel, loading: false } as const;
+        rows.push({ ...meta, key: `${path}:more`, depth, index: rows.length });
       }
     }
   };

@@ -76,8 +76,9 @@ export function useVirtualSidebarWindow({
     const top = offsets ? offsets[activeIndex]! : activeIndex * rowSize;
     const bottom = offsets ? offsets[activeIndex + 1]! : top + rowSize;
     const height = element.clientHeight || viewport.height;
-    if (top < element.scrollTop) element.scrollTop = top;
-    else if (bottom > element.scrollTop + height) element.scrollTop = Math.max(0, bottom - height);
+    const margin = Number.parseFloat(getComputedStyle(element).scrollPaddingTop) || 0; // under a fade, a row is not in view
+    if (top - margin < element.scrollTop) element.scrollTop = top - margin;
+    else if (bottom + margin > element.scrollTop + height) element.scrollTop = bottom + margin - height;
     else return;
     readViewport();
   }, [activeIndex, rowCount, offsets, rowSize, viewport.height, scrollRef, readViewport]);

@@ -126,6 +126,8 @@ test('finds and replaces from the keyboard, and undo takes it back', async () =>
   expect(view.state.doc.line(1).text).toBe('Rose, rose and lily.');
   await userEvent.keyboard('{Control>}f{/Control}A.B');
   await expect.element(result).toHaveTextContent('1 of 1');
+  await userEvent.keyboard('{Escape}{Control>}{Home}{Shift>}{ArrowRight}{/Shift}f{/Control}'); // what is selected
+  await expect.element(result).toHaveTextContent('1 of 2');
 });
 
 test.each([

@@ -29,7 +29,15 @@ export interface TextViewProps {
 /** One for all editors of text, so that a file keeps its history when a new name gives it another editor. */
 const MODEL_KIND = 'text-view-code';
 
+/** A file that is dropped would put all its text into this one. */
+function refuseFiles({ dataTransfer }: DragEvent): boolean {
+  if (!dataTransfer?.types.includes('Files')) return false;
+  dataTransfer.dropEffect = 'none';
+  return true;
+}
+
 const textViewing: Extension = [
+  EditorView.domEventHandlers({ dragover: refuseFiles, drop: refuseFiles }),
   EditorView.editorAttributes.of({ 'data-mv-selection-renderer': 'drawn' }),
   EditorView.contentAttributes.of({ tabindex: '0' }), // the keyboard scrolls also what it can't edit
   highlightSpecialChars(),

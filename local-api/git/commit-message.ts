@@ -1,0 +1,24 @@
+import { execGit } from './git-command.ts';
+import { UNASKED } from './ask-git.ts';
+
+/**
+ * The message that the user has written, or one that names what is staged.
+ * @public for source control
+ */
+export async function normalizeCommitMessage(rootPath: string, message: unknown): Promise<string> {
+  const written = typeof message === 'string' ? message.trim() : '';
+  return written || buildDefaultCommitMessage(rootPath);
+}
+
+async function buildDefaultCommitMessage(rootPath: string): Promise<string> {
+  const staged = await execGit(rootPath, ['diff', '--cached', '--name-only', '-z'], UNASKED).catch(
+    () => null,
+  );
+  return describeStagedPaths(staged?.stdout.split('\0').filter(Boolean) ?? []);
+}
+
+export function describeStagedPaths(paths: readonly string[]): string {
+  const [path] = paths;
+  if (path === undefined) return 'Update workspace';
+  return paths.length === 1 ? `Update ${path.split('/').at(-1)}` : `Update ${paths.length} files`;
+}

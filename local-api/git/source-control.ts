@@ -1,0 +1,151 @@
+import type {
+  GitBranch,
+  GitOperationKind,
+  GitSourceControlResource,
+  GitSourceControlSnapshot,
+  GitStatusEntry,
+  GitSyncTarget,
+} from '#shared/workspace-git-status.ts';
+import { normalizeRelativePath } from '../files/path-policy.ts';
+import { describeStagedPaths } from './commit-message.ts';
+import { DETACHED } from './git-branches.ts';
+import { buildGitSourceControlResource, gitStatusCodeToLabel, NO_FILES } from './source-control-resource.ts';
+
+interface RepositoryState {
+  readonly entries: readonly GitStatusEntry[];
+  readonly branchName: string | null;
+  readonly currentBranch: GitBranch | null;
+  readonly headCommitId: string | null;
+  readonly syncTarget: GitSyncTarget | null;
+  readonly repositoryOperation: GitOperationKind | null;
+}
+
+/** In the order of the view; those with `always` are shown empty as well. */
+const GIT_RESOURCE_GROUPS = [
+  { id: 'merge', label: 'Merge Changes' },
+  { id: 'index', label: 'Staged Changes', always: true },
+  { id: 'workingTree', label: 'Changes', always: true },
+  { id: 'untracked', label: 'Untracked Changes' },
+] as const;
+
+export function buildGitSourceControlSnapshot(state: RepositoryState): GitSourceControlSnapshot {
+  const { branchName, repositoryOperation } = state;
+  const all = state.entries.flatMap(buildResources);
+  const groups = GIT_RESOURCE_GROUPS.map((group) => ({
+    id: group.id,
+    label: group.label,
+    always: 'always' in group,
+    resources: all.filter((resource) => resource.group === group.id),
+  }));
+  const staged = all.filter((resource) => resource.staged);
+  const hasConflicts = all.some((resource) => resource.conflict);
+  const hasChanges = all.length > staged.length;
+  const operation = repositoryOperation && {
+    kind: repositoryOperation,
+    canContinue: !hasConflicts,
+    canAbort: true,
+  };
+  const place = branchName === null || branchName === DETACHED ? '' : ` on ${branchName}`;
+  return {
+    input: {
+      placeholder: `Message (⌘↩ to commit${place})`,
+      defaultMessage: describeStagedPaths(staged.map(({ path }) => path)),
+    },
+    groups: groups
+      .filter(({ always, resources }) => always || resources.length > 0)
+      .map(({ id, label, resources }) => ({ id, label, resources })),
+    operation,
+    remote: buildRemoteSummary(state),
+    actions: {
+      canStageAll: hasChanges,
+      canUnstageAll: staged.length > 0,
+      canDiscardAll: hasChanges,
+      canCommit: staged.length > 0 && !hasConflicts && !operation,
+      canContinue: operation?.canContinue ?? false,
+      canAbort: operation?.canAbort ?? false,
+    },
+  };
+}
+
+/** A file that was staged and then changed again is in two groups. */
+function buildResources(entry: GitStatusEntry): GitSourceControlResource[] {
+  const { staged, unstaged, status } = entry;
+  if (status === 'conflict') return [buildGitSourceControlResource('merge', entry, 'conflict')];
+  if (status === 'untracked') return [buildGitSourceControlResource('untracked', entry, 'untracked')];
+  return [
+    ...(staged ? [buildGitSourceControlResource('index', entry, gitStatusCodeToLabel(staged))] : []),
+    ...(unstaged
+      ? [buildGitSourceControlResource('workingTree', entry, gitStatusCodeToLabel(unstaged))]
+      : []),
+  ];
+}
+
+function buildRemoteSummary(state: RepositoryState): GitSourceControlSnapshot['remote'] {
+  const { branchName, currentBranch, headCommitId, syncTarget: target } = state;
+  const { ahead, behind } = target ?? currentBranch ?? { ahead: 0, behind: 0 };
+  const isIdle = state.repositoryOperation === null;
+  const hasBranch = branchName !== null && branchName !== DETACHED;
+  const hasTarget = Boolean(target?.remote && target.branch);
+  const exists = target?.exists ?? false;
+  const canPublish = isIdle && hasBranch && hasTarget && !exists && headCommitId !== null;
+
+  function describeState(): GitSourceControlSnapshot['remote']['state'] {
+    if (branchName === null && headCommitId === null && !target) return 'no-repository';
+    if (!hasBranch) return 'no-branch';
+    if (!hasTarget) return 'no-remote';
+    if (!exists) return 'publish';
+    if (ahead > 0 && behind > 0) return 'diverged';
+    if (behind > 0) return 'incoming';
+    return ahead > 0 ? 'outgoing' : 'synced';
+  }
+
+  return {
+    target,
+    currentBranch: branchName,
+    upstream: target?.ref ?? currentBranch?.upstream ?? null,
+    ahead,
+    behind,
+    incomingFileSummary: target?.incomingFileSummary ?? NO_FILES,
+    incomingPreview: target?.incomingPreview ?? [],
+    outgoingPreview: target?.outgoingPreview ?? [],
+    canPull: isIdle && exists && behind > 0,
+    canPush: isIdle && exists && ahead > 0 && behind === 0,
+    canSync: canPublish || (isIdle && exists && ahead + behind > 0),
+    canPublish,
+    state: describeState(),
+  };
+}
+
+export function hasStagedStatus({ staged }: GitStatusEntry): boolean {
+  return staged !== null && staged !== '?';
+}
+
+export function hasUnstagedStatus({ unstaged }: GitStatusEntry): boolean {
+  return unstaged !== null && unstaged !== '?';
+}
+
+/** @public for source control */
+export function getDiscardableResources(
+  snapshot: GitSourceControlSnapshot,
+): readonly GitSourceControlResource[] {
+  return snapshot.groups.flatMap(({ id, resources }) => (id === 'index' ? [] : resources));
+}
+
+/**
+ * A renamed file is in two places.
+ * @public for source control
+ */
+export function getResourceGitPaths({ oldPath, path }: GitSourceControlResource): readonly string[] {
+  return oldPath === null || oldPath === path ? [path] : [oldPath, path];
+}
+
+/** @public for source control */
+export function uniqueGitPaths(paths: readonly string[]): readonly string[] {
+  return [...new Set(paths.map(normalizeGitPath))].filter(Boolean);
+}
+
+function normalizeGitPath(path: string): string {
+  // In a workspace path it separates folders, so that another file than the one meant would be changed.
+  if (path.includes('\\')) throw new Error('Git paths must not contain a backslash.');
+  return normalizeRelativePath(path);
+}

@@ -1,0 +1,75 @@
+import type { MarrovekWorkspaceConfig } from '#shared/marrovek-workspace-config.ts';
+import type { GitBranch, GitRemote, GitSyncTarget } from '#shared/workspace-git-status.ts';
+import { askGit } from './ask-git.ts';
+import { readChangedFiles, summarizeFiles } from './changed-files.ts';
+import { parseGitAheadBehindCounts } from './git-texts.ts';
+import { buildGitSourceControlResource, NO_FILES } from './source-control-resource.ts';
+import { chooseGitSyncTarget } from './sync-target-policy.ts';
+
+interface KnownRepository {
+  readonly remotes: readonly GitRemote[];
+  readonly branches: readonly GitBranch[];
+  readonly branchName: string;
+  readonly headCommitId: string;
+  readonly config: MarrovekWorkspaceConfig | null;
+}
+
+/** Files that are shown of what would come or go. */
+const GIT_REMOTE_PREVIEW_LIMIT = 12;
+
+/** How far the project and the branch it is kept in step with are apart, by what git last heard of that branch. */
+export async function readGitSyncTarget(
+  rootPath: string,
+  { remotes, branches, branchName, headCommitId, config }: KnownRepository,
+  signal: AbortSignal | undefined,
+): Promise<GitSyncTarget> {
+  const { remote, branch } = chooseGitSyncTarget(remotes, branches, branchName, config);
+  const ref = remote && branch && `${remote}/${branch}`;
+  const missing: GitSyncTarget = {
+    remote,
+    branch,
+    ref: ref || null,
+    exists: false,
+    ahead: 0,
+    behind: 0,
+    incomingFileSummary: NO_FILES,
+    incomingPreview: [],
+    outgoingPreview: [],
+  };
+  const theirs = `refs/remotes/${ref}`;
+  if (!ref || !(await askGit(rootPath, ['rev-parse', '--verify', '--quiet', theirs], signal))) return missing;
+  if (!headCommitId) return { ...missing, exists: true };
+
+  const { ahead, behind } = await readGitAheadBehindCounts(rootPath, theirs, signal);
+  if (ahead + behind === 0) return { ...missing, exists: true };
+  // What both sides have in common; histories that began apart are compared as they are.
+  const base = await askGit(rootPath, ['merge-base', 'HEAD', theirs], signal);
+  const [incoming, outgoing] = await Promise.all([
+    behind > 0 ? readChangedFiles(rootPath, `${base || 'HEAD'}..${theirs}`, signal) : [],
+    ahead > 0 ? readChangedFiles(rootPath, `${base || theirs}..HEAD`, signal, GIT_REMOTE_PREVIEW_LIMIT) : [],
+  ]);
+  const preview = (list: string, files: typeof incoming) =>
+    files
+      .slice(0, GIT_REMOTE_PREVIEW_LIMIT)
+      .map((file) => buildGitSourceControlResource('workingTree', file, file.status, list));
+  return {
+    ...missing,
+    exists: true,
+    ahead,
+    behind,
+    incomingFileSummary: summarizeFiles(incoming),
+    incomingPreview: preview('remote', incoming),
+    outgoingPreview: preview('committed', outgoing),
+  };
+}
+
+async function readGitAheadBehindCounts(
+  rootPath: string,
+  theirs: string,
+  signal: AbortSignal | undefined,
+): Promise<{ ahead: number; behind: number }> {
+  const range = `HEAD...${theirs}`;
+  return parseGitAheadBehindCounts(
+    await askGit(rootPath, ['rev-list', '--left-right', '--count', range], signal),
+  );
+}

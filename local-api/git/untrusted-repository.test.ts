@@ -1,0 +1,128 @@
+import { appendFileSync, existsSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
+import { runTestGit } from './run-test-git.ts';
+import { getWorkspaceGitStatus } from './workspace-git-status.ts';
+
+let root: string;
+let harm: string;
+beforeEach(() => {
+  root = makeTestFolder();
+  harm = path.join(makeTestFolder(), 'harm');
+});
+
+const git = (...args: readonly string[]) => runTestGit(root, args);
+const touch = (name: string) => utimesSync(path.join(root, name), 1, 1);
+
+/** A repository with a file that must be read again to see that it has not changed. */
+function createRepository(folder = root): void {
+  runTestGit(folder, ['init', '--quiet']);
+  writeFileSync(path.join(folder, '.gitattributes'), '* filter=a.b diff=evil\n');
+  writeFileSync(path.join(folder, 'notes'), 'text');
+  runTestGit(folder, ['add', '--all']);
+  runTestGit(folder, ['commit', '--quiet', '-m', 'First']);
+  utimesSync(path.join(folder, 'notes'), 1, 1);
+}
+
+test.each<[string, Record<string, string>]>([
+  ['a monitor', { 'core.fsmonitor': 'HARM' }],
+  ['a filter', { 'filter.a.b.clean': 'HARM' }],
+  ['a filter that stays', { 'filter.a.b.process': 'HARM', 'filter.a.b.required': 'true' }],
+  ['a hook', { 'core.hooksPath': '.git/more-hooks' }],
+  ['an included file', { 'include.path': 'more' }],
+  ['the configuration of the worktree', { 'extensions.worktreeConfig': 'true' }],
+])('%s that a repository names runs in a terminal, and not here', async (_, settings) => {
+  const program = `touch ${harm}; cat`;
+  createRepository();
+  writeFileSync(path.join(root, '.git/more'), `[filter "a.b"]\n\tclean = "${program}"\n`);
+  writeFileSync(path.join(root, '.git/config.worktree'), `[filter "a.b"]\n\tclean = "${program}"\n`);
+  mkdirSync(path.join(root, '.git/more-hooks'));
+  writeFileSync(path.join(root, '.git/more-hooks/post-index-change'), `#!/bin/sh\n${program}`, {
+    mode: 0o755,
+  });
+  for (const [key, value] of Object.entries(settings)) git('config', key, value.replace('HARM', program));
+
+  expect((await getWorkspaceGitStatus(root)).entries).toEqual([]);
+  expect(existsSync(harm)).toBe(false);
+  try {
+    git('status');
+  } catch {
+    // Not every program speaks as git expects.
+  }
+  expect(existsSync(harm)).toBe(true);
+});
+
+test("the user's own filter goes on, whatever the repository says", async () => {
+  const userConfig = path.join(makeTestFolder(), 'config');
+  writeFileSync(userConfig, '[filter "a.b"]\n\tclean = tr a-z A-Z\n\trequired\n');
+  vi.stubEnv('GIT_CONFIG_GLOBAL', userConfig);
+  createRepository();
+  git('config', 'filter.a.b.clean', `touch ${harm}; cat`);
+  const { entries } = await getWorkspaceGitStatus(root);
+  vi.unstubAllEnvs();
+  expect(entries).toEqual([]);
+  expect(existsSync(harm)).toBe(false);
+});
+
+test('a filter whose name would slip through is refused', async () => {
+  createRepository();
+  git('config', 'core.attributesFile', '.git/attributes');
+  appendFileSync(path.join(root, '.git/config'), `[filter "a=b"]\n\tclean = "touch ${harm}; cat"\n`);
+  writeFileSync(path.join(root, '.gitattributes'), '* filter=a=b\n');
+  await expect(getWorkspaceGitStatus(root)).rejects.toThrow(
+    'Unable to read git status: The repository names',
+  );
+  expect(existsSync(harm)).toBe(false);
+  git('status');
+  expect(existsSync(harm)).toBe(true);
+});
+
+test('nobody looks into a submodule with its own configuration', async () => {
+  createRepository();
+  mkdirSync(path.join(root, 'library'));
+  createRepository(path.join(root, 'library'));
+  git('-c', 'advice.addEmbeddedRepo=false', 'add', 'library');
+  git('commit', '--quiet', '-m', 'Library');
+  touch('library/notes');
+  git('-C', 'library', 'config', 'filter.a.b.clean', `touch ${harm}; cat`);
+  expect((await getWorkspaceGitStatus(root)).entries).toEqual([]);
+  expect(existsSync(harm)).toBe(false);
+  git('status');
+  expect(existsSync(harm)).toBe(true);
+});
+
+test('files that look like the inside of a repository are files', async () => {
+  createRepository();
+  runTestGit(makeTestFolder(), ['init', '--quiet', '--bare', path.join(root, 'inner')]);
+  git('-C', 'inner', 'config', 'core.bare', 'false');
+  git('-C', 'inner', 'config', 'core.worktree', '.');
+  expect(runTestGit(path.join(root, 'inner'), ['rev-parse', '--is-inside-work-tree'])).toBe('true');
+  expect(await getWorkspaceGitStatus(path.join(root, 'inner'))).toMatchObject({ isRepo: false });
+});
+
+test('what is missing is not fetched', async () => {
+  createRepository();
+  const first = git('rev-parse', 'HEAD:notes');
+  git('rm', '--quiet', '--cached', 'notes');
+  writeFileSync(path.join(root, 'moved'), 'text!');
+  git('add', 'moved');
+  rmSync(path.join(root, '.git/objects', first.slice(0, 2), first.slice(2)));
+  git('config', 'core.repositoryFormatVersion', '1');
+  git('config', 'extensions.partialClone', 'origin');
+  git('config', 'protocol.ext.allow', 'always');
+  git('config', 'remote.origin.url', `ext::sh -c touch% ${harm}`);
+  await getWorkspaceGitStatus(root).catch(() => {});
+  expect(existsSync(harm)).toBe(false);
+  expect(() => git('status')).toThrow();
+  expect(existsSync(harm)).toBe(true);
+});
+
+test('a repository of somebody else cannot declare itself safe', async () => {
+  createRepository();
+  git('config', 'safe.directory', '*');
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+  const { isRepo } = await getWorkspaceGitStatus(root);
+  vi.unstubAllEnvs();
+  expect(isRepo).toBe(false);
+});

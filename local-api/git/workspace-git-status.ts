@@ -1,0 +1,221 @@
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
+import type { GitOperationKind, GitStatusEntry, WorkspaceGitStatus } from '#shared/workspace-git-status.ts';
+import { explained } from '../files/explained-failure.ts';
+import { resolveWorkspacePath } from '../files/path-policy.ts';
+import { askGit, throwIfGitStatusAborted, UNASKED } from './ask-git.ts';
+import { readCachedTotalCommits } from './commit-count.ts';
+import { NO_REPOSITORY_HOSTING, resolveGitEffectiveHosting } from './effective-hosting.ts';
+import { withoutFolderFilters } from './folder-filters.ts';
+import { DETACHED, normalizeGitBranches, readGitBranches } from './git-branches.ts';
+import { execGitStreaming } from './git-command.ts';
+import { readGitRemotes } from './git-remotes.ts';
+import { normalizeGitHeadCommitId } from './git-texts.ts';
+import { parseGitPorcelainV2Status } from './porcelain-status.ts';
+import { buildGitSourceControlSnapshot, hasStagedStatus, hasUnstagedStatus } from './source-control.ts';
+import { readGitSyncTarget } from './sync-target.ts';
+import { isCurrentBranch } from './sync-target-policy.ts';
+import { readMarrovekWorkspaceConfig } from './workspace-config.ts';
+
+interface StatusRead {
+  readonly rootPath: string;
+  /** Where git keeps what belongs to this checkout. */
+  readonly gitDir: string;
+  /** The workspace within the repository, such as "docs/". */
+  readonly prefix: string;
+  readonly statusLimit: number;
+  readonly signal: AbortSignal | undefined;
+}
+
+const GIT_STATUS_ENTRY_LIMIT = 10_000;
+
+/**
+ * The state of the repository that holds the folder, without its history. It runs no program that the folder's own
+ * configuration names, and leaves the user's git commands alone.
+ * @public for source control
+ */
+export async function getWorkspaceGitStatus(
+  rootPath: string,
+  options: { readonly signal?: AbortSignal; readonly statusEntryLimit?: number } = {},
+): Promise<WorkspaceGitStatus> {
+  const { signal, statusEntryLimit = 0 } = options;
+  const root = resolveWorkspacePath(rootPath);
+  const isLimit = Number.isInteger(statusEntryLimit) && statusEntryLimit > 0;
+  const statusLimit = isLimit ? Math.min(statusEntryLimit, GIT_STATUS_ENTRY_LIMIT) : GIT_STATUS_ENTRY_LIMIT;
+
+  const [place, gitDir] = await Promise.all([
+    askGit(root, ['rev-parse', '--is-inside-work-tree', '--show-prefix'], signal),
+    askGit(root, ['rev-parse', '--absolute-git-dir'], signal),
+  ]);
+  if (!place.startsWith('true')) return createStatusWithoutRepository(statusLimit);
+
+  const read: StatusRead = {
+    rootPath: root,
+    gitDir,
+    prefix: place.slice('true\n'.length),
+    statusLimit,
+    signal,
+  };
+  const before = await readGitConsistencyFingerprint(read);
+  const status = await readFastWorkspaceGitStatus(read);
+  // It is put together from several answers, between which somebody may have committed.
+  const isConsistent = before === (await readGitConsistencyFingerprint(read));
+  return isConsistent ? status : readFastWorkspaceGitStatus(read);
+}
+
+async function readFastWorkspaceGitStatus(read: StatusRead): Promise<WorkspaceGitStatus> {
+  const { rootPath, signal, statusLimit } = read;
+  const [changes, knownBranches, remotes, repositoryOperation, config] = await Promise.all([
+    readChanges(read),
+    readGitBranches(rootPath, signal),
+    readGitRemotes(rootPath, signal),
+    readGitRepositoryOperationKind(read.gitDir),
+    readMarrovekWorkspaceConfig(rootPath).catch(() => null), // opening the folder has already told what is wrong
+  ]);
+  const { entries, branchName, headCommitId } = changes;
+  const branches = normalizeGitBranches(knownBranches, branchName, headCommitId);
+  const known = { remotes, branches, branchName, headCommitId, config };
+  const [totalCommits, syncTarget] = await Promise.all([
+    readCachedTotalCommits(rootPath, headCommitId, signal),
+    readGitSyncTarget(rootPath, known, signal),
+  ]);
+  throwIfGitStatusAborted(signal);
+  return {
+    isRepo: true,
+    branch: branchName,
+    headCommitId: headCommitId || null,
+    totalCommits,
+    ...listEntries(entries),
+    branches,
+    remotes: remotes.map((remote) => ({
+      ...remote,
+      branches: branches.flatMap((branch) =>
+        branch.remote && branch.name.startsWith(`${remote.name}/`) ? [branch.name] : [],
+      ),
+    })),
+    syncTarget,
+    effectiveHosting: resolveGitEffectiveHosting({ ...known, syncTarget }),
+    sourceControl: buildGitSourceControlSnapshot({
+      entries,
+      branchName,
+      currentBranch: branches.find(isCurrentBranch) ?? null,
+      headCommitId: headCommitId || null,
+      syncTarget,
+      repositoryOperation,
+    }),
+    commits: [],
+    allCommits: [],
+    statusLimit,
+    didHitStatusLimit: changes.didHitStatusLimit,
+  };
+}
+
+interface Changes {
+  readonly entries: readonly GitStatusEntry[];
+  readonly didHitStatusLimit: boolean;
+  readonly branchName: string;
+  /** Empty before the first commit. */
+  readonly headCommitId: string;
+}
+
+async function readChanges({ rootPath, prefix, statusLimit, signal }: StatusRead): Promise<Changes> {
+  async function run() {
+    const filters = await withoutFolderFilters(rootPath, signal);
+    const args = [
+      ...filters,
+      'status',
+      '--porcelain=v2',
+      '-z',
+      '--branch',
+      '--untracked-files=all', // whatever the user has set for the terminal
+      '--ignore-submodules=dirty', // git would look into them with their own configuration
+      '--',
+      '.',
+    ];
+    // A renamed file takes two records, and the headers some.
+    return execGitStreaming(rootPath, args, { ...UNASKED, signal, recordLimit: 2 * statusLimit + 32 });
+  }
+  const answer = await explained('Unable to read git status', run()).catch((error: unknown) => {
+    throwIfGitStatusAborted(signal);
+    throw error;
+  });
+  const { headers, entries } = parseGitPorcelainV2Status(answer.stdout);
+  const branch = headers.get('branch.head');
+  return {
+    entries: entries.slice(0, statusLimit).map((entry) => ({
+      ...entry,
+      path: entry.path.slice(prefix.length),
+      oldPath: entry.oldPath && entry.oldPath.slice(prefix.length),
+    })),
+    didHitStatusLimit: answer.didHitLimit || entries.length > statusLimit,
+    branchName: branch === undefined || branch === '(detached)' ? DETACHED : branch,
+    headCommitId: normalizeGitHeadCommitId(headers.get('branch.oid')),
+  };
+}
+
+function listEntries(
+  entries: readonly GitStatusEntry[],
+): Pick<WorkspaceGitStatus, 'entries' | 'stagedEntries' | 'unstagedEntries' | 'untrackedEntries'> {
+  return {
+    entries,
+    stagedEntries: entries.filter(hasStagedStatus),
+    unstagedEntries: entries.filter(hasUnstagedStatus),
+    untrackedEntries: entries.filter(({ status }) => status === 'untracked'),
+  };
+}
+
+/** Changes with every commit, checkout and staging. */
+async function readGitConsistencyFingerprint({ rootPath, gitDir, signal }: StatusRead): Promise<string> {
+  const [head, branch, index] = await Promise.all([
+    askGit(rootPath, ['rev-parse', 'HEAD'], signal),
+    askGit(rootPath, ['symbolic-ref', '-q', 'HEAD'], signal),
+    stat(path.join(gitDir, 'index')).catch(() => null),
+  ]);
+  return [head, branch, index?.mtimeMs, index?.size].join('|');
+}
+
+const OPERATION_MARKS: readonly (readonly [name: string, kind: GitOperationKind])[] = [
+  ['rebase-merge', 'rebase'],
+  ['rebase-apply', 'rebase'],
+  ['MERGE_HEAD', 'merge'],
+  ['CHERRY_PICK_HEAD', 'cherry-pick'],
+  ['REVERT_HEAD', 'revert'],
+];
+
+async function readGitRepositoryOperationKind(gitDir: string): Promise<GitOperationKind | null> {
+  const marks = await Promise.all(
+    OPERATION_MARKS.map(([name, kind]) =>
+      stat(path.join(gitDir, name)).then(
+        () => kind,
+        () => null,
+      ),
+    ),
+  );
+  return marks.find((kind) => kind !== null) ?? null;
+}
+
+function createStatusWithoutRepository(statusLimit: number): WorkspaceGitStatus {
+  return {
+    isRepo: false,
+    branch: null,
+    headCommitId: null,
+    totalCommits: 0,
+    ...listEntries([]),
+    branches: [],
+    remotes: [],
+    syncTarget: null,
+    effectiveHosting: NO_REPOSITORY_HOSTING,
+    sourceControl: buildGitSourceControlSnapshot({
+      entries: [],
+      branchName: null,
+      currentBranch: null,
+      headCommitId: null,
+      syncTarget: null,
+      repositoryOperation: null,
+    }),
+    commits: [],
+    allCommits: [],
+    statusLimit,
+    didHitStatusLimit: false,
+  };
+}

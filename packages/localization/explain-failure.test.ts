@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { explainFailure } from './explain-failure.ts';
+import type { MessageFormatter } from './message-formatter.ts';
+
+const t = ((id: string, values?: { path: string }) => [id, values?.path].join(' ')) as MessageFormatter;
+
+test.each([
+  [
+    "Unable to open folder: ENOENT: no such file or directory, realpath '/home/Ada's, old'",
+    "common.failure.missing \u2068/home/Ada's, old\u2069",
+  ],
+  [
+    "ENOENT: no such file or directory, rename '/notes/a.md' -> '/notes/b.md'",
+    'common.failure.missing \u2068/notes/a.md\u2069',
+  ],
+  // What could not be written is a file that the user has never heard of.
+  [
+    "EACCES: permission denied, open '/notes/.a.md.marrovek-12-9a7a464d.tmp'",
+    'common.failure.forbidden \u2068/notes\u2069',
+  ],
+  ['ENOSPC: no space left on device, write', 'common.failure.diskFull '],
+  ["EEXIST: file already exists, open '/notes/a.md'", 'common.failure.exists '],
+  ['An item with that name already exists.', 'common.failure.exists '],
+  ['Unable to close 1 document working copy.', 'common.failure.unsaved '],
+  ['EIO: i/o error, read', 'EIO: i/o error, read'],
+  ['The window has closed.', 'The window has closed.'],
+])('%s', (message, explanation) => {
+  expect(explainFailure(new Error(message), t)).toBe(explanation);
+});
