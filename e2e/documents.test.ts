@@ -20,7 +20,7 @@ test('what a person types is in the file, whoever else writes and whenever the w
   await vi.waitUntil(() => read() === '\uFEFFone\r\ntwo three');
 
   writeFileSync(file, `\uFEFFzero\r\n${read().slice(1)}`);
-  await vi.waitUntil(async () => (await page.getByRole('textbox').innerText()).includes('zero'), 5000);
+  await vi.waitUntil(async () => (await page.getByRole('textbox').innerText()).includes('zero'));
   await page.keyboard.type(' four');
   await application.end();
   expect(read()).toBe('\uFEFFzero\r\none\r\ntwo three four');
@@ -50,5 +50,5 @@ test('two windows that write in the same file keep what both have typed', async 
     first.keyboard.type('zero ', { delay: 50 }),
     second.keyboard.type(' three', { delay: 50 }),
   ]);
-  await vi.waitUntil(() => readFileSync(file, 'utf8') === 'zero one\ntwo three', 5000);
+  await vi.waitUntil(() => readFileSync(file, 'utf8') === 'zero one\ntwo three');
 });

@@ -23,7 +23,7 @@ const openFile = async (page: Page, name: string) => {
   await page.locator(`.is-committed[data-surface-key*="${name}"] .cm-content`).waitFor();
 };
 /** A busy machine may take its time. */
-const until = (isTrue: () => boolean | Promise<boolean>) => vi.waitUntil(isTrue, 10_000);
+const until = (isTrue: () => boolean | Promise<boolean>) => vi.waitUntil(isTrue);
 const scrollTop = (page: Page) => page.locator('.cm-scroller').evaluate((scroller) => scroller.scrollTop);
 
 test('text is found, replaced and typed, and every file is as it was left', async () => {

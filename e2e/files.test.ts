@@ -140,7 +140,7 @@ test('a window hears what other programs change in its folder, and is shown what
   writeFileSync(path.join(rootPath, 'drafts/idea.md'), 'An idea');
 
   await expect
-    .poll(() => heard.jsonValue(), { timeout: 5000 })
+    .poll(() => heard.jsonValue())
     .toMatchObject({
       changes: [{ rootPath, paths: expect.arrayContaining(['drafts/idea.md']) }],
       reviews: [{ rootPath, request: { files: [{ path: 'drafts/idea.md', status: 'created' }] } }],

@@ -75,11 +75,11 @@ test('a window comes back with its folder when its page crashes, and when the br
   await expect.poll(loads).toBe(1);
   const page = await window.context().newCDPSession(window);
   page.send('Page.crash').catch(() => {}); // nobody is left to answer
-  await expect.poll(loads, { timeout: 10_000 }).toBe(2);
+  await expect.poll(loads).toBe(2);
 
   const [, browser] = application.processes();
   process.kill(browser!, 'SIGKILL');
-  await expect.poll(loads, { timeout: 10_000 }).toBe(3);
+  await expect.poll(loads).toBe(3);
   const pages = (await application.connect()).contexts().flatMap((context) => context.pages());
   await pages[0]!.getByText('garden', { exact: true }).first().waitFor();
 });

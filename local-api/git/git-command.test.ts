@@ -2,7 +2,7 @@ import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { cloneGitRepository, execGit } from './git-command.ts';
 
@@ -16,7 +16,7 @@ afterEach(() => {
 const sleeping = () => ['-c', `alias.sleeping=!sleep 60 & echo $! >${root}/pid; wait`, 'sleeping'];
 
 async function sleeper(): Promise<number> {
-  const text = await vi.waitUntil(() => readFile(path.join(root, 'pid'), 'utf8').catch(() => ''), 5_000);
+  const text = await vi.waitUntil(() => readFile(path.join(root, 'pid'), 'utf8').catch(() => ''));
   return Number(text);
 }
 
@@ -45,9 +45,9 @@ test.each([
 });
 
 test('whoever takes too long, is cancelled or says too much ends with all its children', async () => {
-  const late = execGit(root, sleeping(), { timeout: 400 });
+  const late = execGit(root, sleeping(), { timeout: 2_000 }); // a loaded machine starts its child late
   const first = await sleeper();
-  await expect(late).rejects.toMatchObject({ killed: true, message: 'Git command timed out after 0s.' });
+  await expect(late).rejects.toMatchObject({ killed: true, message: 'Git command timed out after 2s.' });
   expect(isRunning(first)).toBe(false);
 
   await rm(path.join(root, 'pid'));
@@ -71,8 +71,9 @@ test('git does not outlive the process that started it', async () => {
   const program = spawn(process.execPath, [path.join(root, 'program.mjs')], {
     stdio: ['pipe', 'inherit', 'inherit'],
   });
+  onTestFinished(() => void program.kill('SIGKILL'));
   const pid = await sleeper();
   program.stdin.write('exit');
   await once(program, 'exit');
-  await vi.waitUntil(() => !isRunning(pid), 5_000);
+  await vi.waitUntil(() => !isRunning(pid));
 });

@@ -51,7 +51,7 @@ test(
     let whole = 0;
 
     async function killWriters(worker: number): Promise<void> {
-      for (let round = 0; kills < KILLS && (round === 0 || Date.now() < stop); round += 1) {
+      for (let round = 0; kills < KILLS && (whole === 0 || Date.now() < stop); round += 1) {
         kills += 1;
         const root = path.join(base, `${worker}-${round}`);
         const outside = path.join(root, 'outside');
@@ -60,7 +60,8 @@ test(
         await writeFile(path.join(root, 'saved.md'), SAVED_TEXTS[0]!);
         await createFolder(path.join(root, 'folder'));
         await createFolder(outside);
-        await runAndKill([root, outside], Math.random() * 60);
+        const slowness = whole === 0 ? 2 ** round : 1; // a loaded machine has written nothing yet
+        await runAndKill([root, outside], Math.random() * 60 * slowness);
 
         expect(SAVED_TEXTS).toContain(await readFile(path.join(root, 'saved.md'), 'utf8'));
         for (const name of await listFinished(path.join(root, 'created'))) {

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
 import { mkdtemp, realpath, rm, truncate, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -31,7 +32,7 @@ test('a file that another program has just emptied is read when it is full again
   await writeFile(file, '');
   const read = readWorkspaceTextFile(root, 'a.txt');
   await delay(10);
-  await writeFile(file, 'new');
+  writeFileSync(file, 'new'); // at once, also on a loaded machine
   expect((await read).content).toBe('new');
 });
 

@@ -30,7 +30,8 @@ test.each([
   ['printf 12345; printf 6789 >&2', 'Probe output exceeded the safety limit.'],
   ['sleep 5 & sleep 5', 'Probe timed out.'],
 ])('a probe of "%s" gives %j', async (script, expected) => {
-  const options = { label: 'Probe', maxOutputBytes: 8, timeoutMs: 1000, isolatedProcessGroup: true };
+  const timeoutMs = expected === 'Probe timed out.' ? 200 : 60_000;
+  const options = { label: 'Probe', maxOutputBytes: 8, timeoutMs, isolatedProcessGroup: true };
   const probe = runBoundedProcessProbe('/bin/sh', ['-c', script], options);
   const result = await probe.catch((error: Error) => error.message);
   expect(result).toEqual(expected);

@@ -150,8 +150,8 @@ test.each([
 test('a clone ends with its window', async () => {
   await afterCheckout(`touch ${folder}/begun; exec sleep 60`);
   const cloning = clone({ locationGrantId: await grantLocation() }).catch(String);
-  await vi.waitUntil(() => existsSync(path.join(folder, 'begun')), 5_000);
+  await vi.waitUntil(() => existsSync(path.join(folder, 'begun')));
   fake.runtime.windows()[0]?.page.close();
   await cloning;
-  await vi.waitUntil(async () => (await readdir(projects)).length === 0, 5_000);
+  await vi.waitUntil(async () => (await readdir(projects)).length === 0);
 });

@@ -85,7 +85,7 @@ test('a folder that has gone is followed again when it is back', async () => {
     expect(toldTo(page)).toContainEqual(expect.objectContaining({ eventType: 'error' })),
   );
   await rename(`${root}-away`, root);
-  await vi.waitFor(() => expect(toldTo(page).at(-1)).toMatchObject({ recovered: true, path: null }), 3000);
+  await vi.waitFor(() => expect(toldTo(page).at(-1)).toMatchObject({ recovered: true, path: null }));
   await writeFile(at('plan.md'), 'new');
   await vi.waitFor(() => expect(toldTo(page).at(-1)).toMatchObject({ paths: ['plan.md'] }));
 });

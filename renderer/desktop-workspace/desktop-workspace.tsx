@@ -28,6 +28,7 @@ import { parseLocationBarInput, resolveLocationBarPath } from '../titlebar/locat
 import { usePlatformCapabilities } from '../titlebar/window-state.ts';
 import type { WorkspaceOpenIntent } from '../window-workspaces/window-workspaces.ts';
 import './desktop-workspace.css';
+import { ExplorerFilePresence } from './explorer-file-presence.tsx';
 import { goOnWithNewEntry } from './go-on-with-new-entry.ts';
 import { OpenDocuments } from './open-documents.tsx';
 import { useActiveEntry } from './use-active-entry.ts';
@@ -148,6 +149,16 @@ export function DesktopWorkspace(props: DesktopWorkspaceProps): ReactNode {
     onRenamed: follow,
     onDeleted: leave,
   });
+  const renderEntryActions = entryActions.explorerNodeActionSlot;
+  const explorerNodeActionSlot = useCallback(
+    (state: DataWorkspaceState, node: DataNode): ReactNode => (
+      <>
+        <ExplorerFilePresence workspace={workspace} node={node} />
+        {renderEntryActions?.(state, node)}
+      </>
+    ),
+    [workspace, renderEntryActions],
+  );
   const drags = useResourceDrags(desktop, workspace, editors.openDocumentAtPaneEdge);
   const notice = describeFileClipboardNotice(clipboard.notice, t);
   const pane = usePreference(explorerPane);
@@ -205,6 +216,7 @@ export function DesktopWorkspace(props: DesktopWorkspaceProps): ReactNode {
         onExplorerWidthChange={(width) => explorerPane.set({ width })}
         onExplorerCollapsedChange={(collapsed) => explorerPane.set({ collapsed })}
         {...entryActions}
+        explorerNodeActionSlot={explorerNodeActionSlot}
         {...drags.explorer}
         explorerCutPaths={clipboard.cutPaths}
         onCopyNodes={clipboard.copyNodes}

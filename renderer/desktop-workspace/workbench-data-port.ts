@@ -14,6 +14,7 @@ import type {
   WorkbenchWorkspaceId,
   WorkspaceFolder,
 } from '#ui/core/workbench-workspace.ts';
+import { composeWorkbenchAppPreviewController } from '../app-preview/workbench-app-preview.ts';
 
 /** A resource of the window, in the words of the folder that holds it. */
 export interface ResolvedWorkspaceResource {
@@ -48,7 +49,9 @@ export function createWorkbenchDataPort(
     return { ...place, path };
   }
 
+  const appPreview = composeWorkbenchAppPreviewController(ports, findEntry);
   return Object.freeze({
+    ...(appPreview && { appPreview }),
     documentPersistence: {
       kind: 'local-fs',
       storageIdentity: getWorkbenchStorageIdentity(workspace.id),

@@ -1,3 +1,4 @@
+import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 import type { WorkspaceFileBridge } from '#shared/desktop-bridge/workspace-file-bridge.ts';
 import type { DataNode, FileContent } from '#ui/core/data-node.ts';
 import type { DataPort, DataTemplateInstantiationResult } from '#ui/core/data-port.ts';
@@ -5,10 +6,11 @@ import { getDataResourceName, getDataResourceParent } from '#ui/core/data-resour
 import type { DocumentPersistencePort } from '#ui/core/document-persistence.ts';
 import type { DocumentProjectionPort } from '#ui/core/viewer-services.ts';
 import { createDocumentAssetImportPort } from '#ui/document-inputs/document-asset-import.ts';
+import { createAppPreviewController } from '../app-preview/app-preview-controller.ts';
 import { createOfficeConverter } from './office-converter.ts';
 
 /** The storage of one attached folder, behind the main process. Paths are relative to the folder. */
-export function createWorkspaceEditorServices(rootPath: string, desktop: WorkspaceFileBridge): DataPort {
+export function createWorkspaceEditorServices(rootPath: string, desktop: DesktopBridge): DataPort {
   const create = async (path: string, kind: 'file' | 'folder', content?: string): Promise<void> => {
     const place = { parentPath: getDataResourceParent(path), name: getDataResourceName(path) };
     await desktop.createEntry({ rootPath, ...place, kind, ...(content !== undefined && { content }) });
@@ -24,7 +26,9 @@ export function createWorkspaceEditorServices(rootPath: string, desktop: Workspa
       files,
       ...(preferredName !== undefined && { preferredName }),
     });
+  const appPreview = createAppPreviewController(rootPath, desktop);
   return Object.freeze({
+    ...(appPreview && { appPreview }),
     editorAssets: createDocumentAssetImportPort(importFiles),
     documentPersistence: createDocumentPersistence(rootPath, desktop),
     previewServices: Object.freeze({ documentProjection: createDocumentProjection(rootPath, desktop) }),

@@ -16,7 +16,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   desktop.runtime.quit();
-  await vi.waitFor(() => expect(exit).toHaveBeenCalledExactlyOnceWith(0), 10_000);
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledExactlyOnceWith(0));
   application.remove();
 });
 
@@ -25,7 +25,7 @@ function closeAfterTest(open: RealDesktop['open']): RealDesktop['open'] {
     const page = await open();
     onTestFinished(async () => {
       page.window.act('close');
-      await vi.waitFor(() => expect(page.window.closed).toBe(true), 10_000);
+      await vi.waitFor(() => expect(page.window.closed).toBe(true));
     });
     return page;
   };
@@ -69,19 +69,23 @@ test('what a frame without scripts links to has the name that the application ga
     return wanted[0];
   };
   // The browser's own name holds the secret with which every local program could load it.
-  await expect.poll(follow, { timeout: 10_000 }).toBe('marrovek-local://test/next.html');
+  await expect.poll(follow).toBe('marrovek-local://test/next.html');
 });
 
 test('a press on a view can be taken from it and given to the page below', async () => {
   const { run, click, page, window } = await desktop.open();
   const { runtime } = desktop;
-  const markup = '<!doctype html><body style="background: lime">';
+  const markup = `<!doctype html><body style="background: lime"><script>
+    addEventListener('click', ({ clientX }) => console.log('clicked at', clientX))</script>`;
   const headers = { 'content-type': 'text/html' };
   onTestFinished(runtime.session('seen').serve('marrovek-local', () => new Response(markup, { headers })));
   const view = runtime.openView({ session: 'seen' });
+  const said: string[] = [];
+  view.page.on('console', ({ message }) => said.push(message));
   view.page.on('pointer', (input) => {
+    if (input.x !== 50) return;
     input.refuse();
-    page.pointer({ ...input, x: input.x + 100 });
+    page.pointer({ ...input, x: 400 });
   });
   window.addView(view);
   view.place({ x: 100, y: 100, width: 200, height: 200 });
@@ -91,10 +95,12 @@ test('a press on a view can be taken from it and given to the page below', async
 
   await run(`globalThis.pressed = []; addEventListener('mousedown', ({ clientX }) => pressed.push(clientX))`);
   const press = async () => {
-    await click(150, 150);
-    return run('pressed[0]');
+    await click(150, 150); // reaches the page itself until the view has been drawn
+    return run('pressed');
   };
-  await expect.poll(press, { timeout: 10_000 }).toBe(150);
+  await expect.poll(press).toContain(400);
+  await click(160, 150);
+  await expect.poll(() => said).toContain('clicked at 60'); // the next press is the view's own
   const picture = await view.page.capture({ x: 0, y: 0, width: 200, height: 200 }, { width: 50, height: 50 });
   expect(Buffer.from(picture!).readUInt32BE(16)).toBe(50); // the width in the header of a PNG file
 });
@@ -106,7 +112,7 @@ test('when the browser dies, its windows come back', async () => {
   page.on('loaded', () => told.push('loaded'));
   const [browser] = await desktop.browserProcesses();
   process.kill(browser!, 'SIGKILL');
-  await expect.poll(() => told, { timeout: 10_000 }).toEqual(['crashed', 'loaded']);
+  await expect.poll(() => told).toEqual(['crashed', 'loaded']);
   expect(window.closed).toBe(false);
 });
 
@@ -120,13 +126,14 @@ test('no process is left when the main process is killed', async () => {
   const main = spawn(process.execPath, ['--input-type=module', '--eval', script], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
+  onTestFinished(() => void main.kill('SIGKILL'));
   const processes = await new Promise<number[]>((resolve, reject) => {
     main.stdout.once('data', (text) => resolve(JSON.parse(String(text))));
     main.once('exit', () => reject(new Error('The main process has ended by itself.')));
   });
   expect(countLiving(processes)).toBeGreaterThan(0);
   main.kill('SIGKILL');
-  await expect.poll(() => countLiving(processes), { timeout: 10_000 }).toBe(0);
+  await expect.poll(() => countLiving(processes)).toBe(0);
   second.remove();
 });
 

@@ -24,13 +24,18 @@ export function createPagePointer(
   findContext: () => BridgeContext,
 ): PagePointer {
   let watched = false;
-  let equipped: BridgeContext | null = null;
+  let equipped: (BridgeContext & { readonly ready: Promise<void> }) | null = null;
 
   async function equip(): Promise<BridgeContext> {
     const context = findContext();
+    if (equipped?.session !== context.session || equipped.contextId !== context.contextId)
+      equipped = { ...context, ready: install(context) };
+    await equipped.ready; // whoever sends input meanwhile must wait as well, or it would be lost
+    return context;
+  }
+
+  async function install(context: BridgeContext): Promise<void> {
     const { session, contextId } = context;
-    if (equipped?.session === session && equipped.contextId === contextId) return equipped;
-    equipped = context;
     const script = readFileSync(path.join(applicationFolder, 'out/page/pointer.js'), 'utf8');
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === BINDING && executionContextId === contextId) receive(JSON.parse(payload), context);
@@ -38,15 +43,17 @@ export function createPagePointer(
     await session.send('Runtime.addBinding', { name: BINDING, executionContextName: BRIDGE_WORLD });
     const setup = JSON.stringify({ binding: BINDING });
     await evaluate(session, `((marrovekSetup) => {\n${script}\n})(${setup})`, contextId);
-    return context;
   }
 
-  function receive(input: PointerInput, { session, contextId }: BridgeContext): void {
+  function receive(
+    { turn, ...input }: PointerInput & { turn: number },
+    { session, contextId }: BridgeContext,
+  ): void {
     const asked = createRefusable(input);
     events.emit('pointer', asked.event);
     if (input.kind !== 'down' || !asked.isRefused()) return;
     // The page has seen the press by now, but it sees nothing of what follows.
-    evaluate(session, 'marrovekPointer.take()', contextId).catch(() => {}); // the document has gone
+    evaluate(session, `marrovekPointer.take(${turn})`, contextId).catch(() => {}); // the document has gone
   }
 
   function documentChanged(): void {

@@ -170,7 +170,7 @@ test('a socket needs a ticket that the browser vouches for, and the right host a
   expect(await early).toBeInstanceOf(WebSocket);
   links.release(page);
   expect(await Promise.all(waiting)).toEqual([refused, refused]);
-}, 10_000);
+});
 
 test('whoever breaks off a refused socket harms nothing', async () => {
   const socket = connectRaw(port, '127.0.0.1');

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { createJoinedPorts } from '../joined-ports.ts';
 import type { HostOptions, HostProcess, Port, Wire } from '../port.ts';
 import { createHosts } from './hosts.ts';
@@ -27,7 +27,7 @@ function writeHost(name: string, code: string): string {
 }
 function start(code: string, options: Partial<HostOptions> = {}): HostProcess {
   const module = writeHost(`host-${Math.random()}`, code);
-  return hosts.start({
+  const host = hosts.start({
     module,
     arguments: [],
     name: 'Test host',
@@ -35,6 +35,8 @@ function start(code: string, options: Partial<HostOptions> = {}): HostProcess {
     output: 'ignore',
     ...options,
   });
+  onTestFinished(host.kill);
+  return host;
 }
 const nextMessage = (host: HostProcess) =>
   new Promise<Wire>((resolve) => {
@@ -110,8 +112,13 @@ test('a port joins this process and two hosts, in order, until one of them ends'
 });
 
 test('a host that does not read leaves the messages with their sender', async () => {
-  const host = start(`link.on('message', ({ data, ports: [port] }) => {
-    if (!port) return Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, data);
+  const host = start(`import { existsSync } from 'node:fs';
+  const nothing = new Int32Array(new SharedArrayBuffer(4));
+  link.on('message', ({ data, ports: [port] }) => {
+    if (!port) {
+      for (let wait = 0; wait < 1000 && !existsSync(data); wait += 1) Atomics.wait(nothing, 0, 0, 10);
+      return;
+    }
     let bytes = 0;
     port.on('message', (chunk) => { if ((bytes += chunk.length) === 64 * 1024 * 1024) link.post('all'); });
     port.start();
@@ -121,11 +128,13 @@ test('a host that does not read leaves the messages with their sender', async ()
   const ready = nextMessage(host);
   host.post('take', [sent]);
   await ready;
-  host.post(300);
+  const mayRead = path.join(folder, 'may-read');
+  host.post(mayRead);
   let taken = 0;
   for (let n = 0; n < 64; n += 1) mine.post(new Uint8Array(1024 * 1024), () => (taken += 1));
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(taken).toBe(0);
+  writeFileSync(mayRead, '');
   expect(await nextMessage(host)).toBe('all');
   await expect.poll(() => taken).toBe(64);
   host.kill();
@@ -141,12 +150,13 @@ test('hosts end with the main process, even when it is killed', async () => {
   const child = spawn(process.execPath, ['--input-type=module', '--eval', main], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
+  onTestFinished(() => void child.kill('SIGKILL'));
   const pid = await new Promise<number>((resolve) =>
     child.stdout.once('data', (printed) => resolve(Number(printed))),
   );
   expect(isRunning(pid)).toBe(true);
   child.kill('SIGKILL');
-  await expect.poll(() => isRunning(pid), { timeout: 5_000 }).toBe(false);
+  await expect.poll(() => isRunning(pid)).toBe(false);
 });
 
 function isRunning(pid: number): boolean {

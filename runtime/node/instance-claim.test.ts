@@ -24,7 +24,7 @@ const APPLICATION = `
   console.log(first ? 'first' : 'second');
   if (!first) process.exit();
   setTimeout(() => claim.deliverTo(({ handOver }) => console.log(handOver.name, handOver.bytes.length)), listenAfterMs);
-  setInterval(() => {}, 1000);
+  process.stdin.on('end', () => process.exit()).resume(); // it ends with the test at the latest
 `;
 
 interface Instance {
@@ -35,7 +35,7 @@ interface Instance {
 function launch(name: string, listenAfterMs = 0): Instance {
   const args = ['--input-type=module', '--eval', APPLICATION, dataFolder, name, String(listenAfterMs)];
   const child = spawn(process.execPath, args, {
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['pipe', 'pipe', 'inherit'],
     env: { ...process.env, XDG_RUNTIME_DIR: dataFolder }, // where the socket of a killed one is removed with the rest
   });
   running.add(child);

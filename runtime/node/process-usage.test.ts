@@ -15,14 +15,31 @@ test('tells a busy process from an idle one, and forgets one that has ended', as
     return child;
   };
   // The name is made to look like the fields that follow it.
-  const busy = program('busy.cjs', "process.title = 'a) R 1 1'; for (;;);");
-  const idle = program('idle.cjs', 'globalThis.kept = Buffer.alloc(100e6, 1); setInterval(() => {}, 1000);');
+  // It tells what it gets of a processor, which is less on a loaded machine, and ends with this process.
+  const busy = program(
+    'busy.cjs',
+    `process.title = 'a) R 1 1';
+    for (const parent = process.ppid; process.ppid === parent;) {
+      const [start, used] = [performance.now(), process.cpuUsage()];
+      while (performance.now() < start + 300);
+      const { user, system } = process.cpuUsage(used);
+      process.send((user + system) / 10 / (performance.now() - start));
+    }`,
+  );
+  let busyPercent = NaN;
+  busy.on('message', (percent) => void (busyPercent = Number(percent)));
+  const idle = program(
+    'idle.cjs',
+    "globalThis.kept = Buffer.alloc(100e6, 1); process.on('disconnect', () => process.exit());",
+  );
   const usage = createProcessUsage(async () => [process.pid, busy.pid!, idle.pid!]);
   const of = (pid: number | undefined) => usage().find((entry) => entry.pid === pid);
-  await expect.poll(() => of(busy.pid)?.cpuPercent, { interval: 100, timeout: 10_000 }).toBeGreaterThan(60);
-  await expect.poll(() => of(idle.pid)?.cpuPercent, { interval: 100, timeout: 10_000 }).toBeLessThan(20);
+  const difference = () => Math.abs(of(busy.pid)!.cpuPercent / busyPercent - 1);
+  await expect.poll(() => of(busy.pid)?.cpuPercent).toBeGreaterThan(0);
+  await expect.poll(difference).toBeLessThan(0.3);
+  await expect.poll(() => of(idle.pid)?.cpuPercent).toBeLessThan(5);
   expect(of(idle.pid)!.residentBytes).toBeGreaterThan(100e6);
   expect(of(process.pid)!.residentBytes).toBeGreaterThan(10e6);
   busy.kill('SIGKILL');
-  await expect.poll(() => of(busy.pid), { interval: 100, timeout: 10_000 }).toBeUndefined();
-}, 40_000);
+  await expect.poll(() => of(busy.pid)).toBeUndefined();
+});

@@ -19,6 +19,8 @@ const FOLLOWERS = [
 
 /** The main process has taken a press for itself, a moment after it: the page sees nothing more until the release. */
 let taken = false;
+/** Counts presses and releases: what the main process decides about a press that is over comes too late. */
+let turn = 0;
 function keepFromPage(event: Event): void {
   if (!taken) return;
   event.preventDefault();
@@ -30,7 +32,9 @@ for (const type of Object.keys(KINDS) as (keyof typeof KINDS)[]) {
   const listener = (event: MouseEvent) => {
     const kind = KINDS[type];
     if (!event.isTrusted || (kind === 'leave' && event.relatedTarget !== null)) return;
-    report(JSON.stringify(describe(kind, event)));
+    if (kind === 'down' || kind === 'up') turn += 1;
+    if (kind === 'down' && [1, 2, 4].includes(event.buttons)) taken = false; // no other button is down
+    report(JSON.stringify({ ...describe(kind, event), turn }));
     keepFromPage(event);
     // The click comes right after the release.
     if (kind === 'up') setTimeout(() => void (taken = false));
@@ -64,6 +68,11 @@ function describe(kind: PointerInput['kind'], event: MouseEvent): PointerInput {
 /** What the pointer has hold of, as if it had been captured. */
 let held: Element | null = null;
 
+/** The views lie outside the body, which may be smaller than the page. */
+function isOfPage(element: Element): boolean {
+  return element === document.documentElement || document.body.contains(element);
+}
+
 /** The browser would give input at this place to the view that lies there; this reaches the page below. */
 function dispatch({
   kind,
@@ -74,7 +83,7 @@ function dispatch({
   modifiers = [],
   ...movement
 }: PointerInput): void {
-  const target = held ?? document.elementsFromPoint(x, y).find((element) => document.body.contains(element));
+  const target = held ?? document.elementsFromPoint(x, y).find(isOfPage);
   if (target === undefined) return;
   held = kind === 'up' || kind === 'leave' ? null : kind === 'down' ? target : held;
   const has = (name: string) => modifiers.includes(name);
@@ -104,7 +113,8 @@ function dispatch({
 Object.defineProperty(window, 'marrovekPointer', {
   value: Object.freeze({
     dispatch,
-    take() {
+    take(pressTurn: number) {
+      if (pressTurn !== turn) return;
       taken = true;
       getSelection()?.removeAllRanges();
     },

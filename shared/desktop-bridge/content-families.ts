@@ -34,13 +34,21 @@ export const databasePreviews = {
   closeDatabasePreview: request('database-preview:close'),
 };
 
+/** The file that describes an app. */
+interface AppFile {
+  readonly rootPath: string;
+  readonly path: string;
+}
+
 export const appPreviews = {
-  startAppPreview: request('app-preview:start'),
-  restartAppPreview: request('app-preview:restart'),
-  stopAppPreview: request('app-preview:stop'),
-  getAppPreviewLogs: request('app-preview:get-logs'),
-  openAppPreviewExternal: request('app-preview:open-external'),
-  onAppPreviewRuntimeState: subscription<AppPreviewResult>('app-preview:runtime-state'),
+  startAppPreview: request<AppFile, AppPreviewResult>('app-preview:start'),
+  restartAppPreview: request<AppFile, AppPreviewResult>('app-preview:restart'),
+  stopAppPreview: request<AppFile, AppPreviewResult>('app-preview:stop'),
+  getAppPreviewLogs: request<AppFile, string>('app-preview:get-logs'),
+  openAppPreviewExternal: request<AppFile>('app-preview:open-external'),
+  onAppPreviewRuntimeState: subscription<AppPreviewResult & Pick<AppFile, 'rootPath'>>(
+    'app-preview:runtime-state',
+  ),
 };
 
 /** Plug-ins that show documents. */

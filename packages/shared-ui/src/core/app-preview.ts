@@ -15,14 +15,14 @@ export interface AppPreviewController {
 }
 
 /** Ways to run the app, the best first. */
-interface AppPreviewDetectionResult {
+export interface AppPreviewDetectionResult {
   readonly projects: readonly AppPreviewProjectCandidate[];
   readonly htmlFiles: readonly AppPreviewHtmlCandidate[];
 }
 
-type AppPreviewPackageManager = 'npm' | 'pnpm' | 'yarn' | 'bun';
+export type AppPreviewPackageManager = 'npm' | 'pnpm' | 'yarn' | 'bun';
 
-interface AppPreviewProjectCandidate {
+export interface AppPreviewProjectCandidate {
   readonly id: string;
   readonly cwd: string;
   readonly directoryLabel: string;
@@ -35,12 +35,12 @@ interface AppPreviewProjectCandidate {
   readonly score: number;
 }
 
-interface AppPreviewHtmlCandidate {
+export interface AppPreviewHtmlCandidate {
   readonly path: string;
   readonly label: string;
 }
 
-type AppPreviewSetup =
+export type AppPreviewSetup =
   | {
       readonly kind: 'local-server';
       readonly cwd: string;
@@ -51,7 +51,7 @@ type AppPreviewSetup =
   | { readonly kind: 'static-file'; readonly path: string }
   | { readonly kind: 'existing-url'; readonly url: string };
 
-interface AppPreviewConfigureRequest {
+export interface AppPreviewConfigureRequest {
   readonly path: string;
   readonly name: string;
   readonly setup: AppPreviewSetup;
@@ -59,7 +59,7 @@ interface AppPreviewConfigureRequest {
   readonly expectedContent: string;
 }
 
-interface AppPreviewConfigureResult {
+export interface AppPreviewConfigureResult {
   readonly content: string;
   readonly version?: string | null;
 }

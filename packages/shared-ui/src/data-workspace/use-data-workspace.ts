@@ -106,14 +106,11 @@ function useViewerEnvironment({
 }: DataWorkspaceProps): ViewerEnvironment {
   const { id: workspaceId, path: workspaceRoot } = workspace;
   return useMemo(() => {
-    const { appPreview, previewServices, editorAssets, openExternalFile, convertOfficeDocumentToDocx } =
-      dataPort;
+    const { appPreview, openExternalFile, convertOfficeDocumentToDocx } = dataPort;
     return {
       workspaceId,
       workspaceRoot,
       appPreview,
-      previewServices,
-      editorAssets,
       openExternalFile,
       convertOfficeDocumentToDocx,
       editorInteractionPreferences,

@@ -10,6 +10,7 @@ import { withEditorDocumentOperations } from '../documents/document-resource-ope
 import type { EditorSaveMode } from '../documents/document-session-types.ts';
 import { render } from '../fixtures/render.tsx';
 import '../styles/index.css';
+import { useDocumentAssetImport, useEditorPreviewServices } from './document-services.tsx';
 import { DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
 import { FilePreview } from './file-preview.tsx';
 
@@ -208,4 +209,36 @@ test('a file that is no text cannot be edited, and says so', async () => {
     .element(page.getByText('This file isn’t UTF-8 text. Editing it here would damage it.'))
     .toBeInTheDocument();
   await expect.element(page.getByRole('textbox')).not.toBeInTheDocument();
+});
+
+test('a viewer finds what the storage of its document can do, and hears when the document changes', async () => {
+  const importImage = vi.fn(async () => ({ path: 'image.png' }));
+  const port: DataPort = {
+    listChildren: async () => [],
+    getFileUrl: () => 'blob:none',
+    previewServices: { database: { open: vi.fn() } },
+    editorAssets: { importImage },
+  };
+  function Viewer(): ReactNode {
+    const { services, revision } = useEditorPreviewServices();
+    const assets = useDocumentAssetImport();
+    return <p>{`${Object.keys(services ?? {}).join()} ${assets === port.editorAssets} ${revision}`}</p>;
+  }
+  const node = { id: 'a.sqlite', path: 'a.sqlite', name: 'a.sqlite', type: 'file' } as const;
+  const adapter = { snapshot: { contributions: [] }, renderInstallFallback: () => <Viewer /> };
+  const draw = (sequence: number) => (
+    <FilePreview
+      node={node}
+      dataPort={port}
+      environment={ENVIRONMENT}
+      viewerExtensionAdapter={adapter as never}
+      refresh={createWorkspaceContentChange({ sequence, paths: ['a.sqlite'] })}
+    />
+  );
+  const redraw = render(draw(1));
+  const said = page.getByText(/^database true/);
+  await expect.element(said).toBeVisible();
+  const before = said.element().textContent;
+  redraw(draw(2));
+  await vi.waitFor(() => expect(said.element().textContent).not.toBe(before));
 });

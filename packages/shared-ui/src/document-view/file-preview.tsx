@@ -23,6 +23,7 @@ import {
   type ViewerExtensionHostAdapter,
 } from '../viewers/viewer-pack-routing.ts';
 import { getDocumentInputNeeds } from '../viewers/viewer-registry.ts';
+import { DocumentAssetImportBoundary, EditorPreviewServicesBoundary } from './document-services.tsx';
 import { DocumentSurfaceHost } from './document-surface-host.tsx';
 import { DocumentSurfacePending, DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
 import { EditorDocumentHost } from './editor-document-host.tsx';
@@ -134,33 +135,37 @@ function OpenPreview({
   const hasText = typeof read?.content === 'string';
   const text = useUnsavedText(hasText ? null : identity) ?? read;
   return (
-    <EditorDocumentHost
-      {...host}
-      document={{
-        path: node.path,
-        name: node.name,
-        type: read?.type ?? node.type,
-        mimeType: read?.mimeType ?? node.mimeType,
-        content: text?.content,
-        version: text?.version,
-        url: read?.url ?? input.fileUrl,
-        markdownDialect,
-        sourceKind: documentSourceKind,
-      }}
-      loading={input.loading}
-      error={input.error}
-      isGone={input.isGone}
-      fileUrlLoading={input.fileUrlLoading}
-      fileUrlError={input.fileUrlError}
-      inputGeneration={input.generation}
-      documentPersistence={dataPort.documentPersistence ?? null}
-      saveMode={saveMode}
-      hideSourceView={hideSourceView}
-      onDocumentPersisted={(commit) => {
-        input.applyPersistedCommit(commit);
-        onDocumentPersisted?.(commit);
-      }}
-    />
+    <EditorPreviewServicesBoundary services={dataPort.previewServices} revision={input.generation}>
+      <DocumentAssetImportBoundary port={dataPort.editorAssets}>
+        <EditorDocumentHost
+          {...host}
+          document={{
+            path: node.path,
+            name: node.name,
+            type: read?.type ?? node.type,
+            mimeType: read?.mimeType ?? node.mimeType,
+            content: text?.content,
+            version: text?.version,
+            url: read?.url ?? input.fileUrl,
+            markdownDialect,
+            sourceKind: documentSourceKind,
+          }}
+          loading={input.loading}
+          error={input.error}
+          isGone={input.isGone}
+          fileUrlLoading={input.fileUrlLoading}
+          fileUrlError={input.fileUrlError}
+          inputGeneration={input.generation}
+          documentPersistence={dataPort.documentPersistence ?? null}
+          saveMode={saveMode}
+          hideSourceView={hideSourceView}
+          onDocumentPersisted={(commit) => {
+            input.applyPersistedCommit(commit);
+            onDocumentPersisted?.(commit);
+          }}
+        />
+      </DocumentAssetImportBoundary>
+    </EditorPreviewServicesBoundary>
   );
 }
 

@@ -7,7 +7,6 @@ export function bindEditorTaskSignal(signal: AbortSignal, owner: EditorTaskOwner
   owners.set(signal, owner);
 }
 
-/** @public for editor workers */
 export function getEditorTaskSignalOwner(signal?: AbortSignal): EditorTaskOwner | undefined {
   return signal && owners.get(signal);
 }

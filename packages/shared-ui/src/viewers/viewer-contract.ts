@@ -4,7 +4,6 @@ import type { AppPreviewController } from '../core/app-preview.ts';
 import type { DocumentDataNodeKind } from '../core/data-node.ts';
 import type { DataPort, OfficeDocumentConverter } from '../core/data-port.ts';
 import type { FileFormat } from '../core/file-formats.ts';
-import type { DocumentAssetImportPort, EditorPreviewServices } from '../core/viewer-services.ts';
 import type { DocumentNavigationPort } from '../document-navigation/document-navigation.ts';
 import type { DocumentSourceKind } from './document-source-kind.ts';
 import type {
@@ -75,8 +74,6 @@ export interface ViewerEnvironment {
   readonly documentNavigation?: DocumentNavigationPort | undefined;
   readonly contextMapEnvironment?: ContextMapWorkspaceEnvironment | null | undefined;
   readonly appPreview?: AppPreviewController | null | undefined;
-  readonly previewServices?: EditorPreviewServices | undefined;
-  readonly editorAssets?: DocumentAssetImportPort | undefined;
   readonly openExternalFile?: ((path: string) => Promise<void>) | undefined;
   readonly convertOfficeDocumentToDocx?: OfficeDocumentConverter | undefined;
   readonly resolveOfficeEditorActions?:
