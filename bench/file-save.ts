@@ -6,7 +6,7 @@ import { writeWorkspaceTextFile } from '../local-api/workspace/workspace-saves.t
 import { median, type Figure } from './parts/figure.ts';
 
 const MOST_TIMES = 1.5;
-const ROUNDS = 60;
+const ROUNDS = 200;
 const TEXT_BYTES = 1024 * 1024;
 
 /** A text is saved over the version that was edited; beside it, the same bytes take only the steps that no safe save can spare. */

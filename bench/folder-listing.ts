@@ -6,6 +6,8 @@ import { listFolderChildren } from '../local-api/workspace/workspace-nodes.ts';
 import { median, type Figure } from './parts/figure.ts';
 
 const FILES = 50_000;
+/** Of so many names the answer holds the first. */
+const NAMES = 10_000;
 const ROUNDS = 101;
 const MOST = 1.5;
 
@@ -43,16 +45,16 @@ async function time(work: () => Promise<unknown>): Promise<number> {
 }
 
 /**
- * What the answer needs of the system: the names that it holds, and of each file its status and its few bytes. The main
+ * What the answer needs of the system: the names that it is chosen from, and of each file in it its status and its few bytes. The main
  * process must not wait for a disk, so these calls don't either.
  */
 async function callSystem(folder: string, count: number): Promise<void> {
   const files: string[] = [];
-  for await (const { name } of await opendir(folder, { bufferSize: count })) {
+  for await (const { name } of await opendir(folder, { bufferSize: NAMES })) {
     files.push(path.join(folder, name));
-    if (files.length === count) break;
+    if (files.length === NAMES) break;
   }
-  await Promise.all(files.map(readSmallFile));
+  await Promise.all(files.slice(0, count).map(readSmallFile));
 }
 
 function readSmallFile(file: string): Promise<void> {

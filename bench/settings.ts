@@ -28,27 +28,31 @@ export async function measure(): Promise<readonly Figure[]> {
   mkdirSync(project);
   for (let number = 0; number < FILES; number += 1) writeFileSync(path.join(project, `${number}.md`), '');
   const application = launchApplication({ folder, arguments: [project] });
-  const page = await waitForPage(await application.connect(), 'http://marrovek.localhost/');
-  await page.waitForSelector('main.app-shell .mv-sidebar-row, main.app-shell [role="treeitem"]');
-
   const opening: number[] = [];
   const theme: number[] = [];
   const language: number[] = [];
   const frames: number[] = [];
-  const pages = page.locator('.desktop-settings-sidebar .mv-sidebar-row');
-  for (let round = 0; round < ROUNDS; round += 1) {
-    const [id, locale] = round % 2 === 0 ? ['default.warm', 'de'] : ['default.neutral', 'en'];
-    const themeShows = `main[data-sub-theme-id="${id}"]`;
-    frames.push(await time(page, { element: 'body', shows: 'body' }));
-    opening.push(await time(page, { element: SETTINGS_BUTTON, shows: '.desktop-settings-dialog' }));
-    await pages.nth(1).click();
-    theme.push(await time(page, { element: FIRST_LIST, value: id, shows: themeShows }));
-    await pages.nth(0).click();
-    language.push(await time(page, { element: FIRST_LIST, value: locale, shows: `html[lang="${locale}"]` }));
-    await page.keyboard.press('Escape');
+  try {
+    const page = await waitForPage(await application.connect(), 'http://marrovek.localhost/');
+    await page.getByRole('treeitem').first().waitFor();
+    const pages = page.locator('.desktop-settings-sidebar .mv-sidebar-row');
+    for (let round = 0; round < ROUNDS; round += 1) {
+      const [id, locale] = round % 2 === 0 ? ['default.warm', 'de'] : ['default.neutral', 'en'];
+      const themeShows = `.app-shell[data-sub-theme-id="${id}"]`;
+      frames.push(await time(page, { element: 'body', shows: 'body' }));
+      opening.push(await time(page, { element: SETTINGS_BUTTON, shows: '.desktop-settings-dialog' }));
+      await pages.nth(1).click();
+      theme.push(await time(page, { element: FIRST_LIST, value: id, shows: themeShows }));
+      await pages.nth(0).click();
+      language.push(
+        await time(page, { element: FIRST_LIST, value: locale, shows: `html[lang="${locale}"]` }),
+      );
+      await page.keyboard.press('Escape');
+    }
+  } finally {
+    await application.end();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
-  await application.end();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 
   const limit = { value: median(frames), of: 'a click that changes nothing' };
   const toFigure = (name: string, times: readonly number[], most: number): Figure => {

@@ -8,7 +8,7 @@ export function createKeyedQueue<Key>(): KeyedQueue<Key> {
   const lastByKey = new Map<Key, Promise<unknown>>();
 
   async function run<Result>(key: Key, operation: () => Result | Promise<Result>): Promise<Result> {
-    const result = (lastByKey.get(key) ?? Promise.resolve()).then(operation);
+    const result = lastByKey.get(key)?.then(operation) ?? Promise.try(operation);
     const settled = result.catch(() => {});
     lastByKey.set(key, settled);
     try {

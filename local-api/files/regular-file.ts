@@ -21,6 +21,26 @@ async function openWithSize(filePath: PathLike): Promise<{ file: FileHandle; siz
   }
 }
 
+const COMPARED_BYTES = 512 * 1024;
+
+/** Needs no memory for the whole file. */
+export async function holdsBytes(filePath: PathLike, expected: Uint8Array): Promise<boolean> {
+  const { file, size } = await openWithSize(filePath);
+  try {
+    if (size !== expected.length) return false;
+    const part = Buffer.allocUnsafeSlow(Math.min(size, COMPARED_BYTES));
+    for (let start = 0; start < size;) {
+      const { bytesRead } = await file.read(part, 0, Math.min(part.length, size - start), start);
+      const end = start + bytesRead;
+      if (bytesRead === 0 || part.compare(expected, start, end, 0, bytesRead) !== 0) return false;
+      start = end;
+    }
+    return true;
+  } finally {
+    await file.close();
+  }
+}
+
 /** All bytes of a file, which must not be more than `maxBytes`. */
 export async function readRegularFile(filePath: PathLike, maxBytes: number): Promise<Buffer<ArrayBuffer>> {
   const { file, size } = await openWithSize(filePath);

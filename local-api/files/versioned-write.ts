@@ -2,11 +2,16 @@ import { hash } from 'node:crypto';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { explained } from './explained-failure.ts';
 import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from './file-size-limits.ts';
-import { readRegularFile } from './regular-file.ts';
+import { holdsBytes, readRegularFile } from './regular-file.ts';
 import { replaceFile } from './replace-file.ts';
 
 /** "sha256:" and the digest of a file's exact bytes. Who saves names the version that was edited. */
 type FileVersion = string;
+
+interface SavedBytes {
+  readonly version: FileVersion;
+  readonly bytes: Uint8Array;
+}
 
 const FILE_VERSION = /^sha256:[0-9a-f]{64}$/;
 const PERMISSION_BITS = 0o777;
@@ -30,7 +35,7 @@ export const serializeWorkspaceWrite = writes.run;
 /**
  * What was saved last. Mostly the next save replaces just that, and comparing takes a tenth of the time of a digest.
  */
-let lastSave: { readonly version: FileVersion; readonly bytes: Uint8Array } | null = null;
+let lastSave: SavedBytes | null = null;
 
 /**
  * Replaces the file's content in one step. Fails with the code `WORKSPACE_VERSION_CONFLICT`, and leaves the file alone,
@@ -42,7 +47,7 @@ export async function writeWorkspaceFileAtomic(
   content: Uint8Array,
   mode: number,
   expected: FileVersion | null,
-  assertReplaceable?: (bytes: Buffer) => void,
+  assertReplaceable?: (bytes: Uint8Array) => void,
 ): Promise<FileVersion> {
   let version = '';
   await replaceFile(filePath, content, mode & PERMISSION_BITS, {
@@ -52,11 +57,8 @@ export async function writeWorkspaceFileAtomic(
     async beforeReplacing() {
       if (expected === null && !assertReplaceable) return;
       // At the last moment: writing took time, and another program may have saved meanwhile.
-      const bytes = await explained(
-        'Unable to verify file version',
-        readRegularFile(filePath, MAX_LOCAL_FILE_BYTES),
-      );
-      if (expected !== null && !isVersion(bytes, expected)) throw versionConflict();
+      const { bytes, version: found } = await explained('Unable to verify file version', readSaved(filePath));
+      if (expected !== null && found !== expected) throw versionConflict();
       assertReplaceable?.(bytes);
     },
   });
@@ -64,9 +66,11 @@ export async function writeWorkspaceFileAtomic(
   return version;
 }
 
-function isVersion(bytes: Buffer, version: FileVersion): boolean {
-  if (lastSave?.version === version && bytes.equals(lastSave.bytes)) return true;
-  return getWorkspaceFileVersion(bytes) === version;
+async function readSaved(filePath: string): Promise<SavedBytes> {
+  const known = lastSave;
+  if (known && (await holdsBytes(filePath, known.bytes))) return known;
+  const bytes = await readRegularFile(filePath, MAX_LOCAL_FILE_BYTES);
+  return { version: getWorkspaceFileVersion(bytes), bytes };
 }
 
 function versionConflict(): Error {

@@ -27,8 +27,9 @@ export async function writeWorkspaceTextFile(
   { expectedVersion }: SaveOptions = {},
 ): Promise<Saved> {
   if (typeof content !== 'string') throw new Error('File content must be text.');
-  const filePath = await resolveInOrder(rootPath, relativePath);
-  const bytes = Buffer.from(content);
+  const resolving = resolveInOrder(rootPath, relativePath);
+  const bytes = Buffer.from(content); // while the disk answers
+  const filePath = await resolving;
   if (bytes.length > MAX_EDITOR_BYTES) throw new Error('File is too large to edit in MarroVek Desktop.');
   return save(filePath, bytes, expectedVersion, assertUtf8);
 }
@@ -55,7 +56,7 @@ async function save(
   filePath: string,
   content: Uint8Array<ArrayBuffer>,
   expectedVersion: unknown,
-  assertReplaceable?: (bytes: Buffer) => void,
+  assertReplaceable?: (bytes: Uint8Array) => void,
 ): Promise<Saved> {
   const expected = normalizeExpectedWorkspaceVersion(expectedVersion);
   return serializeWorkspaceWrite(filePath, async () => {
@@ -72,6 +73,6 @@ async function save(
  * Text that was read from another encoding holds replacement marks in place of letters. Saving it would destroy them in
  * the file too.
  */
-function assertUtf8(bytes: Buffer): void {
+function assertUtf8(bytes: Uint8Array): void {
   if (!isUtf8(bytes)) throw new Error('The file is not UTF-8 text. Saving text over it would damage it.');
 }
