@@ -10,17 +10,19 @@ import { startApplication } from './application.ts';
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
 /** An open menu takes the focus and says what it is: it needs no landmark around it. */
-const everything = `{ rules: { region: { enabled: !document.querySelector('[role="menu"]') } } }`;
-const contrast = `{ runOnly: ['color-contrast'] }`;
+const everything = `rules: { region: { enabled: !document.querySelector('[role="menu"]') } }`;
+const contrast = `runOnly: ['color-contrast']`;
 
 /** What a screen reader or somebody with weak eyes would stumble over, in light and in dark. */
 async function expectNoBarriers(window: Page): Promise<void> {
   const barriers: string[] = [];
+  if (!(await window.evaluate(`'axe' in globalThis`))) await window.evaluate(axe); // large: once for each page
   for (const [colorScheme, checks] of [['light', everything] as const, ['dark', contrast] as const]) {
     // A colour that still fades is not the one that people read.
     await window.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
-    await window.evaluate(axe);
-    const { violations } = await window.evaluate<AxeResults>(`axe.run(${checks})`);
+    const { violations } = await window.evaluate<AxeResults>(
+      `axe.run({ resultTypes: ['violations'], ${checks} })`,
+    );
     for (const { id, nodes } of violations) {
       for (const { html, failureSummary } of nodes) {
         barriers.push(`${colorScheme} ${id}: ${html.slice(0, 160)} ${failureSummary}`);
@@ -58,9 +60,10 @@ test('a project, its menus and dialogs, the settings and both homes have no barr
     await window.getByRole('button', { name: /^Project menu/ }).click();
     await expectNoBarriers(window);
     await window.getByRole('menuitem', { name: 'All projects' }).click();
-    await window.getByRole('heading', { level: 1 }).waitFor();
+    const projects = window.getByRole('region', { name: 'Projects' });
+    await projects.waitFor();
     await expectNoBarriers(window);
-    await window
+    await projects
       .getByRole('button', { name: /garden/ })
       .first()
       .click();

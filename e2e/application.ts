@@ -19,8 +19,6 @@ export interface TestApplication extends Launch {
   opened(): readonly { kind: 'address' | 'path' | 'reveal'; target: string }[];
 }
 
-const WINDOW_MS = 15_000;
-
 /** Starts the application without waiting for anything. */
 export function launch(options: Partial<LaunchOptions> = {}): Launch {
   const started = launchApplication({ ...options, folder: options.folder ?? makeTestFolder() });
@@ -42,7 +40,7 @@ export async function startApplication(options: Partial<LaunchOptions> = {}): Pr
       .filter((page) => page.url().startsWith('http://marrovek.localhost/'));
 
   async function window(count = 1): Promise<Page> {
-    await vi.waitUntil(() => windows().length >= count, WINDOW_MS);
+    await vi.waitUntil(() => windows().length >= count);
     return windows().at(-1)!;
   }
 

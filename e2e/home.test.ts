@@ -19,7 +19,7 @@ test('from the first start to a project, and back to it from the list', async ()
   await window.getByRole('button', { name: /^Project menu/ }).click();
   await window.getByRole('menuitem', { name: 'All projects' }).click();
   await window
-    .getByRole('button', { name: /Garden/ })
+    .getByRole('button', { name: /^Garden/ })
     .first()
     .click();
   await window.getByRole('treeitem', { name: 'README' }).waitFor();

@@ -4,6 +4,7 @@ import { constants } from 'node:os';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { chromium, type Browser } from 'playwright';
+import { WAIT_MS } from '../scripts/patience.ts';
 
 /** One start of the built application, without a screen and with its data in a folder of its own. */
 export interface Launch {
@@ -31,9 +32,6 @@ export interface LaunchOptions {
   program?: string;
 }
 
-const START_MS = 20_000;
-const SAVE_MS = 15_000;
-
 export function launchApplication(options: LaunchOptions): Launch {
   const { folder, program = 'out/main.js' } = options;
   for (const file of portFiles(folder)) rmSync(file); // of an earlier start
@@ -43,6 +41,9 @@ export function launchApplication(options: LaunchOptions): Launch {
       LC_ALL: 'C.UTF-8',
       LANGUAGE: 'en',
       MARROVEK_TEST_FOLDER: folder,
+      // What is killed leaves its sockets there.
+      TMPDIR: folder,
+      XDG_RUNTIME_DIR: folder,
       ...options.environment,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -68,7 +69,7 @@ export function launchApplication(options: LaunchOptions): Launch {
   }
 
   async function connect(): Promise<Browser> {
-    for (const end = Date.now() + START_MS; running && Date.now() < end; await delay(10)) {
+    for (const end = Date.now() + WAIT_MS; running && Date.now() < end; await delay(10)) {
       const [file] = portFiles(folder);
       const [port] = file === undefined ? [] : readFileSync(file, 'utf8').split('\n');
       if (port) return chromium.connectOverCDP(`http://127.0.0.1:${port}`); // it writes the file a moment after making it
@@ -79,8 +80,14 @@ export function launchApplication(options: LaunchOptions): Launch {
   async function endAll(): Promise<void> {
     kill('SIGTERM');
     const timer = new AbortController();
-    await Promise.race([ended, delay(SAVE_MS, undefined, timer)]).finally(() => timer.abort());
-    for (const pid of processes()) process.kill(pid, 'SIGKILL');
+    await Promise.race([ended, delay(WAIT_MS, undefined, timer)]).finally(() => timer.abort());
+    for (const pid of processes()) {
+      try {
+        process.kill(pid, 'SIGKILL');
+      } catch {
+        // it has just ended by itself
+      }
+    }
   }
 
   return Object.freeze({

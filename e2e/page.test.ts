@@ -11,7 +11,7 @@ test('the page starts without an error, in its own colours, and runs no foreign 
   const window = await application.window();
 
   await window.getByRole('heading', { name: 'garden', exact: true }).waitFor();
-  const colours = await window.evaluate(() => {
+  const colors = await window.evaluate(() => {
     const { dataset, style } = document.documentElement;
     const shell = getComputedStyle(document.querySelector('[data-mv-appearance-root]')!);
     return {
@@ -20,7 +20,7 @@ test('the page starts without an error, in its own colours, and runs no foreign 
       shell: shell.getPropertyValue('--mv-canvas'),
     };
   });
-  expect(colours).toEqual({ first: '#fafafa', mode: 'light', shell: '#fafafa' });
+  expect(colors).toEqual({ first: '#fafafa', mode: 'light', shell: '#fafafa' });
   expect(application.log()).not.toContain("level: 'error'");
 
   const ran = await window.evaluate(() => {

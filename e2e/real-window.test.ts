@@ -54,3 +54,25 @@ test.runIf(TOOLS.every(isInstalled))(
     expect(await application.ended).toBe(0);
   },
 );
+
+test.runIf(TOOLS.every(isInstalled))(
+  'a new window leaves the first one in sight, and a window is seen again after its browser has died',
+  async () => {
+    const environment = { DISPLAY: await startScreen(), MARROVEK_TEST_WINDOWS: '1' };
+    const application = await startApplication({ environment });
+    const first = await application.window();
+    const loads = () => application.log().split('renderer finished loading').length - 1;
+    await expect.poll(loads).toBe(1);
+    await first.keyboard.press('Control+Shift+N');
+    const second = await application.window(2);
+    await expect.poll(loads).toBe(2);
+    const left = (window: typeof first) => window.evaluate(() => screenX);
+    await expect.poll(async () => (await left(second)) - (await left(first))).toBe(32);
+
+    const [, browser] = application.processes();
+    process.kill(browser!, 'SIGKILL');
+    await expect.poll(loads).toBe(4);
+    const windows = (await application.connect()).contexts().flatMap((context) => context.pages());
+    for (const window of windows) await window.screenshot(); // nothing is drawn for a window that nobody sees
+  },
+);

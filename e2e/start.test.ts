@@ -57,7 +57,7 @@ test('it quits on SIGTERM', async () => {
   await application.window();
   application.kill('SIGTERM');
   expect(await application.ended).toBe(0);
-  expect(application.processes()).toEqual([]);
+  await expect.poll(application.processes).toEqual([]); // the browser's own processes end a moment after it
 });
 
 test('nothing is left of it when it is killed', async () => {

@@ -42,7 +42,7 @@ export interface ApplicationWindows {
 }
 
 interface WindowDependencies {
-  runtime: Pick<DesktopRuntime, 'openWindow' | 'colourMode'>;
+  runtime: Pick<DesktopRuntime, 'openWindow' | 'colorMode'>;
   appName: string;
   applicationUrl: string;
   bridge: string;
@@ -78,7 +78,7 @@ export function createApplicationWindows(dependencies: WindowDependencies): Appl
       size: { width: 1280, height: 840 },
       minimumSize: { width: DESKTOP_WINDOW_MIN_WIDTH, height: DESKTOP_WINDOW_MIN_HEIGHT },
       title: appName,
-      background: FALLBACK_SUB_THEME_FIRST_PAINT[runtime.colourMode() ? 'dark' : 'light'].background,
+      background: FALLBACK_SUB_THEME_FIRST_PAINT[runtime.colorMode() ? 'dark' : 'light'].background,
       ...(dependencies.icon === null ? {} : { icon: dependencies.icon }),
       titleBar: chrome.titleBar,
     });

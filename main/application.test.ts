@@ -63,7 +63,10 @@ test('a start with a folder shows it, and the next start brings it back', async 
   const pages = await start({ workspacePath: notes });
   const [page] = pages();
   expect(await page?.request('window:get-initial-workspace')).toMatchObject({ path: notes, error: null });
-  expect(fake.outside(fake.runtime.windows()[0]!).title).toBe('MarroVek - notes');
+  const title = () => fake.outside(fake.runtime.windows()[0]!).title;
+  expect(title()).toBe('MarroVek - notes');
+  await page?.request('workspace:show-homepage');
+  expect(title()).toBe('MarroVek');
 
   fake = createFakeRuntime({ folder });
   const [later] = (await start())();

@@ -53,6 +53,7 @@ export interface ApplicationSetup {
   readonly launchIntent: DesktopLaunchIntent;
   /** What the command line names in vain. */
   readonly missingFolder?: string | null;
+  readonly developerTools?: boolean;
   /** The browser takes longest to start; everything else is built meanwhile. */
   readonly engineReady: Promise<void>;
 }
@@ -112,7 +113,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     bridge: path.join(folders.application, 'out/bridge/bridge.js'),
     bridgeArguments: () => listBridgeArguments(ipc.isAnswered),
     icon: setup.iconPath,
-    developerTools: false,
+    developerTools: setup.developerTools ?? false,
     chrome: platform.windowChrome,
     companions: [
       documentSessions,

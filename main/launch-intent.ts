@@ -73,12 +73,21 @@ function parseDesktopLaunchIntent(value: unknown): DesktopLaunchIntent | null {
 }
 
 function listNamedPlaces(commandLine: CommandLine): readonly string[] {
-  const { isPackaged, argv = process.argv, workingDirectory = process.cwd() } = commandLine;
+  const { isPackaged, argv = process.argv, workingDirectory = '' } = commandLine;
   return argv
     .slice(isPackaged ? 1 : 2) // without the program, and the script that it runs
     .map((argument) => argument.trim())
     .filter((argument) => argument !== '' && !argument.startsWith('-'))
-    .map((argument) => path.resolve(workingDirectory, argument));
+    .map((argument) => resolveFrom(workingDirectory, argument));
+}
+
+/** Without a folder, from that of this process; it may have been deleted. */
+function resolveFrom(folder: string, place: string): string {
+  try {
+    return path.resolve(folder, place);
+  } catch {
+    return place;
+  }
 }
 
 function isFolder(place: string): boolean {

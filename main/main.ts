@@ -12,8 +12,7 @@ import { acquireRendererOutputLease } from './renderer-output-lease.ts';
 import { installBrokenStdioGuards } from './stdio-guard.ts';
 
 installBrokenStdioGuards();
-// One step that fails in the background must not end all windows and take unsaved text with them.
-process.on('unhandledRejection', (error) => console.error('A step in the background failed:', error));
+process.on('unhandledRejection', reportFailure);
 
 // This module runs as out/main.js.
 const applicationFolder = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
@@ -28,10 +27,12 @@ const isFirst = await explained(
   runtime.claimInstance({ ...launchIntent }),
 ).catch(stop);
 if (!isFirst) process.exit(0);
+process.on('uncaughtException', reportFailure);
 
 try {
-  if (!facts.packaged) await claimPageBuild();
-  const engineReady = startPageEngine(runtime);
+  const developmentServer = facts.packaged ? undefined : process.env['MARROVEK_DESKTOP_DEV_URL'];
+  if (!facts.packaged && !developmentServer) await claimPageBuild();
+  const engineReady = startPageEngine(runtime, developmentServer);
   await nextTurn(); // the browser's process starts in this one
   const { startApplication } = await import('./application.ts');
   await startApplication({
@@ -42,11 +43,17 @@ try {
     iconPath: resolveRuntimeAppImage({ facts, channel: buildInfo.channel }),
     launchIntent,
     missingFolder: findMissingFolder({ isPackaged: facts.packaged }),
+    developerTools: Boolean(developmentServer),
     engineReady,
   });
 } catch (error) {
   console.error('marrovek failed to start:', error);
   stop(error);
+}
+
+/** One step that fails in the background must not end all windows and take unsaved text with them. */
+function reportFailure(error: unknown): void {
+  console.error('A step in the background failed:', error);
 }
 
 function stop(error: unknown): never {
@@ -57,6 +64,10 @@ function stop(error: unknown): never {
 /** The built page is read from its folder until the application ends; no build may replace it meanwhile. */
 async function claimPageBuild(): Promise<void> {
   const outputDirectory = path.join(applicationFolder, 'dist');
-  const release = await acquireRendererOutputLease({ outputDirectory, mode: 'preview' });
-  runtime.on('ended', release);
+  try {
+    runtime.on('ended', await acquireRendererOutputLease({ outputDirectory, mode: 'preview' }));
+  } catch (error) {
+    // Who may only read the application has nothing to build either.
+    if (!['EACCES', 'EPERM', 'EROFS'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
+  }
 }

@@ -45,18 +45,22 @@ test('a window runs one operation at a time, and none after it has closed', asyn
     if (!open) throw new Error('The window has closed.');
   });
   const steps: string[] = [];
+  let second: Promise<void> | undefined;
   const failing = queue.run(1, async () => {
+    second = queue.run(1, () => void steps.push('second')); // asked for by the one that runs
     await Promise.resolve();
     steps.push('first');
     throw new Error('no');
   });
-  const second = queue.run(1, () => void steps.push('second'));
   await expect(failing).rejects.toThrow('no');
   await second;
   expect(steps).toEqual(['first', 'second']);
 
+  void queue.run(1, async () => {
+    await Promise.resolve();
+    open = false;
+  });
   const late = queue.run(1, () => void steps.push('late'));
-  open = false;
   await expect(late).rejects.toThrow('The window has closed.');
   expect(steps).not.toContain('late');
 });

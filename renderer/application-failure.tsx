@@ -9,13 +9,13 @@ export interface ApplicationFailureTexts {
   readonly title: string;
   readonly description: string;
   readonly refreshLabel: string;
-  /** Takes the place of the description when a reload would lose what was typed. */
+  /** Replaces the description when a reload would lose unsaved text. */
   readonly unsavedWarning: string;
 }
 
 const SAVE_MS = 10_000;
 
-/** Fills a window that has nothing else to show; only a reload leads back. */
+/** Fills the window when the application cannot go on without a reload. */
 export function ApplicationFailure(texts: ApplicationFailureTexts): ReactNode {
   const [step, setStep] = useState<'idle' | 'saving' | 'warned'>('idle');
 

@@ -5,7 +5,7 @@ interface ApplicationRenderBoundaryProps extends ApplicationFailureTexts {
   readonly children: ReactNode;
 }
 
-/** A fault while drawing the shell replaces all of it by a message, and never leaves an empty window. */
+/** When the shell fails to render, shows a message in its place instead of an empty window. */
 export class ApplicationRenderBoundary extends Component<
   ApplicationRenderBoundaryProps,
   { readonly failed: boolean }

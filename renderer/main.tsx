@@ -10,14 +10,14 @@ import { ApplicationRoot } from './application-root.tsx';
 import { bindMarkdownFormatShortcutBridge } from './markdown-format-shortcut-bridge.ts';
 import { saveDocumentsOnRequest } from './save-before-closing.ts';
 
+const desktop = globalThis.marrovekDesktop;
 const root = createRoot(document.querySelector('#root')!);
 try {
-  const { state, catalog, fallbackCatalog, loadCatalog, client } = await bootstrapRendererLocalization(
-    globalThis.marrovekDesktop,
-  );
-  bindMarkdownFormatShortcutBridge(globalThis.marrovekDesktop);
-  if (globalThis.marrovekDesktop) saveDocumentsOnRequest(globalThis.marrovekDesktop);
-  connectNativeSurfaces(globalThis.marrovekDesktop);
+  const { state, catalog, fallbackCatalog, loadCatalog, client } =
+    await bootstrapRendererLocalization(desktop);
+  bindMarkdownFormatShortcutBridge(desktop);
+  connectNativeSurfaces(desktop);
+  if (desktop) saveDocumentsOnRequest(desktop);
   root.render(
     <LocalizationProvider
       initialState={state}
@@ -50,7 +50,7 @@ function Application(): ReactNode {
       refreshLabel={t('shell.renderFailure.reload')}
       unsavedWarning={t('shell.renderFailure.unsaved')}
     >
-      {globalThis.marrovekDesktop && <ApplicationRoot desktop={globalThis.marrovekDesktop} />}
+      {desktop && <ApplicationRoot desktop={desktop} />}
     </ApplicationRenderBoundary>
   );
 }

@@ -7,7 +7,7 @@ import {
 
 /**
  * While a markdown editor has the focus, the main process catches the format keys of this window and sends them back
- * as commands. Both halves are left out where the bridge lacks them.
+ * as commands.
  */
 export function bindMarkdownFormatShortcutBridge(
   bridge: Partial<MarkdownFormatBridge> | undefined,

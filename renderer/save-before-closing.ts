@@ -2,7 +2,7 @@ import type { DocumentSessionBridge } from '#shared/desktop-bridge/document-sess
 import { flushActiveDocumentSessions } from '#ui/documents/active-document-sessions.ts';
 import { saveDocumentsBeforeWindowCloses } from '#ui/documents/close-documents.ts';
 
-/** Answers the main process when it wants all that was typed to be stored. */
+/** Saves all documents whenever the main process asks for it: before a window closes, and before a commit. */
 export function saveDocumentsOnRequest(desktop: DocumentSessionBridge): void {
   const closings = new Map<string, AbortController>();
   desktop.onDocumentSessionFlushRequested(async ({ requestId, reason }) => {

@@ -2,31 +2,27 @@ import { useCallback, useLayoutEffect, useMemo, useState, useSyncExternalStore }
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 import { createAppearancePreferencesStore } from '#ui/appearance/appearance-preferences-store.ts';
-import type { AppearancePreferences } from '#ui/appearance/appearance-preferences.ts';
 import { createAppearanceRootValue, type AppearanceRootValue } from '#ui/appearance/appearance-root.ts';
 import {
   createAppearanceSettings,
   getActiveRootThemePreferences,
-  type AppearanceSettings,
 } from '#ui/appearance/appearance-settings.ts';
 import { resolveAppearanceState } from '#ui/appearance/appearance-state.ts';
 import { buildTypographyRootProps } from '#ui/appearance/typography/resolve-typography.ts';
 import { useResolvedTypography } from '#ui/appearance/typography/use-resolved-typography.ts';
 import { useNativeThemeMenuSync } from '#ui/appearance/use-native-theme-menu-sync.ts';
 import { useSystemColorMode } from '#ui/appearance/use-system-color-mode.ts';
-import { useThemePackCatalog, type ThemePackCatalog } from '#ui/appearance/use-theme-pack-catalog.ts';
+import { useThemePackCatalog } from '#ui/appearance/use-theme-pack-catalog.ts';
 import { syncInitialShellAppearance } from './first-paint/sync-initial-shell-appearance.ts';
+import type { AppearanceChoices } from './settings/appearance-choices.ts';
 
-export interface WindowAppearance {
-  /** What is shown, for the elements that show it. */
+interface WindowAppearance {
+  /** The look that results from the choices. */
   readonly root: AppearanceRootValue;
-  /** What was chosen. */
-  readonly preferences: AppearancePreferences;
-  readonly settings: AppearanceSettings;
-  readonly catalog: ThemePackCatalog;
+  readonly choices: AppearanceChoices;
 }
 
-/** The look of the window as the user wants it, told to the main process as well. */
+/** Turns the stored choices into the look of the window, and tells the main process about it. */
 export function useWindowAppearance(desktop: DesktopBridge): WindowAppearance {
   const [store] = useState(() => createAppearancePreferencesStore(localStorage, window));
   const [settings] = useState(() => createAppearanceSettings(store));
@@ -68,5 +64,5 @@ export function useWindowAppearance(desktop: DesktopBridge): WindowAppearance {
     [settings, effectiveColorMode],
   );
   useNativeThemeMenuSync(desktop.themes, catalog.snapshot, appearance, selectSubTheme);
-  return { root, preferences, settings, catalog };
+  return { root, choices: { preferences, settings, catalog } };
 }

@@ -56,7 +56,7 @@ export interface DesktopRuntime extends Source<RuntimeEvents> {
   /** Memory and processor use of the application's own processes. */
   usage(): readonly { pid: number; residentBytes: number; cpuPercent: number }[];
   /** Sets the colour mode of all windows when one is given; true when dark is in effect. */
-  colourMode(mode?: 'system' | 'light' | 'dark'): boolean;
+  colorMode(mode?: 'system' | 'light' | 'dark'): boolean;
   /** Null when the file holds no picture. */
   readPicture(path: string): Promise<Picture | null>;
   quit(): void;
@@ -84,6 +84,8 @@ export interface RuntimeFacts {
 }
 export interface EngineSetup {
   pageFolder: string;
+  /** The address of a server that takes the folder's place, and makes the pages anew as their sources change. */
+  developmentServer?: string | undefined;
   schemes: readonly { name: string; crossOrigin: boolean; streaming: boolean }[];
   switches: readonly string[];
 }
@@ -346,7 +348,7 @@ export interface PlatformExtras {
   bringToFront?: () => void;
   titleBar?: {
     buttons?(window: AppWindow, visible: boolean | null, at: { x: number; y: number } | null): void;
-    overlay?(window: AppWindow, colours: { background: string; symbols: string; height: number }): void;
+    overlay?(window: AppWindow, colors: { background: string; symbols: string; height: number }): void;
   };
   updater?: () => Updater;
 }

@@ -49,12 +49,8 @@ export const runtimeCases: readonly { name: string; run(desktop: TestDesktop): P
   { name: 'a crashed page tells, drops messages and can be loaded again', run: crash },
 ];
 
-/** Longer than any of the waits below, so that a failure says what was missing. */
-export const CASE_MS = 30_000;
-
-/** A loaded machine may take its time. */
 function eventually<Value>(read: () => Value) {
-  return expect.poll(read, { timeout: 10_000, interval: 10 });
+  return expect.poll(read, { interval: 10 });
 }
 
 async function closeWindow({ runtime, open }: TestDesktop): Promise<void> {

@@ -34,6 +34,10 @@ async function claimOutput(): Promise<() => void> {
     try {
       return await acquireRendererOutputLease({ outputDirectory: 'dist', mode: 'build' });
     } catch (error) {
+      const { code, message } = error as NodeJS.ErrnoException;
+      if (code !== 'RENDERER_OUTPUT_IN_USE') {
+        throw new Error(`The sources can’t be built here: ${message}`, { cause: error });
+      }
       const anotherBuild = readBuildRecord() === null;
       if (!anotherBuild || Date.now() > end) throw error;
     }

@@ -13,30 +13,41 @@ export function firstPaint(): Plugin {
   return {
     name: 'first-paint',
     async generateBundle() {
-      const { module } = await runnerImport<Record<string, unknown>>(`./${FOLDER}/first-paint-data.ts`, {
-        plugins: [builtinSubThemes()],
+      for (const [fileName, source] of await makeFiles()) this.emitFile({ type: 'asset', fileName, source });
+    },
+    async configureServer({ middlewares }) {
+      const files = await makeFiles();
+      middlewares.use(({ url = '' }, response, next) => {
+        const source = files.get(url.slice(1));
+        if (source === undefined) return next();
+        response.setHeader('content-type', url.endsWith('.css') ? 'text/css' : 'text/javascript');
+        response.end(source);
       });
-      const manifest = JSON.stringify(module['interfaceStyleManifest']);
-      const bootstrap = JSON.stringify(module['subThemeBootstrap']);
-      const files: Record<string, string> = {
-        'interface-style-bootstrap.js': `__MARROVEK_INTERFACE_STYLE_MANIFEST__ = ${manifest};`,
-        'sub-theme-bootstrap.js': `__MARROVEK_SUB_THEME_BOOTSTRAP__ = ${bootstrap};`,
-      };
-      const { outputFiles } = await build({
-        entryPoints: {
-          'initial-theme': `${FOLDER}/initial-theme.ts`,
-          'initial-shell': `${FOLDER}/initial-shell.css`,
-        },
-        outdir: '.',
-        write: false,
-        bundle: true,
-        minify: true,
-        format: 'iife',
-        target: 'chrome140',
-      });
-      for (const file of outputFiles) files[path.basename(file.path)] = file.text;
-      for (const [fileName, source] of Object.entries(files))
-        this.emitFile({ type: 'asset', fileName, source });
     },
   };
+}
+
+async function makeFiles(): Promise<ReadonlyMap<string, string>> {
+  const { module } = await runnerImport<Record<string, unknown>>(`./${FOLDER}/first-paint-data.ts`, {
+    plugins: [builtinSubThemes()],
+  });
+  const manifest = JSON.stringify(module['interfaceStyleManifest']);
+  const bootstrap = JSON.stringify(module['subThemeBootstrap']);
+  const { outputFiles } = await build({
+    entryPoints: {
+      'initial-theme': `${FOLDER}/initial-theme.ts`,
+      'initial-shell': `${FOLDER}/initial-shell.css`,
+    },
+    outdir: '.',
+    write: false,
+    bundle: true,
+    minify: true,
+    format: 'iife',
+    target: 'chrome140',
+  });
+  return new Map([
+    ['interface-style-bootstrap.js', `__MARROVEK_INTERFACE_STYLE_MANIFEST__ = ${manifest};`],
+    ['sub-theme-bootstrap.js', `__MARROVEK_SUB_THEME_BOOTSTRAP__ = ${bootstrap};`],
+    ...outputFiles.map((file) => [path.basename(file.path), file.text] as const),
+  ]);
 }

@@ -1,7 +1,5 @@
 import { vi } from 'vitest';
-
-/** Whoever waits for something in a test goes on as soon as it is there; a loaded machine may take this long. */
-const WAIT_MS = 15_000;
+import { WAIT_MS } from './patience.ts';
 
 const { waitFor, waitUntil } = vi;
 vi.waitFor = (callback, options) => waitFor(callback, patient(options));

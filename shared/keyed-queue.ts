@@ -5,16 +5,18 @@ export interface KeyedQueue<Key> {
 
 /** One operation at a time for each key; those of different keys run side by side. */
 export function createKeyedQueue<Key>(): KeyedQueue<Key> {
-  const lastByKey = new Map<Key, Promise<unknown>>();
+  const lastByKey = new Map<Key, Promise<void>>();
 
   async function run<Result>(key: Key, operation: () => Result | Promise<Result>): Promise<Result> {
-    const result = lastByKey.get(key)?.then(operation) ?? Promise.try(operation);
-    const settled = result.catch(() => {});
-    lastByKey.set(key, settled);
+    const earlier = lastByKey.get(key);
+    const { promise: ended, resolve: end } = Promise.withResolvers<void>();
+    lastByKey.set(key, ended); // first: the operation may ask for another one
     try {
-      return await result;
+      if (earlier) await earlier;
+      return await operation();
     } finally {
-      if (lastByKey.get(key) === settled) lastByKey.delete(key);
+      if (lastByKey.get(key) === ended) lastByKey.delete(key);
+      end();
     }
   }
 

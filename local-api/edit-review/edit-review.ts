@@ -5,7 +5,7 @@ import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { normalizeEntryPath, parentOfRelativePath } from '../files/path-policy.ts';
 import { resolveLocalWorkspaceIdentity } from '../workspace/workspace-identity.ts';
 import { BaselineTexts } from './baseline-texts.ts';
-import { isFull, isReviewed, readReviewText, readReviewTexts } from './review-texts.ts';
+import { createReviewTally, isFull, isReviewed, readReviewText, readReviewTexts } from './review-texts.ts';
 
 /*
  * Shows the user what others have done to a folder: agents, scripts, programs in a terminal. The texts of its files are
@@ -121,7 +121,7 @@ async function ensureBaseline(state: ReviewState): Promise<BaselineTexts> {
   const { fsIdentity } = await resolveLocalWorkspaceIdentity(state.rootPath);
   if (state.baseline && state.fsIdentity === fsIdentity) return state.baseline;
   const baseline = new BaselineTexts();
-  const tally = { files: 0, bytes: 0 };
+  const tally = createReviewTally();
   for await (const file of readReviewTexts(state.rootPath, '', tally)) baseline.set(file.path, file.text);
   if (isFull(tally)) baseline.isComplete = false;
   state.baseline = baseline;
@@ -165,7 +165,7 @@ async function* readFilesNow(
   changedPaths: ReadonlySet<string>,
 ): AsyncGenerator<{ readonly path: string; readonly text: string | null }> {
   const unread = new Set(baseline.paths().filter((known) => isAtOrBelowOne(known, changedPaths)));
-  const tally = { files: 0, bytes: 0 };
+  const tally = createReviewTally();
   for (const changedPath of changedPaths) {
     if (changedPath !== '' && isAtOrBelowOne(parentOfRelativePath(changedPath), changedPaths)) continue;
     for await (const file of readReviewTexts(rootPath, changedPath, tally)) {

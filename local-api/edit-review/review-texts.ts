@@ -1,6 +1,7 @@
-import { opendir } from 'node:fs/promises';
 import path from 'node:path';
+import { isKernelFolder } from '../files/kernel-folders.ts';
 import { joinRelativePath, resolveExistingWorkspacePath } from '../files/path-policy.ts';
+import { readEntries } from '../files/quick-reads.ts';
 import { readRegularFile } from '../files/regular-file.ts';
 import { isTemporaryName } from '../files/temporary-path.ts';
 
@@ -10,15 +11,20 @@ export interface ReviewText {
   readonly text: string;
 }
 
-/** What has been read in one look through folders. */
+/** What has been found in one look through folders. */
 export interface ReviewTally {
   files: number;
   bytes: number;
+  /** Also of what turned out to be no text; a folder or an empty file counts like a block of the disk. */
+  bytesRead: number;
 }
 
 const MAX_SNAPSHOT_FILES = 2500;
 const MAX_SNAPSHOT_TOTAL_BYTES = 16 * 1024 * 1024;
 const MAX_SNAPSHOT_FILE_BYTES = 1024 * 1024;
+/** A folder can hold a hundred thousand folders, and hardly a text in them. */
+const MAX_BYTES_READ = 64 * 1024 * 1024;
+const BLOCK_BYTES = 4096;
 
 /** What programs make or fetch, and nobody looks through. */
 const ignoredPathSegments: ReadonlySet<string> = new Set([
@@ -44,15 +50,19 @@ function isReviewedName(name: string): boolean {
   return !ignoredPathSegments.has(name.toLowerCase()) && !isTemporaryName(name) && !name.includes('\\');
 }
 
+export function createReviewTally(): ReviewTally {
+  return { files: 0, bytes: 0, bytesRead: 0 };
+}
+
 /** Whether a look through folders ends here, perhaps before it has seen everything. */
-export function isFull({ files, bytes }: ReviewTally): boolean {
-  return files >= MAX_SNAPSHOT_FILES || bytes >= MAX_SNAPSHOT_TOTAL_BYTES;
+export function isFull({ files, bytes, bytesRead }: ReviewTally): boolean {
+  return files >= MAX_SNAPSHOT_FILES || bytes >= MAX_SNAPSHOT_TOTAL_BYTES || bytesRead >= MAX_BYTES_READ;
 }
 
 /** The text of a file; null when there is none, or it is too long for a review. */
 export async function readReviewText(rootPath: string, relativePath: string): Promise<string | null> {
   const filePath = await resolveExistingWorkspacePath(rootPath, relativePath).catch(() => null);
-  return filePath === null ? null : readText(filePath);
+  return filePath === null ? null : readText(filePath, createReviewTally());
 }
 
 /** The texts of a folder with all that lies below it, or of a single file. Links are not followed. */
@@ -63,7 +73,7 @@ export async function* readReviewTexts(
 ): AsyncGenerator<ReviewText> {
   const entryPath = await resolveExistingWorkspacePath(rootPath, relativePath).catch(() => null);
   if (entryPath === null || isFull(tally)) return;
-  const text = await readText(entryPath);
+  const text = await readText(entryPath, tally);
   if (text === null) yield* readFolder(entryPath, relativePath, tally);
   else yield count({ path: relativePath, text }, tally);
 }
@@ -73,15 +83,17 @@ async function* readFolder(
   relativePath: string,
   tally: ReviewTally,
 ): AsyncGenerator<ReviewText> {
-  const entries = await opendir(folderPath).catch(() => []); // no folder, or not for us to read
-  for await (const entry of entries) {
+  tally.bytesRead += BLOCK_BYTES;
+  for (const entry of await readEntries(folderPath)) {
     if (isFull(tally)) return;
     if (!isReviewedName(entry.name)) continue;
     const entryPath = path.join(folderPath, entry.name);
     const relativeEntryPath = joinRelativePath(relativePath, entry.name);
-    if (entry.isDirectory()) yield* readFolder(entryPath, relativeEntryPath, tally);
+    if (entry.isDirectory() && !isKernelFolder(entryPath)) {
+      yield* readFolder(entryPath, relativeEntryPath, tally);
+    }
     if (!entry.isFile()) continue;
-    const text = await readText(entryPath);
+    const text = await readText(entryPath, tally);
     if (text !== null) yield count({ path: relativeEntryPath, text }, tally);
   }
 }
@@ -92,7 +104,8 @@ function count(found: ReviewText, tally: ReviewTally): ReviewText {
   return found;
 }
 
-async function readText(filePath: string): Promise<string | null> {
+async function readText(filePath: string, tally: ReviewTally): Promise<string | null> {
   const bytes = await readRegularFile(filePath, MAX_SNAPSHOT_FILE_BYTES).catch(() => null);
+  tally.bytesRead += Math.max(bytes?.length ?? 0, BLOCK_BYTES);
   return bytes === null || bytes.includes(0) ? null : bytes.toString('utf8');
 }

@@ -3,8 +3,9 @@ import { chmod, lstat, mkdir, open, readdir, rm, utimes, type FileHandle } from 
 import path from 'node:path';
 import { mapWithLimit } from '#shared/map-with-limit.ts';
 import { explained } from './explained-failure.ts';
+import { prepareBeside } from './prepare-beside.ts';
 import { openRegularFile } from './regular-file.ts';
-import { isTemporaryName, temporaryPathBeside } from './temporary-path.ts';
+import { isTemporaryName } from './temporary-path.ts';
 
 /**
  * A copy is faithful: it refuses links, pipes, sockets and devices, and keeps all permissions. An import takes what
@@ -57,37 +58,39 @@ async function addEntry(tree: WorkspaceTree, below: Below): Promise<void> {
   }
 }
 
-/**
- * Copies the tree completely under a hidden name beside `targetPath` and only then lets `publish` rename it: what is
- * half copied never has a name that someone could take for the whole.
- */
-export async function copyWorkspaceTree<T>(
-  { manner, source, folders, files }: WorkspaceTree,
+/** Copies the tree completely under a hidden name beside `targetPath` and only then lets `publish` rename it. */
+export function copyWorkspaceTree<T>(
+  tree: WorkspaceTree,
   targetPath: string,
   publish: (copyPath: string) => Promise<T>,
 ): Promise<T> {
-  const copyPath = temporaryPathBeside(targetPath);
-  const copy = Buffer.from(copyPath);
-  try {
-    for (const { below, status } of folders) {
-      await mkdir(Buffer.concat([copy, below]), permissionsFor('import', status));
+  return prepareBeside(targetPath, async (copyPath) => {
+    const copy = Buffer.from(copyPath);
+    try {
+      await copyEntries(tree, copy);
+      return await publish(copyPath);
+    } catch (error) {
+      // Nothing can be removed from a read-only folder.
+      for (const { below } of tree.folders) await chmod(Buffer.concat([copy, below]), 0o700).catch(() => {});
+      throw error;
     }
-    await mapWithLimit(files, FILES_AT_ONCE, (below) =>
-      copyFile(manner, Buffer.concat([source, below]), Buffer.concat([copy, below])),
-    );
-    // New children change a folder's times, and a read-only folder takes none. So folders come last, inner ones first.
-    for (const { below, status } of folders.toReversed()) {
-      // A link in its place would have let in files from elsewhere.
-      if (!(await lstat(Buffer.concat([source, below]))).isDirectory()) throw new Error(SOURCE_CHANGED);
-      const folder = Buffer.concat([copy, below]);
-      await chmod(folder, permissionsFor(manner, status)).catch(() => {}); // drives with a fixed owner refuse
-      await utimes(folder, status.atime, status.mtime).catch(() => {});
-    }
-    return await publish(copyPath);
-  } catch (error) {
-    for (const { below } of folders) await chmod(Buffer.concat([copy, below]), 0o700).catch(() => {});
-    await rm(copyPath, { recursive: true, force: true }).catch(() => {});
-    throw error;
+  });
+}
+
+async function copyEntries({ manner, source, folders, files }: WorkspaceTree, copy: Buffer): Promise<void> {
+  for (const { below, status } of folders) {
+    await mkdir(Buffer.concat([copy, below]), permissionsFor('import', status));
+  }
+  await mapWithLimit(files, FILES_AT_ONCE, (below) =>
+    copyFile(manner, Buffer.concat([source, below]), Buffer.concat([copy, below])),
+  );
+  // New children change a folder's times, and a read-only folder takes none. So folders come last, inner ones first.
+  for (const { below, status } of folders.toReversed()) {
+    // A link in its place would have let in files from elsewhere.
+    if (!(await lstat(Buffer.concat([source, below]))).isDirectory()) throw new Error(SOURCE_CHANGED);
+    const folder = Buffer.concat([copy, below]);
+    await chmod(folder, permissionsFor(manner, status)).catch(() => {}); // drives with a fixed owner refuse
+    await utimes(folder, status.atime, status.mtime).catch(() => {});
   }
 }
 

@@ -1,4 +1,4 @@
-import { close, constants, lstat, open, read, type Stats } from 'node:fs';
+import { close, constants, lstat, open, read, readdir, type Dirent, type Stats } from 'node:fs';
 
 /*
  * For hundreds of small files at once. They are written with callbacks, since a promise for every call takes longer
@@ -8,6 +8,13 @@ import { close, constants, lstat, open, read, type Stats } from 'node:fs';
 export function readStatus(entryPath: string): Promise<Stats | null> {
   return new Promise((resolve) => {
     lstat(entryPath, (failure, status) => resolve(failure ? null : status));
+  });
+}
+
+/** None when the folder has gone, or is not for us to read. */
+export function readEntries(folderPath: string): Promise<readonly Dirent[]> {
+  return new Promise((resolve) => {
+    readdir(folderPath, { withFileTypes: true }, (failure, entries) => resolve(failure ? [] : entries));
   });
 }
 

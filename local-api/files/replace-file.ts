@@ -1,14 +1,17 @@
-import { open, rename, rm } from 'node:fs/promises';
-import path from 'node:path';
+import { open, rename, type FileHandle } from 'node:fs/promises';
+import { prepareBeside } from './prepare-beside.ts';
 import { renameWithoutReplacing } from './rename-without-replacing.ts';
-import { temporaryPathBeside } from './temporary-path.ts';
 
 interface ReplaceSteps {
+  /** The system's number for the group that shares the file. */
+  readonly group?: number;
   /** Runs while the disk is busy with the new bytes. */
   whileFlushing?(): void;
   /** Runs at the last moment and prevents the replacement by failing. */
   beforeReplacing?(): Promise<void>;
 }
+
+const UNCHANGED = -1;
 
 /**
  * Replaces the file in one step: a reader, or whoever looks after a crash, finds the old bytes or the new ones, never
@@ -18,53 +21,38 @@ export async function replaceFile(
   filePath: string,
   content: Uint8Array,
   permissions: number,
-  { whileFlushing, beforeReplacing }: ReplaceSteps = {},
+  steps: ReplaceSteps = {},
 ): Promise<void> {
-  await prepareBeside(
-    filePath,
-    (temporary) => writeFlushed(temporary, content, permissions, whileFlushing),
-    async (temporary) => {
-      await beforeReplacing?.();
-      await rename(temporary, filePath);
-    },
-  );
+  await prepareBeside(filePath, async (temporary, folder) => {
+    await writeFlushed(temporary, content, permissions, steps);
+    await steps.beforeReplacing?.();
+    await rename(temporary, filePath);
+    await flushFolder(folder);
+  });
 }
 
 /** Creates the file with all its bytes at once. Fails with the code `EEXIST` when the name is taken. */
 export async function createFile(filePath: string, content: Uint8Array): Promise<void> {
-  await prepareBeside(
-    filePath,
-    (temporary) => writeFlushed(temporary, content),
-    (temporary) => renameWithoutReplacing(temporary, filePath),
-  );
-}
-
-async function prepareBeside(
-  filePath: string,
-  write: (temporary: string) => Promise<void>,
-  publish: (temporary: string) => Promise<void>,
-): Promise<void> {
-  const temporary = temporaryPathBeside(filePath);
-  try {
-    await write(temporary);
-    await publish(temporary);
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {});
-    throw error;
-  }
-  await flushFolder(path.dirname(filePath));
+  await prepareBeside(filePath, async (temporary, folder) => {
+    await writeFlushed(temporary, content);
+    await renameWithoutReplacing(temporary, filePath);
+    await flushFolder(folder);
+  });
 }
 
 async function writeFlushed(
   filePath: string,
   content: Uint8Array,
   permissions?: number,
-  whileFlushing?: () => void,
+  { group = UNCHANGED, whileFlushing }: ReplaceSteps = {},
 ): Promise<void> {
   const file = await open(filePath, 'wx', permissions);
   try {
     // The process's mask may have narrowed them. Drives with a fixed owner refuse; that must not prevent a save.
-    const permitted = permissions === undefined ? null : file.chmod(permissions).catch(() => {});
+    const permitted =
+      permissions === undefined
+        ? null
+        : Promise.allSettled([file.chown(UNCHANGED, group), file.chmod(permissions)]);
     await file.writeFile(content);
     await permitted;
     const flushed = file.sync();
@@ -76,8 +64,6 @@ async function writeFlushed(
 }
 
 /** Makes a rename in the folder survive a power failure, where the platform can do that. */
-async function flushFolder(folder: string): Promise<void> {
-  const handle = await open(folder, 'r').catch(() => null);
-  await handle?.sync().catch(() => {});
-  await handle?.close().catch(() => {});
+async function flushFolder(folder: FileHandle | null): Promise<void> {
+  await folder?.sync().catch(() => {});
 }

@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto';
+import type { Stats } from 'node:fs';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { explained } from './explained-failure.ts';
 import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from './file-size-limits.ts';
@@ -45,12 +46,13 @@ let lastSave: SavedBytes | null = null;
 export async function writeWorkspaceFileAtomic(
   filePath: string,
   content: Uint8Array,
-  mode: number,
+  { mode, gid }: Pick<Stats, 'mode' | 'gid'>,
   expected: FileVersion | null,
   assertReplaceable?: (bytes: Uint8Array) => void,
 ): Promise<FileVersion> {
   let version = '';
   await replaceFile(filePath, content, mode & PERMISSION_BITS, {
+    group: gid,
     whileFlushing() {
       version = getWorkspaceFileVersion(content);
     },

@@ -1,9 +1,9 @@
 import { readFileSync, watch, type FSWatcher } from 'node:fs';
-import { opendir } from 'node:fs/promises';
 import path from 'node:path';
 import { resolveLocalWorkspaceIdentity } from '../workspace/workspace-identity.ts';
+import { isKernelFolder } from './kernel-folders.ts';
 import { joinRelativePath, parentOfRelativePath } from './path-policy.ts';
-import { readStatus } from './quick-reads.ts';
+import { readEntries, readStatus } from './quick-reads.ts';
 
 export interface FolderTreeChange {
   readonly kind: 'rename' | 'change';
@@ -18,7 +18,7 @@ export interface FolderTreeListener {
   /** Changes were missed, or the folder is no longer where it was: only a new watch tells everything again. */
   lost(): void;
   failed(error: Error): void;
-  /** Told once: the system grants no further watches, so what changes in some of the folders is not told. */
+  /** Told once: there are too many folders to watch them all, so what changes in some of them is not told. */
   limited(): void;
 }
 
@@ -35,6 +35,8 @@ interface WatchedFolder {
   readonly subfolders: Set<string>;
 }
 
+/** The system has a limit too, for all programs of the user together. */
+const MAX_WATCHED_FOLDERS = 50_000;
 const LIMIT_CODES = ['ENOSPC', 'EMFILE', 'ENOMEM'];
 
 /**
@@ -48,8 +50,8 @@ export function watchEachFolder(
 ): FolderTreeWatch {
   const rootName = path.basename(rootPath);
   const folders = new Map<string, WatchedFolder>();
-  /** Paths that may be folders without a watch; those near the root come first. */
-  const unexplored = new Set<string>();
+  /** Paths of folders without a watch, and of what may be one; those near the root come first. */
+  const unexplored = new Map<string, 'folder' | 'unknown'>();
   let exploring = false;
   let isReady = false;
   let closed = false;
@@ -83,7 +85,7 @@ export function watchEachFolder(
     if (kind === 'change' && isFolder) return; // its times or rights; what changes in it is told by its own watch
     if (isFolder) forget(changedPath);
     if (kind === 'rename') {
-      unexplored.add(changedPath);
+      unexplored.set(changedPath, 'unknown');
       if (isReady && !exploring) void explore();
     }
     listener.changed({ kind, path: changedPath, wholeFolder: isFolder });
@@ -91,11 +93,12 @@ export function watchEachFolder(
 
   async function explore(): Promise<void> {
     exploring = true;
-    for (const candidate of unexplored) {
+    for (const [candidate, kind] of unexplored) {
       unexplored.delete(candidate);
-      const status = await readStatus(path.join(rootPath, candidate));
+      const isFolder =
+        kind === 'folder' || (await readStatus(path.join(rootPath, candidate)))?.isDirectory() === true;
       if (closed) return;
-      if (status?.isDirectory() && addWatch(candidate)) await listFolder(candidate);
+      if (isFolder && addWatch(candidate)) await listFolder(candidate);
     }
     exploring = false;
   }
@@ -104,6 +107,10 @@ export function watchEachFolder(
   function addWatch(folderPath: string): boolean {
     const parent = folderPath === '' ? null : folders.get(parentOfRelativePath(folderPath));
     if (parent === undefined || folders.has(folderPath)) return false;
+    if (folders.size >= MAX_WATCHED_FOLDERS) {
+      reportLimit();
+      return false;
+    }
     try {
       const watcher = watch(path.join(rootPath, folderPath), { persistent: false }, (kind, name) => {
         // What happens to the folder itself comes under its own name. As a path inside it, that does no harm.
@@ -122,23 +129,23 @@ export function watchEachFolder(
   }
 
   function reportLimit(): void {
+    unexplored.clear();
     if (!limited) listener.limited();
     limited = true;
   }
 
   /** Begins after the watch, so that no entry falls between the two. */
   async function listFolder(folderPath: string): Promise<void> {
-    try {
-      for await (const entry of await opendir(path.join(rootPath, folderPath), { bufferSize: 1024 })) {
-        if (closed) return;
-        const entryPath = joinRelativePath(folderPath, entry.name);
-        if (isIgnored(entryPath)) continue;
-        // It was made before its folder had a watch.
-        if (isReady) listener.changed({ kind: 'rename', path: entryPath, wholeFolder: false });
-        if (entry.isDirectory()) unexplored.add(entryPath);
-      }
-    } catch {
-      // It has gone meanwhile, which its parent tells.
+    const entries = await readEntries(path.join(rootPath, folderPath));
+    if (closed) return;
+    for (const entry of entries) {
+      const isFolder = entry.isDirectory();
+      if (!isFolder && !isReady) continue;
+      const entryPath = joinRelativePath(folderPath, entry.name);
+      if (isIgnored(entryPath) || isKernelFolder(path.join(rootPath, entryPath))) continue;
+      // It was made before its folder had a watch.
+      if (isReady) listener.changed({ kind: 'rename', path: entryPath, wholeFolder: false });
+      if (isFolder) unexplored.set(entryPath, 'folder');
     }
   }
 

@@ -15,10 +15,8 @@ afterEach(() => {
 /** Git with a child whose own child sleeps, and holds git's output open. */
 const sleeping = () => ['-c', `alias.sleeping=!sleep 60 & echo $! >${root}/pid; wait`, 'sleeping'];
 
-async function sleeper(): Promise<number> {
-  const text = await vi.waitUntil(() => readFile(path.join(root, 'pid'), 'utf8').catch(() => ''));
-  return Number(text);
-}
+/** The id of the sleeping child; nothing before it has begun. */
+const readSleeper = () => readFile(path.join(root, 'pid'), 'utf8').then(Number, () => 0);
 
 function isRunning(pid: number): boolean {
   const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', `${pid}`], { encoding: 'utf8' });
@@ -45,18 +43,21 @@ test.each([
 });
 
 test('whoever takes too long, is cancelled or says too much ends with all its children', async () => {
-  const late = execGit(root, sleeping(), { timeout: 2_000 }); // a loaded machine starts its child late
-  const first = await sleeper();
-  await expect(late).rejects.toMatchObject({ killed: true, message: 'Git command timed out after 2s.' });
-  expect(isRunning(first)).toBe(false);
+  // A loaded machine may not even have begun with the child.
+  for (let seconds = 1; (await readSleeper()) === 0; seconds *= 2) {
+    const message = `Git command timed out after ${seconds}s.`;
+    const late = execGit(root, sleeping(), { timeout: seconds * 1000 });
+    await expect(late).rejects.toMatchObject({ killed: true, message });
+  }
+  expect(isRunning(await readSleeper())).toBe(false);
 
   await rm(path.join(root, 'pid'));
   const abort = new AbortController();
   const cancelled = execGit(root, sleeping(), { signal: abort.signal });
-  const second = await sleeper();
+  const child = await vi.waitUntil(readSleeper);
   abort.abort();
   await expect(cancelled).rejects.toMatchObject({ name: 'AbortError', code: 'ABORT_ERR' });
-  expect(isRunning(second)).toBe(false);
+  expect(isRunning(child)).toBe(false);
 
   await expect(execGit(root, ['-c', 'alias.endless=!yes', 'endless'])).rejects.toThrow('more than 4 MiB');
 });
@@ -72,7 +73,7 @@ test('git does not outlive the process that started it', async () => {
     stdio: ['pipe', 'inherit', 'inherit'],
   });
   onTestFinished(() => void program.kill('SIGKILL'));
-  const pid = await sleeper();
+  const pid = await vi.waitUntil(readSleeper);
   program.stdin.write('exit');
   await once(program, 'exit');
   await vi.waitUntil(() => !isRunning(pid));

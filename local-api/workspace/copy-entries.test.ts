@@ -73,7 +73,7 @@ test('a copy keeps bytes, permissions and times; an import can be changed by its
     const { mode, mtime } = await lstat(at(name));
     return [(mode & 0o777).toString(8), mtime];
   };
-  expect(await readFile(at('copied copy/deep/big'))).toEqual(bytes);
+  expect(bytes.equals(await readFile(at('copied copy/deep/big')))).toBe(true);
   expect(await facts('copied copy/deep/big')).toEqual(['444', time]);
   expect(await facts('copied copy/deep')).toEqual(['555', time]);
   expect(await facts('imported/deep/big')).toEqual(['644', time]);

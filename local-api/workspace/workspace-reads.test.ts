@@ -30,9 +30,11 @@ test.each([
 test('a file that another program has just emptied is read when it is full again', async () => {
   const file = path.join(root, 'a.txt');
   await writeFile(file, '');
+  const soon = Date.now() / 1000 + 60;
+  await utimes(file, soon, soon); // just written, however long a loaded machine takes to look
   const read = readWorkspaceTextFile(root, 'a.txt');
   await delay(10);
-  writeFileSync(file, 'new'); // at once, also on a loaded machine
+  writeFileSync(file, 'new'); // in one step
   expect((await read).content).toBe('new');
 });
 

@@ -1,9 +1,11 @@
 import {
   chmod,
+  chown,
   mkdir,
   open,
   readdir,
   readFile,
+  rename,
   rm,
   stat,
   writeFile,
@@ -11,6 +13,7 @@ import {
 } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { replaceFile } from '../files/replace-file.ts';
 import { getWorkspaceFileVersion, writeWorkspaceFileAtomic } from '../files/versioned-write.ts';
 import { makeTestFolder } from '../test-folder.ts';
 import { writeWorkspaceBinaryFile, writeWorkspaceTextFile } from './workspace-saves.ts';
@@ -45,10 +48,11 @@ test('of two windows that edited the same version, the first wins and the second
 
 test('what another program saved while our bytes were being written stays', async () => {
   const file = path.join(root, 'a.md');
-  const late = writeWorkspaceFileAtomic(file, Buffer.from('ours'), 0o644, versionOf('before theirs'));
+  const status = await stat(file);
+  const late = writeWorkspaceFileAtomic(file, Buffer.from('ours'), status, versionOf('before theirs'));
   await expect(late).rejects.toMatchObject(CONFLICT);
   await rm(file);
-  const deleted = writeWorkspaceFileAtomic(file, Buffer.from('ours'), 0o644, versionOf('old'));
+  const deleted = writeWorkspaceFileAtomic(file, Buffer.from('ours'), status, versionOf('old'));
   await expect(deleted).rejects.toThrow(/^Unable to verify file version: .*no such file/);
   expect(await readdir(root)).toEqual([]);
 });
@@ -79,8 +83,31 @@ test.each([
   expect((await readdir(root)).toSorted()).toEqual(['a.md', 'folder']);
 });
 
+test('a write-protected file stays as it is', async () => {
+  await chmod(path.join(root, 'a.md'), 0o444);
+  await expect(save('new')).rejects.toThrow('The file is write-protected.');
+  expect(await read()).toBe('old');
+});
+
+test.runIf(process.platform === 'linux')(
+  'nothing half-written moves along with a renamed folder',
+  async () => {
+    const docs = path.join(root, 'docs');
+    await mkdir(docs);
+    const renameFolder = () => rename(docs, path.join(root, 'texts'));
+    const saved = replaceFile(path.join(docs, 'b.md'), Buffer.from('new'), 0o644, {
+      beforeReplacing: renameFolder,
+    });
+    await expect(saved).rejects.toMatchObject({ code: 'ENOENT' });
+    expect(await readdir(path.join(root, 'texts'))).toEqual([]);
+  },
+);
+
 test('permissions stay as they are, whatever the mask of the process', async () => {
   const file = path.join(root, 'a.md');
+  const isSuperuser = process.getuid!() === 0;
+  const group = isSuperuser ? 4 : process.getgroups!().at(-1)!; // anybody may give a file to a group of theirs
+  await chown(file, process.getuid!(), group);
   await chmod(file, 0o4757);
   const mask = process.umask(0o077);
   try {
@@ -88,7 +115,8 @@ test('permissions stay as they are, whatever the mask of the process', async () 
   } finally {
     process.umask(mask);
   }
-  expect((await stat(file)).mode & 0o7777).toBe(0o757);
+  const { mode, gid } = await stat(file);
+  expect([mode & 0o7777, gid]).toEqual([0o757, group]);
 });
 
 test('a drive that refuses to change permissions can be saved to', async () => {

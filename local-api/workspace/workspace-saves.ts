@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer';
-import { stat } from 'node:fs/promises';
+import { constants, type Stats } from 'node:fs';
+import { access, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { explained } from '../files/explained-failure.ts';
 import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '../files/file-size-limits.ts';
@@ -63,10 +64,20 @@ async function save(
     const status = await explained('Unable to write file', stat(filePath));
     if (assertReplaceable && status.isDirectory()) throw new Error('Selected path is a folder.');
     if (!status.isFile()) throw new Error('Selected path is not a regular file.');
+    await assertNotProtected(filePath, status);
     return {
-      version: await writeWorkspaceFileAtomic(filePath, content, status.mode, expected, assertReplaceable),
+      version: await writeWorkspaceFileAtomic(filePath, content, status, expected, assertReplaceable),
     };
   });
+}
+
+/** Putting another file in its place needs no permission to write to it, but whoever took that away wants it to stay. */
+async function assertNotProtected(filePath: string, { mode }: Stats): Promise<void> {
+  const obstacle = await access(filePath, constants.W_OK).catch(({ code }: NodeJS.ErrnoException) => code);
+  // The superuser may write to any file, so the permissions are asked too.
+  if (obstacle === 'EACCES' || (mode & 0o222) === 0) {
+    throw Object.assign(new Error('The file is write-protected.'), { code: 'EACCES' });
+  }
 }
 
 /**

@@ -18,6 +18,6 @@ test.each<[Wire, string]>([
   const window = fake.outside(fake.runtime.windowOf(page)!);
   const first = window.background;
   send('appearance:set-window-background', request);
-  const mode = fake.runtime.colourMode() ? 'dark' : 'light';
+  const mode = fake.runtime.colorMode() ? 'dark' : 'light';
   expect(window.background === first ? 'unchanged' : `${window.background} in ${mode} mode`).toBe(expected);
 });

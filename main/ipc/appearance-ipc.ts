@@ -8,7 +8,7 @@ const OPAQUE_COLOR = /^#[0-9a-f]{6}$/i;
 /** Gives the window behind a page the page's own colours, and the system's parts of all windows its colour mode. */
 export function registerAppearanceIpcHandlers(
   ipc: TrustedIpcMain,
-  runtime: Pick<DesktopRuntime, 'windowOf' | 'colourMode'>,
+  runtime: Pick<DesktopRuntime, 'windowOf' | 'colorMode'>,
   chrome: Pick<WindowChrome, 'synchronizeAppearance'>,
 ): void {
   ipc.on('appearance:set-window-background', ({ page }, request) => {
@@ -17,7 +17,7 @@ export function registerAppearanceIpcHandlers(
     if (themeSource !== 'system' && themeSource !== 'light' && themeSource !== 'dark') return;
     const window = runtime.windowOf(page);
     if (!window || window.closed) return;
-    runtime.colourMode(themeSource);
+    runtime.colorMode(themeSource);
     window.change({ background });
     chrome.synchronizeAppearance?.(window, {
       background,

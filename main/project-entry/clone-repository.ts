@@ -1,8 +1,9 @@
-import { lstat, mkdir, rm } from 'node:fs/promises';
+import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { allowMissing } from '#local-api/files/allow-missing.ts';
+import { prepareBeside } from '#local-api/files/prepare-beside.ts';
 import { renameWithoutReplacing } from '#local-api/files/rename-without-replacing.ts';
-import { temporaryPathBeside } from '#local-api/files/temporary-path.ts';
+import { isTemporaryName } from '#local-api/files/temporary-path.ts';
 import { cloneGitRepository } from '#local-api/git/git-command.ts';
 import { GitFailure } from '#local-api/git/git-failure.ts';
 import { REPOSITORY_PROVIDERS } from '#shared/project-repository-address.ts';
@@ -15,6 +16,10 @@ const UNREACHABLE =
   /could not resolve host|network is unreachable|connection (?:timed out|refused)|failed to connect/i;
 /** Git's last word on any failed connection; nothing but advice follows. */
 const NO_CONNECTION = 'fatal: Could not read from remote repository.';
+
+const STAGING_NAME = 'marrovek-clone-';
+/** Much longer than a clone may take. */
+const ABANDONED_MS = 60 * 60 * 1000;
 
 /**
  * Clones into a new folder of the repository's name and answers its path. The folder gets the name when the clone is
@@ -29,15 +34,26 @@ export async function cloneRepository(
   const { name, url } = repository;
   const projectPath = path.join(parentPath, name);
   if (await lstat(projectPath).catch(allowMissing)) throw explainTakenName(name, t);
-  const stagingPath = temporaryPathBeside(path.join(parentPath, `marrovek-clone-${name}-`));
-  await mkdir(stagingPath);
+  removeAbandonedClones(parentPath).catch(() => {}); // the next clone tries again
   try {
-    await cloneGitRepository(stagingPath, url, { signal });
-    await renameWithoutReplacing(stagingPath, projectPath);
-    return projectPath;
+    return await prepareBeside(path.join(parentPath, `${STAGING_NAME}${name}-`), async (stagingPath) => {
+      await mkdir(stagingPath);
+      await cloneGitRepository(stagingPath, url, { signal });
+      await renameWithoutReplacing(stagingPath, projectPath);
+      return projectPath;
+    });
   } catch (error) {
-    await rm(stagingPath, { recursive: true, force: true }).catch(() => {});
     throw explainCloneFailure(error, repository, t);
+  }
+}
+
+/** Whoever kills the application while it clones leaves a hidden folder behind. */
+async function removeAbandonedClones(parentPath: string): Promise<void> {
+  for (const name of await readdir(parentPath)) {
+    if (!name.startsWith(`.${STAGING_NAME}`) || !isTemporaryName(name)) continue;
+    const stagingPath = path.join(parentPath, name);
+    const { mtimeMs } = await lstat(stagingPath);
+    if (Date.now() - mtimeMs > ABANDONED_MS) await rm(stagingPath, { recursive: true });
   }
 }
 

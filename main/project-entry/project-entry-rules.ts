@@ -69,7 +69,7 @@ export function requireGitRepository(value: unknown, t: NativeTranslator, expect
   const name = segments.at(-1)?.replace(/\.git$/i, '') ?? '';
   const isPath = [...segments, name].every((segment) => /^(?!\.\.?$)[\w.-]+$/.test(segment));
   if (!isPath || segments.length < 2 || (provider === 'github' && segments.length > 2)) {
-    throw refuse(`Enter a valid ${describeRepository(provider)} URL.`);
+    throw refuse(t('native.projectEntry.addressInvalid', { provider: REPOSITORY_PROVIDERS[provider].label }));
   }
   return { url, provider, name: requireProjectName(name, t) };
 }

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readdir, stat, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, stat, symlink, utimes, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -116,7 +116,10 @@ test('a window does one thing at a time', async () => {
   });
 });
 
-test('a clone opens in the window, with the rights of any other folder', async () => {
+test('a clone opens in the window, with the rights of any other folder, and clears away a dead one', async () => {
+  const abandoned = path.join(projects, '.marrovek-clone-notes-.marrovek-7-0a1b.tmp');
+  await mkdir(abandoned);
+  await utimes(abandoned, 0, 0);
   fake.user.pickNext([projects]);
   expect(await clone()).toMatchObject({
     status: 'opened-current',

@@ -87,7 +87,7 @@ const CREATOR = `
   }
 `;
 
-test('whoever is killed while creating leaves whole projects', { timeout: 60_000 }, async () => {
+test('whoever is killed while creating leaves whole projects', async () => {
   async function killCreator(): Promise<void> {
     const args = [parentPath, journalDirectory, TEMPLATES, JSON.stringify(SOURCE)];
     const creator = spawn(process.execPath, ['--input-type=module', '--eval', CREATOR, ...args], {

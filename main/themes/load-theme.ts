@@ -44,7 +44,8 @@ async function loadSingleFileTheme(
 async function loadPackageTheme(folderPath: string): Promise<ThemeRecord> {
   const manifestFile = await resolvePackageFile(folderPath, '', 'theme.json');
   const complaint = 'Theme manifest exceeds the supported size limit.';
-  const text = (await readBounded(manifestFile.filePath, MAX_MANIFEST_BYTES, complaint)).toString();
+  const bytes = await readBounded(manifestFile.filePath, MAX_MANIFEST_BYTES, complaint);
+  const text = new TextDecoder().decode(bytes); // without the mark that some editors put first
   const { schemaVersion: _, entrypoints, ...metadata } = parseThemeManifest(parseManifestJson(text));
   const styleSheets: ThemeStyleSheet[] = [];
   for (const target of metadata.targets) {

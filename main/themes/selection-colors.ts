@@ -117,7 +117,10 @@ function validateMode(
   read: (text: string) => ColorValue,
 ): void {
   const last = new Map([...edges, ...declarations.map(({ property, value }) => [property, value] as const)]);
-  const alternatives = Map.groupBy(declarations, ({ property }) => property);
+  const alternatives = new Map<string, Set<string>>();
+  for (const { property, value } of declarations) {
+    alternatives.set(property, (alternatives.get(property) ?? new Set()).add(value));
+  }
   const definite = new Set(declarations.filter((one) => one.unconditional).map(({ property }) => property));
   for (const { active, inactive } of OPTIONAL_PAIRS) {
     if (alternatives.has(inactive)) continue;
@@ -167,9 +170,9 @@ function validateMode(
     );
   }
 
-  function valuesOf(name: string): readonly string[] {
+  function valuesOf(name: string): Iterable<string> {
     const set = alternatives.get(name);
-    if (set) return [...new Set(set.map(({ value }) => value))];
+    if (set) return set;
     const isDerived = alternatives.has(activeOf.get(name) ?? '');
     const value = OPTIONAL_TOKENS.has(name) && !isDerived ? undefined : last.get(name);
     return value === undefined ? [] : [value];

@@ -24,6 +24,16 @@ function setUp(files: Readonly<Record<string, string | Uint8Array>> = {}) {
 const theme = (id: string, css = '') => `@marrovek-theme { id: ${id}; name: A; version: 1; modes: light }
   @marrovek application { ${css} }`;
 
+const manifest = {
+  schemaVersion: 1,
+  id: 'local.ada.g',
+  name: 'G',
+  version: '1',
+  modes: ['light'],
+  targets: ['csv'],
+  entrypoints: { csv: 'table.css' },
+};
+
 test('lists what can be used, and says why the rest cannot', async () => {
   const { service, folder, themesPath } = setUp({
     'My Theme.css': ':root { --mv-md-h1-size: 40px }',
@@ -38,6 +48,8 @@ test('lists what can be used, and says why the rest cannot', async () => {
     'e/theme.css': theme('local.marrovek.custom-css'),
     'f/theme.css': theme('local.ada.f', ':root { --mv-canvas: url(logo.bmp) }'),
     'f/logo.bmp': '',
+    'g/theme.json': `\uFEFF${JSON.stringify(manifest)}`, // as some editors write it
+    'g/table.css': ':root { --mv-csv-surface-color: red }',
     'huge.css': 'a'.repeat(2 * 1024 * 1024 + 1),
     'marrovek-custom-css/theme.css': '',
     'notes.txt': '',
@@ -49,6 +61,7 @@ test('lists what can be used, and says why the rest cannot', async () => {
   expect(themes.map(({ id, name }) => [id, name])).toEqual([
     ['local.css.theme-2024', '2024'],
     ['local.ada.b', 'A'],
+    ['local.ada.g', 'G'],
     ['local.css.mon-the-me', 'Mon Thème'],
     [expect.stringContaining('local.css.my-theme'), expect.stringMatching(/my theme/i)],
   ]);

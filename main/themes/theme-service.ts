@@ -106,11 +106,14 @@ export function createThemeService({
 }
 
 async function loadEntry(themesPath: string, entry: Dirent): Promise<ThemeRecord | null> {
-  // Its parsers are large, and the first window does not wait for them.
+  const isStyleSheet = entry.isFile() && /\.css$/i.test(entry.name);
+  const isFolder = entry.isDirectory() && entry.name !== LEGACY_CUSTOM_THEME_DIRECTORY;
+  if (!isStyleSheet && !isFolder) return null;
+  // Its parsers are large: nobody without themes of their own waits for them.
   const { loadDirectoryTheme, loadStandaloneCssTheme } = await import('./load-theme.ts');
-  if (entry.isFile() && /\.css$/i.test(entry.name)) return loadStandaloneCssTheme(themesPath, entry.name);
-  if (!entry.isDirectory() || entry.name === LEGACY_CUSTOM_THEME_DIRECTORY) return null;
-  return loadDirectoryTheme(path.join(themesPath, entry.name));
+  return isStyleSheet
+    ? loadStandaloneCssTheme(themesPath, entry.name)
+    : loadDirectoryTheme(path.join(themesPath, entry.name));
 }
 
 function describeFailure(error: unknown, source: string, themesPath: string): ThemeDiagnostic {

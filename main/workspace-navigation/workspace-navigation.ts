@@ -174,7 +174,9 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
   async function showHomepageForCurrentWindow(sender: Page): Promise<void> {
     await queue.run(sender.id, () => {
       const window = windows.find(sender.id);
-      if (window) windows.getOrCreateWindowState(window).releaseFolders();
+      if (!window) return;
+      windows.getOrCreateWindowState(window).releaseFolders();
+      windows.refreshTitle(window);
     });
   }
 
@@ -190,6 +192,7 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
         folders.unindexWorkspacePath(folderPath, window);
       }
       state.releaseFolders();
+      windows.refreshTitle(window);
       const [primary] = shownPaths;
       if (primary !== undefined) await store.removeRecentWorkspacePath(primary);
     });

@@ -221,6 +221,8 @@ export function createWorkspaceStateStore(dependencies: StoreDependencies): Work
   async function requireRecentWorkspacePath(folderPath: unknown): Promise<string> {
     const wanted = await canonicalizeWorkspacePath(requireText(folderPath, 'Folder path is required.'));
     const { recent } = await read();
+    // The others may lie on drives that do not answer.
+    if (recent.some((record) => record.path === wanted)) return wanted;
     for (const record of recent) {
       const recorded = await canonicalizeWorkspacePath(record.path);
       if (recorded === wanted) return recorded;

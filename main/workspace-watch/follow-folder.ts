@@ -60,7 +60,9 @@ export function followFolder(
       failed: fail,
       limited() {
         isPartial = true;
-        logger.warn('The system grants no more folder watches. Some changes are found later.', { rootPath });
+        logger.warn('There are too many folders to watch them all. Some changes are found later.', {
+          rootPath,
+        });
       },
     });
     tree = armed;

@@ -94,12 +94,10 @@ test('what agents edit is offered for review', async () => {
   const page = await follow();
   await initializeWorkspaceEditReview(root);
   await writeFile(at('plan.md'), 'by an agent');
-  await vi.waitFor(
-    () =>
-      expect(toldTo(page, 'ai-edit-review:updated')).toMatchObject([
-        { rootPath: root, request: { files: [{ path: 'plan.md', status: 'modified' }] } },
-      ]),
-    3000,
+  await vi.waitFor(() =>
+    expect(toldTo(page, 'ai-edit-review:updated')).toMatchObject([
+      { rootPath: root, request: { files: [{ path: 'plan.md', status: 'modified' }] } },
+    ]),
   );
 });
 

@@ -20,6 +20,7 @@ test.each([
   ],
   ['ENOSPC: no space left on device, write', 'common.failure.diskFull '],
   ["EEXIST: file already exists, open '/notes/a.md'", 'common.failure.exists '],
+  ["EINVAL: invalid argument, open '/stick/.a?.md.marrovek-12-9a7a464d.tmp'", 'common.failure.nameRefused '],
   ['An item with that name already exists.', 'common.failure.exists '],
   ['Unable to close 1 document working copy.', 'common.failure.unsaved '],
   ['EIO: i/o error, read', 'EIO: i/o error, read'],

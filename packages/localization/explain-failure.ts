@@ -13,34 +13,36 @@ const REASONS = {
   EACCES: 'forbidden',
   EPERM: 'forbidden',
   EROFS: 'readOnly',
-  ENOSPC: 'diskFull',
-  EDQUOT: 'diskFull',
-  EEXIST: 'exists',
-  ENAMETOOLONG: 'nameTooLong',
 } as const;
 
-/** What the application itself says most often. */
-const OWN_FAILURES = [
-  [/An item with that name already exists\.$/, 'exists'],
+/** What the system and the application itself say most often, and what needs no path. */
+const KNOWN_FAILURES = [
+  [/\b(?:ENOSPC|EDQUOT): /, 'diskFull'],
+  [/\bENAMETOOLONG: /, 'nameTooLong'],
+  [/\bEINVAL: [^,]+, (?:open|mkdir|rename) /, 'nameRefused'],
+  [/\bEXDEV: /, 'otherDisk'],
+  [/\bEBUSY: /, 'inUse'],
+  [/\bEEXIST: |An item with that name already exists\.$/, 'exists'],
+  [/The file is write-protected\.$/, 'writeProtected'],
+  [/Symbolic links cannot be copied\.$/, 'linksInFolder'],
+  [/Cannot (?:copy|move|import) a folder into itself\.$/, 'intoItself'],
   [/File is too large to edit in MarroVek Desktop\.$/, 'tooLarge'],
   [/The system has no program to open it with\.$/, 'noProgram'],
+  [/Saving takes too long\. Try again\.$/, 'noAnswer'],
   [/Unable to close \d+ document working cop(?:y|ies)\.$/, 'unsaved'],
   [/Overlapping Workspace Folder paths are not supported: /, 'overlapping'],
   [/is already open in another marrovek window\.$/, 'openElsewhere'],
+  [/Project emoji is invalid\.$/, 'notEmoji'],
+  [/Project icon (?:must be|dimensions|could not)/, 'notIcon'],
 ] as const;
 
 /** What went wrong, in the user's language where the reason is a known one. */
 export function explainFailure(error: unknown, t: MessageFormatter): string {
   const message = describeError(error);
-  const own = OWN_FAILURES.find(([words]) => words.test(message));
-  if (own) return t(`common.failure.${own[1]}`);
+  const known = KNOWN_FAILURES.find(([words]) => words.test(message));
+  if (known) return t(`common.failure.${known[1]}`);
   const [, code = '', place = ''] = SYSTEM_FAILURE.exec(message) ?? [];
-  if (!Object.hasOwn(REASONS, code)) return message;
+  if (!place || !Object.hasOwn(REASONS, code)) return message;
   const reason = REASONS[code as keyof typeof REASONS];
-  if (reason === 'diskFull' || reason === 'exists' || reason === 'nameTooLong') {
-    return t(`common.failure.${reason}`);
-  }
-  return place
-    ? t(`common.failure.${reason}`, { path: bidiIsolate(place.replace(TEMPORARY_NAME, '')) })
-    : message;
+  return t(`common.failure.${reason}`, { path: bidiIsolate(place.replace(TEMPORARY_NAME, '')) });
 }

@@ -4,7 +4,7 @@ import { configureAppPreview } from './configure-app-preview.ts';
 import { detectAppPreviewSetup } from './detect-app-preview-setup.ts';
 import { createFolderFiles } from './folder-files.ts';
 
-/** The apps of one folder. Null while the main process runs none: there is then nothing to set up either. */
+/** The apps of one folder. Null when the main process has no service that runs apps. */
 export function createAppPreviewController(
   rootPath: string,
   desktop: DesktopBridge,

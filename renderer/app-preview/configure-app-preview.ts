@@ -15,7 +15,7 @@ import { findPackageFile, type FolderFiles } from './folder-files.ts';
 
 const CHANGED = 'This App changed while setup was open. Review the latest version and try again.';
 
-/** Writes into the app's file how it is run, once it is certain that this is there. */
+/** Checks that the chosen way to run the app exists, and writes it into the app's file. */
 export async function configureAppPreview(
   files: FolderFiles,
   { path, name, setup, expectedContent }: AppPreviewConfigureRequest,
@@ -36,14 +36,14 @@ function serializeAppPreviewManifest(name: string, setup: AppPreviewSetup): stri
     name,
     type: 'marrovek.app',
     version: 1,
-    // By this name a server is found, whichever of the machine's own addresses it listens to.
+    // `localhost` finds the server whether it listens on IPv4 or on IPv6.
     launch: isServer ? { url: 'http://localhost:${port}/', ...setup } : setup,
     permissions: { workspace: setup.kind === 'existing-url' ? [] : isServer ? ['read', 'write'] : ['read'] },
   });
   return `${JSON.stringify(manifest, null, 2)}\n`;
 }
 
-/** The texts say to the setup screen what is wrong: it looks for words in them. */
+/** The setup screen recognises these messages by their words, so keep them as they are. */
 async function validateAppPreviewLaunch(
   files: FolderFiles,
   appFolder: string | null,

@@ -10,13 +10,13 @@ import { getDataResourceName, getDataResourceParent } from '#ui/core/data-resour
 import { findPackageFile, type FolderFiles } from './folder-files.ts';
 
 interface ScannedFolder {
-  /** Seen from the folder of the app. */
+  /** Relative to the folder of the app. */
   readonly cwd: string;
   readonly label: string;
   readonly entries: readonly WorkspaceNode[];
 }
 
-/** Which names say that a project uses a framework: a word of its scripts, and a package. The first one counts. */
+/** A project uses the first framework whose word is in its script, else whose package it depends on. */
 const FRAMEWORKS = [
   { label: 'Slidev', word: 'slidev', dependency: '@slidev/cli', needsPort: true },
   { label: 'Next.js', word: 'next', dependency: 'next' },
@@ -35,7 +35,7 @@ const LOCK_FILES: readonly (readonly [name: string, manager: AppPreviewPackageMa
   ['bun.lockb', 'bun'],
 ];
 
-/** Folders in which nobody keeps a project. */
+/** Folders that are not searched for projects. */
 const NO_PROJECT = /^\.|^(?:node_modules|dist|build|out|coverage|vendor|target)$/i;
 const MAX_SUBFOLDERS = 24;
 const MAX_SCRIPTS = 6;
@@ -45,7 +45,7 @@ const SCRIPT_SCORES: Readonly<Record<string, number>> = { dev: 60, start: 50, se
 const FRAMEWORK_SCORE = 10;
 const APP_FOLDER_SCORE = 30;
 
-/** Looks in the folder of the app and one level below it for what could be run. */
+/** Finds scripts and HTML files that could be run, in the folder of the app and one level below it. */
 export async function detectAppPreviewSetup(
   files: FolderFiles,
   appPath: string,
@@ -63,7 +63,7 @@ async function scanFolders(files: FolderFiles, appFolder: string | null): Promis
     .map(async ({ name, path }) => ({
       cwd: name,
       label: name,
-      entries: await files.list(path).catch(() => []), // the others may hold what is looked for
+      entries: await files.list(path).catch(() => []), // search the others all the same
     }));
   const label = getDataResourceName(appFolder) || '.';
   return [{ cwd: '.', label, entries }, ...(await Promise.all(subfolders))];
@@ -128,7 +128,7 @@ function createCandidates(
     });
 }
 
-/** For servers that do not look for their port in the environment. */
+/** For servers that do not read their port from the environment. */
 function passPort(packageManager: AppPreviewPackageManager): readonly string[] {
   const port = ['--port', '${port}'];
   return packageManager === 'npm' ? ['--', ...port] : port; // npm would take it for itself

@@ -1,12 +1,12 @@
 import type { WorkspaceFileBridge, WriteFileResult } from '#shared/desktop-bridge/workspace-file-bridge.ts';
 import type { WorkspaceNode, WorkspaceTextFile } from '#shared/workspace-file-records.ts';
 
-/** What setting up an app needs of the folder that holds it. */
+/** The file operations that setting up an app needs. */
 export interface FolderFiles {
   /** Null lists the top level. */
   list(folderPath: string | null): Promise<readonly WorkspaceNode[]>;
   read(path: string): Promise<WorkspaceTextFile>;
-  /** Writes only over the version that is expected. */
+  /** Fails with a conflict when the file no longer has the expected version. */
   write(path: string, content: string, expectedVersion: string): Promise<WriteFileResult>;
 }
 

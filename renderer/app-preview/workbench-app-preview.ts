@@ -3,7 +3,7 @@ import type { DataPort } from '#ui/core/data-port.ts';
 
 type FindEntry = (resource: string, refusal: string) => { readonly port: DataPort; readonly path: string };
 
-/** Joins the apps of a window's folders. Null when one of the folders runs none. */
+/** One controller for the apps of all folders of the window. Null when a folder has none. */
 export function composeWorkbenchAppPreviewController(
   ports: ReadonlyMap<string, DataPort>,
   findEntry: FindEntry,

@@ -1,7 +1,7 @@
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 import { AgentFilePresenceStore } from '#ui/agent-presence/agent-file-presence.ts';
 
-/** The agents at the files of this window; null where none can run in its terminals. */
+/** Which agents work on which files; null while there is no service that reports it. */
 export const agentFilePresenceStore = createStore(globalThis.marrovekDesktop);
 
 function createStore(desktop: DesktopBridge | undefined): AgentFilePresenceStore | null {

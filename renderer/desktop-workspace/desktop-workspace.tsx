@@ -1,19 +1,17 @@
-import { useCallback, useEffect, useMemo, useState, type ReactNode } from 'react';
+import { useCallback, useMemo, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
+import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
-import { isDataResourceUri } from '#ui/core/data-resource-path.ts';
-import { getWorkspaceResourcePath, resourceIdentity, type ResourceUri } from '#ui/core/resource-uri.ts';
-import type { WorkbenchWorkspace, WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
+import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import type { DataWorkspaceState } from '#ui/data-workspace/data-workspace-props.ts';
 import { DataWorkspace } from '#ui/data-workspace/data-workspace.tsx';
 import { describeFileClipboardNotice } from '#ui/data-workspace/file-clipboard-notice.ts';
 import { useFileClipboardController } from '#ui/data-workspace/use-file-clipboard-controller.ts';
 import type { DataWorkspaceExplorerSession } from '#ui/data-workspace/workspace-tree.ts';
 import { useExplorerEntryActions } from '#ui/entry-actions/use-explorer-entry-actions.tsx';
-import { useEditorWorkbench, type EditorWorkbench } from '#ui/editor-area/use-editor-workbench.ts';
 import { usePreference } from '../preferences/preference.ts';
 import {
   createNewMenu,
@@ -21,10 +19,7 @@ import {
   explorerPane,
   filesVisibility,
 } from '../preferences/preferences.ts';
-import { useAppearanceChoices } from '../settings/window-appearance-context.ts';
 import { useResourceDrags } from '../resource-transfer/use-resource-drags.ts';
-import { DesktopShellLocationBar } from '../titlebar/location-bar.tsx';
-import { parseLocationBarInput, resolveLocationBarPath } from '../titlebar/location-path.ts';
 import { usePlatformCapabilities } from '../titlebar/window-state.ts';
 import type { WorkspaceOpenIntent } from '../window-workspaces/window-workspaces.ts';
 import './desktop-workspace.css';
@@ -32,43 +27,33 @@ import { ExplorerFilePresence } from './explorer-file-presence.tsx';
 import { goOnWithNewEntry } from './go-on-with-new-entry.ts';
 import { OpenDocuments } from './open-documents.tsx';
 import { useActiveEntry } from './use-active-entry.ts';
+import { useWorkspaceEditors } from './use-workspace-editors.ts';
 import { useWorkspaceFolderWatches } from './use-workspace-folder-watches.ts';
 import { useWorkspaceOpenIntent } from './use-workspace-open-intent.ts';
 import { createWorkbenchDataPort, resolveWorkspaceResource } from './workbench-data-port.ts';
 import { createWorkspaceEditorServices } from './workspace-editor-services.ts';
+import { WorkspaceLocationBar } from './workspace-location-bar.tsx';
 
 interface DesktopWorkspaceProps {
   readonly desktop: DesktopBridge;
   readonly workspace: WorkbenchWorkspace;
   /** Below the files. */
   readonly navigation: ReactNode;
-  readonly showLocationBar: boolean;
   /** Absent while the window has one folder only. */
   readonly onRemoveFolder?: ((path: string) => void) | undefined;
-  /** Names the document that a new project begins with. */
+  /** Which document to open first in a project that was just opened. */
   readonly openIntent: WorkspaceOpenIntent | null;
   readonly onIntentConsumed: (intentId: string) => void;
 }
 
-/** A document is known by its URI, and shown where the folder lies that holds it. */
-function describePlace(folders: readonly WorkspaceFolder[], resource: string | null): string {
-  const folder = isDataResourceUri(resource)
-    ? folders.find(({ uri }) => resourceIdentity.isEqualOrParent(resource, uri))
-    : undefined;
-  return resolveLocationBarPath({
-    activePath: folder ? getWorkspaceResourcePath(folder.uri, resource as ResourceUri) || null : null,
-    workspacePath: (folder ?? folders[0]!).workspace.path,
-  });
-}
-
-/** What the explorer showed of each workspace, until the window closes. */
+/** What the explorer had loaded and expanded in each workspace, for the life of the page. */
 const explorerSessions = new Map<string, DataWorkspaceExplorerSession>();
 
 const CAPABILITIES = { create: true, rename: true, delete: true, move: true, copy: true, write: true };
 
 /** The folders of a window and the documents that are open. */
 export function DesktopWorkspace(props: DesktopWorkspaceProps): ReactNode {
-  const { desktop, workspace, navigation, showLocationBar } = props;
+  const { desktop, workspace, navigation } = props;
   const { t } = useLocalization();
   const { folders } = workspace;
   const { workspace: primary } = folders[0]!;
@@ -80,22 +65,7 @@ export function DesktopWorkspace(props: DesktopWorkspaceProps): ReactNode {
   }, [workspace, folders, desktop]);
   const [change, noteChange] = useWorkspaceFolderWatches(folders, desktop);
 
-  const resolveNode = useCallback((path: string) => port.resolveNode(path), [port]);
-  const refer = useCallback(
-    (path: string) => {
-      const { folder, providerPath, resourceUri } = resolveWorkspaceResource(workspace, path);
-      return { rootUri: folder.uri, resourcePath: providerPath ?? '', hostPath: resourceUri };
-    },
-    [workspace],
-  );
-  const editors = useEditorWorkbench(
-    primary,
-    resolveNode,
-    folders[0]!.uri,
-    refer,
-    folders.length > 1 ? workspace.id : null,
-  );
-  useClosedFolders(folders, editors);
+  const editors = useWorkspaceEditors(workspace, port.resolveNode);
   const { activePath, open, follow, leave } = useActiveEntry(editors);
 
   /** False when there is no such entry. */
@@ -132,7 +102,7 @@ export function DesktopWorkspace(props: DesktopWorkspaceProps): ReactNode {
         onRemoveFolder(resolveWorkspaceResource(workspace, path).folder.workspace.path)),
     [onRemoveFolder, workspace],
   );
-  const { fileIconTheme } = useAppearanceChoices().root.appearance;
+  const { fileIconTheme } = useAppearance();
   const [entryActions, entryOverlay] = useExplorerEntryActions({
     dataPort: port,
     rootPath: folders[0]!.uri,
@@ -178,18 +148,10 @@ export function DesktopWorkspace(props: DesktopWorkspaceProps): ReactNode {
     (session: DataWorkspaceExplorerSession) => void explorerSessions.set(workspace.id, session),
     [workspace.id],
   );
-  async function goTo(typed: string): Promise<boolean> {
-    const path = parseLocationBarInput(typed, primary.path);
-    if (path === undefined) return false;
-    if (path !== null) return show(path);
-    open(null, null);
-    return true;
-  }
+
   return (
     <>
-      {showLocationBar && (
-        <DesktopShellLocationBar path={describePlace(folders, activePath)} onNavigate={goTo} />
-      )}
+      <WorkspaceLocationBar folders={folders} activePath={activePath} show={show} />
       <DataWorkspace
         workspace={primary}
         dataPort={port}
@@ -245,15 +207,4 @@ export function DesktopWorkspace(props: DesktopWorkspaceProps): ReactNode {
       {entryOverlay}
     </>
   );
-}
-
-/** Editors go with their folder; their documents have been saved by then. */
-function useClosedFolders(folders: readonly WorkspaceFolder[], editors: EditorWorkbench): void {
-  const { state, closeUnderResource } = editors;
-  useEffect(() => {
-    const gone = state.editors.flatMap(({ rootUri }) => rootUri ?? []);
-    for (const rootUri of new Set(gone)) {
-      if (!folders.some(({ uri }) => uri === rootUri)) closeUnderResource(rootUri);
-    }
-  }, [folders, state, closeUnderResource]);
 }

@@ -10,7 +10,7 @@ interface ExplorerFilePresenceProps {
   readonly node: DataNode;
 }
 
-/** The agent at a file, in the file's row. */
+/** Shows in a row of the explorer that an agent works on the file. */
 export function ExplorerFilePresence({ workspace, node }: ExplorerFilePresenceProps): ReactNode {
   if (!agentFilePresenceStore || !isDocumentDataNode(node)) return null;
   const path = resolveWorkspaceResource(workspace, node.path).providerPath ?? '';

@@ -1,7 +1,7 @@
-/** A new document is small; later the user has gone elsewhere. */
+/** How long to wait for the new entry to appear. After that the user may be doing something else. */
 const SHOWN_MS = 1000;
 
-/** Whoever creates a document goes on by writing in it; a folder's row is where the next keys belong. */
+/** Moves the focus to a new entry: into the text of a document, or to the row of a folder. */
 export function goOnWithNewEntry(path: string, isDocument: boolean): void {
   const end = performance.now() + SHOWN_MS;
   const name = CSS.escape(path);

@@ -1,7 +1,7 @@
 import type { WorkspaceFileBridge } from '#shared/desktop-bridge/workspace-file-bridge.ts';
 import type { OfficeDocumentConverter } from '#ui/core/data-port.ts';
 
-/** A conversion that is no longer wanted is also ended in the main process. */
+/** Converts in the main process; an abort ends the conversion there too. */
 export function createOfficeConverter(
   rootPath: string,
   desktop: WorkspaceFileBridge,

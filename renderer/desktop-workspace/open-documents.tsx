@@ -4,9 +4,7 @@ import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { AgentFilePresenceBadge } from '#ui/agent-presence/agent-file-presence-badge.tsx';
 import { InlineLoading } from '#ui/controls/loading-indicator.tsx';
-import type { DocumentDataNode } from '#ui/core/data-node.ts';
 import { getDataResourceName } from '#ui/core/data-resource-path.ts';
-import { getFileSemanticKind } from '#ui/core/file-formats.ts';
 import { getWorkspaceResourcePath } from '#ui/core/resource-uri.ts';
 import type { WorkspaceContentChange } from '#ui/core/workspace-content-change.ts';
 import type { DataWorkspaceState } from '#ui/data-workspace/data-workspace-props.ts';
@@ -14,11 +12,13 @@ import { FilePreview, type FilePreviewProps } from '#ui/document-view/file-previ
 import { EditorPaneMenuContributionProvider } from '#ui/documents/editor-pane-menu-contribution.tsx';
 import { onUnsavedDocument } from '#ui/documents/unsaved-documents.ts';
 import type { EditorInput } from '#ui/editor-area/editor-group.ts';
+import type { EditorPaneReports } from '#ui/editor-area/editor-pane-container.tsx';
 import type { EditorPaneFileDrop } from '#ui/editor-area/editor-pane.tsx';
-import { EditorSplitView, type EditorPaneReports } from '#ui/editor-area/editor-split-view.tsx';
+import { EditorSplitView } from '#ui/editor-area/editor-split-view.tsx';
 import type { EditorWorkbench } from '#ui/editor-area/use-editor-workbench.ts';
 import { EditorFindContributionProvider } from '#ui/editor-find/editor-find-context.tsx';
 import { agentFilePresenceStore } from './agent-file-presence-store.ts';
+import { createDocumentNode } from './document-node.ts';
 import { useExternalOpening } from './use-external-opening.ts';
 
 interface OpenDocumentsProps {
@@ -41,7 +41,7 @@ export function OpenDocuments({ editors, files, change, fileDrop }: OpenDocument
   useEffect(
     () =>
       onUnsavedDocument((resource) =>
-        openDocument(documentOf({ resource, label: getDataResourceName(resource) })),
+        openDocument(createDocumentNode(resource, getDataResourceName(resource))),
       ),
     [openDocument],
   );
@@ -84,7 +84,7 @@ interface PaneDocumentProps extends Pick<FilePreviewProps, 'dataPort' | 'environ
   readonly reports: EditorPaneReports;
 }
 
-/** Stays as it is while only the panes around it change. */
+/** Memoised: it does not render again when only the layout of the panes changes. */
 const PaneDocument = memo(({ editor, reports, ...preview }: PaneDocumentProps): ReactNode => {
   const { t } = useLocalization();
   return (
@@ -98,7 +98,7 @@ const PaneDocument = memo(({ editor, reports, ...preview }: PaneDocumentProps): 
         )}
         <FilePreview
           {...preview}
-          node={documentOf(editor)}
+          node={createDocumentNode(editor.resource, editor.label)}
           saveMode="auto"
           loadingIndicator={<InlineLoading label={null} ariaLabel={t('editor.loadingFile')} />}
         />
@@ -106,8 +106,3 @@ const PaneDocument = memo(({ editor, reports, ...preview }: PaneDocumentProps): 
     </EditorFindContributionProvider>
   );
 });
-
-function documentOf({ resource, label }: Pick<EditorInput, 'resource' | 'label'>): DocumentDataNode {
-  const type = getFileSemanticKind(label);
-  return { id: resource, path: resource, name: label, type: type === 'folder' ? 'file' : type };
-}

@@ -5,12 +5,12 @@ import type { EditorWorkbench } from '#ui/editor-area/use-editor-workbench.ts';
 import { liesInOneOf } from '#ui/explorer/explorer-drop-rules.ts';
 import { useStableEventCallback } from '#ui/scrolling/use-stable-event-callback.ts';
 
-/** The entry that the window is at: the active document, or a folder that was chosen beside it. */
+/** The entry that is selected in the explorer: the active document, or a folder that was clicked since. */
 export function useActiveEntry(editors: EditorWorkbench) {
-  /** Opening another document leaves the folder. */
+  /** The folder, and the document that was active then. It counts only as long as that document is active. */
   const [chosen, setChosen] = useState<{ path: string; beside: string | null } | null>(null);
   const activePath = chosen && chosen.beside === editors.activePath ? chosen.path : editors.activePath;
-  /** Often called when something is done that began beside another document. */
+  /** Stable, because callers keep it while they work: another document may be active when they call it. */
   const open = useStableEventCallback((path: string | null, node: DataNode | null): void => {
     if (isDocumentDataNode(node)) {
       setChosen(null);

@@ -4,7 +4,7 @@ import { useStableEventCallback } from '#ui/scrolling/use-stable-event-callback.
 
 const FAILURE_SHOWN_MS = 6000;
 
-/** Opens files in other programs, and tells for a while why one did not open. */
+/** Opens files in other programs. `failure` holds for some seconds why one did not open. */
 export function useExternalOpening({ openExternalFile }: DataPort) {
   const [failure, setFailure] = useState<unknown>(null);
   useEffect(() => {

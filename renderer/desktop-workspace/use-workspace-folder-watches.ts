@@ -10,7 +10,7 @@ import {
 
 type NoteChange = (rootUri?: ResourceUri, paths?: readonly string[] | string | null) => void;
 
-/** What has changed in the folders of the window, and how to tell of a change before the watch does. */
+/** The changes in all folders of the window, and a function that reports one before the watch sees it. */
 export function useWorkspaceFolderWatches(
   folders: readonly WorkspaceFolder[],
   desktop: Pick<WorkspaceFileBridge, 'watchWorkspace'>,
@@ -25,7 +25,7 @@ export function useWorkspaceFolderWatches(
           return appendWorkspaceContentChange(known, change);
         }),
   );
-  /** By the path of the folder; a folder that stays keeps its watch, so that nothing is missed. */
+  /** By folder path. A folder keeps its watch when others come or go, so that no change is missed. */
   const [watches] = useState(() => new Map<string, () => void>());
 
   useEffect(() => {

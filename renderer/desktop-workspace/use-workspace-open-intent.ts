@@ -10,7 +10,7 @@ interface WorkspaceOpenIntentOptions {
   readonly intent: WorkspaceOpenIntent | null;
   readonly dataPort: DataPort;
   readonly folders: readonly WorkspaceFolder[];
-  /** The editors of the last time are back. */
+  /** The stored editors have been restored. */
   readonly editorHydrated: boolean;
   readonly hasOpenEditors: boolean;
   readonly openDocument: (node: DataNode) => void;
@@ -18,7 +18,7 @@ interface WorkspaceOpenIntentOptions {
   readonly consume: (intentId: string) => void;
 }
 
-/** Shows a document of a project that has just come into the window, once. */
+/** Opens a first document once a project has been opened. */
 export function useWorkspaceOpenIntent(options: WorkspaceOpenIntentOptions): void {
   const { intent, dataPort, folders, editorHydrated } = options;
   const finish = useEffectEvent((opened: WorkspaceOpenIntent, node: DataNode | null) => {

@@ -16,7 +16,7 @@ import type {
 } from '#ui/core/workbench-workspace.ts';
 import { composeWorkbenchAppPreviewController } from '../app-preview/workbench-app-preview.ts';
 
-/** A resource of the window, in the words of the folder that holds it. */
+/** A resource of the window: the folder that holds it, and its path in there. */
 export interface ResolvedWorkspaceResource {
   readonly folder: WorkspaceFolder;
   /** Null for the folder itself. */
@@ -24,12 +24,12 @@ export interface ResolvedWorkspaceResource {
   readonly resourceUri: ResourceUri;
 }
 
-/** The same while folders come and go, so that open documents stay what they are. */
+/** Does not depend on the folders, so that open documents survive when one is added or removed. */
 export function getWorkbenchStorageIdentity(workspaceId: WorkbenchWorkspaceId): DocumentStorageIdentity {
   return `workbench:${workspaceId}`;
 }
 
-/** Joins the folders of a window into one storage, in which a resource URI names every entry. */
+/** One data port for all folders of the window. Its paths are resource URIs. */
 export function createWorkbenchDataPort(
   workspace: WorkbenchWorkspace,
   ports: ReadonlyMap<string, DataPort>,
@@ -42,7 +42,7 @@ export function createWorkbenchDataPort(
     return { folder, port, path };
   }
 
-  /** For what cannot be done to a folder of the window itself. */
+  /** Fails for a folder of the window itself. */
   function findEntry(resource: string, refusal: string) {
     const { path, ...place } = find(resource);
     if (path === null) throw new Error(refusal);
@@ -173,7 +173,7 @@ export function createWorkbenchDataPort(
 const NOT_A_FILE = 'A Project root is not a document.';
 const NO_NAME = 'Name is required.';
 
-/** The innermost folder holds the resource. A plain path is enough where there is only one. */
+/** Finds the innermost folder that holds the resource. With one folder, a relative path is allowed too. */
 export function resolveWorkspaceResource(
   { folders }: WorkbenchWorkspace,
   resource: string | null,

@@ -9,7 +9,7 @@ import { createDocumentAssetImportPort } from '#ui/document-inputs/document-asse
 import { createAppPreviewController } from '../app-preview/app-preview-controller.ts';
 import { createOfficeConverter } from './office-converter.ts';
 
-/** The storage of one attached folder, behind the main process. Paths are relative to the folder. */
+/** The data port of one folder: sends every operation to the main process. Paths are relative to the folder. */
 export function createWorkspaceEditorServices(rootPath: string, desktop: DesktopBridge): DataPort {
   const create = async (path: string, kind: 'file' | 'folder', content?: string): Promise<void> => {
     const place = { parentPath: getDataResourceParent(path), name: getDataResourceName(path) };
@@ -80,11 +80,11 @@ export function createWorkspaceEditorServices(rootPath: string, desktop: Desktop
 function createDocumentPersistence(rootPath: string, desktop: WorkspaceFileBridge): DocumentPersistencePort {
   return Object.freeze({
     kind: 'local-fs',
-    // Of the folder alone: open documents find each other again when the port is built anew.
+    // The same for every port of this folder, so that open documents survive a new port.
     storageIdentity: `folder:${rootPath}`,
     async persist({ path, content, baseVersion }) {
       if (baseVersion === null) {
-        // The main process would overwrite whatever the file holds.
+        // Without a version, the main process would overwrite changes by others.
         return { ok: false, kind: 'io', message: 'The file has not been read completely.' };
       }
       return desktop.writeFile({ rootPath, path, content, expectedVersion: baseVersion });

@@ -4,7 +4,7 @@ import { createWorkspaceResourceUri } from '#ui/core/resource-uri.ts';
 import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
 import type { WorkspaceOpenIntent } from '../window-workspaces/window-workspaces.ts';
 
-/** The document that a project is opened with; null when no folder has one at its top level. */
+/** The first document to show in a project; null when there is none at the top level of a folder. */
 export async function resolveWorkspaceOpenTarget(
   dataPort: Pick<DataPort, 'listChildren' | 'resolveNode'>,
   folders: readonly WorkspaceFolder[],
@@ -38,7 +38,7 @@ function compareWorkspaceEntriesForOpening(
   );
 }
 
-/** What introduces a project comes first. */
+/** A "getting started" or "readme" file comes first. */
 function workspaceEntryOpenRank(name: string): number {
   const known = [/^getting started\.md$/, /^readme(\.[\w-]+)?$/, /^index(\.[\w-]+)?$/];
   const rank = known.findIndex((pattern) => pattern.test(name.trim().toLowerCase()));

@@ -4,6 +4,7 @@ import type { FeedbackSubmission } from '#shared/feedback-submission.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { Field, Input, TextArea } from '#ui/controls/field.tsx';
 import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from '#ui/overlays/desktop-dialog.tsx';
+import './feedback-dialog.css';
 import { downscaleFeedbackScreenshot } from './feedback-screenshot.ts';
 
 type FeedbackStatus = 'idle' | 'sending' | 'sent' | 'error';
@@ -57,13 +58,13 @@ export function FeedbackDialog({ submitFeedback, onClose }: FeedbackDialogProps)
   const title = t('shell.feedback.label');
   return (
     <DesktopDialog onClose={onClose}>
-      <DesktopDialogSurface ariaLabel={title} width={440}>
+      <DesktopDialogSurface ariaLabel={title}>
         <DesktopDialogHeader title={title} onClose={onClose} />
         {status === 'sent' ? (
           <output className="desktop-dialog-body">{t('shell.feedback.sent')}</output>
         ) : (
           <form onSubmit={(event) => void submit(event)}>
-            <div className="desktop-dialog-body">
+            <div className="desktop-dialog-body desktop-dialog-fields">
               <Field label={t('shell.feedback.message')}>
                 <TextArea
                   rows={5}
@@ -85,9 +86,18 @@ export function FeedbackDialog({ submitFeedback, onClose }: FeedbackDialogProps)
                 label={t('shell.feedback.screenshot')}
                 error={screenshotFailed ? t('shell.feedback.screenshotTooLarge') : null}
               >
-                <Input type="file" accept="image/*" onChange={(event) => void attach(event)} />
+                <Input
+                  type="file"
+                  className="feedback-screenshot"
+                  accept="image/*"
+                  onChange={(event) => void attach(event)}
+                />
               </Field>
-              {status === 'error' && <p role="alert">{t('shell.feedback.failed')}</p>}
+              {status === 'error' && (
+                <p className="desktop-dialog-error" role="alert">
+                  {t('shell.feedback.failed')}
+                </p>
+              )}
             </div>
             <footer className="desktop-dialog-footer">
               <Button onClick={onClose}>{t('common.action.cancel')}</Button>

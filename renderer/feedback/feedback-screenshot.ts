@@ -3,6 +3,7 @@ import type { FeedbackSubmission } from '#shared/feedback-submission.ts';
 const MAX_EDGE = 1920;
 const MAX_BYTES = 3 * 1024 * 1024;
 
+/** Whatever was wrong with the picture, a smaller or simpler one will do. */
 class FeedbackScreenshotError extends Error {
   readonly code = 'too-large';
 }

@@ -75,7 +75,7 @@ function systemColorMode(): ColorMode {
   return matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light';
 }
 
-/** The colours chosen in a release that had presets only. */
+/** Early releases stored the name of a colour preset instead of a sub-theme. */
 function resolveLegacySubThemeId(
   { storage }: InterfaceStyleManifest,
   { legacyPresetSubThemeIds }: SubThemeBootstrap,

@@ -2,7 +2,7 @@ import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 import type { AppearanceState } from '#ui/appearance/appearance-state.ts';
 import { getFirstPaint, getRootTheme } from '#ui/appearance/root-theme.ts';
 
-/** Keeps what the first paint wrote, and the window behind the page, in step with the appearance in force. */
+/** Updates what the first-paint script has set on the root element, and the colours of the native window. */
 export function syncInitialShellAppearance(
   appearance: AppearanceState,
   bridge: Pick<DesktopBridge, 'setWindowBackground' | 'setWindowChromeProfile'> | undefined,
@@ -39,6 +39,6 @@ export function syncInitialShellAppearance(
     ...(titlebar ? { titlebarBackground: getComputedStyle(titlebar).backgroundColor } : {}),
     themeSource: appearance.themeMode === 'system' ? 'system' : colorScheme,
   });
-  // The window keeps its frame when it cannot have this one.
+  // A window that cannot change its frame keeps the one it has.
   bridge?.setWindowChromeProfile({ titlebar: composition.titlebar }).catch(() => {});
 }

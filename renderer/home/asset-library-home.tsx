@@ -2,8 +2,7 @@ import { CircleAlert, FolderOpen, Plus } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AppearanceRootValue } from '#ui/appearance/appearance-root.ts';
-import { joinClassNames } from '#ui/controls/class-names.ts';
+import { useAppearanceRootProps } from '#ui/appearance/appearance-root-provider.tsx';
 import { useFolderDropZone } from '../project-entry/use-folder-drop-zone.ts';
 import type { RecentProjectItem } from '../recent-projects/recent-projects.ts';
 import { WindowDragRegion } from '../titlebar/window-drag-region.tsx';
@@ -12,13 +11,12 @@ import { RecentProjectCard } from './recent-project-card.tsx';
 import { useProjectOpening, type HomeProjectActions } from './use-project-opening.ts';
 
 interface AssetLibraryHomeProps extends HomeProjectActions {
-  readonly appearance: AppearanceRootValue;
   readonly projectItems: readonly RecentProjectItem[];
 }
 
-/** The other home: every project a card. */
+/** The experimental home screen, with a card for every project. */
 export function AssetLibraryHome(props: AssetLibraryHomeProps): ReactNode {
-  const { appearance, projectItems } = props;
+  const { projectItems } = props;
   const { t } = useLocalization();
   const { opening, error, refuse, openProject, openFolder, openDropped } = useProjectOpening(props);
   const busy = opening !== null;
@@ -27,16 +25,10 @@ export function AssetLibraryHome(props: AssetLibraryHomeProps): ReactNode {
     onDropFolder: openDropped,
     onInvalidDrop: () => refuse(t('onboarding.library.error.dropLocalFolder')),
   });
-  const isDark = appearance.appearance.effectiveColorMode === 'dark';
   return (
     <main
-      {...appearance.rootProps}
+      {...useAppearanceRootProps('onboarding-shell asset-library-home-shell', dragging && 'is-dragging')}
       {...dropHandlers}
-      className={joinClassNames(
-        'onboarding-shell asset-library-home-shell',
-        isDark && 'dark',
-        dragging && 'is-dragging',
-      )}
       data-mv-scrollbar="content"
     >
       <WindowDragRegion className="asset-library-home-titlebar" />

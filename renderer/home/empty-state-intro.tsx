@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, type ReactNode } from 'react';
 const INTRO_MS = 900;
 const REDUCED_MS = 220;
 
-/** A calm first moment: the screen appears from behind it. */
+/** Covers the screen at first and fades away. */
 export function EmptyStateIntro({ onComplete }: { readonly onComplete: () => void }): ReactNode {
   const complete = useEffectEvent(onComplete);
   useEffect(() => {

@@ -4,18 +4,13 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
-import type { AppearanceRootValue } from '#ui/appearance/appearance-root.ts';
+import { useAppearanceRootProps } from '#ui/appearance/appearance-root-provider.tsx';
 import { Button } from '#ui/controls/button.tsx';
-import { joinClassNames } from '#ui/controls/class-names.ts';
 import { InlineLoading } from '#ui/controls/loading-indicator.tsx';
 import { ConfirmDialog } from '#ui/overlays/confirm-dialog.tsx';
 import { BrandMark } from '../brand-mark.tsx';
-import type { ExperimentalSettings } from '../preferences/experimental-settings.ts';
-import {
-  ProjectEntryFlow,
-  useProjectEntryFlow,
-  type ProjectEntryActions,
-} from '../project-entry/project-entry-flow.tsx';
+import type { ProjectEntryActions } from '../project-entry/connect-project-entry.ts';
+import { ProjectEntryFlow, useProjectEntryFlow } from '../project-entry/project-entry-flow.tsx';
 import { useFolderDropZone } from '../project-entry/use-folder-drop-zone.ts';
 import { RecentProjectList } from '../recent-projects/recent-project-list.tsx';
 import { getProjectDisplayLabel, type RecentProjectItem } from '../recent-projects/recent-projects.ts';
@@ -25,17 +20,16 @@ import './home-page.css';
 import { HomeTelemetryDisclosure } from './home-telemetry-disclosure.tsx';
 import { useProjectOpening, type HomeProjectActions } from './use-project-opening.ts';
 
-export interface HomePageProps extends HomeProjectActions, Omit<ProjectEntryActions, 'onOpenFolder'> {
+interface HomePageProps extends HomeProjectActions {
   readonly desktop: DesktopBridge;
-  readonly appearance: AppearanceRootValue;
-  readonly experimentalSettings: ExperimentalSettings;
+  readonly projectEntry: ProjectEntryActions;
   readonly projectItems: readonly RecentProjectItem[];
   readonly onRemoveProject: (path: string) => Promise<unknown>;
 }
 
-/** A window without a project: the recent ones, and the ways to another. */
+/** The home screen: recent projects, and buttons that create, open or import one. */
 export function HomePage(props: HomePageProps): ReactNode {
-  const { appearance, projectItems } = props;
+  const { projectItems } = props;
   const { t } = useLocalization();
   const flow = useProjectEntryFlow();
   const { opening, error, attempt, refuse, openProject, openFolder, openDropped } = useProjectOpening(props);
@@ -43,9 +37,9 @@ export function HomePage(props: HomePageProps): ReactNode {
   const [asking, setAsking] = useState<RecentProjectItem | null>(null);
   const [draggingPath, setDraggingPath] = useState<string | null>(null);
   const isEmpty = projectItems.length === 0;
-  const [introFor, setIntroFor] = useState<boolean | null>(null); // whether the last finished intro was for no projects
-  const isIntro = isEmpty && introFor !== true;
-  if (!isEmpty && introFor === true) setIntroFor(null); // it plays again when the last project goes
+  const [introPlayed, setIntroPlayed] = useState(false);
+  const isIntro = isEmpty && !introPlayed;
+  if (!isEmpty && introPlayed) setIntroPlayed(false); // it plays again when the last project goes
   const busy = opening !== null || removing !== null;
 
   async function remove(item: RecentProjectItem): Promise<void> {
@@ -55,12 +49,11 @@ export function HomePage(props: HomePageProps): ReactNode {
     setRemoving(null);
   }
 
-  const dropZone = useFolderDropZone({
+  const { dragging, ...dropHandlers } = useFolderDropZone({
     disabled: busy,
     onDropFolder: openDropped,
     onInvalidDrop: () => refuse(t('onboarding.error.dropLocalFolder')),
   });
-  const { dragging, ...dropHandlers } = dropZone;
   const dragOut = (event: DragEvent, { localPath }: RecentProjectItem): void => {
     event.stopPropagation();
     event.dataTransfer.effectAllowed = 'copy';
@@ -69,12 +62,11 @@ export function HomePage(props: HomePageProps): ReactNode {
     navigator.clipboard.writeText(localPath).catch(() => {}); // the drag itself carries it
   };
 
-  const isDark = appearance.appearance.effectiveColorMode === 'dark';
   const create = (
     <Button
       data-onboarding-action="create"
       tone={isEmpty ? 'primary' : 'neutral'}
-      disabled={busy || !props.onCreateProject || !props.onChooseLocation}
+      disabled={busy}
       leadingIcon={<Plus size={14} strokeWidth={1.75} aria-hidden />}
       onClick={flow.openCreate}
     >
@@ -83,21 +75,19 @@ export function HomePage(props: HomePageProps): ReactNode {
   );
   const folderIcon =
     opening?.kind === 'dialog' ? (
-      <InlineLoading size="xs" tone="neutral" label={null} />
+      <InlineLoading label={null} />
     ) : (
       <FolderOpen size={14} strokeWidth={1.75} aria-hidden />
     );
 
   return (
     <main
-      {...appearance.rootProps}
-      {...dropHandlers}
-      className={joinClassNames(
+      {...useAppearanceRootProps(
         'onboarding-shell onboarding-homepage-shell',
-        isDark && 'dark',
         dragging && 'dragging',
         isIntro && 'is-empty-state-intro',
       )}
+      {...dropHandlers}
       data-onboarding-state={isEmpty ? 'empty' : 'projects'}
       data-mv-scrollbar="content"
     >
@@ -138,7 +128,7 @@ export function HomePage(props: HomePageProps): ReactNode {
           </Button>
           <Button
             data-onboarding-action="clone"
-            disabled={busy || !props.onImportRepository}
+            disabled={busy}
             aria-haspopup="dialog"
             leadingIcon={<Import size={14} strokeWidth={1.75} aria-hidden />}
             onClick={flow.openImport}
@@ -154,12 +144,7 @@ export function HomePage(props: HomePageProps): ReactNode {
         )}
         {isEmpty && <HomeTelemetryDisclosure desktop={props.desktop} ready={!isIntro} />}
       </section>
-      <ProjectEntryFlow
-        {...props}
-        controller={flow}
-        experimentalSettings={props.experimentalSettings}
-        onOpenFolder={openFolder}
-      />
+      <ProjectEntryFlow controller={flow} actions={props.projectEntry} onOpenFolder={openFolder} />
       {asking && (
         <ConfirmDialog
           question={t('settings.localProject.unlink.confirm', {
@@ -170,7 +155,7 @@ export function HomePage(props: HomePageProps): ReactNode {
           onCancel={() => setAsking(null)}
         />
       )}
-      {isIntro && <EmptyStateIntro onComplete={() => setIntroFor(true)} />}
+      {isIntro && <EmptyStateIntro onComplete={() => setIntroPlayed(true)} />}
     </main>
   );
 }

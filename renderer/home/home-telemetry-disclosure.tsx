@@ -6,11 +6,11 @@ import { USAGE_DATA_ADDRESS } from '../deployment.ts';
 
 interface HomeTelemetryDisclosureProps {
   readonly desktop: DesktopBridge;
-  /** Nothing else asks for the user's attention. */
+  /** False while the intro plays. */
   readonly ready: boolean;
 }
 
-/** Tells once that usage data is collected. A notice that has been shown stays until the screen goes. */
+/** Tells once that usage data is collected. The notice stays as long as the screen does. */
 export function HomeTelemetryDisclosure({ desktop, ready }: HomeTelemetryDisclosureProps): ReactNode {
   const { getTelemetryState, onTelemetryStateChanged, markTelemetryNoticeSeen } = desktop;
   const { t } = useLocalization();

@@ -7,7 +7,7 @@ const STEPS = [
   { until: 7 * 24 * HOUR, length: 24 * HOUR, unit: 'day' },
 ] as const;
 
-/** How long ago a project was last open; from a week on its date. */
+/** "3 hours ago"; after a week the date. */
 export function formatProjectCardActivity(
   lastOpenedAt: string | null,
   fallback: string,

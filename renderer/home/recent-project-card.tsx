@@ -37,7 +37,7 @@ export function RecentProjectCard({ item, busy, isOpening, onOpen }: RecentProje
       </bdi>
       <span className="asset-library-card-footer">
         {isOpening ? (
-          <InlineLoading size="xs" tone="neutral" label={t('onboarding.status.opening')} />
+          <InlineLoading label={t('onboarding.status.opening')} />
         ) : (
           <span className="asset-library-card-location">
             <Folder size={12} strokeWidth={1.75} aria-hidden />

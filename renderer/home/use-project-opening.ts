@@ -1,13 +1,13 @@
 import { useState } from 'react';
-import { describeError } from '#shared/describe-error.ts';
 
-/** What is being opened: a project by its path, or what the user is still choosing. */
+/** What is being opened: a known project, or a folder from the file dialog or from a drop. */
 type Opening =
   | { readonly kind: 'project'; readonly path: string }
   | { readonly kind: 'dialog' | 'drop' }
   | null;
 
 export interface HomeProjectActions {
+  /** Why the last project could not be opened. Shown until something else is tried. */
   readonly initialError: string | null;
   readonly onChooseWorkspace: () => Promise<unknown>;
   readonly onOpenWorkspacePath: (path: string) => Promise<unknown>;
@@ -16,8 +16,9 @@ export interface HomeProjectActions {
 
 interface ProjectOpening {
   readonly opening: Opening;
-  readonly error: string | null;
-  /** Runs what may fail with a message for the user. */
+  /** Null when nothing went wrong. */
+  readonly error: unknown;
+  /** Runs the task, and shows its failure as `error`. */
   readonly attempt: (run: () => Promise<unknown>) => Promise<void>;
   readonly refuse: (message: string) => void;
   readonly openProject: (path: string) => void;
@@ -25,16 +26,22 @@ interface ProjectOpening {
   readonly openDropped: (folder: File) => void;
 }
 
-/** Opens one project at a time; what is asked meanwhile is ignored. */
+/** Opens one project at a time: a request during another one is ignored. */
 export function useProjectOpening(actions: HomeProjectActions): ProjectOpening {
-  const [error, setError] = useState(actions.initialError);
+  const { initialError } = actions;
+  const [error, setError] = useState<unknown>(initialError);
+  const [lastInitialError, setLastInitialError] = useState(initialError);
+  if (initialError !== lastInitialError) {
+    setLastInitialError(initialError);
+    setError(initialError);
+  }
   const [opening, setOpening] = useState<Opening>(null);
   async function attempt(run: () => Promise<unknown>): Promise<void> {
     setError(null);
     try {
       await run();
     } catch (reason) {
-      setError(describeError(reason));
+      setError(reason);
     }
   }
   async function open(what: NonNullable<Opening>, run: () => Promise<unknown>): Promise<void> {

@@ -1,7 +1,7 @@
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import type { WorkspaceGitStatus } from '#shared/workspace-git-status.ts';
 
-/** What the git button tells at a glance. */
+/** What the badge and the tooltip of the git button are made from. */
 export interface GitBubbleSummary {
   readonly snapshotReady: boolean;
   readonly conflicts: number;

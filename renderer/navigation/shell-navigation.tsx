@@ -40,7 +40,7 @@ interface SidebarFooterBarProps {
   readonly onOpenFeedback?: (() => void) | undefined;
 }
 
-/** The way to the window's views and dialogs, below the files. */
+/** Buttons below the files: the views of the window at the start, its dialogs at the end. */
 export function SidebarFooterBar(props: SidebarFooterBarProps): ReactNode {
   const { availableViews, onOpenFeedback, onOpenPlugins, onOpenSettings } = props;
   const { t } = useLocalization();

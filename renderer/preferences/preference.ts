@@ -1,14 +1,14 @@
 import { useSyncExternalStore } from 'react';
 
-/** A record of the user's choices. All windows share it. */
+/** Choices of the user that all windows share, in the page's local storage. */
 export interface Preference<Value> {
   readonly get: () => Value;
-  /** Another window may have changed other fields meanwhile; they stay. */
+  /** Changes these fields only: another window may have changed others. */
   readonly set: (fields: Partial<Value>) => void;
   readonly subscribe: (listener: () => void) => () => void;
 }
 
-/** `parse` makes something valid of every text, also of none. */
+/** `parse` must return a valid value for any text, also for null. */
 export function createPreference<Value>(
   name: string,
   parse: (text: string | null) => Value,
@@ -17,7 +17,7 @@ export function createPreference<Value>(
   const listeners = new Set<() => void>();
   const read = () => parse(localStorage.getItem(key));
   let value = read();
-  /** Storage that is full: the choices last as long as the page. */
+  /** The storage is full, so the choices last only as long as the page. */
   let isUnsaved = false;
   const take = (next: Value): void => {
     value = next;

@@ -10,7 +10,7 @@ export const createNewMenu = createPreference('createNewMenuSettings', parseCrea
 export const filesVisibility = createPreference('filesVisibility', parseFilesVisibilitySettings);
 export const titlebarActions = createPreference('titlebarActions', parseTitlebarActionsSettings);
 
-/** The side of the window with the files. */
+/** The pane with the explorer. */
 export const explorerPane = createPreference('explorerPane', (text) => {
   const { width, collapsed } = parseFields(text) ?? {};
   return { width: Number(width) || 272, collapsed: collapsed === true };

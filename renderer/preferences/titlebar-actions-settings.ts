@@ -8,7 +8,7 @@ export interface TitlebarActionsSettings {
 
 const ACTION_IDS = ['changes', 'terminal'];
 
-/** Actions that the stored text doesn't know come last and are shown. */
+/** Actions that are missing in the stored text are shown, behind the others. */
 export function parseTitlebarActionsSettings(text: string | null): TitlebarActionsSettings {
   const { order, enabled } = parseFields(text) ?? {};
   const stored = Array.isArray(order) ? ACTION_IDS.filter((id) => order.includes(id)) : [];
@@ -21,8 +21,8 @@ export function parseTitlebarActionsSettings(text: string | null): TitlebarActio
 }
 
 /**
- * Puts an action at a place, counted from 0, among those that the window has; null hides it. Actions that the window
- * lacks just now keep their places.
+ * Moves an action to a place among the available ones, counted from 0; null hides it. Actions that are not available
+ * now keep their places.
  */
 export function placeTitlebarAction(
   { order, enabled }: TitlebarActionsSettings,

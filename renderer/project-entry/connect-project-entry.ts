@@ -1,12 +1,23 @@
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
+import type {
+  CreateProjectRequest,
+  CreateProjectResult,
+  RepositoryImportRequest,
+} from '#shared/project-entry-records.ts';
 import type { WindowWorkspaces } from '../window-workspaces/window-workspaces.ts';
-import type { ProjectEntryActions } from './project-entry-flow.tsx';
+import type { ProjectLocationSource } from './location-field.tsx';
+
+export interface ProjectEntryActions extends ProjectLocationSource {
+  readonly onCreateProject: (request: CreateProjectRequest) => Promise<CreateProjectResult>;
+  /** True when the project is open in this window. */
+  readonly onImportRepository: (request: RepositoryImportRequest) => Promise<boolean>;
+}
 
 /** The main process makes or clones a project, and the window shows it. */
 export function connectProjectEntry(
   desktop: DesktopBridge,
   workspaces: WindowWorkspaces,
-): Omit<ProjectEntryActions, 'onOpenFolder'> {
+): ProjectEntryActions {
   return {
     onDefaultLocation: desktop.getDefaultLocalProjectLocation,
     onChooseLocation: desktop.selectLocalProjectLocation,
@@ -21,9 +32,6 @@ export function connectProjectEntry(
       }
       return result;
     },
-    onImportRepository: async ({ locationGrantId, ...request }) =>
-      workspaces.show(
-        await desktop.cloneRepository({ ...request, ...(locationGrantId && { locationGrantId }) }),
-      ),
+    onImportRepository: async (request) => workspaces.show(await desktop.cloneRepository(request)),
   };
 }

@@ -3,7 +3,6 @@ import { useState, type FormEvent, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { describeError } from '#shared/describe-error.ts';
 import {
   PROJECT_NAME_MAX_LENGTH,
   type CreateProjectRequest,
@@ -13,9 +12,9 @@ import { Button } from '#ui/controls/button.tsx';
 import { Field, Input } from '#ui/controls/field.tsx';
 import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from '#ui/overlays/desktop-dialog.tsx';
 import { LocationField, useProjectLocation, type ProjectLocationSource } from './location-field.tsx';
-import './project-entry.css';
 
-interface CreateProjectDialogProps extends ProjectLocationSource {
+interface CreateProjectDialogProps {
+  readonly locations: ProjectLocationSource;
   readonly onClose: () => void;
   readonly onSubmit: (request: CreateProjectRequest) => Promise<CreateProjectResult>;
 }
@@ -25,18 +24,14 @@ const GETTING_STARTED = {
   ref: { sourceId: 'builtin', id: 'marrovek.project.getting-started', version: 1 },
 } as const;
 
-export function CreateProjectDialog({
-  onClose,
-  onSubmit,
-  ...locations
-}: CreateProjectDialogProps): ReactNode {
+export function CreateProjectDialog({ locations, onClose, onSubmit }: CreateProjectDialogProps): ReactNode {
   const { t, locale } = useLocalization();
   const [name, setName] = useState(
     () => `${t('onboarding.entry.create.defaultName')} ${crypto.randomUUID().slice(0, 4).toUpperCase()}`,
   );
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useState<unknown>(null);
   const [submitting, setSubmitting] = useState(false);
-  /** A retry of one and the same creation creates nothing twice. */
+  /** Kept for a retry: its `operationId` makes sure that nothing is created twice. */
   const [prepared, setPrepared] = useState<CreateProjectRequest | null>(null);
   const [created, setCreated] = useState<CreateProjectResult | null>(null);
   const place = useProjectLocation(locations, setError, () => setPrepared(null));
@@ -65,7 +60,7 @@ export function CreateProjectDialog({
       setCreated(result);
       setError(result.opening.message);
     } catch (reason) {
-      setError(describeError(reason));
+      setError(reason);
     }
     setSubmitting(false);
   }
@@ -73,7 +68,7 @@ export function CreateProjectDialog({
   const submitLabel = submitting ? 'submitting' : created ? 'retryOpen' : 'submit';
   return (
     <DesktopDialog onClose={busy ? undefined : onClose}>
-      <DesktopDialogSurface ariaLabel={t('onboarding.entry.create.title')} width={440}>
+      <DesktopDialogSurface ariaLabel={t('onboarding.entry.create.title')}>
         <form onSubmit={(event) => void submit(event)}>
           <DesktopDialogHeader
             title={t('onboarding.entry.create.title')}
@@ -81,7 +76,7 @@ export function CreateProjectDialog({
             onClose={onClose}
             closeDisabled={busy}
           />
-          <div className="desktop-dialog-body project-entry-fields">
+          <div className="desktop-dialog-body desktop-dialog-fields">
             <Field label={t('onboarding.entry.create.nameLabel')}>
               <Input
                 value={name}
@@ -112,7 +107,7 @@ export function CreateProjectDialog({
               </output>
             )}
             {error !== null && (
-              <p className="project-entry-error" role="alert">
+              <p className="desktop-dialog-error" role="alert">
                 {explainFailure(error, t)}
               </p>
             )}

@@ -1,58 +1,55 @@
 import { Folder } from 'lucide-react';
-import { useEffect, useId, useState, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useId, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { describeError } from '#shared/describe-error.ts';
 import type { ProjectLocationGrant } from '#shared/project-entry-records.ts';
+import './project-entry.css';
 
 export interface ProjectLocationSource {
-  /** The usual place; asked for once. */
-  readonly onDefaultLocation?: (() => Promise<ProjectLocationGrant>) | undefined;
-  readonly onChooseLocation?: (() => Promise<ProjectLocationGrant | null>) | undefined;
+  /** The folder for new projects, unless the user chooses another one. */
+  readonly onDefaultLocation: () => Promise<ProjectLocationGrant>;
+  /** Null when the user has chosen none. */
+  readonly onChooseLocation: () => Promise<ProjectLocationGrant | null>;
 }
 
 interface ProjectLocation {
   readonly location: ProjectLocationGrant | null;
   readonly browsing: boolean;
-  /** Null when there is nothing to choose with. */
-  readonly browse: (() => Promise<void>) | null;
+  readonly browse: () => Promise<void>;
 }
 
-/** The folder that a new project goes to. What the user chooses holds over the usual place. */
+/** The folder for a new project: the usual place, until the user chooses another one. */
 export function useProjectLocation(
   { onDefaultLocation, onChooseLocation }: ProjectLocationSource,
-  onError: (message: string | null) => void,
+  /** Null at each new attempt. */
+  onError: (reason: unknown) => void,
   onChosen: () => void = () => {},
 ): ProjectLocation {
   const [location, setLocation] = useState<ProjectLocationGrant | null>(null);
   const [browsing, setBrowsing] = useState(false);
-  const [askForDefault] = useState(() => onDefaultLocation);
 
+  const askForDefault = useEffectEvent(onDefaultLocation);
   useEffect(() => {
-    let left = false;
-    askForDefault?.().then(
-      (grant) => {
-        if (!left) setLocation((chosen) => chosen ?? grant);
-      },
+    askForDefault().then(
+      (grant) => setLocation((chosen) => chosen ?? grant),
       () => {}, // the user can still choose
     );
-    return () => void (left = true);
-  }, [askForDefault]);
+  }, []);
 
   const browse = async (): Promise<void> => {
     onError(null);
     setBrowsing(true);
     try {
-      const grant = await onChooseLocation?.();
+      const grant = await onChooseLocation();
       if (!grant) return;
       setLocation(grant);
       onChosen();
     } catch (error) {
-      onError(describeError(error));
+      onError(error);
     } finally {
       setBrowsing(false);
     }
   };
-  return { location, browsing, browse: onChooseLocation ? browse : null };
+  return { location, browsing, browse };
 }
 
 export function LocationField({
@@ -80,8 +77,8 @@ export function LocationField({
         type="button"
         className="mv-input project-location-button"
         aria-labelledby={`${id}-label ${id}`}
-        disabled={disabled || browse === null}
-        onClick={() => void browse?.()}
+        disabled={disabled}
+        onClick={() => void browse()}
       >
         <Folder size={14} strokeWidth={1.75} aria-hidden />
         <bdi className="project-location-path" dir="ltr" title={location?.path} aria-live="polite">

@@ -1,23 +1,16 @@
 import { FolderOpen, FolderPlus, GitBranch, Plus } from 'lucide-react';
 import { useMemo, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type {
-  CreateProjectRequest,
-  CreateProjectResult,
-  RepositoryImportRequest,
-} from '#shared/project-entry-records.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from '#ui/overlays/desktop-dialog.tsx';
-import type { ExperimentalSettings } from '../preferences/experimental-settings.ts';
+import type { ProjectEntryActions } from './connect-project-entry.ts';
 import { CreateProjectDialog } from './create-project-dialog.tsx';
-import { getVisibleImportSources } from './import-sources.ts';
-import type { ProjectLocationSource } from './location-field.tsx';
 import './project-entry.css';
 import { ProjectImportDialog } from './project-import-dialog.tsx';
 
 type ProjectEntryStep = 'closed' | 'launcher' | 'create' | 'import';
 
-export interface ProjectEntryFlowController {
+interface ProjectEntryFlowController {
   readonly step: ProjectEntryStep;
   readonly close: () => void;
   readonly openLauncher: () => void;
@@ -39,79 +32,44 @@ export function useProjectEntryFlow(): ProjectEntryFlowController {
   );
 }
 
-/** What is absent is not offered. */
-export interface ProjectEntryActions extends ProjectLocationSource {
+interface ProjectEntryFlowProps {
+  readonly controller: ProjectEntryFlowController;
+  readonly actions: ProjectEntryActions;
   readonly onOpenFolder: () => void;
-  readonly onCreateProject?: ((request: CreateProjectRequest) => Promise<CreateProjectResult>) | undefined;
-  readonly onImportRepository?: ((request: RepositoryImportRequest) => Promise<unknown>) | undefined;
 }
 
-/** The ways to bring a project into the window: the dialog of the current step. */
-export function ProjectEntryFlow({
-  controller,
-  experimentalSettings,
-  ...actions
-}: ProjectEntryActions & {
-  readonly controller: ProjectEntryFlowController;
-  readonly experimentalSettings: ExperimentalSettings;
-}): ReactNode {
+/** The dialogs that create, open or import a project. Shows the one of the current step. */
+export function ProjectEntryFlow({ controller, actions, onOpenFolder }: ProjectEntryFlowProps): ReactNode {
   const { step, close } = controller;
-  const { onCreateProject, onChooseLocation, onImportRepository } = actions;
-  if (step === 'launcher') return <ProjectEntryLauncher {...actions} controller={controller} />;
-  if (step === 'create' && onCreateProject && onChooseLocation) {
-    return <CreateProjectDialog {...actions} onClose={close} onSubmit={onCreateProject} />;
+  const closeAndOpenFolder = (): void => {
+    close();
+    onOpenFolder();
+  };
+  switch (step) {
+    case 'closed':
+      return null;
+    case 'launcher':
+      return <ProjectEntryLauncher controller={controller} onOpenFolder={closeAndOpenFolder} />;
+    case 'create':
+      return <CreateProjectDialog locations={actions} onSubmit={actions.onCreateProject} onClose={close} />;
+    case 'import':
+      return <ProjectImportDialog actions={actions} onOpenFolder={closeAndOpenFolder} onClose={close} />;
+    default:
+      return step satisfies never;
   }
-  if (step === 'import' && onImportRepository) {
-    const visibleSources = getVisibleImportSources(experimentalSettings);
-    return (
-      <ProjectImportDialog
-        {...actions}
-        visibleSources={visibleSources}
-        onClose={close}
-        onImportRepository={onImportRepository}
-      />
-    );
-  }
-  return null;
 }
 
 function ProjectEntryLauncher({
   controller,
   onOpenFolder,
-  onCreateProject,
-  onChooseLocation,
-  onImportRepository,
-}: ProjectEntryActions & { readonly controller: ProjectEntryFlowController }): ReactNode {
+}: Pick<ProjectEntryFlowProps, 'controller' | 'onOpenFolder'>): ReactNode {
   const { t } = useLocalization();
   const { close, openCreate, openImport } = controller;
-  const canCreate = Boolean(onCreateProject && onChooseLocation);
   const title = t('shell.workspaceSwitcher.createNew');
-  const openFolder = (): void => {
-    close();
-    onOpenFolder();
-  };
   const options = [
-    {
-      label: t('onboarding.action.createLocalProject'),
-      icon: FolderPlus,
-      disabled: !canCreate,
-      isFirst: canCreate,
-      run: openCreate,
-    },
-    {
-      label: t('onboarding.action.openFolder'),
-      icon: FolderOpen,
-      disabled: false,
-      isFirst: !canCreate,
-      run: openFolder,
-    },
-    {
-      label: t('onboarding.action.cloneRepository'),
-      icon: GitBranch,
-      disabled: !onImportRepository,
-      isFirst: false,
-      run: openImport,
-    },
+    { label: t('onboarding.action.createLocalProject'), icon: FolderPlus, run: openCreate },
+    { label: t('onboarding.action.openFolder'), icon: FolderOpen, run: onOpenFolder },
+    { label: t('onboarding.action.cloneRepository'), icon: GitBranch, run: openImport },
   ];
   return (
     <DesktopDialog onClose={close}>
@@ -122,11 +80,10 @@ function ProjectEntryLauncher({
           onClose={close}
         />
         <div className="desktop-dialog-body project-import-sources">
-          {options.map(({ label, icon: Icon, disabled, isFirst, run }) => (
+          {options.map(({ label, icon: Icon, run }, index) => (
             <Button
               key={label}
-              disabled={disabled}
-              data-desktop-dialog-initial-focus={isFirst ? 'true' : undefined}
+              data-desktop-dialog-initial-focus={index === 0}
               leadingIcon={<Icon size={15} strokeWidth={1.75} aria-hidden />}
               onClick={run}
             >

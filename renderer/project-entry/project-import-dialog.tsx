@@ -4,27 +4,29 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import { REPOSITORY_PROVIDERS } from '#shared/project-repository-address.ts';
 import { Button, IconButton } from '#ui/controls/button.tsx';
 import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from '#ui/overlays/desktop-dialog.tsx';
+import { usePreference } from '../preferences/preference.ts';
+import { experimentalSettings } from '../preferences/preferences.ts';
+import type { ProjectEntryActions } from './connect-project-entry.ts';
 import {
   getAppImportSteps,
+  getVisibleImportSources,
   isRepositoryProvider,
   type AppImportId,
   type ImportSourceId,
 } from './import-sources.ts';
-import type { ProjectLocationSource } from './location-field.tsx';
 import './project-entry.css';
 import { RepositoryCloneForm } from './repository-clone-form.tsx';
 
-interface ProjectImportDialogProps extends ProjectLocationSource {
-  readonly visibleSources: readonly ImportSourceId[];
+interface ProjectImportDialogProps {
+  readonly actions: ProjectEntryActions;
   readonly onClose: () => void;
   readonly onOpenFolder: () => void;
-  readonly onImportRepository: React.ComponentProps<typeof RepositoryCloneForm>['onImportRepository'];
 }
 
 /** Asks where the project is now, and then clones it or tells how to bring it here. */
-export function ProjectImportDialog(props: ProjectImportDialogProps): ReactNode {
-  const { visibleSources, onClose, onOpenFolder } = props;
+export function ProjectImportDialog({ actions, onClose, onOpenFolder }: ProjectImportDialogProps): ReactNode {
   const { t } = useLocalization();
+  const visibleSources = getVisibleImportSources(usePreference(experimentalSettings));
   const [source, setSource] = useState<ImportSourceId | null>(null);
   const [busy, setBusy] = useState(false);
   const introId = useId();
@@ -41,7 +43,6 @@ export function ProjectImportDialog(props: ProjectImportDialogProps): ReactNode 
         ariaLabel={title}
         aria-describedby={source === null ? introId : undefined}
         data-import-source={source ?? 'sources'}
-        width={440}
       >
         <DesktopDialogHeader
           title={title}
@@ -86,15 +87,16 @@ export function ProjectImportDialog(props: ProjectImportDialogProps): ReactNode 
             </div>
           </div>
         ) : isRepositoryProvider(source) ? (
-          <RepositoryCloneForm {...props} key={source} provider={source} onBusyChange={setBusy} />
-        ) : (
-          <AppImportGuide
-            id={source}
-            onOpenFolder={() => {
-              onClose();
-              onOpenFolder();
-            }}
+          <RepositoryCloneForm
+            key={source}
+            provider={source}
+            locations={actions}
+            onImportRepository={actions.onImportRepository}
+            onBusyChange={setBusy}
+            onClose={onClose}
           />
+        ) : (
+          <AppImportGuide id={source} onOpenFolder={onOpenFolder} />
         )}
       </DesktopDialogSurface>
     </DesktopDialog>

@@ -1,8 +1,6 @@
 import { useEffect, useState, type FormEvent, type ReactNode } from 'react';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { describeError } from '#shared/describe-error.ts';
-import type { RepositoryImportRequest } from '#shared/project-entry-records.ts';
 import {
   parseRepositoryAddress,
   REPOSITORY_PROVIDERS,
@@ -10,24 +8,25 @@ import {
 } from '#shared/project-repository-address.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { Field, Input } from '#ui/controls/field.tsx';
+import type { ProjectEntryActions } from './connect-project-entry.ts';
 import { LocationField, useProjectLocation, type ProjectLocationSource } from './location-field.tsx';
 
-interface RepositoryCloneFormProps extends ProjectLocationSource {
+interface RepositoryCloneFormProps {
   readonly provider: RepositoryProvider;
-  /** A truthy answer means that the project is open. */
-  readonly onImportRepository: (request: RepositoryImportRequest) => Promise<unknown>;
+  readonly locations: ProjectLocationSource;
+  readonly onImportRepository: ProjectEntryActions['onImportRepository'];
   readonly onBusyChange: (busy: boolean) => void;
   readonly onClose: () => void;
 }
 
 export function RepositoryCloneForm(props: RepositoryCloneFormProps): ReactNode {
-  const { provider, onImportRepository, onBusyChange, onClose, ...locations } = props;
+  const { provider, onImportRepository, onBusyChange, onClose } = props;
   const { t } = useLocalization();
   const { label, host } = REPOSITORY_PROVIDERS[provider];
   const [url, setUrl] = useState('');
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useState<unknown>(null);
   const [cloning, setCloning] = useState(false);
-  const place = useProjectLocation(locations, setError);
+  const place = useProjectLocation(props.locations, setError);
   const busy = cloning || place.browsing;
   useEffect(() => onBusyChange(busy), [busy, onBusyChange]);
   const repositoryUrl = url.trim();
@@ -46,14 +45,14 @@ export function RepositoryCloneForm(props: RepositoryCloneFormProps): ReactNode 
         return;
       }
     } catch (reason) {
-      setError(describeError(reason));
+      setError(reason);
     }
     setCloning(false);
   }
 
   return (
     <form onSubmit={(event) => void submit(event)}>
-      <div className="desktop-dialog-body project-entry-fields">
+      <div className="desktop-dialog-body desktop-dialog-fields">
         <Field
           label={t('onboarding.entry.clone.urlLabel')}
           hint={t('onboarding.entry.chooseLocationHint', { provider: label })}
@@ -87,7 +86,7 @@ export function RepositoryCloneForm(props: RepositoryCloneFormProps): ReactNode 
           disabled={busy}
         />
         {error !== null && (
-          <p className="project-entry-error" role="alert">
+          <p className="desktop-dialog-error" role="alert">
             {explainFailure(error, t)}
           </p>
         )}

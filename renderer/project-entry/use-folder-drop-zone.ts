@@ -9,8 +9,8 @@ interface FolderDropZone {
 }
 
 /**
- * Takes what may be a folder from the desktop: only the main process can tell. The browser never opens what is dropped,
- * not even while disabled.
+ * Takes one dropped file that may be a folder; only the main process can tell. Also while disabled, it keeps the browser
+ * from opening dropped files.
  */
 export function useFolderDropZone({
   disabled = false,

@@ -1,7 +1,7 @@
 import { Image, RotateCcw, Smile } from 'lucide-react';
 import { useState, type FormEvent, type ReactNode } from 'react';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { describeError } from '#shared/describe-error.ts';
 import type { ProjectAppearanceBridge } from '#shared/desktop-bridge/project-appearance-bridge.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { Field, Input } from '#ui/controls/field.tsx';
@@ -14,55 +14,49 @@ interface ProjectIconMenuProps {
   readonly projectIdentity: string;
   readonly hasIcon: boolean;
   readonly point: { readonly clientX: number; readonly clientY: number };
+  /** Tells the user when it fails. */
+  readonly report: (work: Promise<unknown>) => void;
   readonly onClose: () => void;
 }
 
-/** A picture, an emoji, or neither for a project. */
+/** Gives a project a picture or an emoji as its icon, or removes it. */
 export function ProjectIconMenu(props: ProjectIconMenuProps): ReactNode {
-  const { desktop, projectIdentity, hasIcon, point, onClose } = props;
-  const { projectAppearance } = desktop;
+  const { projectIdentity, hasIcon, point, report, onClose } = props;
+  const { projectAppearance } = props.desktop;
   const { t } = useLocalization();
-  const [step, setStep] = useState<'menu' | 'emoji' | 'working'>('menu');
-  const [error, setError] = useState<string | null>(null);
+  const [choosesEmoji, setChoosesEmoji] = useState(false);
 
-  async function change(work: () => Promise<unknown>): Promise<void> {
-    setStep('working');
-    try {
-      await work();
-      onClose();
-    } catch (reason) {
-      setError(describeError(reason));
-      setStep('emoji'); // it can still be an emoji
-    }
-  }
-
-  if (step === 'working') return null;
-  if (step === 'emoji') {
+  if (choosesEmoji) {
     return (
       <EmojiDialog
-        error={error}
-        onSubmit={(emoji) => void change(() => projectAppearance.setEmoji({ projectIdentity, emoji }))}
+        onSubmit={(emoji) => projectAppearance.setEmoji({ projectIdentity, emoji })}
         onClose={onClose}
       />
     );
   }
   return (
-    <ContextMenu point={point} onDismiss={onClose} aria-label={t('shell.projectIcon.title')}>
+    <ContextMenu point={point} onDismiss={onClose} ariaLabel={t('shell.projectIcon.title')}>
       <DesktopMenuItem
         icon={<Image size={15} strokeWidth={1.75} />}
         label={t('shell.projectIcon.choosePicture')}
-        onClick={() => void change(() => projectAppearance.chooseIcon({ projectIdentity }))}
+        onClick={() => {
+          onClose();
+          report(projectAppearance.chooseIcon({ projectIdentity }));
+        }}
       />
       <DesktopMenuItem
         icon={<Smile size={15} strokeWidth={1.75} />}
         label={t('shell.projectIcon.chooseEmoji')}
-        onClick={() => setStep('emoji')}
+        onClick={() => setChoosesEmoji(true)}
       />
       {hasIcon && (
         <DesktopMenuItem
           icon={<RotateCcw size={15} strokeWidth={1.75} />}
           label={t('shell.projectIcon.reset')}
-          onClick={() => void change(() => projectAppearance.resetIcon({ projectIdentity }))}
+          onClick={() => {
+            onClose();
+            report(projectAppearance.resetIcon({ projectIdentity }));
+          }}
         />
       )}
     </ContextMenu>
@@ -70,22 +64,23 @@ export function ProjectIconMenu(props: ProjectIconMenuProps): ReactNode {
 }
 
 interface EmojiDialogProps {
-  readonly error: string | null;
-  readonly onSubmit: (emoji: string) => void;
+  readonly onSubmit: (emoji: string) => Promise<unknown>;
   readonly onClose: () => void;
 }
 
-function EmojiDialog({ error, onSubmit, onClose }: EmojiDialogProps): ReactNode {
+function EmojiDialog({ onSubmit, onClose }: EmojiDialogProps): ReactNode {
   const { t } = useLocalization();
   const [emoji, setEmoji] = useState('');
+  const [error, setError] = useState<string | null>(null);
   const submit = (event: FormEvent): void => {
     event.preventDefault();
-    if (emoji.trim() !== '') onSubmit(emoji.trim());
+    if (emoji.trim() === '') return;
+    onSubmit(emoji.trim()).then(onClose, (reason: unknown) => setError(explainFailure(reason, t)));
   };
   const title = t('shell.projectIcon.title');
   return (
     <DesktopDialog onClose={onClose}>
-      <DesktopDialogSurface ariaLabel={title} width={320}>
+      <DesktopDialogSurface ariaLabel={title} width={360}>
         <DesktopDialogHeader title={title} onClose={onClose} />
         <form onSubmit={submit}>
           <div className="desktop-dialog-body">
@@ -94,7 +89,10 @@ function EmojiDialog({ error, onSubmit, onClose }: EmojiDialogProps): ReactNode 
                 value={emoji}
                 maxLength={32}
                 data-desktop-dialog-initial-focus="true"
-                onChange={(event) => setEmoji(event.target.value)}
+                onChange={(event) => {
+                  setEmoji(event.target.value);
+                  setError(null);
+                }}
               />
             </Field>
           </div>

@@ -5,7 +5,7 @@ import { ContextAssetMark, type ContextAssetKind } from '../titlebar/context-ass
 interface ProjectRailAvatarProps {
   readonly imageUrl: string | null;
   readonly emoji: string | null;
-  /** Stands for a project without an icon. */
+  /** Shown when the project has no icon. */
   readonly initial: string;
   readonly contextAssetKind: ContextAssetKind;
 }

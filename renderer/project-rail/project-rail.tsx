@@ -13,22 +13,27 @@ import { useProjectAppearanceMap } from './use-project-appearance-map.ts';
 
 interface ProjectRailProps {
   readonly desktop: DesktopBridge;
-  /** Those of the window. */
+  /** The projects that the window shows now. */
   readonly shownProjects: readonly Workspace[];
   readonly recentProjects: readonly Workspace[];
+  /** Tells the user when it fails. */
+  readonly report: (work: Promise<unknown>) => void;
   readonly onOpen: (path: string) => void;
   readonly onCreate: () => void;
 }
 
 const MAX_PROJECTS = 40;
 
-/** All projects in reach at the window's side; a right click changes a project's icon. */
+/** Icons of all recent projects at the side of the window. A right click changes an icon. */
 export function ProjectRail(props: ProjectRailProps): ReactNode {
-  const { desktop, shownProjects, recentProjects, onOpen, onCreate } = props;
-  const { t } = useLocalization();
+  const { desktop, shownProjects, recentProjects, report, onOpen, onCreate } = props;
+  const { t, getCollator } = useLocalization();
   const shownPaths = new Set(shownProjects.map(({ path }) => path));
   const others = recentProjects.filter(({ path }) => !shownPaths.has(path));
-  const projects = [...shownProjects, ...others].slice(0, MAX_PROJECTS);
+  const { compare } = getCollator({ numeric: true });
+  const projects = [...shownProjects, ...others]
+    .slice(0, MAX_PROJECTS)
+    .toSorted((one, other) => compare(one.name, other.name) || compare(one.path, other.path)); // so that none changes its place when it is opened
   const appearances = useProjectAppearanceMap(
     desktop,
     projects.map(({ workspaceInstanceId }) => workspaceInstanceId),
@@ -60,11 +65,7 @@ export function ProjectRail(props: ProjectRailProps): ReactNode {
             draggable
             onClick={() => !isShown && onOpen(path)}
             onContextMenu={(event) => openMenu(event, project)}
-            onDragStart={(event) =>
-              beginProjectRootDrag(desktop, event, path, () =>
-                console.warn('The project folder could not be dragged.'),
-              )
-            }
+            onDragStart={(event) => beginProjectRootDrag(desktop, event, path)}
           >
             <ProjectRailAvatar
               imageUrl={icon?.kind === 'asset' ? icon.url : null}
@@ -91,6 +92,7 @@ export function ProjectRail(props: ProjectRailProps): ReactNode {
           projectIdentity={menu.project.workspaceInstanceId}
           hasIcon={Boolean(appearances.get(menu.project.workspaceInstanceId)?.icon)}
           point={menu}
+          report={report}
           onClose={() => setMenu(null)}
         />
       )}

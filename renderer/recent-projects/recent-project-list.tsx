@@ -1,10 +1,11 @@
 import { Folder, X } from 'lucide-react';
-import type { DragEvent, ReactNode } from 'react';
+import { useRef, type DragEvent, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { joinClassNames } from '#ui/controls/class-names.ts';
 import { InlineLoading } from '#ui/controls/loading-indicator.tsx';
 import { DesktopMenuIconButton, DesktopMenuItem } from '#ui/overlays/desktop-menu.tsx';
+import { useScrollEdgeState } from '#ui/scrolling/use-scroll-edge-state.ts';
 import {
   formatProjectParentPath,
   formatRecentProjectTime,
@@ -27,17 +28,16 @@ interface RecentProjectListProps {
 export function RecentProjectList(props: RecentProjectListProps): ReactNode {
   const { items, busy, openingPath, removingPath, draggingPath } = props;
   const { t, formatRelativeTime } = useLocalization();
-  const loader = (
-    <InlineLoading
-      indicator="dots"
-      size="xs"
-      tone="neutral"
-      label={null}
-      ariaLabel={t('onboarding.status.opening')}
-    />
-  );
+  const list = useRef<HTMLDivElement>(null);
+  const { atBottom } = useScrollEdgeState(list);
+  const loader = <InlineLoading indicator="dots" label={null} ariaLabel={t('onboarding.status.opening')} />;
   return (
-    <div className="onboarding-project-list" data-mv-scrollbar="menu">
+    <div
+      ref={list}
+      className="onboarding-project-list"
+      data-mv-scrollbar="menu"
+      data-scroll-at-bottom={atBottom}
+    >
       {items.map((item) => {
         const { id, localPath, lastOpenedAt } = item;
         const label = getProjectDisplayLabel(item, t('onboarding.projects.untitled'));

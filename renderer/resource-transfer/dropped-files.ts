@@ -6,13 +6,13 @@ import type { ReferenceDataTransferSource } from '#ui/explorer/explorer-referenc
 
 type DropIntent = Parameters<ResourceTransferBridge['claimResourceDrop']>[0]['intent'];
 
-/** Files of the machine that are not taken from a folder of the window. */
+/** Dropped files that do not lie in a folder of the window. */
 interface LocalEntriesSource {
   readonly kind: 'local-entries';
   readonly entries: readonly (TransferredEntry & { readonly file: File })[];
 }
 
-/** Files that the application itself has dragged are entries of its folders again. */
+/** Turns dropped files back into entries when the application itself has started the drag. */
 export async function claimDroppedFiles(
   desktop: Pick<ResourceTransferBridge, 'claimResourceDrop'>,
   source: ReferenceDataTransferSource,
@@ -26,7 +26,11 @@ export async function claimDroppedFiles(
   return { kind: 'workspace-entries', workspaceId: null, typed: true, entries: claimed.entries };
 }
 
-/** All others are told by their paths, where they have any. */
+/**
+ * Like `claimDroppedFiles`, and gives all other files their paths on this machine, if they have any.
+ *
+ * @public for agents, which take references to files
+ */
 export async function resolveDroppedFiles(
   desktop: Pick<ResourceTransferBridge, 'claimResourceDrop' | 'inspectResourceDrop'>,
   source: ReferenceDataTransferSource,

@@ -5,7 +5,7 @@ import type { DataNode } from '#ui/core/data-node.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import { resolveWorkspaceResource } from '../desktop-workspace/workbench-data-port.ts';
 
-/** Lets other applications take what is dragged out of the explorer. */
+/** Puts the paths of dragged entries into the drag, so that other applications can take them. */
 export function exportDraggedEntries(
   workspace: WorkbenchWorkspace,
   { resourceDragSessionSupported, startResourceDrag }: ResourceTransferBridge,
@@ -30,7 +30,7 @@ export function exportDraggedEntries(
   );
 }
 
-/** As text only: the browser hands no file addresses of a page to other applications, it puts an empty one there. */
+/** As text only: the browser does not pass on file URLs that a page puts into a drag. */
 function writeResourceDragData(
   workspace: WorkbenchWorkspace,
   nodes: readonly DataNode[],

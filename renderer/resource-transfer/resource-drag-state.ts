@@ -9,12 +9,12 @@ interface ResourceDragStateStore {
   readonly subscribe: (listener: () => void) => () => void;
 }
 
-/** A drag that enters another element leaves the one before; only after this time has it left the window. */
+/** `dragleave` also comes when the pointer only enters another element, so wait before believing it. */
 const LEAVE_MS = 80;
 
 /**
- * What the system drags for the application. The page sees nothing but files in such a drag; this tells what they are,
- * also when the drag comes from another window.
+ * Knows which entries are being dragged when the operating system runs the drag, also one from another window. The
+ * browser shows the page only that there are files.
  */
 export function createResourceDragStateStore(
   desktop: Pick<
@@ -24,7 +24,7 @@ export function createResourceDragStateStore(
 ): ResourceDragStateStore {
   const listeners = new Set<() => void>();
   let state: ResourceDrag | null = null;
-  /** Whether `state` is right for the drag that goes on, or is being asked for. */
+  /** Whether the main process has told what the current drag holds. */
   let knowledge: 'none' | 'asked' | 'known' = 'none';
   let generation = 0;
   let leaving: ReturnType<typeof setTimeout> | undefined;
@@ -55,7 +55,7 @@ export function createResourceDragStateStore(
     const ended = new AbortController();
     const options = { capture: true, signal: ended.signal };
     const unsubscribe = desktop.onResourceDragState(({ id, entries }) => {
-      if (entries === null && id !== state?.id) return; // the end of an earlier one
+      if (entries === null && id !== state?.id) return; // the end of an earlier drag
       reset();
       if (entries === null) return;
       knowledge = 'known';

@@ -1,10 +1,11 @@
 import { useEffect, useRef, useState, type DragEvent } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
 import type {
   ResourceDrag,
   ResourceTransferBridge,
 } from '#shared/desktop-bridge/resource-transfer-bridge.ts';
 import type { EditorPaneFileDrop } from '#ui/editor-area/editor-pane.tsx';
-import type { EditorSplitDirection, EditorSplitPlacement } from '#ui/editor-area/editor-pane-layout.ts';
+import type { EditorWorkbench } from '#ui/editor-area/use-editor-workbench.ts';
 import {
   classifyReferenceDataTransfer,
   EXPLORER_REFERENCE_DRAG_TYPE,
@@ -22,14 +23,9 @@ import {
   workbenchSplitDefinition,
 } from '#ui/workbench/split-tree/split-drop-geometry.ts';
 import { useInteractionFinish } from '#ui/workbench/use-interaction-finish.ts';
+import { createDocumentNode } from '../desktop-workspace/document-node.ts';
 import { claimDroppedFiles } from './dropped-files.ts';
-
-type OpenAtPaneEdge = (
-  entry: ExplorerReferenceDragEntry,
-  paneId: string,
-  direction: EditorSplitDirection,
-  placement: EditorSplitPlacement,
-) => void;
+import { useFailureNotice } from './use-failure-notice.ts';
 
 const FILE_DROP_SESSION_SCOPE = 'explorer-file-drop';
 
@@ -38,21 +34,22 @@ export function useEditorPaneFileDrop(
   desktop: ResourceTransferBridge,
   native: ResourceDrag | null,
   workspaceId: string,
-  onOpenAtPaneEdge: OpenAtPaneEdge,
+  onOpenAtPaneEdge: EditorWorkbench['openDocumentAtPaneEdge'],
 ): EditorPaneFileDrop & { readonly begin: () => void } {
+  const { direction: textDirection } = useLocalization();
   const [dropIntent, setDropIntent] = useState<EditorPaneFileDrop['dropIntent']>(null);
-  const [dropFailed, setDropFailed] = useState(false);
+  const [dropFailed, setDropFailed] = useFailureNotice();
   const release = useRef<(() => void) | null>(null);
   const isNativeFile = native !== null && isOneFile(native.entries);
 
-  /** While something is dragged, views over the page hide: the page could not follow the pointer across them. */
+  /** Hides native views during the drag: the page gets no pointer events where they cover it. */
   const begin = useStableEventCallback(() => {
     if (release.current) return;
     const id = createNativeSurfaceLeaseId(FILE_DROP_SESSION_SCOPE);
-    const lease = acquireNativeSurfaceDragLease(FILE_DROP_SESSION_SCOPE, id);
+    const nativeLease = acquireNativeSurfaceDragLease(FILE_DROP_SESSION_SCOPE, id);
     const releaseOcclusion = acquireNativeSurfaceOcclusion();
     release.current = () => {
-      lease.release();
+      nativeLease.release();
       releaseOcclusion();
     };
   });
@@ -94,7 +91,7 @@ export function useEditorPaneFileDrop(
     if (!accepts(event)) return;
     event.preventDefault();
     event.stopPropagation();
-    const { direction, placement } = workbenchSplitDefinition(edgeAt(event));
+    const { direction, placement } = workbenchSplitDefinition(edgeAt(event), textDirection);
     const dropped = classifyReferenceDataTransfer(event.dataTransfer);
     finish();
     setDropFailed(false);
@@ -102,7 +99,8 @@ export function useEditorPaneFileDrop(
       .then((source) => {
         const isOwn = source.kind === 'workspace-entries' && [null, workspaceId].includes(source.workspaceId);
         if (!isOwn || !isOneFile(source.entries)) throw new Error('An Editor drop requires one file.');
-        onOpenAtPaneEdge(source.entries[0]!, paneId, direction, placement);
+        const { path, name } = source.entries[0]!;
+        onOpenAtPaneEdge(createDocumentNode(path, name), paneId, direction, placement);
       })
       .catch(() => setDropFailed(true));
   });

@@ -1,6 +1,4 @@
-import { useState } from 'react';
 import type { ResourceTransferBridge } from '#shared/desktop-bridge/resource-transfer-bridge.ts';
-import { getFileSemanticKind } from '#ui/core/file-formats.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import type { DataWorkspaceProps } from '#ui/data-workspace/data-workspace-props.ts';
 import type { EditorPaneFileDrop } from '#ui/editor-area/editor-pane.tsx';
@@ -9,26 +7,26 @@ import { claimDroppedFiles } from './dropped-files.ts';
 import { exportDraggedEntries } from './export-dragged-entries.ts';
 import { useResourceDragPreview } from './resource-drag-state.ts';
 import { useEditorPaneFileDrop } from './use-editor-pane-file-drop.ts';
+import { useFailureNotice } from './use-failure-notice.ts';
 
 interface ResourceDrags {
   readonly explorer: Pick<DataWorkspaceProps, 'resourceDragEntries' | 'onExportNodes' | 'onResolveFileDrop'>;
   readonly fileDrop: EditorPaneFileDrop;
 }
 
-/** Entries that are dragged from the explorer to a document or out of the window, and those that come back. */
+/** Drags of explorer entries: to a pane of the editor area, out of the window, and back into it. */
 export function useResourceDrags(
   desktop: ResourceTransferBridge,
   workspace: WorkbenchWorkspace,
   openDocumentAtPaneEdge: EditorWorkbench['openDocumentAtPaneEdge'],
 ): ResourceDrags {
   const native = useResourceDragPreview(desktop);
-  const [exportFailed, setExportFailed] = useState(false);
+  const [exportFailed, setExportFailed] = useFailureNotice();
   const fileDrop = useEditorPaneFileDrop(
     desktop,
     native,
     workspace.folders[0]!.workspace.id,
-    ({ path, name }, ...place) =>
-      openDocumentAtPaneEdge({ id: path, path, name, type: getFileSemanticKind(name) }, ...place),
+    openDocumentAtPaneEdge,
   );
 
   const explorer: ResourceDrags['explorer'] = {

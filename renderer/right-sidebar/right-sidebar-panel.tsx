@@ -16,23 +16,27 @@ const DEFAULT_WIDTH = 560;
 const KEY_STEP = 12;
 const WIDTH_PROPERTIES: ReadonlySet<string> = new Set(['flex-basis', 'width']);
 
-/** All lengths are pixels. Its owner keeps whether it is open, and how wide. */
+/** Lengths are in pixels. The parent stores `open` and `width`. */
 interface RightSidebarPanelProps {
   readonly children: ReactNode | ((presentation: CollapsiblePanePresentation) => ReactNode);
   readonly open: boolean;
   readonly width?: number;
-  /** For the content while the pane stays closed. */
+  /** The width at which the content is laid out while the pane is closed. */
   readonly expandedWidth?: number;
   readonly minWidth?: number;
   readonly maxWidth?: number;
   readonly collapseThreshold?: number;
   readonly resizable?: boolean;
-  /** Without it the pane never closes by itself. */
+  /** Without it the user cannot close the pane by dragging its edge. */
   readonly onOpenChange?: (open: boolean) => void;
   readonly onWidthChange?: (width: number) => void;
 }
 
-/** The pane at the end side, for tools that stand beside the documents. */
+/**
+ * The pane at the end side, for tools that stand beside the documents.
+ *
+ * @public for terminals and the list of changes
+ */
 export function RightSidebarPanel({
   children,
   open,
@@ -93,7 +97,7 @@ export function RightSidebarPanel({
   if (wasOpen !== open) setWasOpen(open);
   const contentWidth = resize.dragging && !open ? Math.max(keptWidth, clamp(resize.width)) : nextKeptWidth;
 
-  /** The pane's edge follows the arrow. */
+  /** An arrow key moves the pane's edge in its own direction. */
   function resizeByKeyboard(intent: SidebarResizeIntent, accelerated: boolean): void {
     const collapse = { type: 'collapse', restoreWidth: minWidth } as const;
     if (intent === 'maximum') commit({ type: collapsible ? 'expand' : 'resize', width: maxWidth });

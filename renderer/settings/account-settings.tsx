@@ -13,10 +13,10 @@ interface CloudPublicSession {
   readonly status: string;
 }
 
-/** What the cloud client tells and does. */
+/** What the page needs of the cloud client. */
 export interface CloudAccountPort {
   readonly cloudSession: CloudPublicSession | null;
-  /** The session of the last time is being looked for. */
+  /** True while the stored session is being read. */
   readonly cloudSessionRestoring: boolean;
   readonly cloudApiBaseUrl: string;
   readonly cloudSessionMatchesApiBase: (session: CloudPublicSession, apiBaseUrl: string) => boolean;
@@ -34,7 +34,7 @@ interface Progress {
 }
 
 const IDLE: Progress = { busy: null, error: null, notice: null };
-/** Long enough that a second click doesn't open a second browser page. */
+/** The button stays disabled this long, so that a double click opens one browser page only. */
 const SIGN_IN_REST_MS = 1200;
 
 export function AccountSettingsSection({ account }: { readonly account: CloudAccountPort }): ReactNode {

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
+import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { getActiveRootThemePreferences } from '#ui/appearance/appearance-settings.ts';
 import { resolveAppearanceState } from '#ui/appearance/appearance-state.ts';
 import { ROOT_THEMES } from '#ui/appearance/root-theme.ts';
@@ -9,18 +10,18 @@ import { PulseGridLoader } from '#ui/controls/loading-indicator.tsx';
 import { PULSE_GRID_PRESET_FRAMES, PULSE_GRID_PRESET_IDS } from '#ui/controls/pulse-grid-sequence.ts';
 import { FILE_ICON_THEMES } from '#ui/file-icons/file-icon-themes.ts';
 import { FileGlyphIcon } from '#ui/file-icons/file-icons.tsx';
+import { useAppearanceChoices } from './appearance-choices.ts';
 import { SettingsPage, SettingsRow, SettingsSelectRow, SettingsSwitchRow } from './settings-parts.tsx';
 import { ThemeModeSettingRow } from './theme-mode-setting.tsx';
 import { ThemePackSettings } from './theme-pack-settings.tsx';
-import { useAppearanceChoices } from './window-appearance-context.ts';
 
 const SAMPLE_FILES = ['Notes.md', 'Prices.csv', 'index.html', 'Map.png', 'Plan.pdf'];
 
 /** Everything here changes the window at once. */
 export function AppearanceSettingsSection(): ReactNode {
   const { t } = useLocalization();
-  const { root, preferences, settings, catalog } = useAppearanceChoices();
-  const { appearance } = root;
+  const { preferences, settings, catalog } = useAppearanceChoices();
+  const appearance = useAppearance();
   const { rootThemeId, effectiveColorMode } = appearance;
   const { typography, fileIconTheme, loadingAnimationPreset, pointerCursors } = preferences.shared;
   const { requestedSubThemeIds } = getActiveRootThemePreferences(preferences);

@@ -7,7 +7,6 @@ const COPIED_MS = 1500;
 
 interface CopyButtonProps {
   readonly label: string;
-  /** What the clipboard gets. */
   readonly text: string;
 }
 

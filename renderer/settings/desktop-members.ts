@@ -1,6 +1,6 @@
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 
-/** The bridge of a build that has the service behind these members. */
+/** The bridge when the service behind these optional members exists. */
 export type DesktopWith<Name extends keyof DesktopBridge> = DesktopBridge &
   Required<Pick<DesktopBridge, Name>>;
 

@@ -8,7 +8,7 @@ import { hasMembers, type DesktopWith } from './desktop-members.ts';
 import { SettingsPage, SettingsSwitchRow } from './settings-parts.tsx';
 import { useRemoteState } from './use-remote-state.ts';
 
-/** In the order in which they are shown. A feature that is built gets its line here. */
+/** The switches in the order of the page. Add a line when the feature behind a switch is built. */
 const EXPERIMENTAL_SETTING_ROWS = [
   ['projectSwitcherRail', 'enableProjectSwitcherRail'],
   ['multiRootWorkspaces', 'enableMultiRootWorkspaces'],
@@ -45,7 +45,7 @@ export function ExperimentalSettingsSection({ desktop }: ExperimentalSettingsSec
   );
 }
 
-/** The main process keeps this consent, since the mode works without a window. */
+/** Stored in the main process, because it also commits when no window is open. */
 function GitAutoCommitRow({
   desktop,
 }: {

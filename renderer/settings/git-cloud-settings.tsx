@@ -18,7 +18,7 @@ export interface GitCloudPort {
   readonly error: string | null;
   readonly refresh: () => void;
   readonly cloudEnabled: boolean;
-  /** The one remote that leads to the cloud service. */
+  /** The remote whose address is the cloud service. */
   readonly cloudRemote: CloudRemote | null;
 }
 
@@ -28,7 +28,7 @@ interface CloudRemote {
   /** What the address leads to. */
   readonly kind: 'access-point' | 'scope' | 'project';
   readonly displayId: string;
-  /** `shown` leaves out what only the service may know. */
+  /** `shown` leaves out secrets such as a token. */
   readonly address: { readonly raw: string; readonly shown: string };
 }
 

@@ -26,7 +26,7 @@ export function LocalProjectSettingsSection({
     setStep('removing');
     setError(null);
     try {
-      await onUnlinkWorkspace(); // and this page goes with the project
+      await onUnlinkWorkspace(); // closes this page too
     } catch (reason) {
       setError(describeError(reason));
       setStep('idle');

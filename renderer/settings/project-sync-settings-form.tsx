@@ -22,7 +22,7 @@ export function ProjectSyncSettingsForm(props: ProjectSyncSettingsFormProps): Re
     (['github', 'custom', 'marrovek'] as const)
       .filter((service) => service !== 'marrovek' || cloudEnabled || current === service)
       .map((value) => ({ value, label: t(`settings.cloud.service.${value}`) }));
-  /** The current one is offered although the repository may have lost it. */
+  /** Includes the current name even if the repository no longer has it. */
   const namesWith = (names: readonly string[], current: string | null) => [
     { value: '', label: t('settings.shared.notConfigured') },
     ...[...new Set([...names, ...(current === null ? [] : [current])])].map((name) => ({

@@ -30,11 +30,13 @@ export function SettingsPage({
   );
 }
 
-function DesktopSettingsSectionHeader({
+/** @public for the page of model connections */
+export function DesktopSettingsSectionHeader({
   title,
   detail,
 }: {
   readonly title: string;
+  /** Empty when the title says enough. */
   readonly detail: string;
 }): ReactNode {
   return (
@@ -45,7 +47,7 @@ function DesktopSettingsSectionHeader({
   );
 }
 
-/** Rows that belong together. */
+/** Several rows that belong together. Without a title, they are only set apart. */
 export function DesktopSettingsSubsection({
   title,
   detail,
@@ -56,10 +58,11 @@ export function DesktopSettingsSubsection({
   readonly children: ReactNode;
 }): ReactNode {
   const titleId = useId();
-  const Frame = title === undefined ? 'div' : 'section';
+  const isNamed = title !== undefined;
+  const Frame = isNamed ? 'section' : 'div';
   return (
-    <Frame className="desktop-settings-subsection" aria-labelledby={title === undefined ? title : titleId}>
-      {title !== undefined && (
+    <Frame className="desktop-settings-subsection" aria-labelledby={isNamed ? titleId : undefined}>
+      {isNamed && (
         <h3 id={titleId} className="desktop-settings-subsection-title">
           {title}
         </h3>
@@ -70,7 +73,7 @@ export function DesktopSettingsSubsection({
   );
 }
 
-/** What is set at the start, with what it is set to at the end. */
+/** A label at the start and a control at the end. */
 export function SettingsRow({
   icon,
   label,
@@ -82,7 +85,7 @@ export function SettingsRow({
   readonly icon?: ReactNode;
   readonly label: ReactNode;
   readonly detail?: ReactNode;
-  /** What went wrong with the last change; it takes the place of the detail. */
+  /** Shown in place of the detail. */
   readonly error?: string | false | null | undefined;
   readonly busy?: boolean;
   readonly children: ReactNode;
@@ -102,14 +105,14 @@ export function SettingsRow({
 interface DesktopSettingsValueRowProps {
   readonly label: string;
   readonly value: ReactNode;
-  /** The tooltip, for a value that may be cut. */
+  /** The tooltip; for values that may be cut off. */
   readonly title?: string;
   readonly action?: ReactNode;
   readonly monospace?: boolean;
   readonly tone?: 'success';
 }
 
-/** Something to read. */
+/** A label and a value that cannot be changed. */
 export function DesktopSettingsValueRow({
   label,
   value,
@@ -189,7 +192,7 @@ export function SettingsSelectRow<Value extends string>({
   readonly value: Value;
   readonly options: readonly { readonly value: Value; readonly label: string }[];
   readonly onChange: (value: Value) => void;
-  /** Stands before the choices. */
+  /** Shown before the select. */
   readonly children?: ReactNode;
 }): ReactNode {
   return (
@@ -211,7 +214,7 @@ export function SettingsSelectRow<Value extends string>({
   );
 }
 
-/** Sections that belong together, in the list beside the pages. */
+/** A group of pages in the navigation. */
 export function DesktopSidebarGroup({
   title,
   children,

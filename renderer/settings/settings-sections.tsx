@@ -15,8 +15,10 @@ import type { ReactNode } from 'react';
 import type { PageMessageId } from '#localization/message-ids.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 import type { Workspace } from '#shared/workspace-record.ts';
+import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import type { TitlebarActionName } from '../titlebar/titlebar-actions.tsx';
 import { AccountSettingsSection, type CloudAccountPort } from './account-settings.tsx';
+import { useAppearanceChoices } from './appearance-choices.ts';
 import { AppearanceSettingsSection } from './appearance-settings.tsx';
 import { hasMembers } from './desktop-members.ts';
 import { ExperimentalSettingsSection } from './experimental-settings-page.tsx';
@@ -27,7 +29,6 @@ import { LocalAgentHooksSection, type LocalAgentsPort } from './local-agent-hook
 import { LocalProjectSettingsSection } from './local-project-settings.tsx';
 import { PrivacySettingsSection } from './privacy-settings.tsx';
 import { TypographySettingsView } from './typography-settings.tsx';
-import { useAppearanceChoices } from './window-appearance-context.ts';
 
 export interface SettingsContext {
   readonly desktop: DesktopBridge;
@@ -36,7 +37,7 @@ export interface SettingsContext {
   readonly ports?: SettingsPorts;
 }
 
-/** What services tell the page itself. A page whose service is not there is not shown. */
+/** What the pages of optional services need. A page is hidden while its service is missing here. */
 interface SettingsPorts {
   readonly titlebarActions?: readonly TitlebarActionName[];
   /** The rows of the update service on the general page. */
@@ -60,7 +61,7 @@ interface SettingsSectionGroup {
   readonly sections: readonly SettingsSection[];
 }
 
-/** All that can be set, in the order of the list beside it. */
+/** All pages of the settings, in the order of the navigation. */
 export function getSettingsSectionGroups({
   desktop,
   workspace,
@@ -145,11 +146,12 @@ function listShown(sections: readonly (SettingsSection | false | undefined)[]): 
 }
 
 function TypographySection(): ReactNode {
-  const { root, preferences, settings } = useAppearanceChoices();
+  const { subThemeId } = useAppearance();
+  const { preferences, settings } = useAppearanceChoices();
   return (
     <TypographySettingsView
       typographyPreferences={preferences.shared.typography}
-      markdownThemeId={root.appearance.subThemeId}
+      markdownThemeId={subThemeId}
       onTypographyPreferencesChange={(typography) => settings.setShared({ typography })}
     />
   );

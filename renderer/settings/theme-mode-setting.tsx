@@ -87,7 +87,7 @@ function ThemeModePreview({
   );
 }
 
-/** It has an appearance of its own, so the theme colours it like a window. */
+/** An appearance root of its own, so that the theme colours it like a window. */
 function ThemeModePreviewSurface({
   colorMode,
   subTheme,

@@ -16,11 +16,11 @@ interface ThemePackSettingsProps {
   readonly effectiveSubThemeId: string;
   readonly effectiveColorMode: ColorMode;
   readonly onSubThemeChange: (subThemeId: string) => void;
-  /** Given while the user's own font takes the place of the theme's. */
+  /** Only given while the user's font overrides the font of the theme. */
   readonly onUseThemeContentFont?: (() => void) | undefined;
 }
 
-/** The themes to choose from, and the way to one's own. */
+/** Chooses a theme, and creates new ones. */
 export function ThemePackSettings(props: ThemePackSettingsProps): ReactNode {
   const { catalog, onSubThemeChange, onUseThemeContentFont } = props;
   const { t } = useLocalization();
@@ -75,7 +75,7 @@ export function ThemePackSettings(props: ThemePackSettingsProps): ReactNode {
   );
 }
 
-/** A list of one is no choice. */
+/** A select, or just the name when there is only one theme. */
 function ThemePackPicker(props: ThemePackSettingsProps): ReactNode {
   const { rootThemeId, requestedSubThemeId, effectiveSubThemeId, effectiveColorMode } = props;
   const { subThemes } = props.catalog.snapshot;

@@ -12,7 +12,7 @@ const HIDDEN = 'hidden';
 export function TitlebarActionsRows({
   actions,
 }: {
-  /** Those that the window has. */
+  /** Only those that are available in this window. */
   readonly actions: readonly TitlebarActionName[];
 }): ReactNode {
   const { t } = useLocalization();

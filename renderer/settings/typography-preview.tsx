@@ -5,7 +5,7 @@ import './typography-preview.css';
 
 const ICON = { size: 15, strokeWidth: 1.75, 'aria-hidden': true } as const;
 
-/** A small workbench that nobody can use: it shows how text looks in each part of the real one. */
+/** A picture of the workbench that shows how text looks in each of its parts. */
 export function TypographyPreview({ markdownThemeId }: { readonly markdownThemeId: string }): ReactNode {
   const { t } = useLocalization();
   return (

@@ -20,10 +20,14 @@ interface TypographySettingsViewProps {
 const THEME_FONT = 'theme';
 
 /** The size of all text, and its fonts. */
-export function TypographySettingsView(props: TypographySettingsViewProps): ReactNode {
-  const { typographyPreferences: preferences, onTypographyPreferencesChange: onChange } = props;
+export function TypographySettingsView({
+  typographyPreferences: typography,
+  markdownThemeId,
+  onTypographyPreferencesChange: onChange,
+}: TypographySettingsViewProps): ReactNode {
   const { t } = useLocalization();
-  const { ui, code, terminal, editorContentOverride } = resolveTypography(preferences);
+  const { ui, code, terminal, editorContentOverride } = resolveTypography(typography);
+  const change = (fields: Partial<TypographyPreferences>) => onChange({ ...typography, ...fields });
   const fontsFor = (role: TypographyRole) =>
     TYPOGRAPHY_FONTS.filter(({ roles }) => roles.includes(role)).map(({ id, label, source }) => ({
       value: id,
@@ -35,27 +39,26 @@ export function TypographySettingsView(props: TypographySettingsViewProps): Reac
       <SettingsRow label={t('settings.typography.textSize.title')}>
         <SegmentedControl
           label={t('settings.typography.textSize.title')}
-          value={preferences.scale}
+          value={typography.scale}
           options={TYPOGRAPHY_SCALES.map((scale) => ({
             value: scale,
             label: t(`settings.typography.textSize.scale.${scale}`),
           }))}
-          onChange={(scale) => onChange(withTypographyScale(preferences, scale))}
+          onChange={(scale) => onChange(withTypographyScale(typography, scale))}
         />
       </SettingsRow>
       <SettingsSelectRow
         label={t('settings.typography.fonts.ui')}
         value={ui.id}
         options={fontsFor('ui')}
-        onChange={(uiFontId) => onChange({ ...preferences, uiFontId })}
+        onChange={(uiFontId) => change({ uiFontId })}
       />
       <SettingsSelectRow
         label={t('settings.typography.fonts.content')}
         value={editorContentOverride?.id ?? THEME_FONT}
         options={[{ value: THEME_FONT, label: t('settings.typography.fonts.theme') }, ...fontsFor('content')]}
         onChange={(fontId) =>
-          onChange({
-            ...preferences,
+          change({
             contentFont: fontId === THEME_FONT ? { mode: 'follow-theme' } : { mode: 'explicit', fontId },
           })
         }
@@ -64,15 +67,15 @@ export function TypographySettingsView(props: TypographySettingsViewProps): Reac
         label={t('settings.typography.fonts.code')}
         value={code.id}
         options={fontsFor('code')}
-        onChange={(codeFontId) => onChange({ ...preferences, codeFontId })}
+        onChange={(codeFontId) => change({ codeFontId })}
       />
       <SettingsSelectRow
         label={t('settings.typography.fonts.terminal')}
         value={terminal.id}
         options={fontsFor('terminal')}
-        onChange={(terminalFontId) => onChange({ ...preferences, terminalFontId })}
+        onChange={(terminalFontId) => change({ terminalFontId })}
       />
-      <TypographyPreview markdownThemeId={props.markdownThemeId} />
+      <TypographyPreview markdownThemeId={markdownThemeId} />
     </SettingsPage>
   );
 }

@@ -9,14 +9,14 @@ interface ProjectConfiguration {
   /** Null until it has been read, and while its file cannot be understood. */
   readonly config: MarrovekWorkspaceConfig | null;
   readonly error: string | null;
-  /** Changes fields of what the file holds by then; all others stay as somebody else has set them. */
+  /** Reads the file again before it writes, so that changes by others are kept. */
   readonly change: (edit: (config: MarrovekWorkspaceConfig) => MarrovekWorkspaceConfig) => void;
 }
 
 const CONFIG_PATHS = ['.marrovek', '.marrovek/config.json'];
 const RELOAD_MS = 150;
 
-/** The settings that a project carries with it, as its file says now. */
+/** The settings in the project's own configuration file, kept current while it changes. */
 export function useProjectConfiguration(
   rootPath: string,
   desktop: ProjectConfigurationPort,
@@ -25,7 +25,7 @@ export function useProjectConfiguration(
   const [error, setError] = useState<string | null>(null);
   const lastStep = useRef<Promise<unknown>>(Promise.resolve());
 
-  /** One after the other: the last answer is the newest. */
+  /** Runs reads and writes one after the other, so that the last answer is the newest. */
   const enqueue = useCallback((step: () => Promise<unknown>) => {
     lastStep.current = lastStep.current
       .then(step)
@@ -33,7 +33,7 @@ export function useProjectConfiguration(
   }, []);
   const read = useCallback(async () => {
     const answer = await desktop.readMarrovekConfig({ rootPath }).catch((reason: unknown) => {
-      setConfig(null); // a form without the record would write its defaults over it
+      setConfig(null); // hides the form: it would overwrite the file with defaults
       throw reason;
     });
     setConfig(answer);
@@ -50,7 +50,7 @@ export function useProjectConfiguration(
       clearTimeout(timer);
       timer = setTimeout(reload, RELOAD_MS);
     });
-    watch.ready.catch(() => {}); // then a change from elsewhere shows with the next visit
+    watch.ready.catch(() => {}); // without the watch, changes show at the next visit
     return () => {
       clearTimeout(timer);
       watch.stop();

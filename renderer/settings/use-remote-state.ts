@@ -2,14 +2,14 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Unsubscribe } from '#shared/desktop-bridge/unsubscribe.ts';
 
 interface RemoteState<State> {
-  /** The last one that arrived; null before the first. */
+  /** Null until the first answer. */
   readonly state: State | null;
   readonly phase: 'busy' | 'ready' | 'failed';
-  /** Whatever `work` answers is the new state. One at a time: what comes during another is ignored. */
+  /** The answer of `work` becomes the new state. A call during another one is ignored. */
   readonly run: (work: () => Promise<State>) => void;
 }
 
-/** Choices that the main process keeps. Both functions must stay the same. */
+/** A setting that the main process stores. Pass the same two functions at every render. */
 export function useRemoteState<State>(
   read: () => Promise<State>,
   subscribe?: (listener: (state: State) => void) => Unsubscribe,

@@ -16,7 +16,7 @@ interface DesktopTitlebarProps {
   readonly actions?: ReactNode;
 }
 
-/** The window's own title bar. Interface styles that replace the system's buttons show those in it. */
+/** The title bar. Its window buttons show only in interface styles that draw their own. */
 export function DesktopTitlebar({ context, actions }: DesktopTitlebarProps): ReactNode {
   const { t } = useLocalization();
   const capabilities = usePlatformCapabilities();

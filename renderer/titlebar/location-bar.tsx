@@ -5,11 +5,11 @@ import './location-bar.css';
 
 interface DesktopShellLocationBarProps {
   readonly path: string;
-  /** Receives what was typed, and answers whether there is such a place. */
+  /** Answers whether there is such a place. */
   readonly onNavigate: (typed: string) => Promise<boolean>;
 }
 
-/** Interface styles that have an address bar show this one below the title bar. */
+/** An address bar below the title bar. */
 export function DesktopShellLocationBar({ path, onNavigate }: DesktopShellLocationBarProps): ReactNode {
   const { t } = useLocalization();
   const [shown, setShown] = useState({ path, text: path, isRefused: false });
@@ -21,7 +21,9 @@ export function DesktopShellLocationBar({ path, onNavigate }: DesktopShellLocati
   async function submit(event: FormEvent): Promise<void> {
     event.preventDefault();
     const typed = text.trim();
-    if (typed !== '' && !(await onNavigate(typed))) setShown({ ...shown, isRefused: true });
+    if (typed === '') return;
+    const isThere = await onNavigate(typed);
+    setShown((now) => ({ ...now, text: isThere ? now.path : now.text, isRefused: !isThere }));
   }
 
   return (

@@ -18,7 +18,7 @@ export function resolveLocationBarPath({
   return `${root}${root.includes('\\') && !root.includes('/') ? '\\' : '/'}${active}`;
 }
 
-/** What the user typed as a path in the project; null means the project itself, undefined a place outside it. */
+/** The typed path relative to the project; null for the project itself, undefined for a place outside it. */
 export function parseLocationBarInput(input: string, workspacePath: string): string | null | undefined {
   const typed = toForwardSlashes(withoutTrailingSeparators(input.trim()));
   const root = toForwardSlashes(withoutTrailingSeparators(workspacePath));

@@ -11,10 +11,10 @@ import {
   type GitChangesStatus,
 } from './titlebar-git-status.tsx';
 
-type ActionGroup = 'app-status' | 'header' | 'right-sidebar';
+type TitlebarActionGroup = 'app-status' | 'header' | 'right-sidebar';
 
 interface TitlebarActionEntry {
-  readonly group: ActionGroup;
+  readonly group: TitlebarActionGroup;
   readonly id: string;
   readonly node: ReactNode;
 }
@@ -27,6 +27,7 @@ interface ToggledTool {
 
 interface TitlebarActionContext {
   readonly t: MessageFormatter;
+  /** The toolbar is for a window whose title bar belongs to the system. */
   readonly placement: 'titlebar' | 'toolbar';
   /** Null while the window has no such tool. */
   readonly terminal: ToggledTool | null;
@@ -38,6 +39,7 @@ interface TitlebarActionDefinition {
   readonly labelId: PageMessageId;
   /** Null when it isn't available. */
   readonly render: (context: TitlebarActionContext) => ReactNode;
+  /** The tool that it opens in the right sidebar. */
   readonly linkedRightSidebarToolId?: string;
 }
 
@@ -82,7 +84,7 @@ export interface TitlebarActionName {
   readonly label: string;
 }
 
-/** Those that the window has, whether the user hides them or not. */
+/** The available actions, also those that the user has hidden. */
 export function listTitlebarActions(context: TitlebarActionContext): readonly TitlebarActionName[] {
   return TITLEBAR_ACTIONS.filter(({ render }) => render(context) !== null).map(({ id, labelId }) => ({
     id,
@@ -95,10 +97,11 @@ interface TitlebarActionGroupOptions {
   readonly settings: TitlebarActionsSettings;
   /** Shown first, while there is an update. */
   readonly updateButton?: ReactNode;
-  readonly visibleGroups?: readonly ActionGroup[];
+  /** All of them unless given. */
+  readonly visibleGroups?: readonly TitlebarActionGroup[];
 }
 
-/** The actions in the user's order, with a line between those of different groups. */
+/** The actions in the user's order, with a divider between different groups. */
 export function buildTitlebarActionGroups({
   context,
   settings,
@@ -114,8 +117,9 @@ export function buildTitlebarActionGroups({
       entries.push({ group: action.linkedRightSidebarToolId ? 'right-sidebar' : 'header', id, node });
     }
   }
-  if (context.placement === 'toolbar')
-    entries.sort((a, b) => Number(a.id === 'terminal') - Number(b.id === 'terminal'));
+  if (context.placement === 'toolbar') {
+    entries.sort((a, b) => Number(a.id === 'terminal') - Number(b.id === 'terminal')); // the terminal comes last
+  }
   const shown = visibleGroups ? entries.filter(({ group }) => visibleGroups.includes(group)) : entries;
   return shown.map(({ group, id, node }, index) => (
     <Fragment key={id}>

@@ -4,7 +4,6 @@ import type { MessageFormatter } from '#localization/message-formatter.ts';
 import { joinClassNames } from '#ui/controls/class-names.ts';
 import './titlebar-git-status.css';
 
-/** How many changes wait where. */
 export interface GitChangesStatus {
   readonly conflicts: number;
   readonly localChanges: number;
@@ -18,7 +17,7 @@ interface TitlebarGitStatusProps {
   readonly showIdleEntry?: boolean;
 }
 
-/** Conflicts come before everything else. */
+/** Counts of changes; conflicts hide all others. */
 export function TitlebarGitStatus({ status, showIdleEntry = false }: TitlebarGitStatusProps): ReactNode {
   const { conflicts, localChanges, incoming, outgoing } = status;
   const isIdle = localChanges + incoming + outgoing === 0;

@@ -1,6 +1,9 @@
 import type { ReactNode } from 'react';
+import { joinClassNames } from '#ui/controls/class-names.ts';
+import './desktop-titlebar.css';
 
-/** Empty, and moves the window: for screens without a title bar. */
+/** An invisible title bar: lets the user move the window on screens that have no other one. */
 export function WindowDragRegion({ className }: { readonly className: string }): ReactNode {
-  return <div className={className} data-window-drag-region="true" aria-hidden />;
+  const classNames = joinClassNames('window-drag-region', className);
+  return <div className={classNames} data-window-drag-region="true" aria-hidden />;
 }

@@ -3,7 +3,6 @@ import type { PlatformCapabilities } from '#shared/desktop/platform-capabilities
 
 let capabilities: Promise<PlatformCapabilities | null> | undefined;
 
-/** Asked for once. */
 function readPlatformCapabilities(): Promise<PlatformCapabilities | null> {
   capabilities ??= (async () => {
     try {

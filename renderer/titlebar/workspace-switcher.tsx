@@ -12,7 +12,7 @@ import { ContextAssetMark, workspaceContextKind } from './context-asset-mark.tsx
 interface DesktopWorkspaceSwitcherProps {
   /** At least one. */
   readonly workspaceFolders: readonly WorkspaceFolder[];
-  /** Recent projects; those that the window shows are left out. */
+  /** Recent projects; the menu leaves out those that the window already shows. */
   readonly availableProjects: readonly Workspace[];
   /** Absent when a window holds one folder only. */
   readonly onAddExistingProject?: ((path: string) => void) | undefined;
@@ -20,7 +20,7 @@ interface DesktopWorkspaceSwitcherProps {
   readonly onGoHome: () => void;
 }
 
-/** The window's project by name, and behind it the folders of the window and the way to all projects. */
+/** The name of the project in the title bar. Its menu leads home, and adds projects to the window. */
 export function DesktopWorkspaceSwitcher(props: DesktopWorkspaceSwitcherProps): ReactNode {
   const { workspaceFolders, availableProjects, onAddExistingProject, onOpenFolder, onGoHome } = props;
   const { t } = useLocalization();
@@ -58,6 +58,7 @@ export function DesktopWorkspaceSwitcher(props: DesktopWorkspaceSwitcherProps): 
         anchorRef={wrapper}
         onDismiss={close}
         className="desktop-project-menu"
+        ariaLabel={t('shell.workspaceSwitcher.openMenu', { workspace: name })}
         gap={4}
         preferredMaxHeight={520}
       >

@@ -8,9 +8,10 @@ import {
   WorkbenchWorkspaceContext,
   type WorkbenchWorkspace,
 } from '#ui/core/workbench-workspace.ts';
+import { holdEditorRuntimeAdmission } from '#ui/editor-tasks/runtime-admission.ts';
 import { closeDocumentsOfLeavingFolders } from '../desktop-workspace/close-documents-of-folders.ts';
 
-/** Asks the workbench to show one of the documents of a folder that has just come into the window. */
+/** Asks the workbench to open a first document in a folder that was just opened. */
 export interface WorkspaceOpenIntent {
   readonly id: string;
   readonly kind: 'restored' | 'opened' | 'created' | 'switched';
@@ -30,13 +31,13 @@ export type WindowWorkspacesState =
     };
 
 /**
- * Which folders the window shows. The main process opens and closes them; documents of this page are saved before it
- * is asked to.
+ * Which folders the window shows. The main process opens and closes folders; before it is asked to close one, the page
+ * saves the documents in it.
  */
 export interface WindowWorkspaces {
   readonly getState: () => WindowWorkspacesState;
   readonly subscribe: (listener: () => void) => () => void;
-  /** Shows what an opening by the main process brought into this window. True when this window shows a project now. */
+  /** Shows the folders that the main process has opened. False when it has opened none in this window. */
   readonly show: (
     opened: OpenWorkspaceResult | null,
     wishes?: Partial<WorkspaceOpenIntent>,
@@ -48,7 +49,7 @@ export interface WindowWorkspaces {
   readonly addRecent: (folderPath: string) => Promise<void>;
   readonly removeFolder: (folderPath: string) => Promise<void>;
   readonly goHome: () => Promise<void>;
-  /** Goes home and takes the window's project off the recent list. */
+  /** Goes home, and removes the project from the recent ones. */
   readonly forgetProject: () => Promise<void>;
   readonly consumeIntent: (intentId: string) => void;
 }
@@ -81,15 +82,15 @@ export function createWindowWorkspaces(desktop: Navigation): WindowWorkspaces {
     closeDocumentsOfLeavingFolders(context);
     context.onDidChangeWorkspaceFolders(() => {
       const workspace = context.getWorkspace();
-      const leaving = workspace.folders.length === 0; // the next screen takes the place of this one
+      const leaving = workspace.folders.length === 0; // another screen is about to replace the workbench
       if (!leaving && state.phase === 'open' && state.context === context) setState({ ...state, workspace });
     });
     setState({ phase: 'open', context, workspace: context.getWorkspace(), openIntent: intent });
   }
 
   /**
-   * The main process still saves to the folders that the window leaves: their documents are closed first, and when that
-   * fails the window stays with them.
+   * The main process still accepts saves to the old folders, so their documents are saved and closed now. If that
+   * fails, the window goes back to them.
    */
   async function show(
     opened: OpenWorkspaceResult | null,
@@ -148,17 +149,20 @@ export function createWindowWorkspaces(desktop: Navigation): WindowWorkspaces {
     }
   }
 
-  /** `release` makes the main process let the folders go. */
+  /** `release` is the request that makes the main process close the folders. */
   async function goHome(release: () => Promise<unknown> = desktop.showHomepage): Promise<void> {
     const left = state.phase === 'open' ? state : null;
-    await leaveFolders();
+    const admitEditors = holdEditorRuntimeAdmission(); // text typed after the documents have closed would be lost
     try {
-      await release();
-    } catch (error) {
-      await left?.context.replaceFolders(left.workspace.folders);
-      throw error;
+      await leaveFolders();
+      await release().catch(async (error: unknown) => {
+        await left?.context.replaceFolders(left.workspace.folders);
+        throw error;
+      });
+      setState({ phase: 'home', error: null });
+    } finally {
+      admitEditors();
     }
-    setState({ phase: 'home', error: null });
   }
 
   const openRecent = async (folderPath: string) =>

@@ -1,23 +1,19 @@
 import { X } from 'lucide-react';
-import { useEffect, useState, type ReactNode } from 'react';
-import { describeError } from '#shared/describe-error.ts';
+import { useState, type ReactNode } from 'react';
 import { IconButton } from '#ui/controls/button.tsx';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
-import type { Workspace } from '#shared/workspace-record.ts';
-import type { AppearanceRootValue } from '#ui/appearance/appearance-root.ts';
-import { PATH_LOCATION_BAR_COMPOSITION } from '#ui/appearance/root-theme.ts';
-import { joinClassNames } from '#ui/controls/class-names.ts';
+import { useAppearanceRootProps } from '#ui/appearance/appearance-root-provider.tsx';
 import { DesktopWorkspace } from '../desktop-workspace/desktop-workspace.tsx';
 import { FeedbackDialog } from '../feedback/feedback-dialog.tsx';
 import { SidebarFooterBar, type WorkbenchView } from '../navigation/shell-navigation.tsx';
-import type { ExperimentalSettings } from '../preferences/experimental-settings.ts';
 import { usePreference } from '../preferences/preference.ts';
-import { titlebarActions } from '../preferences/preferences.ts';
+import { experimentalSettings, titlebarActions } from '../preferences/preferences.ts';
 import { connectProjectEntry } from '../project-entry/connect-project-entry.ts';
 import { ProjectEntryFlow, useProjectEntryFlow } from '../project-entry/project-entry-flow.tsx';
 import { ProjectRail } from '../project-rail/project-rail.tsx';
+import { useRecentWorkspaces } from '../recent-projects/use-recent-workspaces.ts';
 import { DesktopSettingsDialog } from '../settings/settings-dialog.tsx';
 import { buildTitlebarActionGroups, listTitlebarActions } from '../titlebar/titlebar-actions.tsx';
 import { DesktopTitlebar } from '../titlebar/desktop-titlebar.tsx';
@@ -25,50 +21,37 @@ import { DesktopWorkspaceSwitcher } from '../titlebar/workspace-switcher.tsx';
 import type { WindowWorkspaces, WindowWorkspacesState } from '../window-workspaces/window-workspaces.ts';
 import './workbench.css';
 
-/** Source control and the cloud come with their services. */
+/** Source control and the cloud are not built yet. */
 const AVAILABLE_VIEWS: readonly WorkbenchView[] = ['data'];
 
 interface WorkbenchProps {
   readonly desktop: DesktopBridge;
-  readonly appearance: AppearanceRootValue;
   readonly workspaces: WindowWorkspaces;
-  readonly experimentalSettings: ExperimentalSettings;
   readonly shown: Extract<WindowWorkspacesState, { readonly phase: 'open' }>;
 }
 
-/** A window with a project. */
-export function Workbench(props: WorkbenchProps): ReactNode {
-  const { desktop, appearance, workspaces, experimentalSettings, shown } = props;
+/** The window while it shows a project. */
+export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): ReactNode {
   const { t } = useLocalization();
-  const [recentProjects, setRecentProjects] = useState<readonly Workspace[]>([]);
-  useEffect(() => {
-    const read = (): void =>
-      void desktop.getRecentWorkspaces().then(
-        (recent) => setRecentProjects(recent.workspaces),
-        (error: unknown) => console.warn('The recent projects could not be read:', error),
-      );
-    read();
-    window.addEventListener('focus', read); // other windows open projects too
-    const off = workspaces.subscribe(read); // a folder that comes into the window is recent from then on
-    return () => {
-      window.removeEventListener('focus', read);
-      off();
-    };
-  }, [desktop, workspaces]);
+  const { enableMultiRootWorkspaces, enableProjectSwitcherRail } = usePreference(experimentalSettings);
+  const [recent] = useRecentWorkspaces(desktop, workspaces);
+  const recentProjects = recent?.workspaces ?? [];
   const [settingsOpen, setSettingsOpen] = useState(false);
   const [feedbackOpen, setFeedbackOpen] = useState(false);
   const projectEntry = useProjectEntryFlow();
-  /** Why the folders of the window could not be changed: most often because a document could not be saved. */
-  const [failure, setFailure] = useState<string | null>(null);
+  /** Why the last change of the window's folders failed: most often a document could not be saved. */
+  const [failure, setFailure] = useState<{ readonly workspaceId: string; readonly reason: unknown } | null>(
+    null,
+  );
+  const workspaceId = shown.workspace.id;
   const report = (work: Promise<unknown>) => {
     setFailure(null);
-    work.catch((error: unknown) => setFailure(describeError(error)));
+    work.catch((reason: unknown) => setFailure({ workspaceId, reason }));
   };
-  /** Both tools come with their services. */
+  /** Terminals and source control are not built yet, so they have no buttons. */
   const titlebar = { t, placement: 'titlebar', terminal: null, changes: null } as const;
-  const isDark = appearance.appearance.effectiveColorMode === 'dark';
   return (
-    <div {...appearance.rootProps} className={joinClassNames('app-shell', isDark && 'dark')}>
+    <div {...useAppearanceRootProps('app-shell')}>
       <div className="desktop-shell">
         <DesktopTitlebar
           actions={buildTitlebarActionGroups({
@@ -80,16 +63,16 @@ export function Workbench(props: WorkbenchProps): ReactNode {
               workspaceFolders={shown.workspace.folders}
               availableProjects={recentProjects}
               onGoHome={() => report(workspaces.goHome())}
-              {...(experimentalSettings.enableMultiRootWorkspaces && {
+              {...(enableMultiRootWorkspaces && {
                 onOpenFolder: () => report(workspaces.addFolder()),
                 onAddExistingProject: (path: string) => report(workspaces.addRecent(path)),
               })}
             />
           }
         />
-        {failure !== null && (
+        {failure?.workspaceId === workspaceId && (
           <div className="desktop-shell-failure" role="alert" dir="auto">
-            <span>{explainFailure(failure, t)}</span>
+            <span>{explainFailure(failure.reason, t)}</span>
             <IconButton
               label={t('common.action.close')}
               icon={<X size={12} strokeWidth={1.75} aria-hidden />}
@@ -99,17 +82,19 @@ export function Workbench(props: WorkbenchProps): ReactNode {
         )}
         <div className="desktop-shell-workbench">
           <div className="desktop-shell-below-header">
-            {experimentalSettings.enableProjectSwitcherRail && (
+            {enableProjectSwitcherRail && (
               <ProjectRail
                 desktop={desktop}
                 shownProjects={shown.workspace.folders.map(({ workspace }) => workspace)}
                 recentProjects={recentProjects}
+                report={report}
                 onOpen={(path) => report(workspaces.openRecent(path))}
                 onCreate={projectEntry.openLauncher}
               />
             )}
             <div className="desktop-shell-workspace-column">
               <DesktopWorkspace
+                key={workspaceId}
                 desktop={desktop}
                 workspace={shown.workspace}
                 openIntent={shown.openIntent}
@@ -118,9 +103,6 @@ export function Workbench(props: WorkbenchProps): ReactNode {
                   shown.workspace.folders.length > 1
                     ? (path) => report(workspaces.removeFolder(path))
                     : undefined
-                }
-                showLocationBar={
-                  appearance.appearance.composition.locationBar === PATH_LOCATION_BAR_COMPOSITION
                 }
                 navigation={
                   <SidebarFooterBar
@@ -138,9 +120,8 @@ export function Workbench(props: WorkbenchProps): ReactNode {
         </div>
       </div>
       <ProjectEntryFlow
-        {...connectProjectEntry(desktop, workspaces)}
         controller={projectEntry}
-        experimentalSettings={experimentalSettings}
+        actions={connectProjectEntry(desktop, workspaces)}
         onOpenFolder={() => report(workspaces.openFolder())}
       />
       {feedbackOpen && desktop.submitFeedback && (

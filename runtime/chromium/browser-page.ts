@@ -35,9 +35,9 @@ export interface PageWorld {
   readonly sessions: WebSessions;
   readonly claimKeys: ReturnType<typeof createKeyClaims>;
   /** The one that the user has chosen for the application. */
-  colourMode(): ColourMode;
+  colorMode(): ChosenColorMode;
 }
-export type ColourMode = NonNullable<Parameters<DesktopRuntime['colourMode']>[0]>;
+export type ChosenColorMode = NonNullable<Parameters<DesktopRuntime['colorMode']>[0]>;
 
 /** Where the browser shows a page. */
 export interface PagePlace {
@@ -68,7 +68,7 @@ export interface BrowserPage extends ContentOwner {
   readonly loads: Pick<PageLoads, 'isLoading' | 'address'>;
   /** Called when a document can be drawn, although its scripts may still have to fill it. */
   onDrawable(listener: () => void): Off;
-  takeColours(): void;
+  takeColors(): void;
   /** The world of the runtime's own scripts in the document that the page shows now. */
   context(): BridgeContext;
   /** Evaluates in that world. */
@@ -79,7 +79,7 @@ let lastId = 0;
 
 export function createBrowserPage(
   options: PageOptions,
-  { links, sessions, claimKeys, colourMode, applicationFolder }: PageWorld,
+  { links, sessions, claimKeys, colorMode, applicationFolder }: PageWorld,
   prepareLoad: (address: string) => Promise<void> = async () => {},
 ): BrowserPage {
   const id = ++lastId;
@@ -156,7 +156,7 @@ export function createBrowserPage(
     frames.follow(session);
     contents.add(session);
     session.on('closed', () => contents.delete(session));
-    if (colourMode() !== 'system') showColours(session);
+    if (colorMode() !== 'system') showColors(session);
     if (part === 'foreign frame') return;
     content = session;
     session.on('Page.frameNavigated', ({ frame }) => {
@@ -195,8 +195,8 @@ export function createBrowserPage(
     return webSession.permits({ name, page, mainFrame: true, address: frames.main.address });
   }
 
-  function showColours(session: DevToolsSession): void {
-    const mode = colourMode();
+  function showColors(session: DevToolsSession): void {
+    const mode = colorMode();
     const features = [{ name: 'prefers-color-scheme', value: mode === 'system' ? '' : mode }];
     inBackground(() => session.send('Emulation.setEmulatedMedia', { features }));
   }
@@ -280,7 +280,7 @@ export function createBrowserPage(
       drawable.add(listener);
       return () => void drawable.delete(listener);
     },
-    takeColours: () => contents.forEach(showColours),
+    takeColors: () => contents.forEach(showColors),
     context,
     run,
     get scripts() {

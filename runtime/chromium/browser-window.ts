@@ -6,7 +6,7 @@ import type { BlankWindow, BrowserEngine } from './browser-engine.ts';
 import type { BrowserPage } from './browser-page.ts';
 import type { BrowserWindowInfo, Controller } from './controller.ts';
 import { answerDialogs } from './page-dialogs.ts';
-import { atLeast, findMiddle } from './window-place.ts';
+import { atLeast, findPlace } from './window-place.ts';
 
 /** A window of the application. The browser's window behind it is replaced when the browser dies. */
 export interface BrowserWindow {
@@ -62,10 +62,9 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
     const { controller } = engine;
     const blank = await engine.openWindow();
     const { session, targetId, windowId, tabId } = blank;
-    shell = blank;
     answerDialogs(session, targetId, {
       close: () => void closable.close(),
-      isLoading: page.loads.isLoading,
+      mayLeave: () => closing || page.loads.isLoading(),
       showsDialogs: options.allow?.includes('page-dialogs') ?? false,
     });
     session.on('closed', () => {
@@ -82,7 +81,7 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
       controller.call('tabs.setZoomSettings', tabId, { mode: 'disabled' }).catch(() => {});
     });
     const place = async () => {
-      const area = corner ? { ...corner, ...size } : await findMiddle(controller, size);
+      const area = corner ? { ...corner, ...size } : await findPlace(controller, size, windowId);
       await controller.call('windows.update', windowId, area);
     };
     await Promise.all([
@@ -96,7 +95,11 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
         close: () => void session.send('Page.navigate', { url: 'about:blank' }).catch(() => {}),
       }),
     ]);
+    shell = blank; // not before: what the browser does with a new window is nobody's wish
     opened.resolve(controller);
+    if (options.allow?.includes('developer-tools')) {
+      session.connection.browser.send('Target.openDevTools', { targetId }).catch(() => {}); // older ones cannot
+    }
     if (visible) update({ state, focused: state !== 'minimized' });
   }
 
@@ -217,7 +220,7 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
       update({ state: 'normal', focused: true });
     } else if (action === 'center') {
       command(async (controller, id) =>
-        controller.call('windows.update', id, await findMiddle(controller, size)),
+        controller.call('windows.update', id, await findPlace(controller, size, id)),
       );
     } else if (action === 'show' && !visible) {
       visible = true;

@@ -1,10 +1,10 @@
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { CASE_MS, runtimeCases } from '../runtime-cases.ts';
+import { countLiving } from '../count-living.ts';
+import { runtimeCases } from '../runtime-cases.ts';
 import { createTestApplication, startTestDesktop, type RealDesktop } from './test-desktop.ts';
 
-vi.setConfig({ testTimeout: CASE_MS, hookTimeout: CASE_MS });
 const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
 let application: Awaited<ReturnType<typeof createTestApplication>>;
 let desktop: RealDesktop;
@@ -136,9 +136,3 @@ test('no process is left when the main process is killed', async () => {
   await expect.poll(() => countLiving(processes)).toBe(0);
   second.remove();
 });
-
-function countLiving(pids: readonly number[]): number {
-  const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', pids.join()], { encoding: 'utf8' });
-  // Those in state Z have ended, and their parent has yet to take notice.
-  return stdout.split('\n').filter((state) => state !== '' && !state.startsWith('Z')).length;
-}

@@ -28,12 +28,12 @@ import type {
 import { RUNTIME_CHANNELS } from '../socket-messages.ts';
 import type { BrowserEngine } from './browser-engine.ts';
 import type { BrowserSetup } from './browser-process.ts';
-import { createBrowserPage, type BrowserPage, type ColourMode } from './browser-page.ts';
+import { createBrowserPage, type BrowserPage, type ChosenColorMode } from './browser-page.ts';
 import { createBrowserWindow, type BrowserWindow } from './browser-window.ts';
 import { createChildView, type OwnView } from './child-view.ts';
 import { createKeyClaims } from './claimed-keys.ts';
 import { createDocumentLinks } from './document-links.ts';
-import { findBrowser } from './find-browser.ts';
+import { BrowserError, findBrowser } from './find-browser.ts';
 import { startLastingEngine, type LastingEngine } from './lasting-engine.ts';
 import { showMessageBox } from './message-box.ts';
 import { serveNativePaths } from './native-paths.ts';
@@ -54,7 +54,7 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
   const windows = new Map<AppWindow, BrowserWindow>();
   const views = new Map<ChildView, OwnView>();
   let identity = { name: 'MarroVek', dataFolder: '', applicationId: '' };
-  let colourMode: ColourMode = 'system';
+  let colorMode: ChosenColorMode = 'system';
   let claim: InstanceClaim | null = null;
   let sessions: WebSessions | null = null;
   let server: PageServer | null = null;
@@ -99,7 +99,9 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
 
   /** Without a browser there is nothing to show, and nothing that the application could do about it. */
   function giveUp(error: unknown): never {
-    runtime.dialogs.stop(identity.name, error instanceof Error ? error.message : String(error));
+    const reason = error instanceof Error ? error.message : String(error);
+    const text = error instanceof BrowserError ? reason : `The windows can’t be shown: ${reason}`;
+    runtime.dialogs.stop(identity.name, text);
     return process.exit(1);
   }
 
@@ -120,7 +122,7 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
 
   function createPage(options: PageOptions, prepareLoad?: (address: string) => Promise<void>): BrowserPage {
     if (sessions === null) throw new Error('The engine has not been started.');
-    const world = { applicationFolder, links, sessions, claimKeys, colourMode: () => colourMode };
+    const world = { applicationFolder, links, sessions, claimKeys, colorMode: () => colorMode };
     const page = createBrowserPage(options, world, prepareLoad);
     pages.set(page.page, page);
     page.page.on('destroyed', () => pages.delete(page.page));
@@ -167,7 +169,7 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
     for (;;) {
       const shown = await currentEngine();
       const shell = (owner && windows.get(owner)?.shell) ?? null;
-      const setup = { applicationFolder, dark: runtime.colourMode(), owner: shell };
+      const setup = { applicationFolder, dark: runtime.colorMode(), owner: shell };
       const answer = await showMessageBox(shown, box, setup).catch((error: unknown) => {
         if (running === shown) throw error;
         return null;
@@ -230,12 +232,12 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
       const ofBrowser = await running?.processes().catch(() => []); // it may be ending
       return [process.pid, ...hosts.pids(), ...(ofBrowser ?? [])];
     }),
-    colourMode(mode?: ColourMode) {
-      if (mode !== undefined && mode !== colourMode) {
-        colourMode = mode;
-        for (const page of pages.values()) page.takeColours();
+    colorMode(mode?: ChosenColorMode) {
+      if (mode !== undefined && mode !== colorMode) {
+        colorMode = mode;
+        for (const page of pages.values()) page.takeColors();
       }
-      return colourMode === 'system' ? (running?.prefersDark() ?? false) : colourMode === 'dark';
+      return colorMode === 'system' ? (running?.prefersDark() ?? false) : colorMode === 'dark';
     },
     readPicture,
     quit: life.quit,

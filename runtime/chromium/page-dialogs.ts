@@ -3,13 +3,10 @@ import type { DevToolsSession } from './devtools-connection.ts';
 interface DialogAnswers {
   /** The user wants to close the window. It stays open: whoever allows it closes it. */
   close(): void;
-  /** The runtime itself is loading something into the page. */
-  isLoading(): boolean;
+  /** The runtime itself closes the window, or loads something into the page. */
+  mayLeave(): boolean;
   showsDialogs: boolean;
 }
-
-/** A navigation that a page asks for begins at once, or not at all. */
-const REQUESTED_MS = 500;
 
 /**
  * Answers the browser's questions about a page before its user sees them. The one for leaving comes before each
@@ -20,11 +17,15 @@ const REQUESTED_MS = 500;
  *     nothing ─────────────────────> question: stay, and the window is asked to close
  */
 export function answerDialogs(session: DevToolsSession, mainFrame: string, answers: DialogAnswers): void {
-  let requestedAt = -Infinity;
+  let requested = false;
   let started = false;
 
   session.on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
-    if (frameId === mainFrame && disposition === 'currentTab') requestedAt = performance.now();
+    if (frameId !== mainFrame || disposition !== 'currentTab') return;
+    requested = true;
+    // The question belongs to the same step of the page, which answers nothing else before that has ended.
+    const stepEnded = () => void (requested = false);
+    session.send('Runtime.evaluate', { expression: '0' }).then(stepEnded, stepEnded);
   });
   session.on('Page.frameStartedNavigating', ({ frameId }) => {
     if (frameId === mainFrame) started = true;
@@ -38,9 +39,9 @@ export function answerDialogs(session: DevToolsSession, mainFrame: string, answe
       if (!answers.showsDialogs) answer(false);
       return;
     }
-    const requested = performance.now() - requestedAt < REQUESTED_MS || answers.isLoading();
-    answer(requested);
-    if (!requested && !started) answers.close();
+    const leaves = requested || answers.mayLeave();
+    answer(leaves);
+    if (!leaves && !started) answers.close();
   });
 
   function answer(accept: boolean): void {

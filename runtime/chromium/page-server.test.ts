@@ -1,10 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { request, type IncomingMessage } from 'node:http';
-import { connect as connectRaw } from 'node:net';
+import { createServer, request, type IncomingMessage } from 'node:http';
+import { connect as connectRaw, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { Frame, Page } from '../port.ts';
 import { toTransportAddress } from '../transport-address.ts';
@@ -41,7 +41,7 @@ afterAll(async () => {
 
 function ask(
   address: string,
-  options: { headers?: Record<string, string>; signal?: AbortSignal } = {},
+  options: { port?: string | undefined; headers?: Record<string, string>; signal?: AbortSignal } = {},
 ): Promise<IncomingMessage> {
   // The address goes out as it is: a client of the platform would tidy it up first.
   const [, host = '', rest = ''] = /^http:\/\/([^/]*)(.*)$/.exec(address) ?? [];
@@ -77,6 +77,31 @@ test('a rebuilt file shows at the next load, an unchanged one is not sent again'
   expect((await ask(address, again)).statusCode).toBe(304);
   writeFileSync(path.join(folder, 'dist/assets/a b.js'), 'new script');
   expect(await text(await ask(address, again))).toBe('new script');
+});
+
+test('a development server takes the place of the folder', async () => {
+  const development = createServer(({ url, headers }, response) => {
+    response.writeHead(200, { 'content-type': 'text/css' }).end(`${url} as ${headers.accept}`);
+  }).listen(0);
+  onTestFinished(() => void development.close());
+  const { port: developmentPort } = development.address() as AddressInfo;
+  const developmentServer = `http://localhost:${developmentPort}`;
+  const proxy = await startPageServer({
+    pageFolder: folder,
+    developmentServer,
+    schemes: [],
+    sessions,
+    links,
+  });
+  onTestFinished(proxy.close);
+
+  const proxyPort = proxy.hostRules[0]?.split(':').at(-1);
+  const headers = { host: 'marrovek.localhost', accept: 'text/css' };
+  const answer = await ask('http://marrovek.localhost/main.css?v=1', { port: proxyPort, headers });
+  expect([answer.headers['content-type'], await text(answer)]).toEqual([
+    'text/css',
+    '/main.css?v=1 as text/css',
+  ]);
 });
 
 test('the policy of a document holds from its first byte on', async () => {

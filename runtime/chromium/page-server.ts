@@ -4,6 +4,7 @@ import { pipeline } from 'node:stream/promises';
 import type { EngineSetup } from '../port.ts';
 import type { DocumentLinks } from './document-links.ts';
 import { createPageFolder } from './page-folder.ts';
+import { createPageProxy } from './page-proxy.ts';
 import type { BrowserSession, WebSessions } from './web-session.ts';
 
 // An import statement would also load all that stands behind `fetch`, and the browser waits for this server.
@@ -16,7 +17,7 @@ export interface PageServer {
   readonly hostRules: readonly string[];
   close(): Promise<void>;
 }
-export interface PageServerSetup extends Pick<EngineSetup, 'pageFolder' | 'schemes'> {
+export interface PageServerSetup extends Omit<EngineSetup, 'switches'> {
   sessions: WebSessions;
   links: DocumentLinks;
 }
@@ -32,8 +33,8 @@ export interface PageServerSetup extends Pick<EngineSetup, 'pageFolder' | 'schem
  * vouches for.
  */
 export async function startPageServer(setup: PageServerSetup): Promise<PageServer> {
-  const { pageFolder, schemes, sessions, links } = setup;
-  const servePageFile = createPageFolder(pageFolder);
+  const { pageFolder, developmentServer, schemes, sessions, links } = setup;
+  const servePageFile = developmentServer ? createPageProxy(developmentServer) : createPageFolder(pageFolder);
   const schemeOf = (host: string) =>
     schemes.find(({ name }) => host === `${name}.localhost` || host.endsWith(`.${name}.localhost`));
 

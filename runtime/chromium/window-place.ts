@@ -2,6 +2,32 @@ import type { Size } from '../port.ts';
 import type { BrowserWindowInfo, Controller } from './controller.ts';
 
 type Area = Pick<BrowserWindowInfo, 'left' | 'top' | 'width' | 'height'>;
+interface Screen {
+  readonly isPrimary: boolean;
+  readonly workArea: Area;
+}
+
+/** About the height of a title bar. */
+const STEP = 32;
+
+/** In the middle of the screen, and beside a window that would vanish under this one, as long as there is room. */
+export async function findPlace(controller: Controller, size: Size, ownId: number): Promise<Area> {
+  const middle = await findMiddle(controller, size);
+  const screens = await listScreens(controller);
+  const windows = await controller.call<readonly BrowserWindowInfo[]>('windows.getAll');
+  const others = windows.filter(({ id, state }) => id !== ownId && state !== 'minimized');
+  const isOver = (place: Area) => (other: Area) =>
+    Math.abs(other.left - place.left) < STEP && Math.abs(other.top - place.top) < STEP;
+  const hasRoom = ({ left, top, width, height }: Area) =>
+    screens.some(({ workArea }) => contains(workArea, { left: left + width, top: top + height }));
+
+  let place = middle;
+  while (others.some(isOver(place))) {
+    place = { ...place, left: place.left + STEP, top: place.top + STEP };
+    if (!hasRoom(place)) return middle;
+  }
+  return place;
+}
 
 /**
  * Where a window of this size stands in the middle of another one, or of the screen when that cannot be seen. One that
@@ -12,7 +38,7 @@ export async function findMiddle(
   size: Size,
   windowId: number | null = null,
 ): Promise<Area> {
-  const screens = await controller.call<{ isPrimary: boolean; workArea: Area }[]>('system.display.getInfo');
+  const screens = await listScreens(controller);
   const window = windowId === null ? null : await controller.call<Area>('windows.get', windowId);
   const isSeen = window !== null && screens.some(({ workArea }) => contains(workArea, middleOf(window)));
   const screen = screens.find(({ isPrimary }) => isPrimary) ?? screens[0];
@@ -27,6 +53,10 @@ export async function findMiddle(
     width,
     height,
   };
+}
+
+function listScreens(controller: Controller): Promise<readonly Screen[]> {
+  return controller.call('system.display.getInfo');
 }
 
 export function atLeast(size: Size, minimum: Size): Size {

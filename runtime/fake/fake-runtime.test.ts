@@ -1,9 +1,9 @@
 import { test } from 'vitest';
 import type { Port, Wire } from '../port.ts';
-import { CASE_MS, runtimeCases, type TestDesktop, type TestPage } from '../runtime-cases.ts';
+import { runtimeCases, type TestDesktop, type TestPage } from '../runtime-cases.ts';
 import { createFakeRuntime, type FakeRuntime } from './fake-runtime.ts';
 
-test.each(runtimeCases)('$name', ({ run }) => run(createTestDesktop()), CASE_MS);
+test.each(runtimeCases)('$name', ({ run }) => run(createTestDesktop()));
 
 function createTestDesktop(): TestDesktop {
   const fake = createFakeRuntime({

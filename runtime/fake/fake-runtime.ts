@@ -115,7 +115,7 @@ export function createFakeRuntime(options: FakeOptions = {}): FakeRuntime {
     : null;
   let exitCode: number | null = null;
   let openingRefusal: string | null = null;
-  let colourMode: 'system' | 'light' | 'dark' = 'system';
+  let colorMode: 'system' | 'light' | 'dark' = 'system';
   let systemDark = false;
 
   const facts: RuntimeFacts = Object.freeze({
@@ -223,9 +223,9 @@ export function createFakeRuntime(options: FakeOptions = {}): FakeRuntime {
     },
     joinedPorts: createJoinedPorts,
     usage: () => fake.usage,
-    colourMode(mode?: 'system' | 'light' | 'dark') {
-      colourMode = mode ?? colourMode;
-      return colourMode === 'system' ? systemDark : colourMode === 'dark';
+    colorMode(mode?: 'system' | 'light' | 'dark') {
+      colorMode = mode ?? colorMode;
+      return colorMode === 'system' ? systemDark : colorMode === 'dark';
     },
     readPicture: async (file: string) => (await import('../node/pictures.ts')).readPicture(file),
     quit: life.quit,

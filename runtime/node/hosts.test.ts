@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { countLiving } from '../count-living.ts';
 import { createJoinedPorts } from '../joined-ports.ts';
 import type { HostOptions, HostProcess, Port, Wire } from '../port.ts';
 import { createHosts } from './hosts.ts';
@@ -154,16 +155,7 @@ test('hosts end with the main process, even when it is killed', async () => {
   const pid = await new Promise<number>((resolve) =>
     child.stdout.once('data', (printed) => resolve(Number(printed))),
   );
-  expect(isRunning(pid)).toBe(true);
+  expect(countLiving([pid])).toBe(1);
   child.kill('SIGKILL');
-  await expect.poll(() => isRunning(pid)).toBe(false);
+  await expect.poll(() => countLiving([pid])).toBe(0);
 });
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch {
-    return false;
-  }
-}

@@ -68,7 +68,7 @@ test('of instances started together exactly one is the first, and it hears of al
     winner.child.kill(round % 2 === 0 ? 'SIGKILL' : 'SIGTERM');
     await ended(winner.child);
   }
-}, 60_000);
+});
 
 test.runIf(process.platform !== 'win32')(
   'only this user reaches the socket, and only with the secret',

@@ -38,7 +38,7 @@ test('tells a busy process from an idle one, and forgets one that has ended', as
   await expect.poll(() => of(busy.pid)?.cpuPercent).toBeGreaterThan(0);
   await expect.poll(difference).toBeLessThan(0.3);
   await expect.poll(() => of(idle.pid)?.cpuPercent).toBeLessThan(5);
-  expect(of(idle.pid)!.residentBytes).toBeGreaterThan(100e6);
+  await expect.poll(() => of(idle.pid)?.residentBytes).toBeGreaterThan(100e6);
   expect(of(process.pid)!.residentBytes).toBeGreaterThan(10e6);
   busy.kill('SIGKILL');
   await expect.poll(() => of(busy.pid)).toBeUndefined();

@@ -1,13 +1,13 @@
 import type { PageMessageId } from '#localization/message-ids.ts';
 
-/** How far a root theme leaves a setting to the user. */
+/** Whether a root theme lets the user change a setting. */
 export type RootThemeSettingPolicy<Value> =
   | { readonly mode: 'force'; readonly value: Value; readonly reasonKey: PageMessageId }
   | { readonly mode: 'allow'; readonly values: readonly Value[]; readonly default?: Value }
   | { readonly mode: 'unavailable'; readonly reasonKey: PageMessageId }
   | { readonly mode: 'editable' };
 
-/** What became of a wish of the user's, and why. */
+/** What the user has asked for, what is shown, and why. */
 export interface AppearancePolicyDecision<Value> {
   readonly requestedValue: Value;
   readonly effectiveValue: Value;
@@ -17,7 +17,7 @@ export interface AppearancePolicyDecision<Value> {
   readonly allowedValues?: readonly Value[];
 }
 
-/** `fallback` stands where the policy names no value; it is the requested one wherever that is possible. */
+/** `fallback` is used when the policy names no value. */
 export function resolveAppearancePolicyDecision<Value>(
   requestedValue: Value,
   policy: RootThemeSettingPolicy<Value>,
@@ -65,7 +65,7 @@ export function resolveAppearancePolicyDecision<Value>(
   }
 }
 
-/** Nothing can be chosen at all. */
+/** The user has no choice. */
 function isAppearanceDecisionLocked({ status }: AppearancePolicyDecision<unknown>): boolean {
   return status === 'forced' || status === 'unavailable';
 }

@@ -21,7 +21,7 @@ export function createAppearancePreferencesStore(
 ): AppearancePreferencesStore {
   const listeners = new Set<() => void>();
   let { preferences } = read();
-  /** Storage that is full or forbidden: the choices last as long as the page. */
+  /** The storage is full or forbidden, so the choices last only as long as the page. */
   let isUnsaved = false;
 
   function read(): ReturnType<typeof readAppearancePreferences> {
@@ -34,7 +34,7 @@ export function createAppearancePreferencesStore(
   }
 
   function update(change: (preferences: AppearancePreferences) => AppearancePreferences): void {
-    // Another window may have stored other choices meanwhile; only this one is ours to change.
+    // Another window may have stored other choices in the meantime, so read before writing.
     const stored = read();
     preferences = change(stored.writable && !isUnsaved ? stored.preferences : preferences);
     if (stored.writable) isUnsaved = !save(preferences);

@@ -33,13 +33,13 @@ interface RootThemePreferences {
 interface StoredAppearance {
   readonly preferences: AppearancePreferences;
   readonly source: 'legacy' | 'migrated' | 'future' | 'v6';
-  /** What a later release has stored is not overwritten. */
+  /** False for a record of a later release, which must not be overwritten. */
   readonly writable: boolean;
 }
 
 type SubThemeIds = Readonly<Record<ColorMode, string>>;
 
-/** Understands what any release has stored, and never fails: what is missing or damaged takes an earlier choice. */
+/** Reads a record of any release and never throws. Missing or damaged fields take the `legacy` choices. */
 export function readAppearancePreferences(
   text: string | null,
   legacy: LegacyAppearancePreferences,

@@ -2,7 +2,7 @@ import type { PulseGridPresetId } from '../controls/pulse-grid-sequence.ts';
 import type { AppearanceState } from './appearance-state.ts';
 import type { MarkdownPresentationPreference } from './markdown-presentation.ts';
 
-/** What the chosen fonts and text sizes set on an element; those of the style sheets hold where nothing is set. */
+/** Fonts and text sizes as attributes and custom properties. Without them, the style sheets decide. */
 export interface TypographyRootProps {
   readonly attributes: Readonly<Record<`data-${string}`, string | undefined>>;
   readonly style: Readonly<Record<`--${string}`, string | undefined>>;
@@ -12,20 +12,20 @@ interface AppearanceRootInput {
   readonly appearance: AppearanceState;
   readonly markdownPresentation: MarkdownPresentationPreference;
   readonly loadingAnimationPreset: PulseGridPresetId;
-  /** A hand over what can be pressed. */
+  /** Show a hand as cursor over links and tabs. */
   readonly pointerCursors: boolean;
   readonly diffMarkers: string;
   readonly typography?: TypographyRootProps;
 }
 
-/** The look of a window in the form in which its root elements and its overlays carry it. */
+/** The look of a window, with the attributes that its root elements and its overlays need. */
 export interface AppearanceRootValue extends Pick<
   AppearanceRootInput,
   'appearance' | 'markdownPresentation' | 'loadingAnimationPreset'
 > {
-  /** Changes with everything that changes what is drawn. */
+  /** Changes whenever anything about the look changes. */
   readonly revision: string;
-  /** Attributes for an element that has an appearance of its own; the class `dark` comes on top. */
+  /** For an appearance root; in dark mode it also needs the class `dark`. */
   readonly rootProps: Readonly<Record<`data-${string}`, string | undefined>> & {
     readonly style: TypographyRootProps['style'];
   };
@@ -73,7 +73,7 @@ export function createAppearanceRootValue({
   });
 }
 
-/** For an element that no component draws. */
+/** For an element that React does not render. */
 export function applyAppearanceRootValue(element: HTMLElement, value: AppearanceRootValue): void {
   const { style, ...attributes } = value.rootProps;
   element.classList.toggle('dark', value.appearance.effectiveColorMode === 'dark');

@@ -1,7 +1,6 @@
 import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
 import type { AppearancePreferencesStore } from './appearance-preferences-store.ts';
 import type { AppearancePreferences } from './appearance-preferences.ts';
-import type { MarkdownPresentationPreference } from './markdown-presentation.ts';
 import { getRootTheme, type ThemeMode } from './root-theme.ts';
 import type { SharedAppearancePreferences } from './shared-appearance-preferences.ts';
 
@@ -11,7 +10,6 @@ export interface AppearanceSettings {
   setThemeMode(themeMode: ThemeMode): void;
   /** For one colour mode: the other one keeps its own theme. */
   setSubThemeId(subThemeId: string, colorMode: ColorMode): void;
-  setMarkdownPresentation(markdown: MarkdownPresentationPreference): void;
   /** Fonts and text size, cursors, loading animation, file icons, sidebar navigation. */
   setShared(change: Partial<SharedAppearancePreferences>): void;
 }
@@ -34,14 +32,12 @@ export function createAppearanceSettings({ update }: AppearancePreferencesStore)
       updateActiveRootTheme(({ requestedSubThemeIds }) => ({
         requestedSubThemeIds: { ...requestedSubThemeIds, [colorMode]: subThemeId },
       })),
-    setMarkdownPresentation: (markdown) =>
-      update((preferences) => ({ ...preferences, bySurface: { markdown } })),
     setShared: (change) =>
       update((preferences) => ({ ...preferences, shared: { ...preferences.shared, ...change } })),
   } satisfies AppearanceSettings);
 }
 
-/** A root theme that was never used follows the system, in its own colours. */
+/** The defaults, for a root theme that was never used. */
 export function getActiveRootThemePreferences({
   activeRootThemeId,
   byRootTheme,

@@ -30,7 +30,7 @@ interface AppearanceDiagnostic {
   readonly effectiveSubThemeId: string;
 }
 
-/** What a window shows, once everything that was asked for has been settled. */
+/** The look of a window, after the choices have been checked against what the root theme allows. */
 export interface AppearanceState extends Pick<RootTheme, 'profile' | 'tokenSet' | 'composition'> {
   readonly rootThemeId: string;
   readonly interfaceStyle: string;
@@ -116,7 +116,7 @@ export function resolveAppearanceState(request: AppearanceRequest): AppearanceSt
   });
 }
 
-/** The requested sub-theme, or the root theme's own where that one cannot be shown. */
+/** The requested sub-theme, or the root theme's default when it does not fit. */
 function resolveSubThemeSelection({
   catalog,
   rootTheme,
@@ -171,7 +171,7 @@ function resolveSubThemeSelection({
 
 const variantKeys = new WeakMap<SubThemeVariant, string>();
 
-/** Two variants with the same style sheets have the same key, so that reading a theme again changes nothing. */
+/** Depends only on the style sheets, so that reading an unchanged theme again changes nothing. */
 function variantKeyOf(variant: SubThemeVariant | null): string {
   if (variant === null) return '';
   let key = variantKeys.get(variant);

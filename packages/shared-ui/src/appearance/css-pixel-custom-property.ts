@@ -8,7 +8,7 @@ type CustomPropertyName = `--${string}`;
 
 const PIXEL_LENGTH = /^(-?\d+(?:\.\d+)?)px$/;
 
-/** A length that the style sheets own, as a number above zero, for code that computes geometry. */
+/** The value of a CSS custom property in pixels, or `fallback` when it is not above zero. */
 export function resolveCssPixelCustomProperty(
   element: Element,
   propertyName: CustomPropertyName,
@@ -21,7 +21,7 @@ export function resolveCssPixelCustomProperty(
   return pixels > 0 ? pixels : measureCustomProperty(element, propertyName, fallback, view);
 }
 
-/** Other units, calculations and references are the layout engine's to work out. */
+/** Lets the browser compute other units, `calc()` and `var()`. */
 function measureCustomProperty(
   element: Element,
   propertyName: CustomPropertyName,
@@ -38,7 +38,7 @@ function measureCustomProperty(
   return pixels > 0 && Number.isFinite(pixels) ? pixels : fallback;
 }
 
-/** The same length, kept current while the appearance or the typography changes. */
+/** The same, updated when the look of the window changes. */
 export function useCssPixelCustomProperty(
   elementRef: RefObject<Element | null>,
   propertyName: CustomPropertyName,
@@ -50,7 +50,7 @@ export function useCssPixelCustomProperty(
     if (!element) return;
     const read = () => setPixels(resolveCssPixelCustomProperty(element, propertyName, fallback));
     read();
-    // All attributes: an appearance may bring new ones that change sizes.
+    // Any attribute of the appearance root may change sizes.
     const observer = new MutationObserver(read);
     observer.observe(element.closest('[data-mv-appearance-root]') ?? element.ownerDocument.documentElement, {
       attributes: true,

@@ -4,7 +4,7 @@ import { retainTextSelectionAppearance } from './text-selection-appearance.ts';
 const EditorAppearanceRevisionContext = createContext('default');
 
 interface EditorAppearanceProviderProps {
-  /** Means nothing by itself: another one says that what is below may look different and should measure again. */
+  /** Changes whenever the look changes, so that editors measure their text again. */
   readonly revision: string;
   readonly children: ReactNode;
 }
@@ -14,6 +14,7 @@ export function EditorAppearanceProvider({ revision, children }: EditorAppearanc
   return <EditorAppearanceRevisionContext value={revision}>{children}</EditorAppearanceRevisionContext>;
 }
 
+/** @public for the markdown and table editors, which measure what they draw */
 export function useEditorAppearanceRevision(): string {
   return use(EditorAppearanceRevisionContext);
 }

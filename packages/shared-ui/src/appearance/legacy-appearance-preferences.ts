@@ -13,7 +13,7 @@ import {
 } from './shared-appearance-preferences.ts';
 import { readPersistedSubThemeSelection } from './sub-theme-catalog.ts';
 
-/** What releases before the common record stored one by one. It counts wherever the record says nothing. */
+/** Early releases stored each choice under a key of its own. These are the fallbacks for the common record. */
 export interface LegacyAppearancePreferences {
   readonly activeStyle: string;
   readonly themeMode: ThemeMode;
@@ -54,7 +54,7 @@ export function readLegacyAppearancePreferences(
   });
 }
 
-/** The sub-themes that stand for what was chosen then. */
+/** The sub-themes that have replaced the presets of early releases. */
 export function deriveLegacySubThemeIds({
   legacySubThemeId,
   lightThemePreset,

@@ -3,7 +3,7 @@ const HEADING_SCALES = ['theme', 'compact', 'default', 'large'] as const;
 const STRONG_COLORS = ['theme', 'default', 'accent', 'warm'] as const;
 const STRONG_WEIGHTS = ['theme', 'medium', 'semibold', 'bold', 'heavy'] as const;
 
-/** What the user wants of every document, whatever the sub-theme; "theme" leaves it to the sub-theme. */
+/** How documents look under every sub-theme; "theme" leaves it to the sub-theme. */
 export interface MarkdownPresentationPreference {
   readonly headingScale: (typeof HEADING_SCALES)[number];
   readonly strongColor: (typeof STRONG_COLORS)[number];
@@ -38,7 +38,7 @@ const STRONG_COLOR_TOKENS: Record<MarkdownPresentationPreference['strongColor'],
   warm: { '--mv-user-md-strong-color': 'color-mix(in srgb, #c45c26 78%, var(--mv-text))' },
 };
 
-/** Reads what a release before the common record has stored: a bare colour, fields without a version, or version 2. */
+/** Reads the choice of early releases: a colour alone, fields without a version, or version 2. */
 export function parseMarkdownPresentationPreference(text: string | null): MarkdownPresentationPreference {
   const color = STRONG_COLORS.find((word) => word === text);
   if (color !== undefined) return parseEarlierPresentation({ strongColor: color });
@@ -46,7 +46,6 @@ export function parseMarkdownPresentationPreference(text: string | null): Markdo
   return fields['version'] === 2 ? parseMarkdownPresentation(fields) : parseEarlierPresentation(fields);
 }
 
-/** A field that holds none of its values is left to the theme. */
 export function parseMarkdownPresentation(stored: Fields): MarkdownPresentationPreference {
   const { headingScale, strongColor, strongWeight } = stored;
   return Object.freeze({
@@ -56,7 +55,7 @@ export function parseMarkdownPresentation(stored: Fields): MarkdownPresentationP
   });
 }
 
-/** Then "default" and "semibold" meant the theme's own look, and each heading had a size of its own. */
+/** Here "default" and "semibold" mean what "theme" means today, and each heading has its own size. */
 function parseEarlierPresentation(stored: Fields): MarkdownPresentationPreference {
   const { headingScale, h1Scale, h2Scale, h3Scale } = stored;
   const headings = new Set(
@@ -78,7 +77,7 @@ function oneOf<Value extends string>(values: readonly Value[], value: unknown): 
   return values.find((candidate) => candidate === value);
 }
 
-/** The rule that sets the user's tokens beside those of the sub-theme; empty when the sub-theme decides all. */
+/** A CSS rule with the user's choices; empty when the sub-theme decides everything. */
 export function buildMarkdownPresentationRule(presentation: MarkdownPresentationPreference): string {
   const tokens = Object.entries({
     ...HEADING_TOKENS[presentation.headingScale],

@@ -14,13 +14,13 @@ import { getSubThemeVariant, type SubTheme } from './sub-theme.ts';
 /** What the user asks for; "system" follows the operating system. */
 export type ThemeMode = ColorMode | 'system';
 
-/** The outermost look of a window. It says how the window's parts are built, and which sub-themes may colour them. */
+/** An interface style: how the parts of the window are drawn, and which sub-themes can colour them. */
 export interface RootTheme {
   readonly id: string;
   readonly labelKey: PageMessageId;
   readonly profile: { readonly family: string; readonly variant: string; readonly palette: string };
   readonly tokenSet: string;
-  /** Which form of each part the shell draws. */
+  /** The variant of each part of the window. */
   readonly composition: {
     readonly shell: string;
     readonly titlebar: string;
@@ -37,9 +37,9 @@ export interface RootTheme {
     readonly sidebarNavigationLayout: RootThemeSettingPolicy<SidebarNavigationLayoutId>;
     readonly fileIconTheme: RootThemeSettingPolicy<FileIconThemeId>;
   };
-  /** A sub-theme is offered when it covers all of these. */
+  /** The settings offer only sub-themes that cover all of these. */
   readonly allowedTargets: readonly ThemeTarget[];
-  /** For those who have chosen none that fits. */
+  /** Used when the chosen sub-theme does not fit. */
   readonly defaultSubThemeIds: Readonly<Record<ColorMode, string>>;
   readonly firstPaint?: Readonly<Partial<Record<ColorMode, FirstPaint>>>;
   /** Earlier releases had colour presets under this root theme. */
@@ -116,7 +116,7 @@ export function getRootTheme(id: string): RootTheme {
   return ROOT_THEMES.find((theme) => theme.id === id) ?? DEFAULT_ROOT_THEME;
 }
 
-/** The mode that the palette can take instead of the requested one; the first-paint script finds the same. */
+/** The requested mode, or what the palette allows instead. The first-paint script does the same. */
 export function resolveThemeModeFallback({ palette }: RootTheme, requested: ThemeMode): ThemeMode {
   if (palette.kind === 'fixed') return palette.mode;
   return palette.modes.includes(requested) ? requested : palette.fallbackMode;
@@ -133,7 +133,7 @@ export function getSubThemeCompatibility(
   return getSubThemeVariant(subTheme, colorMode) ? 'compatible' : 'mode-unsupported';
 }
 
-/** The colours of the window behind the page; the first-paint script finds the same ones without this code. */
+/** The colours of the window behind the page. The first-paint script does the same without this code. */
 export function getFirstPaint(rootThemeId: string, subTheme: SubTheme, colorMode: ColorMode): FirstPaint {
   return (
     subTheme.firstPaint?.[colorMode] ??

@@ -17,7 +17,7 @@ import { isTypographyScale } from './typography/typography-scales.ts';
 /** The choices that hold under every root theme. */
 export interface SharedAppearancePreferences {
   readonly typography: TypographyPreferences;
-  /** A hand over what can be pressed. */
+  /** Show a hand as cursor over links and tabs. */
   readonly pointerCursors: boolean;
   readonly loadingAnimationPreset: PulseGridPresetId;
   readonly fileIconTheme: FileIconThemeId;
@@ -32,11 +32,11 @@ export const DEFAULT_SHARED_APPEARANCE_PREFERENCES: SharedAppearancePreferences 
   sidebarNavigationLayout: parseSidebarNavigationLayout(null),
 });
 
-/** Reads a stored section of any release. Each field that says nothing usable takes its fallback. */
+/** Reads a section of any release. A missing or damaged field takes its fallback. */
 export function normalizeSharedAppearancePreferences(
   stored: Readonly<Record<string, unknown>>,
   fallback: SharedAppearancePreferences,
-  /** Before there was typography, there was only this. */
+  /** Older records have a text size in place of `typography`. */
   textSize?: unknown,
 ): SharedAppearancePreferences {
   const { pointerCursors, loadingAnimationPreset, fileIconTheme, sidebarNavigationLayout } = stored;

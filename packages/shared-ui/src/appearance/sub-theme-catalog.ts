@@ -31,7 +31,7 @@ export const BUILTIN_SUB_THEME_CATALOG: SubThemeCatalog = Object.freeze({
   diagnostics: Object.freeze([]),
 });
 
-/** An id is taken once: by MarroVek's own theme, else by the first one in the folder. */
+/** Adds the user's themes. A theme whose id is taken becomes a diagnostic. */
 export function mergeSubThemeCatalog({ themes, diagnostics }: ThemeListing): SubThemeCatalog {
   const subThemes = new Map(BUILTIN_SUB_THEMES.map((theme) => [theme.id, theme]));
   const allDiagnostics = [...diagnostics];
@@ -51,7 +51,7 @@ export function mergeSubThemeCatalog({ themes, diagnostics }: ThemeListing): Sub
   });
 }
 
-/** What the user can choose among under a root theme; in one colour mode, or in any. */
+/** The sub-themes that fit a root theme. With a colour mode of null, any mode will do. */
 export function listSelectableSubThemes(
   { subThemes }: SubThemeCatalog,
   rootThemeId: string,
@@ -66,13 +66,13 @@ export function listSelectableSubThemes(
   );
 }
 
-/** The current form of an id that any release may have stored; null for anything that is none. */
+/** The present id for a stored one of any release; null when it is no valid id. */
 export function parseStoredSubThemeId(value: unknown): string | null {
   const id = typeof value === 'string' ? resolveSubThemeIdAlias(value) : null;
   return id !== null && SUB_THEME_ID_PATTERN.test(id) ? id : null;
 }
 
-/** Reads the choice of releases that kept it by itself, some of them for each target apart. */
+/** Reads the choice of early releases, some of which stored one theme per target. */
 export function readPersistedSubThemeSelection(text: string | null): string | null {
   const { version, application, markdown, csv, pack } = parseFields(text) ?? {};
   const ids = (version === 1 ? [application, markdown, csv] : [pack]).map(parseStoredSubThemeId);

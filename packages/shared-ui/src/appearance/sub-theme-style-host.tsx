@@ -13,7 +13,7 @@ interface SubThemeStyleHostProps {
   readonly markdownPresentation: MarkdownPresentationPreference;
 }
 
-/** Puts the sub-theme's style sheets into the document's head, and above them what the user wants of documents. */
+/** Puts the style sheets of the sub-theme into the page, and the user's choices for documents above them. */
 export function SubThemeStyleHost({
   subTheme,
   colorMode,

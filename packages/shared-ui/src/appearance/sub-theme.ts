@@ -13,11 +13,11 @@ export interface SubTheme extends Omit<ThemeRecord, 'source' | 'modes' | 'compil
 }
 
 export interface SubThemeVariant {
-  /** Rules that reach only elements with an appearance of their own that name the sub-theme. */
+  /** Rules that apply only to appearance roots with the id of this sub-theme. */
   readonly compiledCss: ThemeRecord['compiledCss'];
 }
 
-/** One style sheet serves all colour modes of a theme; the page's own class tells it which one is on. */
+/** All colour modes share one style sheet, which tells them apart by the class `dark`. */
 export function createSubTheme({
   modes,
   compiledCss,

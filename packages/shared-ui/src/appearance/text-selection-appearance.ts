@@ -6,8 +6,8 @@ interface SelectionAppearanceLease {
 const leases = new WeakMap<Document, SelectionAppearanceLease>();
 
 /**
- * While it is held, the page says which element holds the selected text and whether the window has the focus, so that
- * the style sheets can paint a selection that is out of use more faintly. All holders in a document share one lease.
+ * Marks the element that holds the selected text, and whether the window has the focus, so that the style sheets can
+ * paint an inactive selection more faintly. Works until all callers have called the returned function.
  */
 export function retainTextSelectionAppearance(document: Document): () => void {
   const existing = leases.get(document);
@@ -72,7 +72,7 @@ function markSelection(document: Document, view: Window): () => void {
   };
 }
 
-/** Editors that draw their selection themselves are left alone. */
+/** Ignores editors that draw their selection themselves. */
 function findSelectionOwner(document: Document): Element | null {
   const selection = document.getSelection();
   if (!selection || selection.isCollapsed || selection.rangeCount === 0) return null;

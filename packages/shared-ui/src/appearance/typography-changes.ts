@@ -9,7 +9,7 @@ export interface TypographyChangeDetail {
 
 const TYPOGRAPHY_CHANGE_EVENT = 'marrovek:typography-change';
 
-/** Tells everything that has measured text to measure again. */
+/** For code that measures text and has to measure it again. */
 export function dispatchTypographyChange(document: Document, detail: TypographyChangeDetail): void {
   document.dispatchEvent(new CustomEvent(TYPOGRAPHY_CHANGE_EVENT, { detail }));
 }

@@ -4,7 +4,7 @@ import type { AppearanceState } from './appearance-state.ts';
 import { getRootTheme } from './root-theme.ts';
 import { listSelectableSubThemes, type SubThemeCatalog } from './sub-theme-catalog.ts';
 
-/** Shows in the native menu what the settings would offer, and follows what the user picks there. */
+/** Puts the themes into the native menu, and applies what the user picks there. */
 export function useNativeThemeMenuSync(
   themes: ThemeBridge['themes'] | undefined,
   catalog: SubThemeCatalog,

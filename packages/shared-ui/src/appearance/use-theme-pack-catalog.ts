@@ -20,7 +20,7 @@ export interface ThemePackCatalog extends ThemePackCatalogState {
   createTheme(): Promise<{ readonly created: boolean; readonly themeId?: string }>;
 }
 
-/** MarroVek's themes and the user's. Those are read again whenever the user comes back to the window. */
+/** All themes. The user's own are read again whenever the window gets the focus. */
 export function useThemePackCatalog(themes: ThemeBridge['themes'] | undefined): ThemePackCatalog {
   const [state, setState] = useState<ThemePackCatalogState>({
     snapshot: BUILTIN_SUB_THEME_CATALOG,

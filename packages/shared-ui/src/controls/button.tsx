@@ -34,7 +34,7 @@ export function Button({
 
 export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
   readonly icon: ReactNode;
-  /** Its accessible name, and its tooltip unless `title` says more. */
+  /** The accessible name, and the tooltip unless there is a `title`. */
   readonly label: string;
 }
 

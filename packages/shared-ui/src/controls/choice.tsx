@@ -1,5 +1,4 @@
-import { Check } from 'lucide-react';
-import { useId, type ComponentProps, type ReactNode } from 'react';
+import { useId, type ReactNode } from 'react';
 import './choice.css';
 import { joinClassNames } from './class-names.ts';
 
@@ -11,7 +10,7 @@ interface DesktopSettingsSwitchProps {
   readonly onChange: (checked: boolean) => void;
 }
 
-/** Takes effect at once. Its label is said, not shown: the row that holds it shows it. */
+/** Takes effect at once. The label is for screen readers only: the row around the switch shows it. */
 export function DesktopSettingsSwitch({
   label,
   description,
@@ -34,32 +33,13 @@ export function DesktopSettingsSwitch({
   );
 }
 
-interface CheckboxProps extends Omit<ComponentProps<'input'>, 'type' | 'onChange'> {
-  /** Shown beside the box; without one, give an `aria-label`. */
-  readonly label?: ReactNode;
-  readonly onChange: (checked: boolean) => void;
-}
-
-/** Takes effect with the rest of its form, or marks one of several things. */
-export function Checkbox({ label, className, onChange, ...attributes }: CheckboxProps): ReactNode {
-  return (
-    <label className={joinClassNames('mv-checkbox', className)}>
-      <span className="mv-checkbox__box">
-        <input type="checkbox" {...attributes} onChange={(event) => onChange(event.target.checked)} />
-        <Check size={12} strokeWidth={2.5} aria-hidden />
-      </span>
-      {label}
-    </label>
-  );
-}
-
 interface SegmentedControlProps<Value extends string> {
   readonly label: string;
   readonly value: Value;
   readonly options: readonly {
     readonly value: Value;
     readonly label: string;
-    /** Shown in place of the label, which stays as name and tooltip. */
+    /** Shown instead of the label, which becomes the tooltip. */
     readonly icon?: ReactNode;
     readonly disabled?: boolean;
   }[];

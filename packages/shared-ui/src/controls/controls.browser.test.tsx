@@ -1,13 +1,18 @@
 import { useState, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '../fixtures/render.tsx';
 import '../styles/index.css';
 import { IconButton } from './button.tsx';
-import { Checkbox, DesktopSettingsSwitch, SegmentedControl } from './choice.tsx';
+import { DesktopSettingsSwitch, SegmentedControl } from './choice.tsx';
 import { Field, Input, Select } from './field.tsx';
 import { InlineLoading, PulseGridLoader } from './loading-indicator.tsx';
-import type { PulseGridFrames } from './pulse-grid-sequence.ts';
+import {
+  PULSE_GRID_ORBIT_FRAMES,
+  PulseGridPresetContext,
+  type PulseGridFrames,
+} from './pulse-grid-sequence.ts';
 
 test('controls say what they are and what is wrong', async () => {
   const onChange = vi.fn<(checked: boolean) => void>();
@@ -21,7 +26,6 @@ test('controls say what they are and what is wrong', async () => {
       </Field>
       <IconButton icon="+" label="Add" title="Add a file" />
       <DesktopSettingsSwitch label="Sounds" description="When work ends." checked onChange={onChange} />
-      <Checkbox label="Hidden files" checked={false} onChange={onChange} />
       <InlineLoading label="Reading" />
     </>,
   );
@@ -38,8 +42,7 @@ test('controls say what they are and what is wrong', async () => {
   const sounds = page.getByRole('checkbox', { name: 'Sounds' });
   await expect.element(sounds).toHaveAccessibleDescription('When work ends.');
   await sounds.click();
-  await page.getByText('Hidden files').click();
-  expect(onChange.mock.calls).toEqual([[false], [true]]);
+  expect(onChange.mock.calls).toEqual([[false]]);
 });
 
 test('arrow keys choose a segment', async () => {
@@ -57,22 +60,43 @@ test('arrow keys choose a segment', async () => {
   await expect.element(page.getByRole('radiogroup', { name: 'Mode' })).toBeVisible();
 });
 
-test('a loader plays its frames, and starts anew only with other ones', () => {
+const levels = () =>
+  [...document.querySelectorAll<HTMLElement>('[data-level]')]
+    .map(({ dataset }) => dataset['level']![0])
+    .join('');
+
+test('a loader plays the chosen animation', () => {
+  vi.useFakeTimers();
+  try {
+    render(
+      <PulseGridPresetContext value="grid-b">
+        <PulseGridLoader />
+      </PulseGridPresetContext>,
+    );
+    expect(levels()).toBe('bmbdmdmdm');
+    flushSync(() => vi.advanceTimersByTime(3 * 110));
+    expect(levels()).toBe('dmdmmdbdm');
+    flushSync(() => vi.advanceTimersByTime(9 * 110));
+    expect(levels()).toBe('bmbdmdmdm'); // it has begun again
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test('a loader plays its own frames, and starts again only with other ones', () => {
   vi.useFakeTimers();
   const shown = () => document.querySelector<HTMLElement>('[data-marro-loader]')!.dataset['pulseGridFrame'];
-  const levels = () =>
-    [...document.querySelectorAll<HTMLElement>('[data-level]')].map(({ dataset }) => dataset['level']![0]);
   const loader = (frames: PulseGridFrames) => <PulseGridLoader frames={frames} frameDurationMs={100} />;
   try {
     const draw = render(
       loader([[4, { point: 4, brightness: 0.3 }, { point: 0, brightness: 0.5 }], [1], [2]]),
     );
-    expect(levels().join('')).toBe('mdddbdddd');
+    expect(levels()).toBe('mdddbdddd');
     vi.advanceTimersByTime(150);
     draw(loader([[4, { point: 4, brightness: 0.3 }, { point: 0, brightness: 0.5 }], [1], [2]])); // new, but equal
     expect(shown()).toBe('1');
     vi.advanceTimersByTime(50);
-    draw(loader([[3], [5]]));
+    draw(loader(PULSE_GRID_ORBIT_FRAMES));
     expect(shown()).toBe('0');
   } finally {
     vi.useRealTimers();

@@ -3,14 +3,14 @@ import './empty-state.css';
 
 export interface EmptyStateProps {
   readonly icon?: ReactNode;
-  /** Names the state. */
+  /** What is empty. */
   readonly title: string;
-  /** Names the next step. */
+  /** What the user can do next. */
   readonly description?: string;
   readonly action?: ReactNode;
 }
 
-/** In the middle of a place that has nothing to show yet. */
+/** Fills a place that has nothing to show yet. */
 export function EmptyState({ icon, title, description, action }: EmptyStateProps): ReactNode {
   return (
     <div className="mv-empty-state">

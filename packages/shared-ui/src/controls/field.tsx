@@ -13,13 +13,13 @@ interface FieldProps {
   readonly children: ReactNode;
 }
 
-/** What a control inside a field says about itself. */
+/** Attributes that a `Field` gives to the control inside. */
 const FieldAttributes = createContext<{
   'aria-invalid'?: boolean | undefined;
   'aria-describedby'?: string | undefined;
 }>({});
 
-/** A control with its label above it and what there is to say below it. */
+/** A control with its label above, and a hint or an error below. */
 export function Field({ label, hint, error, className, children }: FieldProps): ReactNode {
   const messageId = useId();
   const invalid = Boolean(error);
@@ -72,7 +72,7 @@ export function TextArea({ className, ...attributes }: ComponentProps<'textarea'
   );
 }
 
-/** The system's own list of choices, in the frame of an input. */
+/** A native select, framed like an `Input`. */
 export function Select({ className, children, ...attributes }: ComponentProps<'select'>): ReactNode {
   return (
     <span className={joinClassNames('mv-input mv-select', className)}>

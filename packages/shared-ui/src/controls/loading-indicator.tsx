@@ -1,9 +1,11 @@
-import type { CSSProperties, ReactNode } from 'react';
+import { use, type CSSProperties, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import './loading-indicator.css';
 import {
   getPulseGridPointAppearance,
   PULSE_GRID_POINTS,
+  PULSE_GRID_PRESET_FRAMES,
+  PulseGridPresetContext,
   usePulseGridPlayback,
   type PulseGridFrames,
 } from './pulse-grid-sequence.ts';
@@ -17,11 +19,12 @@ interface LoaderProps {
   readonly className?: string | undefined;
   readonly style?: CSSProperties | undefined;
   readonly ariaLabel?: string | undefined;
-  /** When a text beside it already says what is going on. */
+  /** Set it when a text beside the loader already tells what is going on. */
   readonly ariaHidden?: boolean;
 }
 
 interface PulseGridLoaderProps extends LoaderProps {
+  /** The default is the animation that the user has chosen. */
   readonly frames?: PulseGridFrames | undefined;
   readonly frameDurationMs?: number | undefined;
 }
@@ -30,7 +33,7 @@ const PULSE_GRID_SIZE = { xs: { dot: 2, gap: 1.5 }, sm: { dot: 3, gap: 2 } };
 const PULSE_GRID_IDLE_OPACITY = 0.18;
 const DOTS_SIZE = { xs: { dot: 3, gap: 3 }, sm: { dot: 4, gap: 4 } };
 const DOT_BOUNCE_STAGGER_S = 0.16;
-const TONE_MAP: Record<LoaderTone, string> = {
+const TONE_MAP: Readonly<Record<LoaderTone, string>> = {
   neutral: 'var(--mv-text-muted)',
   info: 'var(--mv-info, var(--mv-accent))',
   success: 'var(--mv-success)',
@@ -38,22 +41,22 @@ const TONE_MAP: Record<LoaderTone, string> = {
   danger: 'var(--mv-danger)',
 };
 
-/** The interface's sign of work: nine points that pulse. */
+/** The usual loader: nine pulsing points. */
 export function PulseGridLoader({
   size = 'sm',
   tone = 'neutral',
-  className,
-  style,
-  ariaLabel,
-  ariaHidden = false,
   frames,
   frameDurationMs,
+  className,
+  style,
+  ...name
 }: PulseGridLoaderProps): ReactNode {
-  const { frame, frameIndex } = usePulseGridPlayback(frames, frameDurationMs);
+  const chosen = PULSE_GRID_PRESET_FRAMES[use(PulseGridPresetContext)];
+  const { frame, frameIndex } = usePulseGridPlayback(frames ?? chosen, frameDurationMs);
   const { dot, gap } = PULSE_GRID_SIZE[size];
   return (
     <span
-      {...useLoaderName(ariaLabel, ariaHidden)}
+      {...useLoaderName(name)}
       data-marro-loader="pulse-grid"
       data-pulse-grid-frame={frameIndex}
       className={className}
@@ -82,19 +85,18 @@ export function PulseGridLoader({
   );
 }
 
-/** Three dots that bounce, for places where a text goes on. */
+/** Three bouncing dots, for use in a line of text. */
 export function DotsLoader({
   size = 'sm',
   tone = 'neutral',
   className,
   style,
-  ariaLabel,
-  ariaHidden = false,
+  ...name
 }: LoaderProps): ReactNode {
   const { dot, gap } = DOTS_SIZE[size];
   return (
     <span
-      {...useLoaderName(ariaLabel, ariaHidden)}
+      {...useLoaderName(name)}
       data-marro-loader="dots"
       className={className}
       style={{ gap, color: TONE_MAP[tone], ...style }}
@@ -129,25 +131,20 @@ export function InlineLoading({
   const { t } = useLocalization();
   const shown = label === undefined ? t('shared-ui.loading') : label;
   const name = ariaLabel ?? (typeof shown === 'string' ? shown : t('shared-ui.loading'));
+  const look = { size, tone, ariaLabel: name };
   return (
     <span className={className} style={{ display: 'inline-flex', alignItems: 'center', gap: 8, ...style }}>
       {indicator === 'dots' ? (
-        <DotsLoader size={size} tone={tone} ariaLabel={name} />
+        <DotsLoader {...look} />
       ) : (
-        <PulseGridLoader
-          size={size}
-          tone={tone}
-          ariaLabel={name}
-          frames={frames}
-          frameDurationMs={frameDurationMs}
-        />
+        <PulseGridLoader {...look} frames={frames} frameDurationMs={frameDurationMs} />
       )}
       {shown !== null && <span>{shown}</span>}
     </span>
   );
 }
 
-function useLoaderName(ariaLabel: string | undefined, ariaHidden: boolean) {
+function useLoaderName({ ariaLabel, ariaHidden = false }: Pick<LoaderProps, 'ariaLabel' | 'ariaHidden'>) {
   const { t } = useLocalization();
   if (ariaHidden) return { 'aria-hidden': true };
   return { role: 'status', 'aria-label': ariaLabel ?? t('shared-ui.loading') };

@@ -1,6 +1,6 @@
-import { useEffect, useState } from 'react';
+import { createContext, useEffect, useState } from 'react';
 
-/** The nine points, row by row. */
+/** The nine points of the grid, row by row. */
 export const PULSE_GRID_POINTS = {
   topLeft: 0,
   topCenter: 1,
@@ -15,16 +15,21 @@ export const PULSE_GRID_POINTS = {
 
 export type PulseGridPoint = (typeof PULSE_GRID_POINTS)[keyof typeof PULSE_GRID_POINTS];
 
-/** Brightness lies between 0 and 1. */
 interface PulseGridPointState {
   readonly point: PulseGridPoint;
+  /** From 0 to 1. */
   readonly brightness: number;
 }
 
-/** A bare point is fully lit; points that a frame does not name are dark. */
+/** A point alone is fully lit. */
 type PulseGridFrameEntry = PulseGridPoint | PulseGridPointState;
+/** Points that a frame does not name are dark. */
 export type PulseGridFrame = readonly PulseGridFrameEntry[];
 export type PulseGridFrames = readonly PulseGridFrame[];
+
+/** "." is dark, "o" medium, "O" bright. */
+type PulseGridSpriteCell = '.' | 'o' | 'O';
+type PulseGridSpriteRow = `${PulseGridSpriteCell}${PulseGridSpriteCell}${PulseGridSpriteCell}`;
 
 export interface PulseGridPointAppearance {
   readonly brightness: number;
@@ -38,24 +43,28 @@ export interface PulseGridPlayback {
 
 const MEDIUM_BRIGHTNESS = 0.52;
 const SHORTEST_FRAME_MS = 16;
-
 const DEFAULT_PULSE_GRID_FRAME_DURATION_MS = 110;
 
-/**
- * What a person can choose. Each frame is written as its three rows: "." is dark, "o" medium, "O" bright. Equal frames
- * in a row are holds.
- */
+/** One point that runs clockwise along the edge. */
+export const PULSE_GRID_ORBIT_FRAMES: PulseGridFrames = [[0], [1], [2], [5], [8], [7], [6], [3]];
+
+// Repeated frames are pauses.
+const PULSE_GRID_A_FRAMES = readFrames(`
+  .oO/oo./o.o ooO/.o./.oo .o./ooO/o.o .o./oo./o.O .o./oo./oOo .o./.oo/O.o .o./Ooo/o.o
+  Oo./.oo/o.o Ooo/.o./oo. .o./Ooo/o.o .o./.oo/O.o .o./.oo/oOo .o./oo./o.O .o./ooO/o.o`);
+const PULSE_GRID_B_FRAMES = readFrames(`
+  OoO/.o./o.o OoO/.o./.oo .o./Ooo/o.o .o./oo./O.o .o./OoO/o.o .o./.oo/o.O
+  .o./ooO/o.o OoO/.o./o.o OoO/.o./oo. .o./OoO/o.o .o./Ooo/.oo .o./ooO/oo.`);
+const PULSE_GRID_C_FRAMES = readFrames(`
+  .o./Oo./.o. .o./.oO/o.. ..o/.oO/..o .o./.oo/.oO OoO/.o./... Ooo/..o/.o. ooO/o../.o.
+  .o./OoO/.o. .o./.o./O.O .o./OoO/o.o .o./OoO/o.o .o./OoO/.oo .o./OoO/o.o .o./OoO/o.o`);
+
+/** The animations that a person can choose. */
 export const PULSE_GRID_PRESET_FRAMES = {
-  'grid-a': sprites(`
-    .oO/oo./o.o ooO/.o./.oo .o./ooO/o.o .o./oo./o.O .o./oo./oOo .o./.oo/O.o .o./Ooo/o.o
-    Oo./.oo/o.o Ooo/.o./oo. .o./Ooo/o.o .o./.oo/O.o .o./.oo/oOo .o./oo./o.O .o./ooO/o.o`),
-  'grid-b': sprites(`
-    OoO/.o./o.o OoO/.o./.oo .o./Ooo/o.o .o./oo./O.o .o./OoO/o.o .o./.oo/o.O
-    .o./ooO/o.o OoO/.o./o.o OoO/.o./oo. .o./OoO/o.o .o./Ooo/.oo .o./ooO/oo.`),
-  'grid-c': sprites(`
-    .o./Oo./.o. .o./.oO/o.. ..o/.oO/..o .o./.oo/.oO OoO/.o./... Ooo/..o/.o. ooO/o../.o.
-    .o./OoO/.o. .o./.o./O.O .o./OoO/o.o .o./OoO/o.o .o./OoO/.oo .o./OoO/o.o .o./OoO/o.o`),
-} as const satisfies Record<string, PulseGridFrames>;
+  'grid-a': PULSE_GRID_A_FRAMES,
+  'grid-b': PULSE_GRID_B_FRAMES,
+  'grid-c': PULSE_GRID_C_FRAMES,
+};
 
 export type PulseGridPresetId = keyof typeof PULSE_GRID_PRESET_FRAMES;
 
@@ -63,21 +72,28 @@ export const PULSE_GRID_PRESET_IDS = Object.keys(PULSE_GRID_PRESET_FRAMES) as re
 export const DEFAULT_PULSE_GRID_PRESET_ID: PulseGridPresetId = 'grid-a';
 const PULSE_GRID_DEFAULT_FRAMES = PULSE_GRID_PRESET_FRAMES[DEFAULT_PULSE_GRID_PRESET_ID];
 
-function sprites(text: string): PulseGridFrames {
-  return text
-    .trim()
-    .split(/\s+/)
-    .map((frame) => pulseGridFrame(...(frame.split('/') as [string, string, string])));
+/** The animation that all loaders inside play, unless they have frames of their own. */
+export const PulseGridPresetContext = createContext<PulseGridPresetId>(DEFAULT_PULSE_GRID_PRESET_ID);
+
+/** Reads frames that are written as their three rows. */
+function readFrames(text: string): PulseGridFrames {
+  type Rows = [PulseGridSpriteRow, PulseGridSpriteRow, PulseGridSpriteRow];
+  const frames = text.trim().split(/\s+/);
+  return frames.map((frame) => pulseGridFrame(...(frame.split('/') as Rows)));
 }
 
-function pulseGridFrame(top: string, middle: string, bottom: string): PulseGridFrame {
+function pulseGridFrame(
+  top: PulseGridSpriteRow,
+  middle: PulseGridSpriteRow,
+  bottom: PulseGridSpriteRow,
+): PulseGridFrame {
   const cells = top + middle + bottom;
   return Object.values(PULSE_GRID_POINTS)
     .filter((point) => cells[point] !== '.')
     .map((point) => ({ point, brightness: cells[point] === 'o' ? MEDIUM_BRIGHTNESS : 1 }));
 }
 
-/** The brightest entry for the point counts. */
+/** If a frame names a point more than once, the brightest entry counts. */
 export function getPulseGridPointAppearance(
   frame: PulseGridFrame,
   point: PulseGridPoint,
@@ -90,7 +106,7 @@ export function getPulseGridPointAppearance(
   return { brightness };
 }
 
-/** Plays the frames in a loop. Equal frames in a new list go on as before; others begin at once at their first. */
+/** Plays the frames in a loop. Starts again when their content changes, but not for a new list that is equal. */
 export function usePulseGridPlayback(
   frames: PulseGridFrames = PULSE_GRID_DEFAULT_FRAMES,
   frameDurationMs: number = DEFAULT_PULSE_GRID_FRAME_DURATION_MS,

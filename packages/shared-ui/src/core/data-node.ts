@@ -24,7 +24,7 @@ export interface DataNode {
   /** The beginning of a small text file; never the base of an edit. */
   readonly content?: string | null;
   readonly hasChildren?: boolean;
-  /** Null or absent while they are not loaded, which is something else than an empty folder. */
+  /** Null or absent until they are loaded; an empty folder has an empty list. */
   readonly children?: readonly DataNode[] | null;
   /** The last of a listing that leaves out the rest of a very large folder. */
   readonly moreFollow?: boolean;
@@ -53,6 +53,6 @@ export interface FileContent {
   readonly mimeType?: string | null;
   readonly size?: string | null;
   readonly url?: string | null;
-  /** Names the bytes that were read. The next save is based on it, so a port that wraps another passes it on. */
+  /** Identifies the bytes that were read; the next save sends it along. A port that wraps another must keep it. */
   readonly version: string | null;
 }

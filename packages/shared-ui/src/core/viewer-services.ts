@@ -4,7 +4,7 @@ import type {
   DatabasePageRequest,
 } from '#shared/database-preview/database-records.ts';
 
-/** What viewers may ask of the host. They get exactly these operations, never the whole data port. */
+/** The operations that viewers get. They never get the whole data port. */
 export interface EditorPreviewServices {
   readonly database?: DatabasePreviewPort;
   readonly documentProjection?: DocumentProjectionPort;
@@ -14,7 +14,7 @@ interface DatabasePreviewPort {
   open(path: string, signal: AbortSignal): Promise<DatabasePreviewSession>;
 }
 
-/** Given out before it is ready, so that it can always be closed; closing may be repeated until it succeeds. */
+/** Returned before it is ready, so that it can be closed at any time. `close` may be called again if it fails. */
 interface DatabasePreviewSession {
   readonly ready: Promise<DatabaseInfo>;
   readPage(request: DatabasePageRequest, signal: AbortSignal): Promise<DatabasePage>;

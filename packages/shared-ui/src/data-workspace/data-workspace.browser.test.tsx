@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import type { Workspace } from '#shared/workspace-record.ts';
 import type { DataNode } from '../core/data-node.ts';
 import type { DataPort } from '../core/data-port.ts';
@@ -54,6 +54,11 @@ test('a range begins where the user has last been', async () => {
   await row('docs').click();
   await row('inside.md').click();
   await vi.waitFor(() => expect(selected()).toEqual(['docs/inside.md']));
+  await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}');
+  await vi.waitFor(() =>
+    expect(selected()).toEqual(['docs', 'docs/inside.md', 'one.md', 'two.md', 'three.md']),
+  );
+  expect(document.getSelection()!.toString()).toBe('');
 });
 
 test('a document that cannot be left stays, with its selection, and says why', async () => {

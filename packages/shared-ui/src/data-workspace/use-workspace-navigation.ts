@@ -28,6 +28,8 @@ export interface WorkspaceNavigation {
   /** False when the host refuses it, or when the user has gone somewhere else meanwhile. */
   readonly navigate: (node: DataNode | null, path?: string | null) => Promise<boolean>;
   readonly activate: (node: DataNode, intent?: ExplorerSelectionIntent) => Promise<void>;
+  /** Marks everything that the tree shows, and leaves what is active. */
+  readonly selectAll: () => void;
   /** Marks a moved entry where it is now. */
   readonly followSelection: (move: MoveOperation) => void;
   /** Goes along with what the user looks at, unless the host has done so. */
@@ -87,6 +89,12 @@ export function useWorkspaceNavigation(options: WorkspaceNavigationOptions): Wor
     else tracker.cancel(opening);
   });
 
+  const selectAll = useStableEventCallback(() => {
+    // The folders of the window themselves can be neither copied nor moved.
+    const paths = getVisiblePaths().filter((path) => !tree.find(path)?.workspaceFolderRoot);
+    change(({ selection }) => ({ selection: { ...selection, paths: new Set(paths) } }));
+  });
+
   const followSelection = useStableEventCallback((move: MoveOperation) =>
     change(({ selection: { paths, anchor } }) => ({
       selection: {
@@ -107,6 +115,7 @@ export function useWorkspaceNavigation(options: WorkspaceNavigationOptions): Wor
     error: view.error,
     navigate,
     activate,
+    selectAll,
     followSelection,
     followActive,
   };

@@ -51,6 +51,7 @@ export function WorkspaceExplorer({ host, model }: WorkspaceExplorerProps): Reac
       onCutNodes={canMove ? host.onCutNodes : undefined}
       onPasteNodes={canCopy || canMove ? host.onPasteNodes : undefined}
       onSelectNode={(node, intent) => void navigation.activate(node, intent)}
+      onSelectAll={navigation.selectAll}
       onToggleFolder={(node, expanded) =>
         void tree.toggleFolder(node, expanded, host.folderExpansionStrategy)
       }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { DataNode } from '../core/data-node.ts';
 import type { DataPort } from '../core/data-port.ts';
+import { withEditorDocumentOperations } from '../documents/document-resource-operations.ts';
 import { WorkspaceTree, type DataWorkspaceExplorerSession } from './workspace-tree.ts';
 
 /** Storage with these entries; a folder's name ends in "/". `answers` can hold back or fail what it is asked. */
@@ -149,7 +150,7 @@ test('an entry beyond the end of a listing is found, and stays until it is delet
 
 test('a move that fails stops the ones behind it, and the user hears of it', async () => {
   const { port, asked, answers } = createStorage('a/b/c.md', 'd.md', 'e.md', 'to/f.md');
-  const tree = await open(port, ['a', 'a/b']);
+  const tree = await open(withEditorDocumentOperations(port), ['a', 'a/b']);
   const [folder, file, other, target] = tree.getState().nodes;
   answers.before = async (request) => {
     if (request.startsWith('move d.md')) throw new Error('No access.');

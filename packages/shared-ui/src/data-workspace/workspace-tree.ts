@@ -8,6 +8,7 @@ import {
   normalizeDataResourcePath,
   rebaseDataResourcePath,
 } from '../core/data-resource-path.ts';
+import { subscribeResourceMoves } from '../documents/document-resource-operations.ts';
 import { isValidMoveTargetForNodes, withoutNestedNodes } from '../explorer/explorer-drop-rules.ts';
 import { reconcileFolderChildren } from '../explorer/explorer-tree-reconciliation.ts';
 
@@ -87,7 +88,11 @@ export class WorkspaceTree {
   readonly connect = (port: DataPort): (() => void) => {
     this.#port = port;
     this.refresh();
-    return () => this.#dropListings();
+    const unsubscribe = subscribeResourceMoves(this.#followMove);
+    return () => {
+      unsubscribe();
+      this.#dropListings();
+    };
   };
 
   /** Lists everything again that has been listed. An atomic refresh shows nothing until all of it is there. */
@@ -173,8 +178,6 @@ export class WorkspaceTree {
         await onMoved(move);
       }
     });
-    const { expandedPaths } = this.#state;
-    this.#update({ expandedPaths: new Set([...expandedPaths].map((path) => followMoves(path, moved))) });
     const parents = new Set([
       ...moved.map(({ previousPath }) => getDataResourceParent(previousPath)),
       target,
@@ -201,6 +204,14 @@ export class WorkspaceTree {
     this.#update({ pending: false });
     this.#listExpandedFolders();
   }
+
+  /** A folder that was open is still open under its new name. */
+  readonly #followMove = (previousPath: string, nextPath: string): void => {
+    const paths = [...this.#state.expandedPaths].map((path) =>
+      rebaseDataResourcePath(path, previousPath, nextPath),
+    );
+    this.#update({ expandedPaths: new Set(paths) });
+  };
 
   #dropListings(): void {
     this.#listings = new Map();

@@ -10,6 +10,7 @@ import {
   canonicalizeDocumentResourcePath,
   createDocumentIdentity,
   isDocumentUnder,
+  type DocumentIdentity,
 } from '../documents/document-identity.ts';
 import type { DocumentPersistedCommit } from '../documents/document-session-types.ts';
 import { readDocumentStorageSnapshot } from '../documents/document-storage-reads.ts';
@@ -24,7 +25,7 @@ import {
   invalidateDocumentDependencies,
   retireDocumentDependencies,
 } from '../editor-tasks/document-dependencies.ts';
-import { assertEditorRuntimeAdmission } from '../editor-tasks/runtime-admission.ts';
+import { assertEditorRuntimeAdmission, isEditorRuntimeAdmitted } from '../editor-tasks/runtime-admission.ts';
 import { getEditorStorageIdentity } from './editor-storage-identity.ts';
 import {
   acquireFileResource,
@@ -53,6 +54,8 @@ export interface DocumentInputState {
   readonly fileUrlError: string | null;
   /** Grows with every load that was accepted. */
   readonly generation: number;
+  /** Nothing more comes. Whoever still shows the document has to open it again. */
+  readonly isClosed: boolean;
 }
 
 export const EMPTY_DOCUMENT_INPUT: DocumentInputState = Object.freeze({
@@ -64,6 +67,7 @@ export const EMPTY_DOCUMENT_INPUT: DocumentInputState = Object.freeze({
   fileUrlLoading: false,
   fileUrlError: null,
   generation: 0,
+  isClosed: false,
 });
 
 /**
@@ -86,7 +90,6 @@ export class DocumentInputRuntime {
   /** Another one gets a new address, although the document itself is the same. */
   #folderGeneration = 0;
   #queued = false;
-  #started = false;
   #disposed = false;
 
   constructor(port: DataPort, path: string, needs: DocumentInputNeeds) {
@@ -104,9 +107,9 @@ export class DocumentInputRuntime {
 
   /** A view that comes after all others have left makes the document be read again. */
   readonly subscribe = (listener: () => void): (() => void) => {
-    const isReturn = this.#started && this.#listeners.size === 0 && this.#state.generation > 0;
+    const isFirst = this.#listeners.size === 0;
     this.#listeners.add(listener);
-    if (!this.#started || (isReturn && this.#read === null)) this.refresh();
+    if (isFirst && this.#read === null) this.refresh();
     return () => {
       if (this.#listeners.delete(listener) && !this.isShown) closeDocumentsShownLongAgo(this);
     };
@@ -119,7 +122,6 @@ export class DocumentInputRuntime {
   /** Several calls in one step make one load. */
   refresh(): void {
     if (this.#disposed) return;
-    this.#started = true;
     this.#generation += 1;
     this.#read?.abort();
     if (this.#queued) return;
@@ -138,7 +140,7 @@ export class DocumentInputRuntime {
     const isOwn = workspaceContentChangeMatchesResource(change, this.path, seen);
     const isBeside =
       this.#folder !== null && dependencyMatches(change, { kind: 'directory', resource: this.#folder }, seen);
-    if (isBeside && !isOwn) this.#folderGeneration += 1;
+    if (isBeside) this.#folderGeneration += 1;
     if (isBeside || isOwn) this.refresh();
   }
 
@@ -155,7 +157,7 @@ export class DocumentInputRuntime {
     this.#generation += 1;
     this.#read?.abort();
     this.#takeResource(null);
-    this.#publish({ content: null, fileUrl: null, loading: false, fileUrlLoading: false });
+    this.#publish({ ...EMPTY_DOCUMENT_INPUT, isClosed: true });
     this.#listeners.clear();
   }
 
@@ -261,7 +263,15 @@ const MAX_DOCUMENTS_OUT_OF_SIGHT = 20;
 /** Those that were shown last come last. */
 const runtimes = new Map<string, DocumentInputRuntime>();
 
-/** All views of a document in the window share one. */
+/** False while the document is being moved or closed. */
+export function canReadDocument({ storageIdentity, resourcePath }: DocumentIdentity): boolean {
+  const isOpen = runtimes.has(keyOf(storageIdentity, resourcePath));
+  return (
+    isOpen || (isEditorRuntimeAdmitted() && !documentOperationQueue.isBlocked(storageIdentity, resourcePath))
+  );
+}
+
+/** All views of a document in the window share one. Fails when it can't be read now. */
 export function getDocumentInputRuntime(
   port: DataPort,
   node: DocumentDataNode,

@@ -46,11 +46,12 @@ function setUp() {
     revokeFileUrl: async (url: string) => void revoked.push(url),
   } satisfies DataPort;
   let sequence = 0;
-  const change = (path: string): void => {
+  /** Without a path anything may have changed. */
+  const change = (path?: string): void => {
     sequence += 1;
     invalidateDocumentInputs(
       getEditorStorageIdentity(port),
-      createWorkspaceContentChange({ sequence, paths: [path] }),
+      createWorkspaceContentChange({ sequence, paths: path ?? null }),
     );
   };
   return { port, file, given, revoked, change };
@@ -88,6 +89,9 @@ test('text and address belong to one version, and a neighbour brings a new addre
   change('docs/style.css');
   await settled();
   expect(runtime.getSnapshot()).toMatchObject({ fileUrl: 'v1#1', content: { version: 'v1' } });
+  change();
+  await settled();
+  expect(runtime.getSnapshot().fileUrl).toBe('v1#2');
   retireAllDocumentInputs();
   await settleFileResourceReleases();
   expect(revoked.toSorted()).toEqual(given.toSorted());
@@ -117,6 +121,19 @@ test.each([
     expect(runtime.getSnapshot()).toMatchObject({ content: null, isGone: true });
   },
 );
+
+test('a document that could not be read is read again when the user comes back to it', async () => {
+  const { port } = setUp();
+  port.readFile.mockRejectedValueOnce(new Error('The drive is away.'));
+  const runtime = getDocumentInputRuntime(port, note, textOnly);
+  const leave = runtime.subscribe(() => {});
+  await settled();
+  expect(runtime.getSnapshot().error).toBe('The drive is away.');
+  leave();
+  runtime.subscribe(() => {});
+  await settled();
+  expect(runtime.getSnapshot()).toMatchObject({ content: { content: 'text 1' }, error: null });
+});
 
 test('of the documents out of sight, those that nobody has changed are closed in the end', async () => {
   const { port } = setUp();

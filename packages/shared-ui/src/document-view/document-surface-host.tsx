@@ -1,4 +1,4 @@
-import { Component, type ReactNode } from 'react';
+import { Component, memo, type ReactNode } from 'react';
 import type { ViewerSurfacePreparation } from '#shared/viewers/preset-viewer-manifest.ts';
 import './document-surface-host.css';
 
@@ -78,7 +78,7 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
               inert={isStaging}
               aria-hidden={isStaging || undefined}
             >
-              {surface.render(() => this.#onReady(surface.id))}
+              <SurfaceContent id={surface.id} render={surface.render} onReady={this.#onReady} />
             </div>
           );
         })}
@@ -89,3 +89,12 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
     );
   }
 }
+
+/** Drawn again when the host is given something else, not when its surface takes the place of another. */
+const SurfaceContent = memo(function SurfaceContent({
+  id,
+  render,
+  onReady,
+}: Pick<Surface, 'id' | 'render'> & { readonly onReady: (id: number) => void }): ReactNode {
+  return render(() => onReady(id));
+});

@@ -50,8 +50,7 @@ export function EditorDocumentHost(props: EditorDocumentHostProps): ReactNode {
   const external = viewerExtensionAdapter && renderExternalViewer(document, viewerExtensionAdapter);
   if (external) return external;
 
-  const preview = viewer.allowPreviewContent === false ? null : document.preview;
-  const content = document.content ?? preview ?? '';
+  const content = document.content ?? '';
   const { maxSourceBytes } = viewer.resourcePolicy;
   const readsText = viewer.source === 'content' || viewer.source === 'content-and-resource';
   const unavailable = (message: string): ReactNode => (
@@ -64,7 +63,7 @@ export function EditorDocumentHost(props: EditorDocumentHostProps): ReactNode {
   if (readsText && exceedsUtf8ByteLimit(content, maxSourceBytes)) {
     return unavailable(t('editor.unavailable.resourceLimit', { limit: formatByteLimit(maxSourceBytes) }));
   }
-  const isUnread = content === '' && typeof document.content !== 'string';
+  const isUnread = typeof document.content !== 'string';
   if (isUnread && loading) {
     return (
       <DocumentSurfacePending label={t('editor.loadingFile')}>

@@ -193,6 +193,15 @@ test('a renamed document is saved first, and goes on under its new name', async 
   await vi.waitFor(() => expect(files).toEqual({ 'b.txt': 'one' }));
 });
 
+test('a document that was closed and yet stays on the screen is opened again', async () => {
+  const { files } = open({ 'a.txt': 'one' });
+  await type(' two');
+  await closeAllDocumentWorkingCopies('workspace-switch');
+  await expect.element(editor()).toHaveTextContent('one two');
+  await type('!');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one two!'));
+});
+
 test('a merge conflict is settled with one click, which undo takes back', async () => {
   const conflict = 'a\r\n<<<<<<< ours\r\n1\r\n=======\r\n2\r\n>>>>>>> theirs\r\nb';
   const { files } = open({ 'a.txt': conflict });

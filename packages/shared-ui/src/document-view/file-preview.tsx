@@ -1,14 +1,21 @@
-import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
+import {
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useState,
+  useSyncExternalStore,
+  type ReactNode,
+} from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DocumentDataNode } from '../core/data-node.ts';
 import type { DataPort } from '../core/data-port.ts';
 import type { WorkspaceContentChange } from '../core/workspace-content-change.ts';
+import { canReadDocument } from '../document-inputs/document-input-runtime.ts';
 import { getEditorStorageIdentity } from '../document-inputs/editor-storage-identity.ts';
 import { useDocumentInput } from '../document-inputs/use-document-input.ts';
 import { createDocumentIdentity, type DocumentIdentity } from '../documents/document-identity.ts';
 import type { DocumentPersistedCommit, EditorSaveMode } from '../documents/document-session-types.ts';
 import {
-  canOpenDocument,
   findDocumentWorkingCopy,
   subscribeDocumentWorkingCopies,
 } from '../documents/document-working-copies.ts';
@@ -96,27 +103,28 @@ function PreviewWhenFree(props: PreviewedDocument): ReactNode {
   const { t } = useLocalization();
   const storageIdentity = getEditorStorageIdentity(dataPort);
   const identity = createDocumentIdentity({ storageIdentity }, node.path);
-  const isFree = () => canOpenDocument(identity);
-  const [hasOpened, setOpened] = useState(isFree);
+  const isFree = () => canReadDocument(identity);
+  const [isOpen, setOpen] = useState(isFree);
   useEffect(() => {
-    if (hasOpened) return;
-    const timer = setInterval(() => setOpened(isFree), ASK_AGAIN_MS);
+    if (isOpen) return;
+    const timer = setInterval(() => setOpen(isFree), ASK_AGAIN_MS);
     return () => clearInterval(timer);
   });
-  if (!hasOpened) {
+  if (!isOpen) {
     return (
       <DocumentSurfacePending label={t('editor.loadingFile')}>{loadingIndicator}</DocumentSurfacePending>
     );
   }
   return (
     <EditorTaskBoundary storageIdentity={storageIdentity} resource={node.path}>
-      <OpenPreview identity={identity} {...props} />
+      <OpenPreview identity={identity} onClosed={() => setOpen(false)} {...props} />
     </EditorTaskBoundary>
   );
 }
 
 function OpenPreview({
   identity,
+  onClosed,
   node,
   dataPort,
   refresh = null,
@@ -126,9 +134,16 @@ function OpenPreview({
   documentSourceKind = 'local',
   onDocumentPersisted,
   ...host
-}: PreviewedDocument & { readonly identity: DocumentIdentity }): ReactNode {
+}: PreviewedDocument & {
+  readonly identity: DocumentIdentity;
+  readonly onClosed: () => void;
+}): ReactNode {
   const input = useDocumentInput(node, dataPort, getDocumentInputNeeds(node), refresh);
-  const read = input.content;
+  const { content: read, isClosed } = input;
+  const tellOfClosing = useEffectEvent(onClosed);
+  useLayoutEffect(() => {
+    if (isClosed) tellOfClosing(); // it may stay after all
+  }, [isClosed]);
   useEffect(() => {
     if (read) getRendererPerformanceTracker().markActiveDocument(node.path, 'content_ready');
   }, [read, node.path]);

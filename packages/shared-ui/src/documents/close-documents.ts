@@ -33,7 +33,7 @@ export async function closeAllDocumentWorkingCopies(
         retireAllDocumentInputs();
         await settleFileResourceReleases();
       });
-    await documentOperationQueue.run(scopes, close, `close-all:${reason}`);
+    await documentOperationQueue.run(scopes, close, { coalesceKey: `close-all:${reason}` });
   } finally {
     admit();
   }
@@ -81,7 +81,7 @@ export async function closeDocumentWorkingCopiesUnderResource(
     });
   };
   const scope = { storageIdentity, resource: path };
-  await documentOperationQueue.run([scope], close, `close:${JSON.stringify(scope)}`);
+  await documentOperationQueue.run([scope], close, { coalesceKey: `close:${JSON.stringify(scope)}` });
 }
 
 async function closeWorkingCopies(

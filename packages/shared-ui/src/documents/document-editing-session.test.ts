@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DocumentPersistenceRequest, DocumentPersistenceResult } from '../core/document-persistence.ts';
 import { DocumentEditingSession } from './document-editing-session.ts';
 import { externalDocumentUpdate, TextViewDocumentModel } from './text-view-document-model.ts';
@@ -124,6 +124,21 @@ test('a lost answer is no reason to take one’s own text for somebody else’s'
   await answer();
   expect([text(), disk.text]).toEqual(['ab', 'ab']);
   expect(session.getState().hasReplacedText).toBe(false);
+});
+
+test('what could not be saved is saved by itself as soon as that is possible, and the user is told until then', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { type, answer, persist, disk, session } = open('');
+  persist.mockResolvedValueOnce({ ok: false, kind: 'io', message: 'The disk is full.' });
+  type('a');
+  await settle();
+  expect(persist).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(session.getState().status).toBe('error');
+  await answer();
+  expect(disk.text).toBe('a');
+  expect(session.getState()).toMatchObject({ status: 'saved', error: null });
 });
 
 test.each([

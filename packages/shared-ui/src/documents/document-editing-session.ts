@@ -66,12 +66,14 @@ const CHARACTERS_PER_MS_OF_PAUSE = 2000;
 const MAX_UNCONFIRMED_TEXTS = 16;
 /** So long a formatter may need from reading the file to writing it. */
 const FORMATTER_MS = 3000;
+/** A disk has room again, or a drive is back, without telling anybody. */
+const TRY_AGAIN_MS = 5000;
 
 /**
  * Stores what the user types into one document.
  *
  *     edits ──> wanted save ──> write ──ok──> stored
- *                    ^            │──failed──> error, until the next edit or save
+ *                    ^            │──failed──> error, until a later try succeeds
  *                    └──(newer)───┘──conflict──> both texts, when they don't touch the same lines; else
  *                                      the other one, and the typed one can be brought back
  *
@@ -105,6 +107,7 @@ export class DocumentEditingSession implements EditableDocumentSource {
   #error: string | null = null;
   #unavailable: string | null = null;
   #savedTimer: ReturnType<typeof setTimeout> | undefined;
+  #tryAgainTimer: ReturnType<typeof setTimeout> | undefined;
   #autoSaveScheduled = false;
   #operations = 0;
   #disposed = false;
@@ -170,7 +173,6 @@ export class DocumentEditingSession implements EditableDocumentSource {
     this.#currentRevision = revision;
     if (origin === 'local-edit') {
       this.#edits += 1;
-      this.#error = null;
       this.#scheduleAutoSave();
     } else if (!this.#hasUnstoredEdits) {
       this.#persistedRevision = revision;
@@ -313,7 +315,6 @@ export class DocumentEditingSession implements EditableDocumentSource {
       ended,
     };
     this.#write = write;
-    this.#error = null;
     this.#publish();
     void this.#persist(write).then((result) => {
       if (this.#write === write) this.#write = null;
@@ -386,6 +387,8 @@ export class DocumentEditingSession implements EditableDocumentSource {
     this.#error = message;
     this.#publish();
     settle(save.waiters, message);
+    clearTimeout(this.#tryAgainTimer);
+    this.#tryAgainTimer = setTimeout(() => this.#autoSave(), TRY_AGAIN_MS);
   }
 
   #tellHost(commit: DocumentPersistedCommit): void {
@@ -532,6 +535,7 @@ export class DocumentEditingSession implements EditableDocumentSource {
     this.#views.clear();
     this.#listeners.clear();
     clearTimeout(this.#savedTimer);
+    clearTimeout(this.#tryAgainTimer);
   }
 
   // What others see

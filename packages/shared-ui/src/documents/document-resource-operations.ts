@@ -40,6 +40,13 @@ interface UnresolvedChange extends ResourceChange {
 const ASK_AGAIN_MS = 5_000;
 const unresolved = new Map<string, UnresolvedChange>();
 const decorations = new WeakMap<DataPort, DataPort>();
+const moveListeners = new Set<(from: string, to: string) => void>();
+
+/** Hears of everything that has been renamed or moved in the window, in whatever way. */
+export function subscribeResourceMoves(listener: (from: string, to: string) => void): () => void {
+  moveListeners.add(listener);
+  return () => void moveListeners.delete(listener);
+}
 
 /** The same port, whose changes take care of the open documents. */
 export function withEditorDocumentOperations(port: DataPort): DataPort {
@@ -85,16 +92,14 @@ function copyResource<Result>(
   copy: () => Promise<Result>,
 ): Promise<Result> {
   const scopes = [from, targetFolder].map((resource) => ({ storageIdentity, resource }));
-  return documentOperationQueue.run(scopes, async () => {
+  const saveAndCopy = async (): Promise<Result> => {
     const documents = getDocumentWorkingCopiesUnderResource(storageIdentity, from);
     const explain = () => 'Unable to save the source before copying it.';
     const release = await freezeDocuments(documents, 'document-switch', explain);
-    try {
-      return await copy();
-    } finally {
-      release();
-    }
-  });
+    release(); // what is typed from now on belongs to the source alone
+    return copy();
+  };
+  return documentOperationQueue.run(scopes, saveAndCopy, { leavesDocuments: true });
 }
 
 function changeResource(change: ResourceChange, mutate: () => Promise<void>): Promise<void> {
@@ -138,7 +143,7 @@ function changeResource(change: ResourceChange, mutate: () => Promise<void>): Pr
         if (isSettled) release();
       }
     },
-    key,
+    { coalesceKey: key },
   );
 }
 
@@ -176,7 +181,10 @@ async function follow(
   documents: readonly WorkingCopyBinding[],
 ): Promise<void> {
   if (to === null) releaseDocumentWorkingCopies(documents);
-  else rebindDocumentWorkingCopies(storageIdentity, from, to);
+  else {
+    rebindDocumentWorkingCopies(storageIdentity, from, to);
+    for (const listener of moveListeners) listener(from, to);
+  }
   retireDocumentInputs(storageIdentity, from);
   await settleFileResourceReleases(storageIdentity, from).catch((error: unknown) => {
     console.warn('Unable to release the file resources of a changed entry:', error);

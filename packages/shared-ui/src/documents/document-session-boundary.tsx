@@ -6,6 +6,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
 } from 'react';
+import { focusQuietly } from '../overlays/focus.ts';
 import { DocumentModelProvider, EditableDocumentSourceProvider } from './document-contexts.tsx';
 import { createDocumentIdentity } from './document-identity.ts';
 import './document-session-boundary.css';
@@ -92,6 +93,8 @@ function OpenDocument({
   const { status } = useDocumentSessionState(session);
   const element = useRef<HTMLDivElement>(null);
   const isComposing = useRef(false);
+  /** What had the focus when the document stopped taking input. */
+  const interrupted = useRef<HTMLElement | null>(null);
 
   useLayoutEffect(
     () =>
@@ -106,7 +109,15 @@ function OpenDocument({
           }
         },
         setInputEnabled(enabled) {
-          if (element.current) element.current.inert = !enabled;
+          const boundary = element.current;
+          if (!boundary) return;
+          const { activeElement, body } = document;
+          if (!enabled && boundary.contains(activeElement))
+            interrupted.current = activeElement as HTMLElement;
+          boundary.inert = !enabled;
+          if (!enabled) return;
+          if (activeElement === body && interrupted.current) focusQuietly(interrupted.current);
+          interrupted.current = null;
         },
       }),
     [session],

@@ -65,18 +65,6 @@ export function getOrCreateDocumentWorkingCopy(document: OpenedDocument): Workin
   return workingCopy;
 }
 
-/** False while the document is being moved or closed. */
-export function canOpenDocument(identity: DocumentIdentity): boolean {
-  if (findDocumentWorkingCopy(identity)) return true;
-  if (documentOperationQueue.isBlocked(identity.storageIdentity, identity.resourcePath)) return false;
-  try {
-    assertEditorRuntimeAdmission();
-    return true;
-  } catch {
-    return false;
-  }
-}
-
 function createWorkingCopy(
   identity: DocumentIdentity,
   { initialContent, initialVersion = null, saveMode, persistence, onPersisted }: OpenedDocument,

@@ -4,10 +4,13 @@ import { ResourceOperationQueue } from './resource-operation-queue.ts';
 function open() {
   const queue = new ResourceOperationQueue();
   const started: string[] = [];
-  const run = (name: string, resources: readonly (string | null)[], key?: string) => {
+  const run = (name: string, resources: readonly (string | null)[], coalesceKey?: string) => {
     const { promise, resolve } = Promise.withResolvers<void>();
     const scopes = resources.map((resource) => ({ storageIdentity: 'disk', resource }));
-    const done = queue.run(scopes, () => (started.push(name), promise), key);
+    const done = queue.run(scopes, () => (started.push(name), promise), {
+      ...(coalesceKey !== undefined && { coalesceKey }),
+      leavesDocuments: name.startsWith('copy'),
+    });
     return {
       done,
       end: async () => {
@@ -32,7 +35,12 @@ test('operations that touch wait for each other in order, and no others do', asy
   const late = run('close c', ['c']);
   await settle();
   expect(started).toEqual(['move a', 'close ab']);
-  expect([queue.isBlocked('disk', 'a//x/'), queue.isBlocked('other', 'a')]).toEqual([true, false]);
+  const isBlocked = [
+    queue.isBlocked('disk', 'a//x/'),
+    queue.isBlocked('other', 'a'),
+    queue.isBlocked('disk', 'd'),
+  ];
+  expect(isBlocked).toEqual([true, false, false]);
   await move.end();
   expect(started).toEqual(['move a', 'close ab', 'close a/x']);
   late.done.catch(() => {});

@@ -7,9 +7,15 @@ interface DocumentOperationScope {
   readonly resource?: string | null;
 }
 
-interface Operation {
+interface OperationOptions {
+  /** A call with the key of an operation that has not ended gets that operation's result. */
+  readonly coalesceKey?: string;
+  /** Documents can be opened and edited meanwhile: a copy may take minutes. */
+  readonly leavesDocuments?: boolean;
+}
+
+interface Operation extends OperationOptions {
   readonly scopes: readonly DocumentOperationScope[];
-  readonly coalesceKey: string | undefined;
   start(): void;
   refuse(error: Error): void;
 }
@@ -35,24 +41,25 @@ export class ResourceOperationQueue {
     };
   }
 
-  /** Whether something is happening, or about to happen, to the resource. */
+  /** Whether a document there is being moved or closed, or about to be. */
   isBlocked(storageIdentity: DocumentStorageIdentity, resource: string): boolean {
     const scopes = [canonicalize({ storageIdentity, resource })];
     return (
-      [...this.#running, ...this.#waiting].some((operation) => overlap(operation.scopes, scopes)) ||
-      this.#isHeld(scopes)
+      [...this.#running, ...this.#waiting].some(
+        (operation) => !operation.leavesDocuments && overlap(operation.scopes, scopes),
+      ) || this.#isHeld(scopes)
     );
   }
 
-  /** A call with the key of an operation that has not ended gets that operation's result. */
   run<Result>(
     scopes: readonly DocumentOperationScope[],
     work: () => Promise<Result>,
-    coalesceKey?: string,
+    options: OperationOptions = {},
   ): Promise<Result> {
+    const { coalesceKey } = options;
     const known = coalesceKey === undefined ? undefined : this.#results.get(coalesceKey);
     if (known) return known as Promise<Result>;
-    const result = this.#admit(scopes, work, coalesceKey);
+    const result = this.#admit(scopes, work, options);
     if (coalesceKey !== undefined) {
       this.#results.set(coalesceKey, result);
       const forget = () => void this.#results.delete(coalesceKey);
@@ -64,13 +71,13 @@ export class ResourceOperationQueue {
   async #admit<Result>(
     scopes: readonly DocumentOperationScope[],
     work: () => Promise<Result>,
-    coalesceKey: string | undefined,
+    options: OperationOptions,
   ): Promise<Result> {
     if (this.#waiting.length === MAX_WAITING_OPERATIONS) {
       throw new Error('Too many pending document operations.');
     }
     const { promise, resolve, reject } = Promise.withResolvers<void>();
-    const operation = { scopes: scopes.map(canonicalize), coalesceKey, start: resolve, refuse: reject };
+    const operation = { ...options, scopes: scopes.map(canonicalize), start: resolve, refuse: reject };
     this.#waiting = [...this.#waiting, operation];
     this.#startFree();
     await promise;

@@ -66,6 +66,8 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
   #scroll: StateEffect<unknown> | null = null;
   #inputEnabled = true;
   #retired = false;
+  /** Nobody has seen or changed it. */
+  #isNew = true;
   #editGroup: string | null = null;
   /** The last text that was written out; writing a large one takes a good part of a frame. */
   #written: { readonly text: Text; readonly form: FileTextForm; readonly content: string };
@@ -77,9 +79,8 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     this.#revisionOf = revisionOf;
     this.#preserveLineEndings = preserveLineEndings;
     const { text, form } = this.#read(content);
-    this.#core = this.#createCore();
-    const state = EditorState.create({ doc: text, extensions: this.#core });
-    this.#state = state.update({ effects: setFileTextForm.of(form) }).state;
+    this.#core = this.#createCore(form);
+    this.#state = EditorState.create({ doc: text, extensions: this.#core });
     this.#written = { text, form, content };
   }
 
@@ -137,10 +138,13 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
   createViewState(extensions: Extension): EditorState {
     if (this.#retired) throw retiredError();
     if (this.#view) throw new Error('A document may only have one editable view.');
-    return this.#reconfigure(extensions);
+    if (!this.#isNew) return this.#reconfigure(extensions);
+    // A state that gets its language only later reads the beginning of the text twice.
+    return EditorState.create({ doc: this.#state.doc, extensions: [this.#core, extensions] });
   }
 
   attachView(view: EditorView): void {
+    this.#isNew = false;
     this.#view = view;
   }
 
@@ -256,10 +260,10 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     return { text: Text.of(content.split('\n')), form: readFileText('').form };
   }
 
-  #createCore(): Extension {
+  #createCore(form: FileTextForm): Extension {
     return [
       this.#preserveLineEndings ? EditorState.lineSeparator.of('\n') : [],
-      fileTextForm,
+      fileTextForm.init(() => form),
       codeFolding(), // what is folded stays so when the view comes back
       this.#historySlot.of(textHistory),
       this.#inputSlot.of([]),
@@ -283,6 +287,7 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
       this.#view.dispatch(transaction); // and on to acceptTransactions
       return;
     }
+    this.#isNew = false;
     this.#state = transaction.state;
     this.#scroll = this.#scroll?.map(transaction.changes) ?? null;
     this.#record(transaction);

@@ -21,6 +21,7 @@ import {
   type EditorPaneLayoutNode,
 } from './editor-pane-layout.ts';
 import {
+  activate,
   close,
   EMPTY_EDITOR_WORKBENCH,
   filterAdmittedEditors,
@@ -28,6 +29,7 @@ import {
   openDocumentAtPaneEdge,
   parseEditorWorkbenchState,
   rebaseResource,
+  splitPane,
   type EditorWorkbenchState,
 } from './editor-workbench-state.ts';
 
@@ -95,6 +97,9 @@ test('a document shows in one pane at most, however its neighbours close', () =>
   expect(shown(close(state, 'a'))).toBe('. b*');
   const third = openDocument(state, 'c', 'c');
   expect(shown(close(third, 'a'))).toBe('b c*');
+  expect(shown(activate(third, 'a'))).toBe('a* c');
+  expect(shown(activate(third, 'b'))).toBe('a b*');
+  expect(shown(splitPane(third, 'editor-pane-1', 'horizontal', 'second'))).toBe('a .* c');
 });
 
 test('documents that nobody has shown for long are no longer open', () => {

@@ -14,7 +14,7 @@ interface EditorResourceDescriptor {
   readonly rootUri: ResourceUri;
   /** Relative to the folder. */
   readonly resourcePath: string;
-  /** What the host calls it, where that is something else. */
+  /** The host's own name for it, if that is not the same. */
   readonly hostPath?: string;
 }
 
@@ -23,7 +23,7 @@ export type EditorResourceReference = string | EditorResourceDescriptor;
 
 export interface EditorInput {
   readonly id: string;
-  /** What the host calls the resource. */
+  /** The host's own name for the resource. */
   readonly resource: string;
   readonly resourceUri: ResourceUri;
   readonly rootUri: ResourceUri | null;
@@ -69,7 +69,7 @@ export function activateEditor(state: EditorGroupState, editorId: string): Edito
   return createGroup(editors, editorId, toFront(mostRecentlyUsed, editorId));
 }
 
-/** The editor used before takes the place of the active one; if none was used, its neighbour. */
+/** If it was active, the editor used before becomes active; if none was used, its neighbour. */
 export function closeEditor(state: EditorGroupState, editorId: string): EditorGroupState {
   const position = state.editors.findIndex(({ id }) => id === editorId);
   if (position < 0) return state;
@@ -133,7 +133,7 @@ export function rebaseEditorResources(
   return createGroup(editors, active === null ? null : follow(active), state.mostRecentlyUsed.map(follow));
 }
 
-/** What an earlier window stored, as far as it still makes sense. */
+/** Reads a stored group, and leaves out what is damaged. */
 export function parseEditorGroupState(
   value: unknown,
   options: { readonly rootUri?: ResourceUri | null } = {},
@@ -141,7 +141,7 @@ export function parseEditorGroupState(
   return readStoredGroup(value, options.rootUri ?? null).group;
 }
 
-/** Also tells what stands now for each id, path and URI by which the stored record may name an editor. */
+/** Also maps every id, path and URI that the record may use for an editor to its present id. */
 export function readStoredGroup(
   value: unknown,
   fallbackRoot: ResourceUri | null,
@@ -216,7 +216,7 @@ function identify(reference: EditorResourceReference): Identity {
   };
 }
 
-/** A plain path beside a resource of a folder is meant in that folder. */
+/** A plain path is taken to lie in the same folder as `previous`. */
 export function identifyBeside(previous: Identity, next: EditorResourceReference): Identity {
   const { rootUri } = previous;
   return identify(typeof next === 'string' && rootUri !== null ? { rootUri, resourcePath: next } : next);

@@ -3,33 +3,32 @@ import { describeError } from '#shared/describe-error.ts';
 
 interface EditorPaneCrashBoundaryProps {
   readonly failureTitle: string;
-  /** Another one gives the document another try. */
-  readonly resetKey: string | null;
+  /** A change renders the document again. */
+  readonly resetKey: string;
   readonly children: ReactNode;
 }
 
-interface Crash {
-  readonly error: unknown;
-  readonly resetKey: string | null;
+interface EditorPaneCrashBoundaryState {
+  readonly resetKey: string;
+  readonly crash: { readonly error: unknown } | null;
 }
 
-/** One document that fails takes no other along. */
+/** Keeps the failure of one document away from the other panes. */
 export class EditorPaneCrashBoundary extends Component<
   EditorPaneCrashBoundaryProps,
-  { readonly crash: Crash | null }
+  EditorPaneCrashBoundaryState
 > {
-  override state: { readonly crash: Crash | null } = { crash: null };
-
-  static getDerivedStateFromError(error: unknown): { crash: Crash } {
-    return { crash: { error, resetKey: null } };
-  }
+  override state: EditorPaneCrashBoundaryState = { resetKey: this.props.resetKey, crash: null };
 
   static getDerivedStateFromProps(
     { resetKey }: EditorPaneCrashBoundaryProps,
-    { crash }: { readonly crash: Crash | null },
-  ): { crash: Crash | null } | null {
-    if (!crash || crash.resetKey === resetKey) return null;
-    return { crash: crash.resetKey === null ? { ...crash, resetKey } : null };
+    state: EditorPaneCrashBoundaryState,
+  ): EditorPaneCrashBoundaryState | null {
+    return resetKey === state.resetKey ? null : { resetKey, crash: null };
+  }
+
+  static getDerivedStateFromError(error: unknown): Partial<EditorPaneCrashBoundaryState> {
+    return { crash: { error } };
   }
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
@@ -39,11 +38,10 @@ export class EditorPaneCrashBoundary extends Component<
   override render(): ReactNode {
     const { crash } = this.state;
     if (!crash) return this.props.children;
-    const { error } = crash;
     return (
       <div className="editor-crash-state" role="alert">
         <strong>{this.props.failureTitle}</strong>
-        <span dir="ltr">{describeError(error)}</span>
+        <span dir="ltr">{describeError(crash.error)}</span>
       </div>
     );
   }

@@ -1,20 +1,34 @@
 import { useRef, type PointerEvent, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { EditorPaneLayoutLeaf } from './editor-pane-layout.ts';
 import { EditorPaneMenu, type EditorPaneMenuProps } from './editor-pane-menu.tsx';
 import type { EditorPaneMove } from './use-editor-pane-move-drag.ts';
 
-interface EditorPaneHandleProps extends Omit<EditorPaneMenuProps, 'anchorRef' | 'open' | 'onCloseMenu'> {
-  readonly paneId: string;
+export interface EditorPaneHandleProps extends Omit<
+  EditorPaneMenuProps,
+  'anchorRef' | 'open' | 'onCloseMenu' | 'onClosePane'
+> {
+  readonly pane: EditorPaneLayoutLeaf;
   readonly paneCount: number;
   readonly paneMove: EditorPaneMove;
   readonly actionsOpen: boolean;
+  /** Called with the pane whose menu opens; null closes the menu. */
   readonly onActionsPaneChange: (paneId: string | null) => void;
+  readonly onClose: () => void;
 }
 
 /** Three dots at the top of a pane: a click opens its menu, and a drag moves it beside another pane. */
-export function EditorPaneHandle(props: EditorPaneHandleProps): ReactNode {
-  const { paneId, paneCount, paneMove, actionsOpen, onActionsPaneChange, editorLabel } = props;
+export function EditorPaneHandle({
+  pane,
+  paneCount,
+  paneMove,
+  actionsOpen,
+  onActionsPaneChange,
+  onClose,
+  ...menu
+}: EditorPaneHandleProps): ReactNode {
+  const { editorLabel } = menu;
   const { t } = useLocalization();
   const handle = useRef<HTMLButtonElement>(null);
   const dragged = useRef(false);
@@ -28,7 +42,7 @@ export function EditorPaneHandle(props: EditorPaneHandleProps): ReactNode {
   const label = canMove ? t('editor.panes.dragToMove') : actions;
   const onPointerUp = (event: PointerEvent): void => {
     if (!canMove || event.button !== 0 || paneMove.end(event) !== 'drag') return;
-    dragged.current = true; // the click that follows belongs to the drag
+    dragged.current = true; // ignore the click that follows the drag
     setTimeout(() => (dragged.current = false));
   };
 
@@ -42,12 +56,12 @@ export function EditorPaneHandle(props: EditorPaneHandleProps): ReactNode {
         title={label}
         aria-haspopup="menu"
         aria-expanded={actionsOpen}
-        onPointerDown={(event) => canMove && event.button === 0 && paneMove.start(event, paneId)}
+        onPointerDown={(event) => canMove && event.button === 0 && paneMove.start(event, pane.id)}
         onPointerMove={paneMove.move}
         onPointerUp={onPointerUp}
         onPointerCancel={paneMove.cancel}
         onClick={() => {
-          if (!dragged.current) onActionsPaneChange(actionsOpen ? null : paneId);
+          if (!dragged.current) onActionsPaneChange(actionsOpen ? null : pane.id);
           dragged.current = false;
         }}
       >
@@ -56,10 +70,11 @@ export function EditorPaneHandle(props: EditorPaneHandleProps): ReactNode {
         <span />
       </button>
       <EditorPaneMenu
-        {...props}
+        {...menu}
         anchorRef={handle}
         open={actionsOpen}
         onCloseMenu={() => onActionsPaneChange(null)}
+        onClosePane={onClose}
       />
     </div>
   );

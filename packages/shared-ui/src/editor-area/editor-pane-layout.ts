@@ -136,8 +136,8 @@ export function updateEditorSplitRatio(
 }
 
 /**
- * Each pane that showed the editor takes the first of `candidates` that no other pane shows, or stays empty: a document
- * can be edited in one place only.
+ * The pane that showed the editor now shows the first of `candidates` that is in no other pane, or stays empty. No
+ * document is ever in two panes.
  */
 export function removeEditorFromPanes(
   state: EditorPaneLayoutState,
@@ -167,7 +167,7 @@ export function rebaseEditorPaneResources(
   }
   const rebase = (editorId: string): string => {
     const isLegacy = previous.rootUri === null;
-    // The ids of a folder's editors are URIs; no other editor lies in a folder.
+    // Editors of a folder have URIs as ids, all others have plain paths.
     if (isLegacy !== !editorId.includes('://')) return editorId;
     if (isLegacy) return rebaseResourcePath(editorId, previous.resource, next.resource);
     const moved = resourceIdentity.rebase(editorId as ResourceUri, previous.resourceUri, next.resourceUri);
@@ -180,7 +180,7 @@ export function rebaseEditorPaneResources(
   return withRoot(state, root);
 }
 
-/** What an earlier window stored. One damaged node discards the whole tree. */
+/** Reads a stored layout. One damaged node discards the whole tree. */
 export function parseEditorPaneLayoutState(
   value: unknown,
   validEditorIds: ReadonlySet<string>,

@@ -28,6 +28,7 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
   const items = menuContribution?.viewItems ?? [];
   const segmented = items.find((item) => item.kind === 'segmented');
   const others = items.filter((item) => item.kind !== 'segmented');
+  const hasToggles = others.some(({ kind }) => kind === 'toggle');
   const close = (run: () => void) => () => {
     onCloseMenu();
     run();
@@ -80,13 +81,14 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
                 key={item.id}
                 role="menuitemcheckbox"
                 aria-checked={item.checked}
-                icon={item.checked ? <Check size={14} strokeWidth={1.75} /> : <span />}
+                icon={<Tick isShown={item.checked} />}
                 label={item.label}
                 onClick={() => item.setChecked(!item.checked)}
               />
             ) : (
               <DesktopMenuItem
                 key={item.id}
+                icon={hasToggles ? <Tick isShown={false} /> : undefined}
                 label={item.label}
                 disabled={item.disabled}
                 onClick={close(item.run)}
@@ -97,6 +99,11 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
       )}
     </AnchoredMenu>
   );
+}
+
+/** Takes up space also when it is not shown, so that all labels are aligned. */
+function Tick({ isShown }: { readonly isShown: boolean }): ReactNode {
+  return <Check size={14} strokeWidth={1.75} opacity={isShown ? 1 : 0} />;
 }
 
 function EditorPaneMenuSegmentGroup({ item }: { readonly item: EditorPaneMenuSegmentedControl }): ReactNode {

@@ -1,12 +1,8 @@
 import { useRef, useState, type DragEvent, type PointerEvent, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { EditorPaneMenuContribution } from '../documents/editor-pane-menu-contribution.tsx';
-import type { EditorFindCommand } from '../editor-find/editor-find-contract.ts';
-import { EditorPaneCrashBoundary } from './editor-pane-crash-boundary.tsx';
-import { EditorPaneHandle } from './editor-pane-handle.tsx';
-import type { EditorPaneLayoutLeaf } from './editor-pane-layout.ts';
-import type { EditorPaneDropIntent, EditorPaneMove } from './use-editor-pane-move-drag.ts';
+import { EditorPaneHandle, type EditorPaneHandleProps } from './editor-pane-handle.tsx';
+import type { EditorPaneDropIntent } from './use-editor-pane-move-drag.ts';
 
 /** Files and entries that are dropped at the edge of a pane. */
 export interface EditorPaneFileDrop {
@@ -17,44 +13,34 @@ export interface EditorPaneFileDrop {
   readonly drop: (event: DragEvent, paneId: string) => void;
 }
 
-interface EditorPaneProps {
-  readonly pane: EditorPaneLayoutLeaf;
+export interface EditorPaneProps extends EditorPaneHandleProps {
   readonly active: boolean;
-  readonly editorLabel: string | null;
-  readonly paneCount: number;
-  readonly paneMove: EditorPaneMove;
-  readonly fileDrop?: EditorPaneFileDrop | undefined;
-  readonly findCommand: EditorFindCommand | null;
-  readonly menuContribution: EditorPaneMenuContribution | null;
-  readonly crashResetKey: string | null;
-  readonly actionsOpen: boolean;
-  readonly onActionsPaneChange: (paneId: string | null) => void;
+  readonly fileDrop: EditorPaneFileDrop;
   readonly onActivate: () => void;
-  readonly onClosePane: () => void;
-  readonly onOpenExternal: (() => void) | null;
-  /** The document; nothing when the pane is empty. */
+  /** The document; nothing while the pane is empty. */
   readonly children: ReactNode;
 }
 
 /** The handle shows while the pointer is this near to the middle of the upper edge. */
 const HOT_ZONE = { width: 120, height: 44 };
 
-export function EditorPane(props: EditorPaneProps): ReactNode {
-  const { pane, active, editorLabel, paneMove, fileDrop, actionsOpen, onActivate, children } = props;
+/** One document with what belongs to it: its handle, its menu, and the place where others can be dropped. */
+export function EditorPane({
+  active,
+  fileDrop,
+  onActivate,
+  children,
+  ...handle
+}: EditorPaneProps): ReactNode {
+  const { pane, editorLabel, paneMove, actionsOpen } = handle;
   const { t } = useLocalization();
   const section = useRef<HTMLElement>(null);
   const [isHandleNear, setHandleNear] = useState(false);
   const isEmpty = editorLabel === null;
-  const aimedAt = (intent: EditorPaneDropIntent | null | undefined) =>
+  const aimedAt = (intent: EditorPaneDropIntent | null) =>
     intent?.targetPaneId === pane.id ? intent.edge : undefined;
-  const fileEdge = aimedAt(fileDrop?.dropIntent);
+  const fileEdge = aimedAt(fileDrop.dropIntent);
   const dropEdge = fileEdge ?? aimedAt(paneMove.dropIntent);
-  const dropHandlers = fileDrop && {
-    onDragEnterCapture: (event: DragEvent) => fileDrop.over(event, pane.id),
-    onDragOverCapture: (event: DragEvent) => fileDrop.over(event, pane.id),
-    onDragLeaveCapture: (event: DragEvent) => fileDrop.leave(event, pane.id),
-    onDropCapture: (event: DragEvent) => fileDrop.drop(event, pane.id),
-  };
 
   return (
     <section
@@ -75,19 +61,17 @@ export function EditorPane(props: EditorPaneProps): ReactNode {
       onPointerUp={(event) => event.button === 0 && onActivate()}
       onPointerMove={(event) => setHandleNear(isNearHandle(event, section.current))}
       onPointerLeave={() => setHandleNear(false)}
-      {...dropHandlers}
+      onDragEnterCapture={(event) => fileDrop.over(event, pane.id)}
+      onDragOverCapture={(event) => fileDrop.over(event, pane.id)}
+      onDragLeaveCapture={(event) => fileDrop.leave(event, pane.id)}
+      onDropCapture={(event) => fileDrop.drop(event, pane.id)}
     >
-      <EditorPaneHandle {...props} paneId={pane.id} />
+      <EditorPaneHandle {...handle} />
       <div className="desktop-editor-pane-content">
         {isEmpty ? (
           <output className="desktop-editor-pane-empty">{t('shared-ui.preview.selectFile')}</output>
         ) : (
-          <EditorPaneCrashBoundary
-            failureTitle={t('shared-ui.preview.crashed')}
-            resetKey={props.crashResetKey}
-          >
-            {children}
-          </EditorPaneCrashBoundary>
+          children
         )}
       </div>
       {dropEdge && <div className="desktop-editor-drop-preview" data-edge={dropEdge} />}

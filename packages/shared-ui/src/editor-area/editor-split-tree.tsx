@@ -12,7 +12,7 @@ import { useEditorSplitResize } from './use-editor-split-resize.ts';
 
 interface SplitTreeProps {
   readonly node: EditorPaneLayoutNode;
-  /** Where panes are drawn; they keep running while they move from slot to slot. */
+  /** The elements that the panes are drawn into, by pane. The tree only moves them into its slots. */
   readonly hosts: ReadonlyMap<string, HTMLElement>;
   readonly touchesBlockEnd?: boolean;
   readonly touchesInlineStart?: boolean;
@@ -71,7 +71,7 @@ function EditorPaneSlot({
     const { current } = slot;
     if (!host || !current) return;
     moveInto(current, host);
-    return () => moveInto(current.closest('.desktop-editor-split-view')!, host); // until its next slot takes it
+    return () => moveInto(current.closest('.desktop-editor-split-view')!, host); // until the next slot takes it
   }, [host]);
   return (
     <div
@@ -83,7 +83,7 @@ function EditorPaneSlot({
   );
 }
 
-/** Never leaves the page on the way: frames inside would load anew, and the focus would go. */
+/** `moveBefore` keeps the element in the page, so that frames inside do not reload and the focus stays. */
 function moveInto(parent: Element, host: HTMLElement): void {
   if (host.isConnected) parent.moveBefore(host, null);
   else parent.append(host);

@@ -20,6 +20,8 @@ function openTwo() {
           editorGroup={state.group}
           layout={state.layout}
           refreshSequence={0}
+          fileDrop={{ dropIntent: null, dropFailed: false, over() {}, leave() {}, drop() {} }}
+          onOpenExternal={() => {}}
           renderDocument={({ label }) =>
             label === 'page' ? (
               <iframe title="page" sandbox="" srcDoc="" onLoad={() => void (loads += 1)} />

@@ -41,7 +41,7 @@ export interface EditorWorkbenchState {
 /** Null when the resource is known to be missing; a failure says nothing about it. */
 export type ResolveEditorResource = (resourcePath: string) => Promise<DataNode | null>;
 
-/** Each is looked for at the next start. */
+/** Limits the work at the next start, when every editor is checked. */
 const MAX_EDITORS_OUT_OF_SIGHT = 50;
 
 function createEditorWorkbenchState(
@@ -59,21 +59,36 @@ export const EMPTY_EDITOR_WORKBENCH: EditorWorkbenchState = createEditorWorkbenc
   createEditorPaneLayout(),
 );
 
-/** A document that a pane shows already is shown there. */
+/** In the pane that already shows the document, else in the active one. */
 export function openDocument(
   { group, layout }: EditorWorkbenchState,
   reference: EditorResourceReference,
   label: string,
 ): EditorWorkbenchState {
   const input = createEditorInput(reference, label);
-  const shownIn = getEditorPanes(layout).find(({ editorId }) => editorId === input.id);
+  return showEditor(openEditor(group, input), layout, input.id);
+}
+
+/** Shows an editor that is open already. */
+export function activate(state: EditorWorkbenchState, editorId: string): EditorWorkbenchState {
+  const { group, layout } = state;
+  if (!group.editors.some(({ id }) => id === editorId)) return state;
+  return showEditor(activateEditor(group, editorId), layout, editorId);
+}
+
+function showEditor(
+  group: EditorGroupState,
+  layout: EditorPaneLayoutState,
+  editorId: string,
+): EditorWorkbenchState {
+  const shownIn = getEditorPanes(layout).find((pane) => pane.editorId === editorId);
   return createEditorWorkbenchState(
-    openEditor(group, input),
-    shownIn ? activateEditorPane(layout, shownIn.id) : assignEditorToActivePane(layout, input.id),
+    group,
+    shownIn ? activateEditorPane(layout, shownIn.id) : assignEditorToActivePane(layout, editorId),
   );
 }
 
-/** An empty pane is filled, any other is split. */
+/** Splits the pane, unless it is empty. */
 export function openDocumentAtPaneEdge(
   state: EditorWorkbenchState,
   reference: EditorResourceReference,
@@ -94,6 +109,16 @@ export function openDocumentAtPaneEdge(
       ? assignEditorToPane(layout, paneId, input.id)
       : splitEditorPane(layout, paneId, direction, placement, input.id),
   );
+}
+
+/** The new pane is empty. */
+export function splitPane(
+  { group, layout }: EditorWorkbenchState,
+  paneId: string,
+  direction: EditorSplitDirection,
+  placement: EditorSplitPlacement,
+): EditorWorkbenchState {
+  return createEditorWorkbenchState(group, splitEditorPane(layout, paneId, direction, placement, null));
 }
 
 export function focusPane(state: EditorWorkbenchState, paneId: string): EditorWorkbenchState {
@@ -162,7 +187,7 @@ export async function filterAdmittedEditors(
   return editors.filter((_, index) => missing[index]).reduce((next, { id }) => close(next, id), state);
 }
 
-/** Reads a stored record with both halves; fails when the text is no record. */
+/** Reads a stored group and layout. Throws when the text is not JSON. */
 export function parseEditorWorkbenchState(text: string, rootUri: ResourceUri | null): EditorWorkbenchState {
   const stored: Record<string, unknown> = Object(JSON.parse(text));
   const { group, idByStoredName } = readStoredGroup(stored['group'], rootUri);
@@ -175,17 +200,18 @@ export function parseEditorWorkbenchState(text: string, rootUri: ResourceUri | n
   return createEditorWorkbenchState(editorId === null ? group : activateEditor(group, editorId), layout);
 }
 
-/** A record with the open editors alone. */
+/** Reads an old record, which holds the group alone. */
 export function parseEditorGroupOnly(text: string, rootUri: ResourceUri | null): EditorWorkbenchState {
   const { group } = readStoredGroup(JSON.parse(text), rootUri);
   return createEditorWorkbenchState(group, createEditorPaneLayout(group.activeEditorId));
 }
 
+/** A path without a folder of its own lies in the first one. */
 export function createResourceReference(path: string, rootUri: ResourceUri | null): EditorResourceReference {
   return rootUri === null || isDataResourceUri(path) ? path : { rootUri, resourcePath: path };
 }
 
-/** Panes may name their editors in an older way. */
+/** Old records use other names for the editors in their panes. */
 function renameEditors(layout: unknown, idByStoredName: ReadonlyMap<string, string>): unknown {
   if (typeof layout !== 'object' || layout === null) return layout;
   const text = JSON.stringify(layout, (key, value: unknown) =>

@@ -12,10 +12,11 @@ const EDITOR_WORKBENCH_KEY_PREFIX = 'marrovek.editor-workbench';
 const LEGACY_EDITOR_WORKBENCH_KEY_PREFIX = 'marrovek.editor-area';
 const EDITOR_GROUP_KEY_PREFIX = 'marrovek.editor-group';
 
-/** Where the editors of a folder, or of several that a window shows together, are stored. */
+/** Where the editors of a folder are stored, or those of several folders that a window shows together. */
 export interface EditorWorkbenchKeys {
   /** Null when nothing is stored. */
   readonly current: string | null;
+  /** Folders that are shown together for the first time begin with the editors of the first one. */
   readonly compositionFallback: string | null;
   readonly older: string | null;
   readonly groupOnly: string | null;
@@ -35,7 +36,6 @@ export function editorWorkbenchKeys(
   };
 }
 
-/** What cannot be read counts as nothing. */
 export function readEditorWorkbenchState(
   { current, compositionFallback, older, groupOnly }: EditorWorkbenchKeys,
   rootUri: ResourceUri | null,
@@ -48,7 +48,7 @@ export function readEditorWorkbenchState(
     const text = groupOnly === null ? null : localStorage.getItem(groupOnly);
     return text ? parseEditorGroupOnly(text, rootUri) : EMPTY_EDITOR_WORKBENCH;
   } catch {
-    return EMPTY_EDITOR_WORKBENCH;
+    return EMPTY_EDITOR_WORKBENCH; // what cannot be read counts as nothing
   }
 }
 
@@ -75,6 +75,7 @@ export class EditorWorkbenchStateWriter {
     this.#timerId = this.#timerHost.setTimeout(() => this.writePending(), this.#delayMs);
   }
 
+  /** Writes at once what is scheduled. */
   flush(): void {
     this.#timerHost.clearTimeout(this.#timerId);
     this.writePending();

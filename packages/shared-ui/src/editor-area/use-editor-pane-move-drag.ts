@@ -1,5 +1,10 @@
 import { useMemo, useRef, useState, type PointerEvent } from 'react';
-import { acquireNativeSurfaceDragLease, createNativeSurfaceLeaseId } from '../overlays/native-surfaces.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import {
+  acquireNativeSurfaceDragLease,
+  createNativeSurfaceLeaseId,
+  type NativeSurfaceLease,
+} from '../overlays/native-surfaces.ts';
 import { useStableEventCallback } from '../scrolling/use-stable-event-callback.ts';
 import {
   closestWorkbenchSplitDropEdge,
@@ -7,7 +12,7 @@ import {
   type WorkbenchSplitDropEdge,
 } from '../workbench/split-tree/split-drop-geometry.ts';
 import { useInteractionFinish } from '../workbench/use-interaction-finish.ts';
-import type { EditorSplitDirection, EditorSplitPlacement } from './editor-pane-layout.ts';
+import type { EditorWorkbench } from './use-editor-workbench.ts';
 
 export interface EditorPaneDropIntent {
   readonly targetPaneId: string;
@@ -19,7 +24,7 @@ export interface EditorPaneMove {
   readonly dropIntent: EditorPaneDropIntent | null;
   readonly start: (event: PointerEvent<HTMLElement>, paneId: string) => void;
   readonly move: (event: PointerEvent) => void;
-  /** Whether the pointer had dragged the pane, or only pressed its handle. */
+  /** Tells whether it was a drag, or only a press on the handle. */
   readonly end: (event: PointerEvent) => 'ignored' | 'drag' | 'press';
   readonly cancel: () => void;
 }
@@ -32,21 +37,15 @@ interface MoveGesture {
   readonly originX: number;
   readonly originY: number;
   /** Null until the pointer has moved far enough. */
-  drag: { readonly preview: HTMLElement; readonly lease: { release(): void } } | null;
+  drag: { readonly preview: HTMLElement; readonly nativeLease: NativeSurfaceLease } | null;
   intent: EditorPaneDropIntent | null;
 }
 
 const EDITOR_PANE_MOVE_THRESHOLD_PX = 5;
 
-/** Moves a pane beside another one. One for all panes of an area. */
-export function useEditorPaneMoveDrag(
-  onMovePane: (
-    sourcePaneId: string,
-    targetPaneId: string,
-    direction: EditorSplitDirection,
-    placement: EditorSplitPlacement,
-  ) => void,
-): EditorPaneMove {
+/** Drags a pane beside another one. All panes share one such hook. */
+export function useEditorPaneMoveDrag(onMovePane: EditorWorkbench['movePane']): EditorPaneMove {
+  const { direction: textDirection } = useLocalization();
   const gesture = useRef<MoveGesture | null>(null);
   const [dragging, setDragging] = useState(false);
   const [dropIntent, setDropIntent] = useState<EditorPaneDropIntent | null>(null);
@@ -62,7 +61,7 @@ export function useEditorPaneMoveDrag(
       document.body.classList.remove('desktop-editor-pane-dragging');
       delete pane?.dataset['moveSource'];
       drag.preview.remove();
-      drag.lease.release();
+      drag.nativeLease.release();
     }
     if (handle.hasPointerCapture(pointerId)) handle.releasePointerCapture(pointerId);
     return true;
@@ -84,8 +83,8 @@ export function useEditorPaneMoveDrag(
     if (!current.drag && distance < EDITOR_PANE_MOVE_THRESHOLD_PX) return;
     if (!current.drag) {
       const kind = 'editor-pane-move';
-      const lease = acquireNativeSurfaceDragLease(kind, createNativeSurfaceLeaseId(kind));
-      current.drag = { preview: createPreview(current.pane), lease };
+      const nativeLease = acquireNativeSurfaceDragLease(kind, createNativeSurfaceLeaseId(kind));
+      current.drag = { preview: createPreview(current.pane), nativeLease };
       document.body.classList.add('desktop-editor-pane-dragging');
       if (current.pane) current.pane.dataset['moveSource'] = 'true';
       setDragging(true);
@@ -102,7 +101,7 @@ export function useEditorPaneMoveDrag(
     const { drag, intent, paneId } = current;
     finish();
     if (drag && intent) {
-      const { direction, placement } = workbenchSplitDefinition(intent.edge);
+      const { direction, placement } = workbenchSplitDefinition(intent.edge, textDirection);
       onMovePane(paneId, intent.targetPaneId, direction, placement);
     }
     return drag ? 'drag' : 'press';

@@ -1,6 +1,10 @@
 import { useRef, type PointerEvent } from 'react';
 import { commitEditorLayout } from '../editor-layout/editor-layout.ts';
-import { acquireNativeSurfaceResizeLease, createNativeSurfaceLeaseId } from '../overlays/native-surfaces.ts';
+import {
+  acquireNativeSurfaceResizeLease,
+  createNativeSurfaceLeaseId,
+  type NativeSurfaceLease,
+} from '../overlays/native-surfaces.ts';
 import { useInteractionFinish } from '../workbench/use-interaction-finish.ts';
 import { clampEditorSplitRatio, type EditorSplitDirection } from './editor-pane-layout.ts';
 
@@ -9,7 +13,7 @@ interface ResizeGesture {
   readonly container: HTMLElement;
   readonly pointerId: number;
   readonly committed: number;
-  readonly lease: { release(): void };
+  readonly nativeLease: NativeSurfaceLease;
   preview: number;
   frame: number;
 }
@@ -21,7 +25,7 @@ interface SplitResize {
   readonly cancel: () => void;
 }
 
-/** Follows the pointer with the panes themselves; the layout changes once, at the end. */
+/** Resizes the panes in the page during the drag. The stored layout changes once, at the end. */
 export function useEditorSplitResize({
   direction,
   ratio,
@@ -39,11 +43,11 @@ export function useEditorSplitResize({
     const { current } = gesture;
     if (!current) return false;
     gesture.current = null;
-    const { splitter, container, pointerId, committed, lease, preview, frame } = current;
+    const { splitter, container, pointerId, committed, nativeLease, preview, frame } = current;
     cancelAnimationFrame(frame);
     showRatio(container, splitter, isCommit ? preview : committed);
     delete splitter.dataset['resizing'];
-    lease.release();
+    nativeLease.release();
     if (splitter.hasPointerCapture(pointerId)) splitter.releasePointerCapture(pointerId);
     if (isCommit && preview !== committed) onCommit(splitId, preview);
     return true;
@@ -69,11 +73,17 @@ export function useEditorSplitResize({
       finish(false);
       const committed = clampEditorSplitRatio(ratio);
       const kind = 'editor-split-resize';
-      const lease = acquireNativeSurfaceResizeLease(kind, createNativeSurfaceLeaseId(kind));
-      const { pointerId } = event;
-      gesture.current = { splitter, container, pointerId, committed, lease, preview: committed, frame: 0 };
+      gesture.current = {
+        splitter,
+        container,
+        pointerId: event.pointerId,
+        committed,
+        nativeLease: acquireNativeSurfaceResizeLease(kind, createNativeSurfaceLeaseId(kind)),
+        preview: committed,
+        frame: 0,
+      };
       splitter.dataset['resizing'] = 'true';
-      splitter.setPointerCapture(pointerId);
+      splitter.setPointerCapture(event.pointerId);
       follow(event);
     },
     move: follow,
@@ -102,7 +112,7 @@ function ratioAt(
   return clampEditorSplitRatio((fromStart - bar.width / 2) / Math.max(1, area.width - bar.width));
 }
 
-/** Editors inside keep their reading positions. */
+/** `commitEditorLayout` keeps the scroll positions of the editors inside. */
 function showRatio(container: HTMLElement, splitter: HTMLElement, ratio: number): void {
   commitEditorLayout(container, () => {
     container.style.setProperty('--desktop-editor-first-track', `${ratio}fr`);

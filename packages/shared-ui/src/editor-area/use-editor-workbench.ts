@@ -11,21 +11,15 @@ import {
   type EditorSplitPlacement,
 } from './editor-pane-layout.ts';
 import * as transitions from './editor-workbench-state.ts';
-import { EMPTY_EDITOR_WORKBENCH, type EditorWorkbenchState } from './editor-workbench-state.ts';
+import type { EditorWorkbenchState } from './editor-workbench-state.ts';
 import {
   editorWorkbenchKeys,
   EditorWorkbenchStateWriter,
   readEditorWorkbenchState,
 } from './editor-workbench-storage.ts';
 
-/** The editor area of a window. Until `hydrated`, the editors of the last time are still being looked for. */
-export interface EditorWorkbench {
-  readonly hydrated: boolean;
-  readonly state: EditorGroupState;
-  readonly paneLayout: EditorPaneLayoutState;
-  readonly activePaneId: string;
-  readonly activeEditorId: string | null;
-  readonly activePath: string | null;
+interface EditorOperations {
+  /** Does nothing for a folder. */
   openDocument(node: DataNode): void;
   openDocumentAtPaneEdge(
     node: DataNode,
@@ -33,6 +27,8 @@ export interface EditorWorkbench {
     direction: EditorSplitDirection,
     placement: EditorSplitPlacement,
   ): void;
+  splitPane(paneId: string, direction: EditorSplitDirection, placement: EditorSplitPlacement): void;
+  activate(editorId: string): void;
   focusPane(paneId: string): void;
   movePane(
     sourcePaneId: string,
@@ -42,8 +38,20 @@ export interface EditorWorkbench {
   ): void;
   closePane(paneId: string): void;
   resizeSplit(splitId: string, ratio: number): void;
+  close(editorId: string): void;
   closeUnderResource(resource: string): void;
   rebaseResource(previous: string, next: string): void;
+  clear(): void;
+}
+
+/** The editor area of a window. Until `hydrated`, the editors of the last time are still being looked for. */
+export interface EditorWorkbench extends EditorOperations {
+  readonly hydrated: boolean;
+  readonly state: EditorGroupState;
+  readonly paneLayout: EditorPaneLayoutState;
+  readonly activePaneId: string;
+  readonly activeEditorId: string | null;
+  readonly activePath: string | null;
 }
 
 interface EditorWorkbenchEntry {
@@ -51,9 +59,17 @@ interface EditorWorkbenchEntry {
   readonly hydrated: boolean;
 }
 
-const NOT_HYDRATED: EditorWorkbenchEntry = { workbench: EMPTY_EDITOR_WORKBENCH, hydrated: false };
+const NOT_HYDRATED: EditorWorkbenchEntry = {
+  workbench: transitions.EMPTY_EDITOR_WORKBENCH,
+  hydrated: false,
+};
 
-/** Keeps one state for each folder or composition that the window has shown, for the life of the page. */
+/**
+ * Keeps one state for each folder or composition that the window has shown, for the life of the page.
+ *
+ * `folder` is the first one of the window, and `compositionId` names all of them together; it is null while there is one
+ * only. Without both, nothing is stored. `toResourceReference` tells in which folder a resource lies.
+ */
 export function useEditorWorkbench(
   folder: Workspace | null,
   resolveResource: transitions.ResolveEditorResource | null,
@@ -73,12 +89,12 @@ export function useEditorWorkbench(
     let superseded = false;
     const settle = (restored: EditorWorkbenchState): void => {
       if (superseded) return;
-      // What the user has done in the meantime holds.
+      // Does not replace what the user has opened in the meantime.
       setEntries((known) =>
         known.get(key)?.hydrated ? known : new Map(known).set(key, { workbench: restored, hydrated: true }),
       );
     };
-    if (keys.current === null || resolveResource === null) settle(EMPTY_EDITOR_WORKBENCH);
+    if (keys.current === null || resolveResource === null) settle(transitions.EMPTY_EDITOR_WORKBENCH);
     else {
       const stored = readEditorWorkbenchState(keys, rootUri);
       void transitions.filterAdmittedEditors(stored, resolveResource).then(settle);
@@ -86,7 +102,7 @@ export function useEditorWorkbench(
     return () => void (superseded = true);
   }, [key, keys, resolveResource, rootUri]);
 
-  const writer = useMemo(() => new EditorWorkbenchStateWriter(localStorage, globalThis), []);
+  const [writer] = useState(() => new EditorWorkbenchStateWriter(localStorage, globalThis));
   useEffect(() => {
     if (hydrated && keys.current !== null) writer.schedule(keys.current, workbench);
   }, [hydrated, keys, workbench, writer]);
@@ -104,7 +120,7 @@ export function useEditorWorkbench(
       toResourceReference?.(path) ?? transitions.createResourceReference(path, rootUri),
     [toResourceReference, rootUri],
   );
-  const operations = useMemo(() => {
+  const operations = useMemo((): EditorOperations => {
     const apply = (change: (state: EditorWorkbenchState) => EditorWorkbenchState): void =>
       setEntries((known) => {
         const before = (known.get(key) ?? NOT_HYDRATED).workbench;
@@ -112,52 +128,45 @@ export function useEditorWorkbench(
         return next === before ? known : new Map(known).set(key, { workbench: next, hydrated: true });
       });
     return {
-      openDocument: (node: DataNode) => {
-        if (!isDocumentDataNode(node) || !node.path) return;
-        apply((state) => transitions.openDocument(state, refer(node.path), node.name));
-      },
-      openDocumentAtPaneEdge: (
-        node: DataNode,
-        paneId: string,
-        direction: EditorSplitDirection,
-        placement: EditorSplitPlacement,
-      ) => {
-        if (!isDocumentDataNode(node) || !node.path) return;
+      openDocument(node) {
+        if (!isDocumentDataNode(node)) return;
         const reference = refer(node.path);
-        apply((state) =>
-          transitions.openDocumentAtPaneEdge(state, reference, node.name, paneId, direction, placement),
-        );
+        apply((state) => transitions.openDocument(state, reference, node.name));
       },
-      focusPane: (paneId: string) => apply((state) => transitions.focusPane(state, paneId)),
-      movePane: (
-        sourcePaneId: string,
-        targetPaneId: string,
-        direction: EditorSplitDirection,
-        placement: EditorSplitPlacement,
-      ) => apply((state) => transitions.movePane(state, sourcePaneId, targetPaneId, direction, placement)),
-      closePane: (paneId: string) => apply((state) => transitions.closePane(state, paneId)),
-      resizeSplit: (splitId: string, ratio: number) =>
-        apply((state) => transitions.resizeSplit(state, splitId, ratio)),
-      closeUnderResource: (resource: string) =>
-        apply((state) =>
-          transitions.closeUnderResource(state, isDataResourceUri(resource) ? resource : refer(resource)),
-        ),
-      rebaseResource: (previous: string, next: string) =>
-        apply((state) => transitions.rebaseResource(state, refer(previous), refer(next))),
+      openDocumentAtPaneEdge(node, ...edge) {
+        if (!isDocumentDataNode(node)) return;
+        const reference = refer(node.path);
+        apply((state) => transitions.openDocumentAtPaneEdge(state, reference, node.name, ...edge));
+      },
+      splitPane: (...split) => apply((state) => transitions.splitPane(state, ...split)),
+      activate: (editorId) => apply((state) => transitions.activate(state, editorId)),
+      focusPane: (paneId) => apply((state) => transitions.focusPane(state, paneId)),
+      movePane: (...move) => apply((state) => transitions.movePane(state, ...move)),
+      closePane: (paneId) => apply((state) => transitions.closePane(state, paneId)),
+      resizeSplit: (...size) => apply((state) => transitions.resizeSplit(state, ...size)),
+      close: (editorId) => apply((state) => transitions.close(state, editorId)),
+      closeUnderResource(resource) {
+        const reference = isDataResourceUri(resource) ? resource : refer(resource);
+        apply((state) => transitions.closeUnderResource(state, reference));
+      },
+      rebaseResource(previous, next) {
+        const references = [refer(previous), refer(next)] as const;
+        apply((state) => transitions.rebaseResource(state, ...references));
+      },
+      clear: () => apply(() => transitions.EMPTY_EDITOR_WORKBENCH),
     };
   }, [key, refer]);
 
   return useMemo(() => {
     const { group, layout } = workbench;
     const { id: activePaneId, editorId: activeEditorId } = getActiveEditorPane(layout);
-    const active = group.editors.find(({ id }) => id === activeEditorId);
     return {
       hydrated,
       state: group,
       paneLayout: layout,
       activePaneId,
       activeEditorId,
-      activePath: active?.resource ?? null,
+      activePath: group.editors.find(({ id }) => id === activeEditorId)?.resource ?? null,
       ...operations,
     };
   }, [hydrated, workbench, operations]);

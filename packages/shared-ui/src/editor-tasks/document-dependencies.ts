@@ -131,15 +131,16 @@ export function dependencyMatches(
   { kind, resource }: EditorDependency,
   afterSequence = Number.NEGATIVE_INFINITY,
 ): boolean {
-  if (kind === 'resource') return workspaceContentChangeMatchesResource(change, resource, afterSequence);
-  return change.entries.some((entry) => entry.sequence > afterSequence && touchesFolder(entry, resource));
+  if (workspaceContentChangeMatchesResource(change, resource, afterSequence)) return true;
+  return (
+    kind === 'directory' &&
+    change.entries.some((entry) => entry.sequence > afterSequence && changesWithin(entry, resource))
+  );
 }
 
-function touchesFolder({ rootUri, paths }: WorkspaceContentChangeEntry, folder: string): boolean {
-  if (paths === null) return rootUri === null || isAtOrBelow(folder, rootUri.replace(/\/$/, ''));
-  if (rootUri === null) return paths.some((path) => isAtOrBelow(path, folder));
+function changesWithin({ rootUri, paths }: WorkspaceContentChangeEntry, folder: string): boolean {
+  if (rootUri === null) return paths === null || paths.some((path) => isAtOrBelow(path, folder));
   const inFolder = folder.replace(/\/$/, '');
-  return (
-    inFolder !== '' && paths.some((path) => isAtOrBelow(createWorkspaceResourceUri(rootUri, path), inFolder))
-  );
+  if (inFolder === '' || paths === null) return false;
+  return paths.some((path) => isAtOrBelow(createWorkspaceResourceUri(rootUri, path), inFolder));
 }

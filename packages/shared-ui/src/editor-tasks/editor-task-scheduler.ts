@@ -143,14 +143,9 @@ export class EditorTaskScheduler {
     });
   }
 
-  /** Ends every task of the owner, as far as it is given. */
-  async retire(owner: { scope: string; instance?: string; generation?: number }): Promise<void> {
-    const matching = [...this.#jobs.values()].filter(
-      ({ request: { owner: own } }) =>
-        own.scope === owner.scope &&
-        (owner.instance === undefined || own.instance === owner.instance) &&
-        (owner.generation === undefined || own.generation === owner.generation),
-    );
+  /** Ends every task whose owner matches. */
+  async retire(matches: (owner: EditorTaskOwner) => boolean): Promise<void> {
+    const matching = [...this.#jobs.values()].filter(({ request }) => matches(request.owner));
     await settleAll(
       matching.map((job) => this.#cancel(job, cancelled())),
       'Some editor tasks have not confirmed exit.',

@@ -8,14 +8,8 @@ export async function retireEditorTasks(storageIdentity?: string, resource?: str
   const path = storageIdentity !== undefined && resource ? canonicalizeDocumentResourcePath(resource) : null;
   const matches = ({ scope, instance }: EditorTaskOwner): boolean =>
     storageIdentity === undefined || (scope === storageIdentity && isDocumentUnder(instance, path));
-  const owners = new Set(
-    editorTaskScheduler
-      .snapshot()
-      .map(({ owner }) => owner)
-      .filter(matches),
-  );
   await settleAll(
-    [retireEditorHostLeases(matches), ...[...owners].map((owner) => editorTaskScheduler.retire(owner))],
+    [retireEditorHostLeases(matches), editorTaskScheduler.retire(matches)],
     'Editor tasks are still exiting. Try closing again.',
   );
 }

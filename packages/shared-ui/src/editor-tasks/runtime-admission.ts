@@ -19,8 +19,12 @@ export function holdEditorRuntimeAdmission(): () => void {
 }
 
 /** Asked at the moment of the allocation, not when the work for it began. */
+export function isEditorRuntimeAdmitted(): boolean {
+  return holds === 0;
+}
+
 export function assertEditorRuntimeAdmission(): void {
-  if (holds > 0) throw cancelled('The editor window is closing.');
+  if (!isEditorRuntimeAdmitted()) throw cancelled('The editor window is closing.');
 }
 
 /** Another one means that what was refused can be tried again. */

@@ -5,11 +5,12 @@ import { Input } from '../controls/field.tsx';
 import type { EntryKind } from '../data-workspace/entry-names.ts';
 import type { FileIconThemeId } from '../file-icons/file-icon-model.ts';
 import { EntryKindIcon } from './create-entry-menu.tsx';
+import './entry-actions.css';
 import { EntryDialog } from './entry-dialog.tsx';
 
 interface CreateEntryDialogProps {
   readonly kind: EntryKind;
-  readonly fileIconTheme?: FileIconThemeId | undefined;
+  readonly fileIconTheme: FileIconThemeId;
   readonly onCancel: () => void;
   readonly onCreate: (name: string) => Promise<void>;
 }

@@ -7,23 +7,21 @@ import { FileGlyphIcon } from '../file-icons/file-icons.tsx';
 import { ContextMenu } from '../overlays/context-menu.tsx';
 import { DesktopMenuItem, DesktopMenuSeparator } from '../overlays/desktop-menu.tsx';
 import { DesktopSubmenu } from '../overlays/desktop-submenu.tsx';
-import { parseCreateNewMenuSettings, type CreateNewMenuSettings } from './create-new-menu-settings.ts';
+import type { CreateNewMenuSettings } from './create-new-menu-settings.ts';
 import { CREATE_ENTRY_KIND_CATALOG } from './entry-kind-catalog.ts';
 import type { MenuPoint } from './menu-point.ts';
 
-const DEFAULT_SETTINGS = parseCreateNewMenuSettings(null);
-
 interface CreateEntryMenuProps {
   readonly point: MenuPoint;
-  readonly settings?: CreateNewMenuSettings | undefined;
-  readonly fileIconTheme?: FileIconThemeId | undefined;
+  readonly settings: CreateNewMenuSettings;
+  readonly fileIconTheme: FileIconThemeId;
   readonly onCancel: () => void;
   readonly onSelectKind: (kind: EntryKind) => void;
 }
 
-/** Everything that can be created in a folder. */
+/** The menu of things to create in a folder. */
 export function CreateEntryMenu(props: CreateEntryMenuProps): ReactNode {
-  const { point, settings = DEFAULT_SETTINGS, fileIconTheme, onCancel, onSelectKind } = props;
+  const { point, settings, fileIconTheme, onCancel, onSelectKind } = props;
   const { t } = useLocalization();
   const renderKind = (kind: EntryKind): ReactNode => (
     <DesktopMenuItem
@@ -62,7 +60,7 @@ export function EntryKindIcon({
   theme,
 }: {
   readonly kind: EntryKind;
-  readonly theme?: FileIconThemeId | undefined;
+  readonly theme: FileIconThemeId;
 }): ReactNode {
   const example = CREATE_ENTRY_KIND_CATALOG.find((known) => known.kind === kind)?.example;
   return <FileGlyphIcon name={example ?? ''} type={kind} size={15} theme={theme} />;

@@ -23,12 +23,12 @@ const DEFAULT_PLACES: readonly PlacedKind[] = CREATE_ENTRY_KIND_CATALOG.map(({ k
   placement: defaultPlacement,
 }));
 
-/** Understands what any release has stored; whatever is damaged or unknown is left out. */
+/** Reads the settings of any release, and leaves out what is damaged or unknown. */
 export function parseCreateNewMenuSettings(text: string | null): CreateNewMenuSettings {
   const { version, main, submenu, hidden, items } = parseFields(text) ?? {};
   if (version === 5) return normalizeCreateNewMenuSettings(main, submenu, hidden);
   const earlier = Array.isArray(items) ? items.flatMap(readEarlierItem) : [];
-  // One without any kind of today is damaged: nobody wants an empty menu.
+  // Without any known kind, the record is damaged: use the defaults instead of an empty menu.
   const places = earlier.length > 0 ? earlier : DEFAULT_PLACES;
   const first = places.filter(({ kind }, index) => places.findIndex((one) => one.kind === kind) === index);
   const kindsIn = (wanted: CreateNewMenuPlacement) =>
@@ -36,7 +36,7 @@ export function parseCreateNewMenuSettings(text: string | null): CreateNewMenuSe
   return normalizeCreateNewMenuSettings(kindsIn('main'), kindsIn('submenu'), kindsIn('hidden'));
 }
 
-/** The kind comes last in its new place. */
+/** Moves a kind to the end of another part of the menu. */
 export function placeInCreateNewMenu(
   { main, submenu, hidden }: CreateNewMenuSettings,
   { kind, placement }: PlacedKind,
@@ -51,7 +51,7 @@ export function placeInCreateNewMenu(
   );
 }
 
-/** Each kind stays in the first list that names it; one that none names is hidden. The submenu is always there. */
+/** Removes duplicates, hides kinds that are in no list, and makes sure that the submenu is there. */
 function normalizeCreateNewMenuSettings(
   main: unknown,
   submenu: unknown,

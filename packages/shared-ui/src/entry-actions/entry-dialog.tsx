@@ -3,7 +3,6 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '../controls/button.tsx';
 import { describeEntryNameError } from '../data-workspace/entry-names.ts';
 import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from '../overlays/desktop-dialog.tsx';
-import './entry-actions.css';
 
 interface EntryDialogProps {
   readonly title: string;
@@ -12,13 +11,13 @@ interface EntryDialogProps {
   readonly busyLabel: string;
   readonly canSubmit?: boolean;
   readonly destructive?: boolean;
-  /** The dialog stays until this is done, and says what went wrong. */
+  /** The dialog closes when this succeeds, and shows the error when it fails. */
   readonly onSubmit: () => Promise<void>;
   readonly onClose: () => void;
   readonly children: (state: { readonly isBusy: boolean; readonly clearError: () => void }) => ReactNode;
 }
 
-/** What there is to decide before an entry changes. */
+/** The common frame of the dialogs that create, rename and delete entries. */
 export function EntryDialog(props: EntryDialogProps): ReactNode {
   const { title, canSubmit = true, destructive = false, onClose } = props;
   const { t } = useLocalization();
@@ -49,10 +48,10 @@ export function EntryDialog(props: EntryDialogProps): ReactNode {
             onClose={onClose}
             closeDisabled={isBusy}
           />
-          <div className="desktop-dialog-body entry-dialog-fields">
+          <div className="desktop-dialog-body desktop-dialog-fields">
             {props.children({ isBusy, clearError: () => setError(null) })}
             {error !== null && (
-              <p className="entry-action-error" role="alert" dir="auto">
+              <p className="desktop-dialog-error" role="alert" dir="auto">
                 {describeEntryNameError(error, t)}
               </p>
             )}

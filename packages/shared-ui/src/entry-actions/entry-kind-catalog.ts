@@ -3,7 +3,7 @@ import type { EntryKind } from '../data-workspace/entry-names.ts';
 interface CreateEntryKindDescriptor {
   readonly kind: Exclude<EntryKind, 'folder'>;
   readonly defaultPlacement: 'main' | 'submenu';
-  /** A name that gets the kind's icon. */
+  /** A file name whose icon stands for the kind. */
   readonly example: string;
 }
 

@@ -10,7 +10,7 @@ import {
 } from '../data-workspace/entry-names.ts';
 import { withoutNestedNodes } from '../explorer/explorer-drop-rules.ts';
 
-/** Gives the path of what is to be shown. */
+/** Returns the path of the file or folder to show then. */
 export async function createEntry(
   port: DataPort,
   parentPath: string | null,
@@ -30,14 +30,14 @@ export async function createEntry(
   return path;
 }
 
-/** Gives the new path. */
+/** Returns the new path. */
 export async function renameEntry(port: DataPort, { path }: DataNode, typedName: string): Promise<string> {
-  const name = validateEntryName('folder', typedName); // every ending is the user's own choice here
+  const name = validateEntryName('folder', typedName); // a folder name: no extension is added
   await port.renameNode!(path, name);
   return joinDataResourcePath(getDataResourceParent(path), name);
 }
 
-/** One entry that cannot be deleted does not keep the others. `deleted` hears of each that is gone. */
+/** Goes on when one entry cannot be deleted. Calls `deleted` for each one that is gone. */
 export async function deleteEntries(
   port: DataPort,
   nodes: readonly DataNode[],

@@ -10,11 +10,11 @@ interface ExplorerNodeActionButtonsProps {
   readonly node: DataNode;
   readonly onCreate: (parentPath: string, point: MenuPoint) => void;
   readonly onOpenNodeMenu: (node: DataNode, point: MenuPoint) => void;
-  /** For a folder that the window can do without. */
+  /** Absent when the folder cannot be removed from the window. */
   readonly onRemoveWorkspaceRoot?: ((node: DataNode) => void) | undefined;
 }
 
-/** What a row of the explorer offers at its end. */
+/** The buttons at the end of a row. */
 export function ExplorerNodeActionButtons(props: ExplorerNodeActionButtonsProps): ReactNode {
   const { node, onCreate, onOpenNodeMenu, onRemoveWorkspaceRoot } = props;
   const { t } = useLocalization();
@@ -51,7 +51,7 @@ export function ExplorerNodeActionButtons(props: ExplorerNodeActionButtonsProps)
   );
 }
 
-/** The keyboard reaches the same actions through the row's own menu. */
+/** Not in the tab order: the context menu of the row has the same actions. */
 function RowActionButton(props: IconButtonProps): ReactNode {
   return <IconButton {...props} className="tree-row-action-button" tabIndex={-1} />;
 }

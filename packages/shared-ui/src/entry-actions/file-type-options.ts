@@ -17,7 +17,7 @@ const FILE_TYPES = [
   { id: 'json', extension: '.json' },
 ] as const;
 
-/** What a file can be turned into. A type that is none of these stays selectable. */
+/** The types to choose from, and the current type if it is another one. */
 export function buildFileTypeOptions(
   currentExtension: string,
   t: MessageFormatter,
@@ -39,7 +39,7 @@ interface FileNameParts {
   readonly extension: string;
 }
 
-/** A whole name such as "page.html" stands as it is typed, unless the user has chosen a type beside it. */
+/** Adds the chosen extension, unless the user has typed a name with an extension, such as "page.html". */
 export function joinFileName(typed: FileNameParts, before: FileNameParts): string {
   const name = typed.name.trim();
   const isWhole = typed.extension === before.extension && isOfKnownType(name) && !isOfKnownType(before.name);
@@ -50,7 +50,7 @@ function isOfKnownType(name: string): boolean {
   return splitFileName(name).extension !== '' && resolveFileFormat({ name }) !== UNKNOWN_FORMAT;
 }
 
-/** The last extension, which a name like ".gitignore" does not have. */
+/** Splits at the last dot. A name like ".gitignore" has no extension. */
 export function splitFileName(fileName: string): FileNameParts {
   const dot = fileName.lastIndexOf('.');
   const hasExtension = dot > 0 && dot < fileName.length - 1;

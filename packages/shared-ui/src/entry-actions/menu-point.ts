@@ -1,10 +1,10 @@
-/** Where a menu opens, as mouse events say it. */
+/** Where a menu opens; a mouse event will do. */
 export interface MenuPoint {
   readonly clientX: number;
   readonly clientY: number;
 }
 
-/** The buttons of a row hide when the pointer leaves it for the menu: only their place counts. */
+/** A fixed point, because the button disappears when the pointer leaves its row. */
 export function belowButton(button: HTMLElement): MenuPoint {
   const { left, right, bottom } = button.getBoundingClientRect();
   const isRightToLeft = getComputedStyle(button).direction === 'rtl';

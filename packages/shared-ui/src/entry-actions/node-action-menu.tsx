@@ -19,13 +19,14 @@ import { describeEntryNameError } from '../data-workspace/entry-names.ts';
 import type { FileClipboardController } from '../data-workspace/use-file-clipboard-controller.ts';
 import { ContextMenu } from '../overlays/context-menu.tsx';
 import { DesktopMenuItem, DesktopMenuSeparator } from '../overlays/desktop-menu.tsx';
+import './entry-actions.css';
 import type { MenuPoint } from './menu-point.ts';
 
 interface NodeActionMenuProps {
   readonly point: MenuPoint;
   /** The entry whose menu this is. */
   readonly node: DataNode;
-  /** What the actions are for: the whole selection, when the entry is part of it. */
+  /** The entries to act on: the whole selection when the entry is part of it. */
   readonly nodes: readonly DataNode[];
   readonly primaryModifier: 'meta' | 'control';
   readonly clipboard: FileClipboardController;
@@ -40,7 +41,7 @@ interface NodeActionMenuProps {
 
 type Operation = 'duplicate' | 'open' | 'reveal';
 
-/** What can be done with entries of the explorer. It stays open while it works, and says what went wrong. */
+/** The context menu of the explorer. Stays open during slow actions, and shows what went wrong. */
 export function NodeActionMenu(props: NodeActionMenuProps): ReactNode {
   const { point, node, nodes, clipboard, onClose, onOpenInDefaultApp, onRevealInFinder } = props;
   const { t } = useLocalization();
@@ -66,7 +67,8 @@ export function NodeActionMenu(props: NodeActionMenuProps): ReactNode {
     onClose();
     action();
   };
-  const shortcut = (key: string) => (props.primaryModifier === 'meta' ? `⌘${key}` : `Ctrl+${key}`);
+  const shortcut = (key: string) =>
+    props.primaryModifier === 'meta' ? `⌘${key}` : t('workspace.node.shortcut', { key });
   const renderItem = (
     Icon: LucideIcon,
     label: string,

@@ -10,12 +10,12 @@ import { buildFileTypeOptions, joinFileName, splitFileName } from './file-type-o
 interface RenameEntryDialogProps {
   readonly node: DataNode;
   readonly focus: 'name' | 'type';
-  readonly fileIconTheme?: FileIconThemeId | undefined;
+  readonly fileIconTheme: FileIconThemeId;
   readonly onCancel: () => void;
   readonly onRename: (nextName: string) => Promise<void>;
 }
 
-/** Changes the name of an entry, and of a file its type too. */
+/** Changes the name of an entry, and the type of a file. */
 export function RenameEntryDialog(props: RenameEntryDialogProps): ReactNode {
   const { node, focus, fileIconTheme, onCancel, onRename } = props;
   const { t } = useLocalization();
@@ -26,7 +26,10 @@ export function RenameEntryDialog(props: RenameEntryDialogProps): ReactNode {
   return (
     <EntryDialog
       title={t(focus === 'type' ? 'workspace.node.changeType' : 'workspace.node.rename')}
-      icon={<FileGlyphIcon name={node.name} type={node.type} size={15} theme={fileIconTheme} />}
+      icon={
+        // Without its name, so that a folder called "notes.md" does not look like a file.
+        <FileGlyphIcon name={isFile ? node.name : ''} type={node.type} size={15} theme={fileIconTheme} />
+      }
       submitLabel={t('common.action.save')}
       busyLabel={t('workspace.node.saving')}
       canSubmit={parts.name.trim() !== ''}

@@ -22,11 +22,11 @@ interface EntryActionsOptions {
   /** Where new entries go when no folder is chosen. */
   readonly rootPath: string;
   readonly clipboard: FileClipboardController;
-  readonly createNewMenu?: CreateNewMenuSettings | undefined;
-  readonly fileIconTheme?: FileIconThemeId | undefined;
+  readonly createNewMenu: CreateNewMenuSettings;
+  readonly fileIconTheme: FileIconThemeId;
   readonly primaryModifier: 'meta' | 'control';
   readonly onRemoveWorkspaceRoot?: ((node: DataNode) => void) | undefined;
-  /** The list of the explorer is out of date. */
+  /** Something has changed, so the explorer must read its list again. */
   readonly onChanged: () => void;
   readonly onCreated: (path: string, node: DataNode | null) => void;
   readonly onRenamed: (previousPath: string, nextPath: string) => void;
@@ -51,7 +51,7 @@ type Step =
   | { readonly kind: 'delete'; readonly nodes: readonly DataNode[] }
   | { readonly kind: 'rename'; readonly node: DataNode; readonly focus: 'name' | 'type' };
 
-/** Creating, renaming and deleting in the explorer: what its rows and menus need, and what is open of it now. */
+/** Creates, renames and deletes entries. Returns the props for the explorer, and the open menu or dialog. */
 export function useExplorerEntryActions(
   options: EntryActionsOptions,
 ): readonly [props: EntryActionProps, overlay: ReactNode] {
@@ -103,8 +103,6 @@ export function useExplorerEntryActions(
     },
     onCreate: (folderPath, button) => openCreateMenu(folderPath ?? rootPath, belowButton(button)),
   };
-
-  return [props, step && renderStep(step)];
 
   function renderStep(open: Step): ReactNode {
     switch (open.kind) {
@@ -164,6 +162,8 @@ export function useExplorerEntryActions(
         return open satisfies never;
     }
   }
+
+  return [props, step && renderStep(step)];
 }
 
 function createNodeMenu(

@@ -1,5 +1,5 @@
 import type { DataNode } from '../core/data-node.ts';
-import { getMatchedExtension } from '../core/file-formats.ts';
+import { getMatchedExtension, resolveFileFormat, UNKNOWN_FORMAT } from '../core/file-formats.ts';
 
 export interface ExplorerDisplayName {
   /** The label: the name without its extension. */
@@ -11,7 +11,9 @@ export interface ExplorerDisplayName {
 }
 
 export function getExplorerDisplayName({ name, type }: Pick<DataNode, 'name' | 'type'>): ExplorerDisplayName {
-  const extension = type === 'folder' ? null : getMatchedExtension(name);
+  // The icon stands for a type that it knows. What else follows a dot is a part of the name, as in "Version 1.2".
+  const isKnownType = type !== 'folder' && resolveFileFormat({ name }) !== UNKNOWN_FORMAT;
+  const extension = isKnownType ? getMatchedExtension(name) : null;
   const primary = extension ? name.slice(0, -extension.length - 1) : '';
   return primary === ''
     ? { primary: name, extension: null, hidden: false }

@@ -52,6 +52,7 @@ test.each([
   ['report.final.txt', 'report.final', 'txt'],
   ['.env', '.env', null],
   ['Makefile', 'Makefile', null],
+  ['Version 1.2', 'Version 1.2', null],
 ])('%s is called %s', (name, primary, extension) => {
   expect(getExplorerDisplayName({ name, type: 'text' })).toMatchObject({ primary, extension });
 });

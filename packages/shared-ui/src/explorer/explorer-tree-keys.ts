@@ -10,14 +10,16 @@ interface TreeState {
 }
 
 type KeyTarget =
+  | { readonly kind: 'all' }
   | { readonly kind: 'select'; readonly row: ExplorerVisibleNodeRow }
   | { readonly kind: 'toggle'; readonly row: ExplorerVisibleNodeRow; readonly expanded: boolean };
 
-/** What an arrow key, Home or End does from the focused row, or from the active one when none has the focus. */
+/** What an arrow key, Home, End or Ctrl+A does from the focused row, or from the active one when none has the focus. */
 export function findExplorerKeyTarget(event: KeyboardEvent, state: TreeState): KeyTarget | null {
   const { model, expandedPaths, activeIndex, direction } = state;
   const { rows, pathToIndex } = model;
   if (isEditable(event.target)) return null;
+  if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'a') return { kind: 'all' };
   const focused = (event.target as Element).closest<HTMLElement>('[data-explorer-path]')?.dataset[
     'explorerPath'
   ];

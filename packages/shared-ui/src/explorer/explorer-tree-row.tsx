@@ -170,16 +170,25 @@ export const TreeNodeRow = memo(
     ),
 );
 
-/** What a row shows, without anything that can be done with it: also for rows that are leaving. */
-export function TreeRowContent({
+type TreeRowContentProps = Pick<TreeNodeRowProps, 'row' | 'grouped' | 'expanded' | 'fileIconTheme'>;
+
+/** A row that is leaving the tree. It can only be looked at. */
+export function TreeGhostRow(props: TreeRowContentProps): ReactNode {
+  const kind = props.row.node.type === 'folder' ? 'folder' : 'file';
+  return (
+    <div className={`tree-row explorer-tree-exit-ghost-row ${kind}`}>
+      <TreeRowContent {...props} />
+    </div>
+  );
+}
+
+function TreeRowContent({
   row,
   grouped,
   expanded,
   fileIconTheme,
   onToggle,
-}: Pick<TreeNodeRowProps, 'row' | 'grouped' | 'expanded' | 'fileIconTheme'> & {
-  readonly onToggle?: () => void;
-}): ReactNode {
+}: TreeRowContentProps & { readonly onToggle?: () => void }): ReactNode {
   const { node } = row;
   const isHeader = grouped && node.workspaceFolderRoot === true;
   const { primary, extension } = getExplorerDisplayName(node);

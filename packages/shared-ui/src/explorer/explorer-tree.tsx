@@ -17,7 +17,7 @@ import { useStableEventCallback } from '../scrolling/use-stable-event-callback.t
 import { withoutNestedNodes } from './explorer-drop-rules.ts';
 import { runExplorerClipboardKey, type ExplorerClipboardCommands } from './explorer-clipboard-keys.ts';
 import { EXPLORER_MOTION_DURATION_MS, EXPLORER_MOTION_EASING } from './explorer-motion-animation.ts';
-import { ExplorerListEndMotionShell, ExplorerVirtualMotionShell } from './explorer-motion-shell.tsx';
+import { ExplorerListEndMotionShell } from './explorer-motion-shell.tsx';
 import { selectExplorerRowInteraction } from './explorer-row-interaction.ts';
 import { findExplorerKeyTarget } from './explorer-tree-keys.ts';
 import {
@@ -28,8 +28,8 @@ import {
 } from './explorer-tree-loading.tsx';
 import {
   getExplorerRowId,
+  TreeGhostRow,
   TreeNodeRow,
-  TreeRowContent,
   type ExplorerSelectionIntent,
   type TreeRowActions,
 } from './explorer-tree-row.tsx';
@@ -37,9 +37,9 @@ import './explorer-tree.css';
 import {
   buildExplorerNodeIndex,
   buildExplorerVisibleModel,
-  type ExplorerVisibleNodeRow,
   type ExplorerVisibleRow,
 } from './explorer-visible-model.ts';
+import { ExplorerVirtualRows } from './explorer-virtual-rows.tsx';
 import { useExplorerDrag, type ExplorerDragOptions } from './use-explorer-drag.ts';
 import { useExplorerMotion } from './use-explorer-motion.ts';
 import { useKeptRowFocus } from './use-kept-row-focus.ts';
@@ -76,6 +76,7 @@ export interface ExplorerTreeProps
   readonly canMoveNodes?: boolean | undefined;
 
   readonly onSelectNode: (node: DataNode, intent?: ExplorerSelectionIntent) => void;
+  readonly onSelectAll?: (() => void) | undefined;
   readonly onToggleFolder?: ((node: DataNode, expanded: boolean) => void) | undefined;
   readonly onRootContextMenu?: ((event: MouseEvent) => void) | undefined;
   readonly onNodeContextMenu?: ((node: DataNode, event: MouseEvent) => void) | undefined;
@@ -152,6 +153,10 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
     if (!target) return;
     event.preventDefault();
     event.stopPropagation();
+    if (target.kind === 'all') {
+      props.onSelectAll?.();
+      return;
+    }
     if (target.kind === 'toggle') {
       props.onToggleFolder?.(target.row.node, target.expanded);
       return;
@@ -169,7 +174,7 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
   };
   const rootDrop = drag.dropTarget?.rowPath === null ? drag.dropTarget : null;
 
-  function renderRow(row: ExplorerVisibleRow): ReactNode {
+  function renderRow(row: ExplorerVisibleRow, isLeaving: boolean): ReactNode {
     const depth = depthOf(row);
     if (row.kind === 'meta') {
       const { label, loading } = row;
@@ -182,40 +187,21 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
         />
       );
     }
+    const content = { row, grouped, expanded: expandedPaths.has(row.path), fileIconTheme };
+    if (isLeaving) return <TreeGhostRow {...content} />;
     return (
       <TreeNodeRow
-        row={row}
+        {...content}
         depth={depth}
-        grouped={grouped}
-        expanded={expandedPaths.has(row.path)}
         focusable={row === focusable}
         interaction={selectExplorerRowInteraction(row.path, rowStates)}
         loadingPresentation={loadingPresentation}
-        fileIconTheme={fileIconTheme}
         exportHint={props.dragExportHint}
         hasContextMenu={onNodeContextMenu !== undefined}
         actions={rowActions}
         renderActions={props.renderNodeActions}
         drag={drag.controller}
       />
-    );
-  }
-
-  function renderGhost(row: ExplorerVisibleNodeRow): ReactNode {
-    return (
-      <div
-        className={joinClassNames(
-          'tree-row explorer-tree-exit-ghost-row',
-          row.node.type === 'folder' ? 'folder' : 'file',
-        )}
-      >
-        <TreeRowContent
-          row={row}
-          grouped={grouped}
-          expanded={expandedPaths.has(row.path)}
-          fileIconTheme={fileIconTheme}
-        />
-      </div>
     );
   }
 
@@ -237,37 +223,14 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
       );
     }
     return (
-      <div
-        className="explorer-tree-virtual-canvas"
-        style={{ height: window.totalHeight }}
-        data-visible-row-count={rows.length}
-        data-mounted-row-count={mountedRows.length + (motion?.ghosts.length ?? 0)}
-        data-motion-generation={motion?.generation}
-        role="presentation"
-      >
-        {mountedRows.map((row) => (
-          <VirtualRow key={row.key} top={row.index * rowSize} depth={depthOf(row)}>
-            <ExplorerVirtualMotionShell
-              depth={depthOf(row)}
-              generation={motion?.generation ?? 0}
-              instruction={motion?.instructions.get(row.key)}
-            >
-              {renderRow(row)}
-            </ExplorerVirtualMotionShell>
-          </VirtualRow>
-        ))}
-        {motion?.ghosts.map(({ row, top, reveal }) => (
-          <VirtualRow key={`exit:${motion.generation}:${row.key}`} top={top} depth={depthOf(row)} isGhost>
-            <ExplorerVirtualMotionShell
-              depth={depthOf(row)}
-              generation={motion.generation}
-              exitPhase={reveal}
-            >
-              {row.kind === 'node' ? renderGhost(row) : renderRow(row)}
-            </ExplorerVirtualMotionShell>
-          </VirtualRow>
-        ))}
-      </div>
+      <ExplorerVirtualRows
+        rowCount={rows.length}
+        mountedRows={mountedRows}
+        rowSize={rowSize}
+        motion={motion}
+        depthOf={depthOf}
+        renderRow={renderRow}
+      />
     );
   }
 
@@ -348,30 +311,6 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
           )}
         </div>
       </div>
-    </div>
-  );
-}
-
-function VirtualRow({
-  top,
-  depth,
-  isGhost = false,
-  children,
-}: {
-  readonly top: number;
-  readonly depth: number;
-  readonly isGhost?: boolean;
-  readonly children: ReactNode;
-}): ReactNode {
-  return (
-    <div
-      className={joinClassNames('explorer-tree-virtual-row', isGhost && 'explorer-tree-exit-ghost')}
-      data-depth={depth}
-      style={{ transform: `translateY(${top}px)`, '--depth': depth } as CSSProperties}
-      aria-hidden={isGhost || undefined}
-      role="presentation"
-    >
-      {children}
     </div>
   );
 }

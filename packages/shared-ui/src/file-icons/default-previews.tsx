@@ -76,7 +76,7 @@ const renderLinkedSquares = drawing(
 
 const CHEVRONS = <path d="M11.5 9L4.5 16l7 7M20.5 9l7 7-7 7" strokeWidth={2.4} />;
 
-/** Larger drawings than in rows, made for a sheet of paper. */
+/** Drawn with more detail than the small icons. */
 const DEFAULT_PREVIEW_GLYPH_RENDERERS: Readonly<
   Record<Exclude<FileVisualKind, 'folder' | 'database'>, FileIconRenderer>
 > = {

@@ -6,7 +6,7 @@ import {
   type FileSemanticKind,
 } from '../core/file-formats.ts';
 
-/** What an icon shows. It is one with what the formats say, so that no theme can lack a kind. */
+/** The same kinds as in the file formats, so that the compiler finds a theme that lacks one. */
 export type FileVisualKind = FileSemanticKind;
 export const FILE_VISUAL_KINDS = FILE_SEMANTIC_KINDS;
 
@@ -37,7 +37,6 @@ export interface FileIconThemeMetadata {
   readonly id: FileIconThemeId;
 }
 
-/** Themes only draw; what a file is has been decided before. */
 export interface FileIconThemeDefinition extends FileIconThemeMetadata {
   readonly renderGlyph: FileIconRenderer;
   readonly renderPreview: FileIconPreviewRenderer;
@@ -68,7 +67,7 @@ const KIND_ACCENT: Readonly<Record<FileVisualKind, string>> = {
   file: 'var(--mv-file-accent-default)',
 };
 
-/** The other kinds are labelled with their extension. */
+/** All other kinds use the extension as label. */
 const FILE_KIND_LABELS: Readonly<Partial<Record<FileVisualKind, string>>> = {
   app: 'APP',
   audio: 'MP3',
@@ -87,15 +86,17 @@ const FILE_KIND_LABELS: Readonly<Partial<Record<FileVisualKind, string>>> = {
 };
 const LONGEST_EXTENSION_LABEL = 4;
 
-/** The name decides; `type` counts when it tells nothing. */
+/** Decides by the name, and by `type` when the name says nothing. */
 export function getFileVisualKind(name: string, type?: string | null): FileVisualKind {
   return getFileSemanticKind(name, type);
 }
 
+/** In small letters and without the dot; null for a name without one. */
 function getFileExtension(name: string): string | null {
   return getMatchedExtension(name.trim());
 }
 
+/** The colour of a kind, as a CSS value. */
 function getFileAccent(kind: FileVisualKind): string {
   return KIND_ACCENT[kind];
 }

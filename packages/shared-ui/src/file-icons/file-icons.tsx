@@ -4,7 +4,7 @@ import { getFileIconThemeDefinition } from './file-icon-themes.ts';
 
 interface FileIconProps {
   readonly name: string;
-  /** What the host knows of the file; it counts when the name tells nothing. */
+  /** Used when the name says nothing. */
   readonly type?: string | null | undefined;
   /** The side of the square, in pixels. */
   readonly size?: number | undefined;
@@ -23,7 +23,11 @@ interface FilePreviewIconProps extends FileIconProps {
   readonly childrenCount?: number | null | undefined;
 }
 
-/** The large icon of cards and headers: a sheet of paper, or a folder with its count. */
+/**
+ * The large icon of cards and headers: a sheet of paper, or a folder with its count.
+ *
+ * @public for viewers of media
+ */
 export function FilePreviewIcon({
   name,
   type,

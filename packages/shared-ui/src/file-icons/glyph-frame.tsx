@@ -11,7 +11,7 @@ interface GlyphFrameProps extends GlyphProps, Omit<ComponentProps<'svg'>, 'color
   readonly units?: number;
 }
 
-/** Lines take the colour; shapes are empty unless they say otherwise. */
+/** An SVG whose lines take the given colour. */
 export function GlyphFrame({ size, units = 18, ...attributes }: GlyphFrameProps): ReactNode {
   return (
     <svg

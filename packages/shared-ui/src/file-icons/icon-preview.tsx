@@ -14,7 +14,7 @@ export function hasSnippetPreview({ kind, snippet }: FileIconPreviewContext): bo
   return SNIPPET_PREVIEW_KINDS.has(kind) && Boolean(snippet);
 }
 
-/** The preview of themes that have no drawings of their own for it. */
+/** The preview of themes that use their small icons for it. */
 export function renderIconThemePreview(
   context: FileIconPreviewContext,
   renderGlyph: FileIconRenderer,
@@ -23,10 +23,8 @@ export function renderIconThemePreview(
   const { kind, size } = context;
   if (kind === 'folder') return renderFolderPreview(context, renderFolderPreviewGlyph(context));
   if (kind === 'database' || hasSnippetPreview(context)) return renderStandalonePreview(context, renderGlyph);
-  return renderDocShellPreview(
-    context,
-    renderGlyph({ ...context, size: Math.max(18, Math.round(size * 0.5)) }),
-  );
+  const glyph = renderGlyph({ ...context, size: Math.max(18, Math.round(size * 0.5)) });
+  return renderDocShellPreview(context, glyph);
 }
 
 export function renderStandalonePreview(

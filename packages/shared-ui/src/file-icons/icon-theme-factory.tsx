@@ -13,6 +13,7 @@ interface IconThemeParts {
   readonly glyphRenderers: FileIconRendererMap;
 }
 
+/** A theme that uses its small icons for the large ones too. */
 export function createIconTheme({
   id,
   glyphRenderers,
@@ -26,6 +27,7 @@ export function createIconTheme({
   };
 }
 
+/** A theme with large icons of its own. */
 export function createCustomPreviewIconTheme({
   id,
   glyphRenderers,
@@ -41,7 +43,7 @@ interface ThemeVariant {
   readonly previewOverrides?: Readonly<Partial<Record<FileVisualKind, FileIconPreviewRenderer>>>;
 }
 
-/** Another theme but for some kinds. */
+/** The theme `base`, but with other icons for some kinds. */
 export function createThemeVariant({
   id,
   base,

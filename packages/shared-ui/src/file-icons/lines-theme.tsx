@@ -10,7 +10,7 @@ const renderLines: FileIconRenderer = ({ size, color }) => (
   </GlyphFrame>
 );
 
-/** Documents are their lines alone. */
+/** The default theme, but documents are their lines alone. */
 export const linesTheme = createThemeVariant({
   id: 'lines',
   base: defaultTheme,

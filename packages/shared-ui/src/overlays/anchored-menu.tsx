@@ -1,5 +1,5 @@
-import { type ComponentProps, type CSSProperties, type ReactNode, type RefObject } from 'react';
-import type { AnchoredOverlayPosition, AnchoredOverlayPreferences } from './anchored-overlay-position.ts';
+import type { ComponentProps, CSSProperties, ReactNode, RefObject } from 'react';
+import type { AnchoredOverlayPreferences } from './anchored-overlay-position.ts';
 import { DesktopMenu } from './desktop-menu.tsx';
 import { DesktopOverlayPortal } from './desktop-overlay-portal.tsx';
 import { useAnchoredOverlayPosition } from './use-anchored-overlay-position.ts';
@@ -15,7 +15,7 @@ interface AnchoredMenuProps
   readonly boundarySelector?: string | undefined;
 }
 
-/** A menu, or with another role any small surface, beside what opened it. */
+/** A menu beside its trigger. With another `role` it can be any small surface. */
 export function AnchoredMenu({ open, ...menu }: AnchoredMenuProps): ReactNode {
   return (
     open && (
@@ -51,34 +51,17 @@ function OpenMenu({
     placementPreference,
   });
   usePopoverDismissal({ anchorRef, overlayRef, onDismiss });
+  const unmeasured = { left: 0, top: 0, width: preferredWidth, maxHeight: preferredMaxHeight };
+  const { left, top, width, maxHeight } = overlayPosition ?? unmeasured;
+  /** Laid out, so that it can be measured. */
+  const hidden: CSSProperties = overlayPosition ? {} : { opacity: 0, pointerEvents: 'none' };
+
   return (
     <DesktopMenu
       {...menu}
       ref={setOverlayRef}
       data-desktop-popover="true"
-      style={{ ...placeOverlay(overlayPosition, preferredWidth, preferredMaxHeight), ...style }}
+      style={{ position: 'fixed', left, top, width, maxHeight, ...hidden, ...style }}
     />
   );
-}
-
-/** Before it has been measured, an overlay is there but not to be seen. */
-function placeOverlay(
-  position: AnchoredOverlayPosition | null,
-  preferredWidth: number,
-  preferredMaxHeight: number,
-): CSSProperties {
-  const base: CSSProperties = { position: 'fixed' };
-  if (position) {
-    const { left, top, width, maxHeight } = position;
-    return { ...base, left, top, width, maxHeight };
-  }
-  return {
-    ...base,
-    left: 0,
-    top: 0,
-    width: preferredWidth,
-    maxHeight: preferredMaxHeight,
-    opacity: 0,
-    pointerEvents: 'none',
-  };
 }

@@ -14,7 +14,7 @@ export interface AnchoredOverlayPreferences {
 
 interface AnchoredOverlayInput extends AnchoredOverlayPreferences {
   readonly anchor: Rectangle;
-  /** One without an extent does not count. */
+  /** The overlay stays inside it, and inside the window. One without an extent does not count. */
   readonly boundary: Rectangle;
   readonly viewportWidth: number;
   readonly viewportHeight: number;

@@ -5,14 +5,14 @@ import { DesktopDialog, DesktopDialogSurface } from './desktop-dialog.tsx';
 
 interface ConfirmDialogProps {
   readonly question: string;
-  /** Names what will happen. */
+  /** A verb, such as "Delete". */
   readonly confirmLabel: string;
   readonly destructive?: boolean;
   readonly onConfirm: () => void;
   readonly onCancel: () => void;
 }
 
-/** One question with two answers. */
+/** Asks the user to confirm something. */
 export function ConfirmDialog(props: ConfirmDialogProps): ReactNode {
   const { question, confirmLabel, destructive = false, onConfirm, onCancel } = props;
   const { t } = useLocalization();

@@ -3,14 +3,14 @@ import { AnchoredMenu } from './anchored-menu.tsx';
 import { DesktopOverlayPortal } from './desktop-overlay-portal.tsx';
 
 interface ContextMenuProps extends Omit<ComponentProps<typeof AnchoredMenu>, 'open' | 'anchorRef'> {
-  /** Where the pointer was, as the `contextmenu` event says it. */
+  /** The position of the pointer; the `contextmenu` event will do. */
   readonly point: { readonly clientX: number; readonly clientY: number };
 }
 
-/** With so much room below the pointer, a menu opens downwards as everywhere else. */
+/** With this much room below the pointer, the menu always opens downwards. */
 const USUAL_HEIGHT = 380;
 
-/** Open as long as it is mounted. */
+/** A menu at the pointer, open as long as it is mounted. */
 export function ContextMenu({ point, ...menu }: ContextMenuProps): ReactNode {
   const anchorRef = useRef<HTMLSpanElement>(null);
   return (

@@ -1,3 +1,4 @@
+import { X } from 'lucide-react';
 import {
   useEffectEvent,
   useLayoutEffect,
@@ -55,12 +56,14 @@ export function DesktopDialog({
     const findDialog = () => backdrop.querySelector<HTMLElement>('[role="dialog"], [role="alertdialog"]');
     const focusDialog = () => {
       if (!isTopmostOverlay(backdrop)) return;
-      const wanted = backdrop.querySelector<HTMLElement>('[data-desktop-dialog-initial-focus="true"]');
+      const wanted = backdrop.querySelector<HTMLElement>(
+        '[data-desktop-dialog-initial-focus="true"]:not(:disabled)',
+      );
       const target = wanted ?? findDialog();
       if (target) focusQuietly(target);
     };
-    if (!focusedItself) focusDialog();
     const stopWatching = watchLostFocus(backdrop, focusDialog);
+    if (!focusedItself) focusDialog();
     const handleKey = (event: KeyboardEvent) => {
       if (!isTopmostOverlay(backdrop)) return;
       if (event.key === 'Escape') closeOnEscape(event);
@@ -80,7 +83,7 @@ export function DesktopDialog({
   }, [focusedBefore]);
 
   function handleClick(event: MouseEvent<HTMLDivElement>): void {
-    event.stopPropagation(); // a row that renders a dialog is not clicked with it
+    event.stopPropagation(); // React would pass it on to the row that renders this dialog
     const wholeClickOnBackdrop = pressedOnBackdrop.current && event.target === event.currentTarget;
     pressedOnBackdrop.current = false;
     if (wholeClickOnBackdrop && dismissOnBackdrop && dismissalPolicy === 'dismissible') onClose?.();
@@ -114,7 +117,7 @@ function keepFocusInside(dialog: HTMLElement, event: KeyboardEvent): void {
 
 interface DesktopDialogSurfaceProps extends Omit<ComponentProps<'div'>, 'aria-label'> {
   readonly ariaLabel: string;
-  /** A number counts pixels. The window's own width is the limit. */
+  /** Pixels or a CSS length; at most the width of the window. */
   readonly width?: number | string | undefined;
 }
 
@@ -160,46 +163,38 @@ export function DesktopDialogHeader({
   closeDisabled,
   className,
 }: DesktopDialogHeaderProps): ReactNode {
-  const { t } = useLocalization();
   return (
     <div className={joinClassNames('desktop-dialog-header', className)}>
       <div className="desktop-dialog-title-row">
         {leadingIcon && <span className="desktop-dialog-leading">{leadingIcon}</span>}
         <h2>{title}</h2>
       </div>
-      {onClose && (
-        <DesktopDialogCloseButton
-          title={t('common.action.close')}
-          disabled={closeDisabled}
-          onClick={onClose}
-        />
-      )}
+      {onClose && <DesktopDialogCloseButton disabled={closeDisabled} onClick={onClose} />}
     </div>
   );
 }
 
 interface DesktopDialogCloseButtonProps {
-  readonly title: string;
+  /** "Close" in the user's language unless it says more. */
+  readonly title?: string | undefined;
   readonly className?: string | undefined;
   readonly disabled?: boolean | undefined;
   readonly onClick: () => void;
 }
 
-function DesktopDialogCloseButton({
+/** @public for the dialogs of git and the cloud, which have headers of their own */
+export function DesktopDialogCloseButton({
   title,
   className,
   ...attributes
 }: DesktopDialogCloseButtonProps): ReactNode {
+  const { t } = useLocalization();
   return (
     <IconButton
       {...attributes}
       className={joinClassNames('desktop-dialog-icon-button', className)}
-      label={title}
-      icon={
-        <svg width={14} height={14} viewBox="0 0 14 14" aria-hidden>
-          <path d="M3 3l8 8M11 3l-8 8" stroke="currentColor" strokeWidth={1.75} strokeLinecap="round" />
-        </svg>
-      }
+      label={title ?? t('common.action.close')}
+      icon={<X size={14} strokeWidth={1.75} absoluteStrokeWidth aria-hidden />}
     />
   );
 }

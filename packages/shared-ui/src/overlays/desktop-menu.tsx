@@ -1,4 +1,5 @@
-import type { ComponentProps, KeyboardEvent, PointerEvent, ReactNode } from 'react';
+import { useId, type ComponentProps, type KeyboardEvent, type PointerEvent, type ReactNode } from 'react';
+import { IconButton, type IconButtonProps } from '../controls/button.tsx';
 import { joinClassNames } from '../controls/class-names.ts';
 import './desktop-menu.css';
 import { focusMenuItemAt, moveMenuFocus } from './menu-focus.ts';
@@ -8,7 +9,7 @@ interface DesktopMenuProps extends Omit<ComponentProps<'div'>, 'aria-label'> {
   readonly ariaLabel?: string | undefined;
   readonly elevation?: 'default' | 'compact' | undefined;
   readonly tone?: 'default' | 'quiet' | undefined;
-  /** Whose text sizes it takes. */
+  /** The part of the window whose text sizes it uses. */
   readonly typographySurface?: 'ui' | 'header' | 'right-sidebar' | undefined;
 }
 
@@ -62,9 +63,20 @@ export function DesktopMenuSection({
   children,
   ...attributes
 }: DesktopMenuSectionProps): ReactNode {
+  const labelId = useId();
+  const isNamed = label !== undefined;
   return (
-    <section {...attributes} className={joinClassNames('desktop-menu-section', className)}>
-      {label !== undefined && <div className="desktop-menu-section-label">{label}</div>}
+    <section
+      role={isNamed ? 'group' : undefined}
+      aria-labelledby={isNamed ? labelId : undefined}
+      {...attributes}
+      className={joinClassNames('desktop-menu-section', className)}
+    >
+      {isNamed && (
+        <div id={labelId} className="desktop-menu-section-label">
+          {label}
+        </div>
+      )}
       <div className="desktop-menu-section-list">{children}</div>
     </section>
   );
@@ -124,27 +136,7 @@ export function DesktopMenuItem({
   );
 }
 
-interface DesktopMenuIconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
-  readonly icon: ReactNode;
-  readonly label: string;
-}
-
-/** A second action beside an item. */
-export function DesktopMenuIconButton({
-  icon,
-  label,
-  className,
-  ...attributes
-}: DesktopMenuIconButtonProps): ReactNode {
-  return (
-    <button
-      type="button"
-      aria-label={label}
-      title={label}
-      {...attributes}
-      className={joinClassNames('desktop-menu-icon-button', className)}
-    >
-      {icon}
-    </button>
-  );
+/** A second action beside an item, or one that needs no words. */
+export function DesktopMenuIconButton({ className, ...attributes }: IconButtonProps): ReactNode {
+  return <IconButton {...attributes} className={joinClassNames('desktop-menu-icon-button', className)} />;
 }

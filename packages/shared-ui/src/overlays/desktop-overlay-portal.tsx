@@ -7,7 +7,7 @@ export function DesktopOverlayPortal({ children }: { readonly children: ReactNod
   return createPortal(children, getDesktopOverlayRoot(document));
 }
 
-/** There is one in each document. What is not drawn by components can be appended to it too. */
+/** Code that builds its own elements can append them here too. */
 export function getDesktopOverlayRoot(document: Document): HTMLElement {
   const existing = document.querySelector<HTMLElement>('[data-mv-overlay-root="true"]');
   if (existing) return existing;

@@ -23,10 +23,10 @@ interface DesktopSubmenuProps {
 
 const WIDTH = 188;
 const MARGIN = 8;
-/** On its way to the submenu the pointer may cross other items. */
+/** Gives the pointer time to cross other items on its way to the submenu. */
 const CLOSE_DELAY_MS = 180;
 
-/** An item of a menu with a menu of its own beside it. */
+/** A menu item that opens another menu beside it. */
 export function DesktopSubmenu({ icon, label, ariaLabel, children }: DesktopSubmenuProps): ReactNode {
   const { direction } = useLocalization();
   const [isOpen, setOpen] = useState(false);
@@ -86,6 +86,9 @@ export function DesktopSubmenu({ icon, label, ariaLabel, children }: DesktopSubm
       role="presentation"
       onPointerEnter={() => open()}
       onPointerLeave={closeSoon}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget)) closeSoon();
+      }}
       onKeyDown={handleKey}
     >
       <DesktopMenuItem

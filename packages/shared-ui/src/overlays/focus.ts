@@ -1,7 +1,9 @@
+import { isTopmostOverlay } from './overlay-order.ts';
+
 const FOCUSABLE =
   'button:enabled, input:enabled, select:enabled, textarea:enabled, [href], [tabindex], [contenteditable="true"]';
 
-/** Moves the focus; the page stays where it is scrolled to. */
+/** Moves the focus without scrolling. */
 export function focusQuietly(element: HTMLElement): void {
   element.focus({ preventScroll: true });
 }
@@ -13,19 +15,41 @@ export function getTabbableElements(container: HTMLElement): HTMLElement[] {
       element.tabIndex >= 0 &&
       element.ariaHidden !== 'true' &&
       !element.closest('[inert]') &&
-      isVisible(element),
+      isVisible(element) &&
+      !isPassedOver(element),
   );
+}
+
+/** The Tab key skips radio buttons when another one of their group is chosen. */
+function isPassedOver(element: HTMLElement): boolean {
+  if (!(element instanceof HTMLInputElement) || element.type !== 'radio' || element.checked) return false;
+  return document.querySelector(`input[name="${CSS.escape(element.name)}"]:checked`) !== null;
 }
 
 export function isVisible(element: HTMLElement): boolean {
   return element.checkVisibility({ visibilityProperty: true });
 }
 
-/** When what had the focus goes away with a change of the content, `refocus` finds it a new place. */
-export function watchLostFocus(container: HTMLElement, refocus: () => void): () => void {
+/**
+ * A control that is disabled or removed loses the focus to the page. Gives it back as soon as the control is enabled
+ * again; if that fails, calls `refocus`.
+ */
+export function watchLostFocus(overlay: HTMLElement, refocus: () => void): () => void {
+  const { ownerDocument } = overlay;
+  const isLost = () => ownerDocument.activeElement === ownerDocument.body;
+  let last: HTMLElement | null = null;
+  const remember = ({ target }: FocusEvent) => {
+    last = target as HTMLElement;
+  };
   const observer = new MutationObserver(() => {
-    if (container.ownerDocument.activeElement === container.ownerDocument.body) refocus();
+    if (!isLost() || !isTopmostOverlay(overlay)) return;
+    if (last) focusQuietly(last);
+    if (isLost()) refocus();
   });
-  observer.observe(container, { childList: true, subtree: true });
-  return () => observer.disconnect();
+  observer.observe(overlay, { childList: true, subtree: true, attributeFilter: ['disabled'] });
+  overlay.addEventListener('focusin', remember);
+  return () => {
+    observer.disconnect();
+    overlay.removeEventListener('focusin', remember);
+  };
 }

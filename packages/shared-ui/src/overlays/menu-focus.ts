@@ -3,15 +3,23 @@ import { focusQuietly, isVisible } from './focus.ts';
 
 const ITEM = '[role^="menuitem"]:not(:disabled, [aria-disabled="true"])';
 
+/** Without the items of an open submenu. */
 export function getMenuItems(menu: Element): HTMLElement[] {
-  return [...menu.querySelectorAll<HTMLElement>(ITEM)].filter(isVisible);
+  return [...menu.querySelectorAll<HTMLElement>(ITEM)].filter(
+    (item) => isVisible(item) && menuAround(item) === menu,
+  );
+}
+
+function menuAround(target: EventTarget): Element | null {
+  return (target as Element).closest('[role="menu"]');
 }
 
 /** Arrow keys, Home and End go through the items; a letter goes to the next item that begins with it. */
 export function moveMenuFocus(event: KeyboardEvent<HTMLElement>): void {
   const { key } = event;
   if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
-  if (isTextInput(event.target) && key !== 'ArrowDown' && key !== 'ArrowUp') return; // it needs the others itself
+  if (menuAround(event.target) !== event.currentTarget) return;
+  if (isTextInput(event.target) && key !== 'ArrowDown' && key !== 'ArrowUp') return; // the text field needs all other keys
   const items = getMenuItems(event.currentTarget);
   const current = items.indexOf(event.target as HTMLElement);
   const target = findTarget(key, items, current);
@@ -47,7 +55,7 @@ function labelOf(item: HTMLElement): string {
   return label.textContent.replaceAll(/[\u2066-\u2069]/g, '').trim(); // names come wrapped in direction marks
 }
 
-/** The pointer and the arrow keys move one and the same mark. */
+/** The item under the pointer gets the focus, so that only one item is highlighted. */
 export function focusMenuItemAt(event: PointerEvent<HTMLElement>): void {
   if (isTextInput(document.activeElement)) return;
   const item = (event.target as Element).closest<HTMLElement>(ITEM);

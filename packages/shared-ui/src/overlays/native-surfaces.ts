@@ -3,7 +3,8 @@ import type { WindowBridge } from '#shared/desktop-bridge/window-bridge.ts';
 /*
  * Web embeds and plug-in views lie over the page as views of their own: nothing in the page can be drawn above them, and
  * a press on one of them does not reach the page. So the page says when they must hide, when it follows a drag across
- * them, and where edges lie that can be grabbed through them. Leases are counted here, and only changes are sent.
+ * them, and where edges lie that can be grabbed through them. Leases are counted here: the main process hears only of the
+ * first acquisition and of the last release.
  */
 
 export type NativeSurfacePort = Pick<
@@ -48,7 +49,7 @@ export function connectNativeSurfaces(connected: NativeSurfacePort | undefined):
   port = connected;
 }
 
-/** Hides native views as long as something of the page must lie on top. */
+/** Hides native views while something of the page must lie on top. */
 export function acquireNativeSurfaceOcclusion(): () => void {
   return occlusion.acquire('overlay').release;
 }
@@ -63,6 +64,7 @@ export function acquireNativeSurfaceInteraction(kind: string): NativeSurfaceLeas
   return passthrough.acquire(kind);
 }
 
+/** A fresh name for one gesture. */
 export function createNativeSurfaceLeaseId(kind: string): string {
   lastId += 1;
   return `${kind}:${lastId}`;

@@ -2,11 +2,13 @@ import { useRef, useState, type ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { Button } from '../controls/button.tsx';
+import { SegmentedControl } from '../controls/choice.tsx';
 import { render } from '../fixtures/render.tsx';
 import '../styles/index.css';
 import { AnchoredMenu } from './anchored-menu.tsx';
 import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from './desktop-dialog.tsx';
 import { DesktopMenuItem } from './desktop-menu.tsx';
+import { DesktopSubmenu } from './desktop-submenu.tsx';
 import { connectNativeSurfaces, type NativeSurfacePort } from './native-surfaces.ts';
 import { useNativeSurfaceInteractionLease, useNativeSurfacePaneEdge } from './use-native-surfaces.ts';
 
@@ -93,6 +95,37 @@ test('a dialog keeps the focus, and gives it back when it closes', async () => {
   expect(focused()).toBe('Open');
 });
 
+test('the Tab key stays in a dialog that ends with radio buttons', async () => {
+  const options = ['Light', 'Dark'].map((value) => ({ value, label: value }));
+  render(
+    <DesktopDialog>
+      <DesktopDialogSurface ariaLabel="Look">
+        <Button data-desktop-dialog-initial-focus="true">Reset</Button>
+        <SegmentedControl label="Mode" value="Light" options={options} onChange={() => {}} />
+      </DesktopDialogSurface>
+    </DesktopDialog>,
+  );
+  await press('{Tab}');
+  expect(focused()).toBe('Light');
+  await press('{Tab}');
+  expect(focused()).toBe('Reset');
+});
+
+test('what is disabled while it works gets the focus back', async () => {
+  const dialog = (isBusy: boolean) => (
+    <TestDialog name="it">
+      <Button disabled={isBusy}>Share</Button>
+    </TestDialog>
+  );
+  const draw = render(dialog(false));
+  await press('{Shift>}{Tab}{/Shift}');
+  expect(focused()).toBe('Share');
+  draw(dialog(true));
+  await vi.waitFor(() => expect(document.activeElement).toBe(document.body));
+  draw(dialog(false));
+  await vi.waitFor(() => expect(focused()).toBe('Share'));
+});
+
 test('only a whole click on the backdrop closes a dialog', async () => {
   const onClose = vi.fn<() => void>();
   const draw = render(<TestDialog name="Question" onClose={onClose} />);
@@ -143,6 +176,27 @@ test('a menu is used with the keyboard alone', async () => {
   expect(focused()).toBe('Save Deletion');
   await press('{Escape}');
   expect(focused()).toBe('Actions');
+});
+
+test('a submenu has keys of its own, and goes when they lead elsewhere', async () => {
+  const anchorRef = { current: document.body };
+  render(
+    <AnchoredMenu open anchorRef={anchorRef} ariaLabel="New" onDismiss={() => {}}>
+      <DesktopSubmenu label="Files" ariaLabel="Files">
+        <DesktopMenuItem label="Table" />
+      </DesktopSubmenu>
+      <DesktopMenuItem label="Folder" />
+    </AnchoredMenu>,
+  );
+  await press('{ArrowDown}{ArrowRight}{ArrowDown}f');
+  expect(focused()).toBe('Table');
+  await press('{Escape}');
+  expect(focused()).toBe('Files');
+  await page.getByRole('menuitem', { name: 'Files' }).hover();
+  await expect.element(page.getByRole('menuitem', { name: 'Table' })).toBeVisible();
+  await press('{ArrowDown}');
+  expect(focused()).toBe('Folder');
+  await expect.element(page.getByRole('menuitem', { name: 'Table' })).not.toBeInTheDocument();
 });
 
 test('what closes a menu leaves the dialog below it', async () => {

@@ -1,21 +1,9 @@
-import type { ReactNode, RefObject } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { joinClassNames } from '../controls/class-names.ts';
 import { AnchoredMenu } from './anchored-menu.tsx';
 
-interface TitlebarPopoverProps {
-  /** Contains the trigger. */
-  readonly anchorRef: RefObject<HTMLElement | null>;
-  readonly children: ReactNode;
-  readonly className: string;
-  readonly ariaLabel?: string | undefined;
-  readonly gap?: number | undefined;
-  readonly onDismiss: () => void;
-  readonly open: boolean;
-  readonly preferredMaxHeight?: number | undefined;
-}
-
 /** A menu that hangs from the title bar. */
-export function TitlebarPopover({ className, ...menu }: TitlebarPopoverProps): ReactNode {
+export function TitlebarPopover({ className, ...menu }: ComponentProps<typeof AnchoredMenu>): ReactNode {
   return (
     <AnchoredMenu
       {...menu}

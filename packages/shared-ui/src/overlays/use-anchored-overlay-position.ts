@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState, type RefObject } from 'react';
+import { useEffectEvent, useLayoutEffect, useRef, useState, type RefObject } from 'react';
 import {
   computeAnchoredOverlayPosition,
   type AnchoredOverlayPosition,
@@ -14,8 +14,9 @@ interface AnchoredOverlayOptions extends AnchoredOverlayPreferences {
 
 interface AnchoredOverlay {
   readonly overlayRef: RefObject<HTMLElement | null>;
+  /** For the `ref` of the overlay. */
   readonly setOverlayRef: (overlay: HTMLElement | null) => void;
-  /** `null` while closed or not yet measured. */
+  /** Null while closed or not yet measured. */
   readonly overlayPosition: AnchoredOverlayPosition | null;
 }
 
@@ -26,74 +27,59 @@ export function useAnchoredOverlayPosition({
   open,
   anchorRef,
   boundarySelector,
-  preferredWidth,
-  preferredMaxHeight,
-  gap,
-  margin,
   alignment = 'start',
-  placementPreference,
+  ...preferences
 }: AnchoredOverlayOptions): AnchoredOverlay {
   const [overlay, setOverlay] = useState<HTMLElement | null>(null);
-  const [overlayPosition, setOverlayPosition] = useState<AnchoredOverlayPosition | null>(null);
+  const [position, setPosition] = useState<AnchoredOverlayPosition | null>(null);
   const overlayRef = useRef<HTMLElement | null>(null);
   const [setOverlayRef] = useState(() => (element: HTMLElement | null) => {
     overlayRef.current = element;
     setOverlay(element);
   });
+  const measure = useEffectEvent(() => {
+    const anchor = anchorRef.current;
+    if (!open || !anchor || !overlay) return;
+    const { clientWidth, clientHeight } = document.documentElement;
+    const isRightToLeft = getComputedStyle(anchor).direction === 'rtl';
+    const next = computeAnchoredOverlayPosition({
+      ...preferences,
+      alignment: isRightToLeft ? MIRRORED_ALIGNMENT[alignment] : alignment,
+      anchor: anchor.getBoundingClientRect(),
+      boundary: findBoundary(anchor, boundarySelector)?.getBoundingClientRect() ?? new DOMRect(),
+      viewportWidth: innerWidth || clientWidth,
+      viewportHeight: innerHeight || clientHeight,
+      overlayHeight: naturalHeight(overlay),
+    });
+    setPosition((last) => (last && isSamePosition(last, next) ? last : next));
+  });
 
+  useLayoutEffect(() => measure()); // its content or its preferences may have changed
   useLayoutEffect(() => {
     const anchor = anchorRef.current;
     if (!open || !anchor || !overlay) return;
-    const boundary = boundarySelector === undefined ? null : anchor.closest(boundarySelector);
-    const rightToLeft = getComputedStyle(anchor).direction === 'rtl';
-    const measure = () => {
-      const { clientWidth, clientHeight } = document.documentElement;
-      const next = computeAnchoredOverlayPosition({
-        anchor: anchor.getBoundingClientRect(),
-        boundary: boundary?.getBoundingClientRect() ?? new DOMRect(),
-        viewportWidth: innerWidth || clientWidth,
-        viewportHeight: innerHeight || clientHeight,
-        overlayHeight: naturalHeight(overlay),
-        preferredWidth,
-        preferredMaxHeight,
-        gap,
-        margin,
-        alignment: rightToLeft ? MIRRORED_ALIGNMENT[alignment] : alignment,
-        placementPreference,
-      });
-      setOverlayPosition((last) => (last && isSamePosition(last, next) ? last : next));
-    };
-
-    measure();
-    const frame = requestAnimationFrame(measure);
-    const observer = new ResizeObserver(measure);
-    for (const element of [anchor, overlay, boundary]) if (element) observer.observe(element);
-    addEventListener('resize', measure);
-    document.addEventListener('scroll', measure, { capture: true, passive: true });
+    const remeasure = () => measure();
+    const observer = new ResizeObserver(remeasure);
+    for (const element of [anchor, overlay, findBoundary(anchor, boundarySelector)]) {
+      if (element) observer.observe(element);
+    }
+    addEventListener('resize', remeasure);
+    document.addEventListener('scroll', remeasure, { capture: true, passive: true });
     return () => {
-      cancelAnimationFrame(frame);
       observer.disconnect();
-      removeEventListener('resize', measure);
-      document.removeEventListener('scroll', measure, { capture: true });
-      setOverlayPosition(null);
+      removeEventListener('resize', remeasure);
+      document.removeEventListener('scroll', remeasure, { capture: true });
     };
-  }, [
-    open,
-    anchorRef,
-    overlay,
-    boundarySelector,
-    preferredWidth,
-    preferredMaxHeight,
-    gap,
-    margin,
-    alignment,
-    placementPreference,
-  ]);
+  }, [open, anchorRef, overlay, boundarySelector]);
 
-  return { overlayRef, setOverlayRef, overlayPosition };
+  return { overlayRef, setOverlayRef, overlayPosition: open ? position : null };
 }
 
-/** As high as its content wants to be. The height it was last given must not decide about the next one. */
+function findBoundary(anchor: Element, selector: string | undefined): Element | null {
+  return selector === undefined ? null : anchor.closest(selector);
+}
+
+/** The height without the limit that the last measurement has set. */
 function naturalHeight(overlay: HTMLElement): number {
   return overlay.scrollHeight + overlay.offsetHeight - overlay.clientHeight;
 }

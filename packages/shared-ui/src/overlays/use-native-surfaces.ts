@@ -10,10 +10,10 @@ import {
 
 /** Native views stay hidden as long as the component is there. */
 export function useNativeSurfaceOcclusion(): void {
-  useLayoutEffect(() => acquireNativeSurfaceOcclusion(), []);
+  useLayoutEffect(acquireNativeSurfaceOcclusion, []);
 }
 
-/** For a gesture that says when it is active; one that never ends is ended with the window's focus. */
+/** Call it with true when a drag begins and false when it ends. It also ends when the window loses the focus. */
 export function useNativeSurfaceInteractionLease(kind: string): (active: boolean) => void {
   const lease = useRef<NativeSurfaceLease | null>(null);
   const [setActive] = useState(() => (active: boolean) => {
@@ -25,16 +25,16 @@ export function useNativeSurfaceInteractionLease(kind: string): (active: boolean
     }
   });
   useLayoutEffect(() => {
-    const release = () => setActive(false);
-    const releaseWhenHidden = () => document.hidden && release();
-    addEventListener('blur', release, { capture: true });
-    addEventListener('pagehide', release, { capture: true });
-    document.addEventListener('visibilitychange', releaseWhenHidden, { capture: true });
+    const end = () => setActive(false);
+    const endWhenHidden = () => document.hidden && end();
+    addEventListener('blur', end, { capture: true });
+    addEventListener('pagehide', end, { capture: true });
+    document.addEventListener('visibilitychange', endWhenHidden, { capture: true });
     return () => {
-      removeEventListener('blur', release, { capture: true });
-      removeEventListener('pagehide', release, { capture: true });
-      document.removeEventListener('visibilitychange', releaseWhenHidden, { capture: true });
-      release();
+      removeEventListener('blur', end, { capture: true });
+      removeEventListener('pagehide', end, { capture: true });
+      document.removeEventListener('visibilitychange', endWhenHidden, { capture: true });
+      end();
     };
   }, [setActive]);
   return setActive;
@@ -93,15 +93,15 @@ function measureEdge(element: HTMLElement) {
 interface TransitionLeaseOptions {
   readonly kind: string;
   readonly element: HTMLElement | null;
-  /** The transition begins when it changes. */
+  /** A change of this value starts the transition. */
   readonly value: unknown;
-  /** The transitions that count. */
+  /** The CSS properties whose transitions count. */
   readonly properties: ReadonlySet<string>;
-  /** A change while it is off is let pass for good. */
+  /** A change while this is false is ignored, also later. */
   readonly enabled?: boolean | undefined;
 }
 
-/** Native views hide while an element moves, and come back when its last state has been painted. */
+/** Hides native views during a transition, until its last frame has been painted. */
 export function useNativeSurfaceTransitionLease({
   kind,
   element,

@@ -4,7 +4,7 @@ import { getMenuItems } from './menu-focus.ts';
 import { isTopmostOverlay } from './overlay-order.ts';
 
 interface PopoverDismissalOptions {
-  /** Pressing the trigger is its own business: it closes what it has opened. */
+  /** A press on the trigger does not dismiss: the trigger itself closes what it has opened. */
   readonly anchorRef: RefObject<HTMLElement | null>;
   readonly overlayRef: RefObject<HTMLElement | null>;
   readonly onDismiss: () => void;
@@ -22,8 +22,8 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
     if (!overlay) return;
     const opener = document.activeElement as HTMLElement | null;
     const trigger = anchorRef.current?.querySelector<HTMLElement>('[aria-haspopup]') ?? opener;
+    const stopWatching = watchLostFocus(overlay, () => focusQuietly(overlay));
     if (!overlay.contains(opener)) focusFirst(overlay, opener?.matches(':focus-visible') ?? false);
-    const stopWatching = watchLostFocus(overlay, () => isTopmostOverlay(overlay) && focusQuietly(overlay));
 
     const isOutside = (target: EventTarget | null) =>
       target instanceof Node && !overlay.contains(target) && !anchorRef.current?.contains(target);
@@ -50,15 +50,15 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
       document.removeEventListener('pointerdown', handleOutside, { capture: true });
       document.removeEventListener('focusin', handleOutside, { capture: true });
       document.removeEventListener('keydown', handleKey, { capture: true });
-      // A chosen item goes away with its menu; a dialog that it opens must find the focus where it can return to.
+      // A dialog that a menu item opens gives the focus back later, so the focus must not stay in the closed menu.
       const focused = document.activeElement;
-      const isLeft = focused === document.body || overlay.contains(focused); // an item that works has lost it already
+      const isLeft = focused === document.body || overlay.contains(focused); // a disabled item has lost it already
       if (isLeft && trigger?.isConnected) focusQuietly(trigger);
     };
   }, [anchorRef, overlayRef]);
 }
 
-/** With the keyboard one is on the first item at once; with the pointer nothing is marked yet. */
+/** Opened by keyboard, the first item gets the focus; opened by pointer, the overlay itself does. */
 function focusFirst(overlay: HTMLElement, byKeyboard: boolean): void {
   const first = getMenuItems(overlay)[0] ?? getTabbableElements(overlay)[0];
   focusQuietly(byKeyboard && first ? first : overlay);

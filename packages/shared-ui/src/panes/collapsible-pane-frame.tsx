@@ -21,10 +21,12 @@ import {
 type CollapsiblePanePresentationPhase = 'expanded' | 'collapsing' | 'collapsed' | 'expanding' | 'resizing';
 
 export interface CollapsiblePanePresentation {
-  /** Until the moving edge has come to rest, the content keeps its expanded layout. */
+  /** False only when the pane is fully closed, not while it opens or closes. */
   readonly contentExpanded: boolean;
+  /** The same, but always true with `retainCollapsedContent`. */
   readonly contentVisible: boolean;
   readonly phase: CollapsiblePanePresentationPhase;
+  /** The opposite of `contentExpanded`. */
   readonly settledCollapsed: boolean;
 }
 
@@ -32,15 +34,15 @@ type FrameHandleProps = Omit<SidebarResizeHandleProps, 'paneEdge'>;
 
 export interface CollapsiblePaneFrameProps extends Omit<ComponentProps<'div'>, 'children' | 'ref'> {
   readonly as?: 'aside' | 'div' | undefined;
-  /** The state the pane is to reach. */
+  /** The target state: the pane moves there. */
   readonly collapsed: boolean;
   readonly children: ReactNode | ((presentation: CollapsiblePanePresentation) => ReactNode);
-  /** A fixed width behind the moving edge, so that nothing is laid out anew. A number counts pixels. */
+  /** Stays the same while the pane moves, so that the content is not laid out again. */
   readonly contentWidth?: number | string | undefined;
   readonly contentClassName?: string | undefined;
   readonly frameWidth?: number | string | undefined;
   readonly gesturePhase?: CollapsiblePaneGesturePhase | 'idle' | undefined;
-  /** A rail keeps its content when the pane has collapsed. */
+  /** For a pane that closes to a narrow bar, which still shows something. */
   readonly retainCollapsedContent?: boolean | undefined;
   readonly resizeHandleProps?:
     | FrameHandleProps
@@ -133,14 +135,14 @@ interface SettledState {
   readonly transitioning: boolean;
 }
 
-/** Follows `collapsed` with the delay of the motion. */
+/** Tells when the pane has finished moving to the state of `collapsed`. */
 function useSettledState(collapsed: boolean, frameRef: { readonly current: HTMLElement | null }) {
   const [state, setState] = useState<SettledState>({
     settledCollapsed: collapsed,
     targetCollapsed: collapsed,
     transitioning: false,
   });
-  // Within the same render, so that the content is there before the new width is.
+  // Set during render, so that the content is there before the pane gets its new width.
   const current =
     state.targetCollapsed === collapsed
       ? state
@@ -149,7 +151,7 @@ function useSettledState(collapsed: boolean, frameRef: { readonly current: HTMLE
 
   const { settledCollapsed, transitioning } = current;
 
-  // Without motion, or when the width stays the same, no transition ends.
+  // `transitionend` does not come without motion, or when the width stays the same.
   useEffect(() => {
     if (!transitioning) return;
     const duration = readTransitionDurationMs(frameRef.current) + TRANSITION_GRACE_MS;

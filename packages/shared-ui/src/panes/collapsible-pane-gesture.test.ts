@@ -57,6 +57,12 @@ test.each<[string, number[], string, object | null]>([
   expect(drag(places, { from: 'collapsed' })).toEqual({ shown, commit });
 });
 
+test('a collapsed pane that opens at once still has to be pulled out', () => {
+  const options = { from: 'collapsed', collapseThreshold: 0 } as const;
+  expect(drag([480], options).commit).toBeNull();
+  expect(drag([510], options).commit).toEqual({ type: 'expand', width: 200 });
+});
+
 test.each<[Partial<CollapsiblePaneGestureOptions>, number]>([
   [{ direction: 'rtl' }, 360],
   [{ side: 'inline-end' }, 360],

@@ -9,9 +9,9 @@ export type CollapsiblePaneGesturePhase = 'resizing' | 'collapse-preview' | 'exp
 export interface CollapsiblePaneGestureConfig {
   /** 0 for a pane that vanishes, else the width of its rail. */
   readonly collapsedWidth: number;
-  /** How far beyond `minWidth` the pointer goes before the pane collapses, and how far out it comes to open it. */
+  /** How far below `minWidth` the pointer must go to collapse the pane, and how far out to open it again. */
   readonly collapseThreshold: number;
-  /** How much further out it must come back to leave the collapse again. */
+  /** How much further back it must come before the pane no longer collapses. */
   readonly collapseHysteresis: number;
   readonly collapsible: boolean;
   readonly direction: CollapsiblePaneDirection;
@@ -26,9 +26,9 @@ export type CollapsiblePaneGestureOptions = Omit<CollapsiblePaneGestureConfig, '
 
 export interface CollapsiblePaneGestureState {
   readonly collapseArmed: boolean;
-  /** How far out the pointer is, from a collapsed start. */
+  /** How far the pointer has pulled a collapsed pane open. */
   readonly latestExpansion: number;
-  /** The pointer has left its place; a mere click changes nothing. */
+  /** False for a click, which changes nothing. */
   readonly moved: boolean;
   readonly phase: CollapsiblePaneGesturePhase;
   readonly previewCollapsed: boolean;
@@ -128,13 +128,13 @@ export function moveCollapsiblePaneGesture(
   return { ...moved, ...expanded, collapseArmed: false, phase };
 }
 
-/** What the pane's owner is to store; `null` when the gesture has changed nothing. */
+/** What the parent has to store; null when nothing has changed. */
 export function finishCollapsiblePaneGesture(
   state: CollapsiblePaneGestureState,
   config: CollapsiblePaneGestureConfig,
 ): CollapsiblePaneGestureCommit | null {
   if (config.collapsible && state.startCollapsed) {
-    const opens = state.moved && state.latestExpansion >= config.collapseThreshold;
+    const opens = state.moved && state.latestExpansion >= Math.max(1, config.collapseThreshold);
     return opens ? { type: 'expand', width: state.previewWidth } : null;
   }
   if (state.collapseArmed) return { type: 'collapse', restoreWidth: config.minWidth };

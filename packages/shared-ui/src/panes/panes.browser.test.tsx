@@ -86,9 +86,10 @@ test('content stays until the pane has closed, and cannot be reached after that'
   render(<Pane onCommit={() => {}} />);
   const toggle = page.getByRole('button', { name: 'Toggle' });
   const inside = page.getByRole('button', { name: 'Inside' });
-  await toggle.click();
-  expect(pane().dataset).toMatchObject({ paneCollapsed: 'true', panePresentation: 'collapsing' });
-  await expect.element(inside).toBeInTheDocument();
+  (toggle.element() as HTMLElement).click(); // from inside the page: the animation is short
+  await vi.waitFor(() => expect(pane().dataset['panePresentation']).toBe('collapsing'), { interval: 5 });
+  expect(pane().dataset['paneCollapsed']).toBe('true');
+  expect(inside.query()).not.toBeNull();
   await vi.waitFor(() => expect(pane().dataset['panePresentation']).toBe('collapsed'));
   expect(pane().offsetWidth).toBe(0);
   await expect.element(inside).not.toBeInTheDocument();

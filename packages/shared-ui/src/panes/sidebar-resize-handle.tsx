@@ -7,7 +7,7 @@ export type SidebarResizeIntent = 'decrease' | 'increase' | 'minimum' | 'maximum
 
 export interface SidebarResizeHandleProps extends Omit<ComponentProps<'div'>, 'onKeyDown' | 'children'> {
   readonly label: string;
-  /** Its own one: "vertical" between panes that lie side by side. */
+  /** Of the line itself: "vertical" between panes side by side. */
   readonly orientation: 'horizontal' | 'vertical';
   /** Draws the slim handle at the window's edge where a collapsed pane waits. */
   readonly collapsedEdgeSide?: CollapsedPaneEdgeSide | undefined;
@@ -17,7 +17,7 @@ export interface SidebarResizeHandleProps extends Omit<ComponentProps<'div'>, 'o
   readonly value?: number | undefined;
   readonly min?: number | undefined;
   readonly max?: number | undefined;
-  /** Without it, keys do nothing. The arrows are those of the keyboard, also where text runs from right to left. */
+  /** "decrease" is the left or upper arrow key, also in right-to-left languages. */
   readonly onKeyboardResize?: ((intent: SidebarResizeIntent, accelerated: boolean) => void) | undefined;
 }
 
@@ -26,7 +26,7 @@ const KEY_INTENTS: Record<'horizontal' | 'vertical', Readonly<Record<string, Sid
   horizontal: { ArrowUp: 'decrease', ArrowDown: 'increase', Home: 'minimum', End: 'maximum' },
 };
 
-/** The line between two panes, for pointer and keys; sizes are its owner's. */
+/** The line between two panes, which pointer and keys can move. The parent keeps the sizes. */
 export function SidebarResizeHandle({
   label,
   orientation,

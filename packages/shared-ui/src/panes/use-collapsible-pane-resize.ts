@@ -17,11 +17,11 @@ export interface UseCollapsiblePaneResizeOptions extends Omit<
   'collapsedWidth'
 > {
   readonly bodyClassName: string;
-  /** What the pane's owner has stored. */
+  /** As the parent has stored it. */
   readonly collapsed: boolean;
   readonly collapsedWidth?: number | undefined;
   readonly enabled?: boolean | undefined;
-  /** The stored expanded width. */
+  /** The width when open, as the parent has stored it. */
   readonly width: number;
   readonly onCommit: (commit: CollapsiblePaneGestureCommit) => void;
   readonly onDragActiveChange?: ((active: boolean) => void) | undefined;
@@ -41,13 +41,13 @@ interface PaneState {
   readonly width: number;
 }
 
-/** Shown from the end of a gesture until its owner has stored it. */
+/** The result of a drag, shown until the parent has stored it. */
 interface PendingCommit extends PaneState {
-  /** What the owner showed when the gesture began. */
+  /** The parent's values when the drag began. */
   readonly baselineKey: string;
 }
 
-/** What a pane shows while and after its edge is dragged. The owner hears of each gesture once, at its end. */
+/** The state of a pane while its edge is dragged. Calls `onCommit` once, at the end of the drag. */
 export function useCollapsiblePaneResize({
   bodyClassName,
   collapsed,
@@ -66,7 +66,7 @@ export function useCollapsiblePaneResize({
 
   const commitLatest = useStableEventCallback(onCommit);
 
-  // Once the owner shows anything else than before the commit, it alone decides again.
+  // The parent has new values, so the result of the drag is no longer needed.
   if (pending && pending.baselineKey !== externalKey) setPending(null);
   const committed: PaneState = pending ?? { collapsed, width: collapsed ? config.collapsedWidth : ownWidth };
 

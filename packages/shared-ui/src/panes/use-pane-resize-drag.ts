@@ -8,22 +8,22 @@ interface PaneResizeDragPoint {
 interface PaneResizeDragSession {
   readonly onMove: (point: PaneResizeDragPoint) => void;
   readonly onEnd?: (() => void) | undefined;
-  /** Takes a preview back when the gesture is interrupted. */
+  /** Called instead of `onEnd` when the drag is interrupted. */
   readonly onCancel?: (() => void) | undefined;
 }
 
 export interface UsePaneResizeDragOptions {
   readonly enabled?: boolean | undefined;
-  /** On the document's body during the drag, for the cursor of the whole window. */
+  /** Set on the body during the drag, for example to give the whole window a cursor. */
   readonly bodyClassName: string;
-  /** Another value cancels a running gesture. */
+  /** A change of this value cancels a running drag. */
   readonly cancelKey?: string | number | boolean | undefined;
   readonly onDragActiveChange?: ((active: boolean) => void) | undefined;
-  /** Nothing returned declines the drag. */
+  /** Return null to refuse the drag. */
   readonly onDragStart: (event: ReactPointerEvent<HTMLElement>) => PaneResizeDragSession | null | undefined;
 }
 
-/** Drags an edge: at most one move in a frame, and a way back whenever something comes between. */
+/** Drags an edge, with at most one move per frame. Escape, or losing the window, cancels the drag. */
 export function usePaneResizeDrag({
   enabled = true,
   bodyClassName,
@@ -56,7 +56,7 @@ export function usePaneResizeDrag({
   };
 }
 
-/** Calls `onStop` once: with true when the pointer was let go. The returned function interrupts the drag. */
+/** Calls `onStop` once, with true when the pointer was released. The returned function cancels the drag. */
 function followPointer(
   { pointerId, currentTarget: handle }: ReactPointerEvent<HTMLElement>,
   onMove: (point: PaneResizeDragPoint) => void,

@@ -2,10 +2,10 @@ import { CLASSIC_SCROLLBAR_COMPOSITION } from '../appearance/root-theme.ts';
 
 /** The two step buttons of one scroll bar. Lengths are whole pixels in the coordinates of the host. */
 export interface ClassicScrollbarControl {
-  /** Of the scroll container, as long as the page lives. */
+  /** The id of the scroll container. */
   readonly id: number;
   readonly owner: HTMLElement;
-  /** The owner's parent, into which the strip is drawn. */
+  /** The parent of the owner; the buttons are drawn into it. */
   readonly host: HTMLElement;
   readonly orientation: 'vertical' | 'horizontal';
   readonly top: number;
@@ -20,7 +20,7 @@ export interface ClassicScrollbarControl {
 
 const DEFAULT_SIZE = 12;
 const SMALLEST_OVERFLOW = 1;
-/** Scroll offsets have fractions where the screen does. */
+/** Scroll offsets can be fractions of a pixel. */
 const END_TOLERANCE = 0.5;
 
 const ownerIds = new WeakMap<HTMLElement, number>();

@@ -12,7 +12,7 @@ const STEP_SHARE = 0.04;
 const REPEAT_DELAY_MS = 320;
 const REPEAT_INTERVAL_MS = 50;
 
-/** Rendered once in a window: shows scroll bars while they are used, and gives those of the classic look their arrows. */
+/** Render it once per window. Shows scroll bars while they are used, and draws arrows on classic ones. */
 export function ClassicScrollbarOverlay(): ReactNode {
   const [controls, setControls] = useState<readonly ClassicScrollbarControl[]>([]);
   useLayoutEffect(markScrollActivity, []);
@@ -22,7 +22,7 @@ export function ClassicScrollbarOverlay(): ReactNode {
   );
 }
 
-/** Collects anew, at most once a frame, after everything that can move a scroll bar. */
+/** Finds the scroll bars again after everything that can move one, at most once per frame. */
 function followControls(onChange: (controls: readonly ClassicScrollbarControl[]) => void): () => void {
   let shown: readonly ClassicScrollbarControl[] = [];
   let frame = 0;
@@ -99,7 +99,7 @@ interface StepButtonProps {
   readonly disabled: boolean;
 }
 
-/** Scrolls one step at once, and goes on as long as it is held. */
+/** Scrolls one step, and repeats it as long as the button is held. */
 function StepButton({ control: { owner, orientation }, direction, disabled }: StepButtonProps): ReactNode {
   const timer = useRef(0);
   const stop = () => clearTimeout(timer.current);

@@ -1,7 +1,7 @@
 const QUIET_MS = 800;
 const ACTIVE_CLASS = 'mv-scrollbar-active';
 
-/** Marks what scrolls, while it does, so that its scroll bar can show. Returns its own undo. */
+/** Gives elements a class while they scroll, so that their scroll bar shows. Returns a function that stops it. */
 export function markScrollActivity(): () => void {
   const timers = new Map<Element, number>();
   const quieten = (container: Element) => {

@@ -14,9 +14,7 @@ test.each([
   ['pulled beyond the end', 1000, 700, { atBottom: true, bottomFade: 0, topFade: 1 }],
   ['with one pixel too much', 401, 1, { scrollable: false, atTop: true, atBottom: true }],
 ])('knows its edges %s', (_where, scrollHeight, scrollTop, expected) => {
-  expect(computeScrollEdgeState({ scrollHeight, clientHeight: 400, scrollTop }, 1, 24)).toMatchObject(
-    expected,
-  );
+  expect(computeScrollEdgeState({ scrollHeight, clientHeight: 400, scrollTop })).toMatchObject(expected);
 });
 
 test('notices when content begins to scroll', async () => {

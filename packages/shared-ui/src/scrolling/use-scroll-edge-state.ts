@@ -1,15 +1,14 @@
 import { useLayoutEffect, useState, type RefObject } from 'react';
-import { measureOnChange } from './measure-on-change.ts';
 
 export interface ScrollableStateOptions {
-  /** Another value measures afresh, for example after the container has got new content. */
+  /** A change measures again, for example after the container has got new content. */
   readonly revision?: unknown;
-  /** Pixels that do not count as overflow. */
+  /** Content that is larger by up to this many pixels does not scroll. */
   readonly threshold?: number | undefined;
 }
 
-interface ScrollEdgeStateOptions extends ScrollableStateOptions {
-  /** Pixels over which a fade grows to its full strength. */
+export interface ScrollEdgeStateOptions extends ScrollableStateOptions {
+  /** After this many pixels a fade has its full strength. */
   readonly fadeDistance?: number | undefined;
 }
 
@@ -17,16 +16,16 @@ export interface ScrollEdgeState {
   readonly atTop: boolean;
   readonly atBottom: boolean;
   readonly scrollable: boolean;
-  /** From 0 at the edge to 1. */
+  /** From 0, at the edge, to 1. */
   readonly topFade: number;
   readonly bottomFade: number;
 }
 
+/** Rounding can make content up to one pixel larger than its container. */
 const DEFAULT_OVERFLOW_THRESHOLD = 1;
 const DEFAULT_FADE_DISTANCE = 24;
 const SMALLEST_FADE_CHANGE = 0.01;
-
-const UNMEASURED: ScrollEdgeState = {
+const NOTHING_TO_SCROLL: ScrollEdgeState = {
   atTop: true,
   atBottom: true,
   scrollable: false,
@@ -34,10 +33,14 @@ const UNMEASURED: ScrollEdgeState = {
   bottomFade: 0,
 };
 
-export function hasVerticalOverflow(element: Element, threshold = DEFAULT_OVERFLOW_THRESHOLD): boolean {
-  return element.scrollHeight - element.clientHeight > threshold;
+export function hasVerticalOverflow(
+  { scrollHeight, clientHeight }: Pick<Element, 'scrollHeight' | 'clientHeight'>,
+  threshold = DEFAULT_OVERFLOW_THRESHOLD,
+): boolean {
+  return scrollHeight - clientHeight > threshold;
 }
 
+/** Whether a container scrolls. Draws again only when that changes. */
 export function useScrollableState(
   elementRef: RefObject<HTMLElement | null>,
   { revision, threshold }: ScrollableStateOptions = {},
@@ -52,16 +55,12 @@ export function useScrollableState(
   return scrollable;
 }
 
-/** How far a container is from its ends, for the fades that its content runs under. */
+/** How far a container is scrolled from its ends, for fades at its edges. */
 export function useScrollEdgeState(
   elementRef: RefObject<HTMLElement | null>,
-  {
-    revision,
-    threshold = DEFAULT_OVERFLOW_THRESHOLD,
-    fadeDistance = DEFAULT_FADE_DISTANCE,
-  }: ScrollEdgeStateOptions = {},
+  { revision, threshold, fadeDistance }: ScrollEdgeStateOptions = {},
 ): ScrollEdgeState {
-  const [state, setState] = useState(UNMEASURED);
+  const [state, setState] = useState(NOTHING_TO_SCROLL);
   useLayoutEffect(() => {
     const element = elementRef.current;
     if (!element) return;
@@ -76,13 +75,13 @@ export function useScrollEdgeState(
 }
 
 export function computeScrollEdgeState(
-  { scrollHeight, clientHeight, scrollTop }: Pick<Element, 'scrollHeight' | 'clientHeight' | 'scrollTop'>,
-  threshold: number,
-  fadeDistance: number,
+  element: Pick<Element, 'scrollHeight' | 'clientHeight' | 'scrollTop'>,
+  threshold = DEFAULT_OVERFLOW_THRESHOLD,
+  fadeDistance = DEFAULT_FADE_DISTANCE,
 ): ScrollEdgeState {
-  const maximum = Math.max(0, scrollHeight - clientHeight);
-  if (maximum <= threshold) return UNMEASURED;
-  const offset = Math.min(Math.max(0, scrollTop), maximum); // rubber bands go further
+  if (!hasVerticalOverflow(element, threshold)) return NOTHING_TO_SCROLL;
+  const maximum = element.scrollHeight - element.clientHeight;
+  const offset = Math.min(Math.max(0, element.scrollTop), maximum); // macOS scrolls beyond the ends for a moment
   return {
     scrollable: true,
     atTop: offset <= threshold,
@@ -92,6 +91,7 @@ export function computeScrollEdgeState(
   };
 }
 
+/** Small changes of a fade are not worth another rendering. */
 function looksAlike(one: ScrollEdgeState, other: ScrollEdgeState): boolean {
   return (
     one.scrollable === other.scrollable &&
@@ -100,4 +100,31 @@ function looksAlike(one: ScrollEdgeState, other: ScrollEdgeState): boolean {
     Math.abs(one.topFade - other.topFade) < SMALLEST_FADE_CHANGE &&
     Math.abs(one.bottomFade - other.bottomFade) < SMALLEST_FADE_CHANGE
   );
+}
+
+/** Runs `measure` in the next frame after anything that can change how far an element scrolls. */
+function measureOnChange(element: HTMLElement, measure: () => void, onScroll = false): () => void {
+  let frame = 0;
+  const schedule = () => {
+    frame ||= requestAnimationFrame(() => {
+      frame = 0;
+      measure();
+    });
+  };
+  schedule();
+  const resizes = new ResizeObserver(schedule);
+  resizes.observe(element);
+  if (element.firstElementChild) resizes.observe(element.firstElementChild);
+  const mutations = new MutationObserver(schedule);
+  mutations.observe(element, { childList: true, characterData: true, subtree: true });
+  addEventListener('resize', schedule);
+  if (onScroll) element.addEventListener('scroll', schedule, { passive: true });
+
+  return () => {
+    cancelAnimationFrame(frame);
+    resizes.disconnect();
+    mutations.disconnect();
+    removeEventListener('resize', schedule);
+    element.removeEventListener('scroll', schedule);
+  };
 }

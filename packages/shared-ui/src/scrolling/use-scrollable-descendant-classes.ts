@@ -1,15 +1,19 @@
 import { useLayoutEffect, type RefObject } from 'react';
 import { hasVerticalOverflow, type ScrollableStateOptions } from './use-scroll-edge-state.ts';
 
-const DEFAULT_SCROLLABLE_CLASS = 'is-scrollable';
-
 export interface ScrollableDescendantClassOptions extends ScrollableStateOptions {
   readonly className?: string | undefined;
   /** The containers to watch. */
   readonly selector: string;
 }
 
-/** Marks those containers inside an element that scroll; for content that is not drawn by components. */
+const DEFAULT_SCROLLABLE_CLASS = 'is-scrollable';
+
+/**
+ * Marks those containers inside an element that scroll.
+ *
+ * @public for the sections of source control
+ */
 export function useScrollableDescendantClasses(
   rootRef: RefObject<HTMLElement | null>,
   { className = DEFAULT_SCROLLABLE_CLASS, revision, selector, threshold }: ScrollableDescendantClassOptions,
@@ -40,17 +44,18 @@ export function useScrollableDescendantClasses(
       rescan();
       frame ||= requestAnimationFrame(() => {
         frame = 0;
-        rescan();
+        rescan(); // styles and sizes may have followed the new content
       });
     };
     rescanNowAndInNextFrame();
     const mutations = new MutationObserver(rescanNowAndInNextFrame);
     mutations.observe(root, { childList: true, characterData: true, subtree: true });
+
     return () => {
       cancelAnimationFrame(frame);
       mutations.disconnect();
-      watched.forEach(unwatch);
       resizes.disconnect();
+      watched.forEach(unwatch);
     };
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another revision measures afresh
   }, [rootRef, revision, className, selector, threshold]);

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 
-/** One function for the life of the view, which runs what the latest render gave. For handlers, not for rendering. */
+/** Returns the same function at every render; it calls the latest `callback`. For event handlers only. */
 export function useStableEventCallback<Arguments extends unknown[], Result>(
   callback: (...args: Arguments) => Result,
 ): (...args: Arguments) => Result {

@@ -42,4 +42,7 @@ test('a long list mounts the rows in view, and keeps the active one there', asyn
   await row.click();
   expect(row.element().getAttribute('aria-current')).toBe('page');
   await vi.waitFor(() => expect(row.element().getBoundingClientRect().height).toBe(32));
+
+  list.scrollTop = 0; // with the focused row out of the document, keys still scroll the list
+  await vi.waitFor(() => expect(document.activeElement).toBe(list));
 });

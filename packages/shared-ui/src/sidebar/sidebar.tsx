@@ -23,7 +23,7 @@ export function SidebarList({ className, ...attributes }: ComponentProps<'div'>)
 }
 
 export interface SidebarRowProps extends Omit<ComponentProps<'button'>, 'children'> {
-  /** This is what the main area shows. */
+  /** The main area shows this item. */
   readonly active?: boolean | undefined;
   readonly icon?: ReactNode;
   readonly label: ReactNode;

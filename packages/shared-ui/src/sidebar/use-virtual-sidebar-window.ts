@@ -7,9 +7,9 @@ import {
 } from './virtual-window.ts';
 
 export interface VirtualSidebarWindowOptions {
-  /** The row to keep in view; a person may scroll it away until one of its inputs changes. */
+  /** Scrolled into view whenever it or the rows change. */
   readonly activeIndex?: number | null | undefined;
-  /** Serves until the list has a height of its own. */
+  /** Used until the list has been laid out. */
   readonly fallbackViewportHeight?: number | undefined;
   readonly maxMountedRows?: number | undefined;
   readonly overscan?: number | undefined;
@@ -55,7 +55,7 @@ export function useVirtualSidebarWindow({
   useLayoutEffect(() => {
     readViewport();
     const element = scrollRef.current;
-    if (!element || typeof ResizeObserver === 'undefined') return;
+    if (!element) return;
     const observer = new ResizeObserver(readViewport);
     observer.observe(element);
     return () => observer.disconnect();
@@ -76,7 +76,7 @@ export function useVirtualSidebarWindow({
     const top = offsets ? offsets[activeIndex]! : activeIndex * rowSize;
     const bottom = offsets ? offsets[activeIndex + 1]! : top + rowSize;
     const height = element.clientHeight || viewport.height;
-    const margin = Number.parseFloat(getComputedStyle(element).scrollPaddingTop) || 0; // under a fade, a row is not in view
+    const margin = Number.parseFloat(getComputedStyle(element).scrollPaddingTop) || 0; // a row under the fade counts as hidden
     if (top - margin < element.scrollTop) element.scrollTop = top - margin;
     else if (bottom + margin > element.scrollTop + height) element.scrollTop = bottom + margin - height;
     else return;

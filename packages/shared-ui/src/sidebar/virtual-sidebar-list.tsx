@@ -1,5 +1,14 @@
-import { useMemo, useRef, type CSSProperties, type Key, type ReactNode, type RefObject } from 'react';
+import {
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  type CSSProperties,
+  type Key,
+  type ReactNode,
+  type RefObject,
+} from 'react';
 import { joinClassNames } from '../controls/class-names.ts';
+import { focusQuietly } from '../overlays/focus.ts';
 import { useVirtualSidebarWindow } from './use-virtual-sidebar-window.ts';
 import './virtual-sidebar-list.css';
 
@@ -18,7 +27,11 @@ export interface VirtualSidebarListProps<T> {
   readonly overscan?: number | undefined;
 }
 
-/** A list of any length that mounts only the rows in and near the view. */
+/**
+ * A list of any length that mounts only the rows in and near the view.
+ *
+ * @public for the sidebars of source control and the cloud
+ */
 export function VirtualSidebarList<T>({
   items,
   rowSize,
@@ -51,12 +64,20 @@ export function VirtualSidebarList<T>({
     scrollRef,
   });
 
+  const focused = document.activeElement; // this render may remove the focused row
+  useLayoutEffect(() => {
+    const wasRow = focused?.closest('.mv-sidebar-virtual-row') && !focused.isConnected;
+    if (wasRow && document.activeElement === document.body && scrollRef.current)
+      focusQuietly(scrollRef.current);
+  });
+
   return (
     <ol
       ref={scrollRef}
       className={joinClassNames('mv-sidebar-virtual-scroll', className)}
       data-mv-scrollbar="sidebar"
       aria-label={ariaLabel}
+      tabIndex={-1}
       onScroll={onScroll}
     >
       {offsetTop > 0 && <Spacer size={offsetTop} />}

@@ -35,7 +35,7 @@ export function computeRowOffsets(
   return offsets;
 }
 
-/** Near the end the window begins earlier, so that it always holds the same number of rows. */
+/** Near the end it begins earlier, so that the number of mounted rows stays the same. */
 export function findRowsOfOneSize(
   { height, scrollTop }: Viewport,
   rowCount: number,

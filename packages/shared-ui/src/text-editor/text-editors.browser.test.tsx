@@ -54,6 +54,8 @@ const LETTER = Array.from({ length: 400 }, (_, index) => `${index} ${'flowers in
 test('whoever reads stays at their line when the pane and the letters change their size', async () => {
   const { resize, view } = open(LETTER.join('\n'));
   await frames();
+  await document.fonts.ready; // on a busy machine they come late, and then the lines break elsewhere
+  await frames();
   view.scrollDOM.scrollTop = 5000;
   await frames();
   const before = firstVisible(view);

@@ -38,6 +38,8 @@ function refuseFiles({ dataTransfer }: DragEvent): boolean {
 
 const textViewing: Extension = [
   EditorView.domEventHandlers({ dragover: refuseFiles, drop: refuseFiles }),
+  // A file that holds one is no text, and could not be opened again.
+  EditorView.clipboardInputFilter.of((text) => text.replaceAll('\0', '')),
   EditorView.editorAttributes.of({ 'data-mv-selection-renderer': 'drawn' }),
   EditorView.contentAttributes.of({ tabindex: '0' }), // the keyboard scrolls also what it can't edit
   highlightSpecialChars(),

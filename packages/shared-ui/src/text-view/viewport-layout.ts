@@ -119,8 +119,8 @@ function createTextViewViewportLayout(view: EditorView): TextViewViewportLayout 
     const wasSuspended = suspended;
     suspended = scroller.clientWidth === 0 || scroller.clientHeight === 0;
     if (suspended) return false;
-    const needsMetrics = settled.metrics === '' || reasons.has('appearance') || reasons.has('typography');
-    const metrics = needsMetrics ? readMetrics(content) : settled.metrics;
+    const mayLookOtherwise = reasons.has('appearance') || reasons.has('typography');
+    const metrics = mayLookOtherwise ? readMetrics(content) : settled.metrics;
     const changes = sizes.read();
     const hasChanged =
       wasSuspended ||

@@ -18,8 +18,6 @@ interface ViewerImplementation {
   /** Looks only at what it is given; asked often, and in the order of the registry. */
   readonly match: (match: EditorViewerMatch) => boolean;
   readonly providerPolicy?: EditorProviderPolicy;
-  /** False keeps the beginning of a text from a viewer that has to see the whole. */
-  readonly allowPreviewContent?: boolean;
   /** The viewer, or for a heavy one what loads it when it is first needed. */
   readonly component: PresetViewerComponent | ViewerLoader;
 }

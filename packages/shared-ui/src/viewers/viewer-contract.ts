@@ -19,8 +19,6 @@ export interface EditorDocument {
   readonly type: DocumentDataNodeKind;
   /** The whole text as storage has it; anything else can't be edited. */
   readonly content?: string | null | undefined;
-  /** The beginning of the text, until the whole of it has been read. */
-  readonly preview?: string | null | undefined;
   readonly mimeType?: string | null | undefined;
   /** An address from which the page can load the file. */
   readonly url?: string | null | undefined;

@@ -10,8 +10,8 @@ export type InteractionFinishReason =
   | 'unmount';
 
 /**
- * Ends a drag or another gesture that nobody will complete any more. `finish` returns true when one was running; Escape
- * then does nothing else.
+ * Calls `finish` when a drag or another gesture is interrupted. `finish` returns true when one was running; the Escape
+ * key then does nothing else.
  */
 export function useInteractionFinish({
   finish,
@@ -19,7 +19,7 @@ export function useInteractionFinish({
   includeHtmlDragEvents = false,
 }: {
   readonly finish: (reason: InteractionFinishReason) => boolean | void;
-  /** Some gestures take the focus from the window for a moment. */
+  /** Waits this long after `blur`, for gestures that take the focus from the window for a moment. */
   readonly blurGraceMs?: number;
   readonly includeHtmlDragEvents?: boolean;
 }): void {

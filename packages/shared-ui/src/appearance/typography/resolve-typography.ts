@@ -11,7 +11,7 @@ import { TYPOGRAPHY_SCALE_METRICS, TYPOGRAPHY_SCALES, type TypographyScale } fro
 
 /** The fonts and the text size that a window shows. */
 export interface ResolvedTypography extends Readonly<Record<TypographyRole, TypographyFontDescriptor>> {
-  /** Takes the place of the theme's font in documents. */
+  /** Replaces the theme's font in documents. */
   readonly editorContentOverride: TypographyFontDescriptor | null;
   readonly editorContentDecision: {
     readonly requestedValue: ContentFontChoice;
@@ -38,7 +38,7 @@ export function resolveTypography(
   });
 }
 
-/** What a root element carries of the typography. An entry without a value takes an earlier one away. */
+/** Attributes and custom properties for a root element. An undefined value removes an earlier one. */
 export function buildTypographyRootProps(typography: ResolvedTypography): TypographyRootProps {
   return {
     attributes: buildTypographyDataAttributes(typography),

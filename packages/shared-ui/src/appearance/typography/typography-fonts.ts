@@ -13,7 +13,7 @@ export interface TypographyFontDescriptor {
 
 export const FONT_ID_PATTERN = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 const MAX_FAMILY_LENGTH = 1024;
-/** These would end the declaration that holds the family, or bring in something else. */
+/** Would break out of the CSS declaration, or load something. */
 const UNSAFE_FAMILY = /[\p{Cc};{}]|(?:url|var|env|attr|calc)\s*\(/iu;
 const ROLES: readonly unknown[] = ['ui', 'content', 'code', 'terminal'];
 

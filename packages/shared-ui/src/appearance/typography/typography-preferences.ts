@@ -27,7 +27,7 @@ export const DEFAULT_TYPOGRAPHY_PREFERENCES: TypographyPreferences = Object.free
   scale: 'medium',
 });
 
-/** Reads what any release has stored. Whatever is missing or damaged is as if it had never been chosen. */
+/** Reads a record of any release. Missing or damaged fields take their defaults. */
 export function parseTypographyPreferences(text: string | null | undefined): TypographyPreferences {
   const record = parseFields(text);
   if (record === null) return DEFAULT_TYPOGRAPHY_PREFERENCES;
@@ -56,7 +56,7 @@ function parseContentFont({ version, contentFont, contentFontId }: Fields): Cont
   }
   const id = parseFontId(contentFontId);
   if (id === 'theme') return FOLLOW_THEME;
-  // Until version 3 the default font could not be told from no choice at all.
+  // Before version 3, the default font also stood for "no choice".
   return version !== 3 && id === DEFAULT_FONT_IDS.content ? FOLLOW_THEME : explicitFont(id);
 }
 

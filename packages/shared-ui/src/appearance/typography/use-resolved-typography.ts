@@ -3,7 +3,7 @@ import { dispatchTypographyChange } from '../typography-changes.ts';
 import { resolveTypography, type ResolvedTypography } from './resolve-typography.ts';
 import type { TypographyPreferences } from './typography-preferences.ts';
 
-/** The typography in force. Whoever measures text is told when it changes, and again when its fonts have loaded. */
+/** Also announces every change, and once more when the new fonts have loaded, for code that measures text. */
 export function useResolvedTypography(
   preferences: TypographyPreferences,
   locale: string,
@@ -21,7 +21,7 @@ export function useResolvedTypography(
   return typography;
 }
 
-/** Returns what silences the rest of the announcement. */
+/** Returns a function that cancels it. */
 function announceTypography(generation: number, families: ReadonlySet<string>): () => void {
   let superseded = false;
   let frame = requestAnimationFrame(() => {
@@ -31,7 +31,7 @@ function announceTypography(generation: number, families: ReadonlySet<string>): 
 
   async function announceLoaded(): Promise<void> {
     const fonts = document.fonts as FontFaceSet | undefined;
-    // A font that does not load leaves another one in its place, which counts as well.
+    // A font that fails to load is replaced by another one, which is fine too.
     if (fonts) await Promise.allSettled([...families].map((family) => fonts.load(`16px ${family}`)));
     await fonts?.ready;
     if (superseded) return;

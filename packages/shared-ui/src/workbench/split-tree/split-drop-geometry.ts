@@ -1,3 +1,4 @@
+import type { AppTextDirection } from '#shared/localization-contract.ts';
 import type { WorkbenchSplitDirection, WorkbenchSplitPlacement } from './split-tree-model.ts';
 
 export type WorkbenchSplitDropEdge = 'left' | 'right' | 'top' | 'bottom';
@@ -7,7 +8,7 @@ interface WorkbenchSplitDropDefinition {
   readonly placement: WorkbenchSplitPlacement;
 }
 
-/** What a drop on each edge makes of the tile: the dropped item lies on the side where it was dropped. */
+/** How a tile is split when something is dropped at one of its edges. */
 const DEFINITIONS: Readonly<Record<WorkbenchSplitDropEdge, WorkbenchSplitDropDefinition>> = {
   left: { direction: 'horizontal', placement: 'first' },
   right: { direction: 'horizontal', placement: 'second' },
@@ -15,8 +16,13 @@ const DEFINITIONS: Readonly<Record<WorkbenchSplitDropEdge, WorkbenchSplitDropDef
   bottom: { direction: 'vertical', placement: 'second' },
 };
 
-export function workbenchSplitDefinition(edge: WorkbenchSplitDropEdge): WorkbenchSplitDropDefinition {
-  return DEFINITIONS[edge];
+/** In a page that runs from right to left, the first child of a split lies on the right. */
+export function workbenchSplitDefinition(
+  edge: WorkbenchSplitDropEdge,
+  textDirection: AppTextDirection,
+): WorkbenchSplitDropDefinition {
+  const mirrored = { left: 'right', right: 'left', top: 'top', bottom: 'bottom' } as const;
+  return DEFINITIONS[textDirection === 'rtl' ? mirrored[edge] : edge];
 }
 
 /** The two diagonals cut a tile of any shape into the four zones; a point on them belongs to the left or the right. */

@@ -15,7 +15,11 @@ export interface WorkbenchSplitRatioBounds {
   readonly maximum: number;
 }
 
-/** The room that all tiles of the node need, with a divider in every split. */
+/**
+ * The room that all tiles of the node need, with a divider in every split.
+ *
+ * @public for terminals side by side
+ */
 export function workbenchSplitNodeMinimumSize<Leaf extends WorkbenchSplitLeaf>(
   node: WorkbenchSplitNode<Leaf>,
   getLeafMinimum: (leaf: Leaf) => WorkbenchSplitMinimumSize,
@@ -31,7 +35,11 @@ export function workbenchSplitNodeMinimumSize<Leaf extends WorkbenchSplitLeaf>(
   );
 }
 
-/** Between which ratios both children have the room they need. Where there is too little, they share the lack. */
+/**
+ * Between which ratios both children have the room they need. Where there is too little, they share the lack.
+ *
+ * @public for terminals side by side
+ */
 export function workbenchSplitRatioBounds(
   direction: WorkbenchSplitDirection,
   totalSize: number,

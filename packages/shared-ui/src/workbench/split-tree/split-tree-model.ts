@@ -135,7 +135,7 @@ export function mapWorkbenchSplitLeaves<Leaf extends WorkbenchSplitLeaf>(
   return mapWorkbenchSplitNodes(node, (each) => (isWorkbenchSplit(each) ? each : map(each)));
 }
 
-/** The ratio is taken as it is: every area has limits of its own. */
+/** Does not limit the ratio: that is up to the caller. */
 export function updateWorkbenchSplitRatio<Leaf extends WorkbenchSplitLeaf>(
   node: WorkbenchSplitNode<Leaf>,
   splitId: string,
