@@ -36,7 +36,7 @@ test('a folder joins those of the window, and the address bar leads into each of
     await address.fill(typed);
     await address.press('Enter');
     await expect.poll(() => address.inputValue()).toBe(shown);
-    expect(await selected.textContent()).toBe(row);
+    await expect.poll(() => selected.textContent()).toBe(row);
   }
   await address.fill('/etc/passwd');
   await address.press('Enter');

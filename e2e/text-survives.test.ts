@@ -2,16 +2,17 @@ import { expect, test } from 'vitest';
 import { liveThrough } from './survival/life.ts';
 
 /*
- * The seed of a run that fails is printed. With the same one, the same things are tried again:
+ * Every ordinary run tries the same things. A long one tries new ones, and prints the seed with which a failure can be
+ * tried again:
  *
- *     SURVIVAL_SEED=17 npx vitest run e2e/text-survives.test.ts
  *     SURVIVAL_MINUTES=10 npx vitest run e2e/text-survives.test.ts
+ *     SURVIVAL_SEED=17 npx vitest run e2e/text-survives.test.ts
  */
 const LIFE_MS = 17_000;
 const AT_ONCE = 3;
 
 const minutes = Number(process.env['SURVIVAL_MINUTES'] ?? 0);
-const firstSeed = Number(process.env['SURVIVAL_SEED'] ?? Date.now() % 1_000_000);
+const firstSeed = Number(process.env['SURVIVAL_SEED'] ?? (minutes > 0 ? Date.now() % 1_000_000 : 1));
 
 test('what a person has written survives', { timeout: minutes * 60_000 + 120_000 }, async () => {
   const end = Date.now() + minutes * 60_000;

@@ -51,6 +51,7 @@ function installPackages() {
       '--no-audit',
       '--no-fund',
       '--no-update-notifier',
+      '--fetch-retries=5',
       '--loglevel=error',
     ])
   )
@@ -66,7 +67,8 @@ function hasDebianChromium() {
 /** Where the system's packages can be installed without asking for a password; elsewhere the user hears what to do. */
 function installBrowser() {
   const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '--non-interactive'];
-  const aptGet = [...asRoot, 'apt-get', '--yes', '--quiet=2'];
+  const patience = ['Acquire::Retries=5', 'DPkg::Lock::Timeout=300'].map((option) => `--option=${option}`);
+  const aptGet = [...asRoot, 'apt-get', '--yes', '--quiet=2', ...patience];
   const onlyErrors = /** @type {StdioOptions} */ (['ignore', 'ignore', 'inherit']);
   if (isDebian() && run([...asRoot, 'true'], 'ignore')) {
     console.log('Installing Chromium from the packages of this system.');
