@@ -1,15 +1,20 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { median, type Figure } from './parts/figure.ts';
 import { showSourceEditors, writeSource } from './parts/source-editors.ts';
 
 const ROUNDS = 25;
 const MOST_TIMES = 1.3;
+/** The text before is still being parsed after it is shown, which must not count for the next one. */
+const REST_MS = 250;
 
 /** A source file takes the place of another one; beside it, the text component alone is given the same text. */
 export async function measure(): Promise<Figure> {
   const { browser, page } = await showSourceEditors();
   const text = writeSource();
-  const open = (where: 'document' | 'bare') =>
-    page.evaluate(([source, place]) => sourceEditors!.open(source, place), [text, where] as const);
+  const open = async (where: 'document' | 'bare') => {
+    await delay(REST_MS);
+    return page.evaluate(([source, place]) => sourceEditors!.open(source, place), [text, where] as const);
+  };
   const documents: number[] = [];
   const bare: number[] = [];
   // Taken in turns, so that a busy moment of the machine meets both; the first rounds only warm up.

@@ -36,6 +36,7 @@ async function end(documents: number, how: 'quit' | 'close the window'): Promise
   const application = launchApplication({ folder, arguments: [project] });
   try {
     const page = await waitForPage(await application.connect(), 'http://marrovek.localhost/');
+    page.on('dialog', () => {}); // the application answers them
     await page.getByRole('treeitem').first().waitFor();
     const changed = files.slice(0, documents);
     for (const file of changed) await writeInto(page, file, 'Stored. ');

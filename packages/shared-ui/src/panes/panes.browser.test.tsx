@@ -1,4 +1,5 @@
 import { useState, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '../fixtures/render.tsx';
@@ -86,8 +87,8 @@ test('content stays until the pane has closed, and cannot be reached after that'
   render(<Pane onCommit={() => {}} />);
   const toggle = page.getByRole('button', { name: 'Toggle' });
   const inside = page.getByRole('button', { name: 'Inside' });
-  (toggle.element() as HTMLElement).click(); // from inside the page: the animation is short
-  await vi.waitFor(() => expect(pane().dataset['panePresentation']).toBe('collapsing'), { interval: 5 });
+  flushSync(() => (toggle.element() as HTMLElement).click()); // the animation may be over in the next moment
+  expect(pane().dataset['panePresentation']).toBe('collapsing');
   expect(pane().dataset['paneCollapsed']).toBe('true');
   expect(inside.query()).not.toBeNull();
   await vi.waitFor(() => expect(pane().dataset['panePresentation']).toBe('collapsed'));
