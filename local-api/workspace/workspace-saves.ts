@@ -61,10 +61,11 @@ async function save(
 ): Promise<Saved> {
   const expected = normalizeExpectedWorkspaceVersion(expectedVersion);
   return serializeWorkspaceWrite(filePath, async () => {
+    const permission = access(filePath, constants.W_OK).catch(({ code }: NodeJS.ErrnoException) => code);
     const status = await explained('Unable to write file', stat(filePath));
     if (assertReplaceable && status.isDirectory()) throw new Error('Selected path is a folder.');
     if (!status.isFile()) throw new Error('Selected path is not a regular file.');
-    await assertNotProtected(filePath, status);
+    assertNotProtected(status, await permission);
     return {
       version: await writeWorkspaceFileAtomic(filePath, content, status, expected, assertReplaceable),
     };
@@ -72,8 +73,7 @@ async function save(
 }
 
 /** Putting another file in its place needs no permission to write to it, but whoever took that away wants it to stay. */
-async function assertNotProtected(filePath: string, { mode }: Stats): Promise<void> {
-  const obstacle = await access(filePath, constants.W_OK).catch(({ code }: NodeJS.ErrnoException) => code);
+function assertNotProtected({ mode }: Stats, obstacle: string | void): void {
   // The superuser may write to any file, so the permissions are asked too.
   if (obstacle === 'EACCES' || (mode & 0o222) === 0) {
     throw Object.assign(new Error('The file is write-protected.'), { code: 'EACCES' });
