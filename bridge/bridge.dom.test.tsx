@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { BridgeKit, Wire } from '#runtime/port.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 import { listBridgeArguments } from '#shared/desktop-bridge/service-families.ts';
-import type { ViewerBridge } from '#shared/desktop-bridge/viewer-bridge.ts';
+import type { ViewerHostApiV1 } from '#shared/viewers/viewer-host-api.ts';
 
 type Sent = [channel: string, payload?: Wire];
 
@@ -12,7 +12,7 @@ const emit = (channel: string, payload: Wire, ports: readonly MessagePort[] = []
   listeners.get(channel)?.(payload, ports);
 let answer: () => Promise<Wire>;
 let desktop: DesktopBridge;
-let viewer: ViewerBridge;
+let viewer: ViewerHostApiV1;
 
 const paths: Record<string, string> = { 'on-disk.txt': '/home/ada/on-disk.txt', 'pasted.png': '' };
 const onDisk = new File([], 'on-disk.txt');
@@ -24,7 +24,7 @@ beforeEach(async () => {
   listeners.clear();
   answer = async () => null;
   const kit: BridgeKit = {
-    arguments: listBridgeArguments((channel) => /^(agent|mermaid):/.test(channel)),
+    arguments: listBridgeArguments((channel) => /^(agent|mermaid|editor):/.test(channel)),
     request(...message) {
       sent.push(message);
       return answer();
@@ -36,7 +36,7 @@ beforeEach(async () => {
     },
     publish(name, api) {
       if (name === 'marrovekDesktop') desktop = api as DesktopBridge;
-      else viewer = api as ViewerBridge;
+      else viewer = api as ViewerHostApiV1;
     },
     pathOf: ({ name }) => paths[name] ?? '',
   };
@@ -134,6 +134,14 @@ test('attachments go by their paths, and pasted ones as bytes while there is roo
   await first;
   await stage(paste(6));
   expect(sent).toHaveLength(4);
+});
+
+test('only the keys of formats reach the editor', () => {
+  const listener = vi.fn();
+  desktop.onMarkdownFormatShortcut!(listener);
+  emit('editor:markdown-format-shortcut', { type: 'code' });
+  emit('editor:markdown-format-shortcut', { type: 'strike', key: 'x' });
+  expect(listener.mock.calls).toEqual([[{ type: 'strike' }]]);
 });
 
 test('every request to save is answered, also when saving fails', async () => {

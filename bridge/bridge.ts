@@ -21,11 +21,11 @@ defineBridge((kit) => {
     ...workspaceNavigationMembers(forms, paths),
     ...projectEntryMembers(forms),
     ...sessionMembers(forms),
-    ...documentSessionMembers(kit),
+    ...documentSessionMembers(kit, forms),
     ...workspaceFileMembers(kit, forms, paths),
     ...resourceTransferMembers(forms, paths),
     ...localizationMembers(forms),
-    ...themeMembers(kit, forms),
+    ...themeMembers(forms),
     ...projectAppearanceMembers(forms),
     ...serviceMembers(kit, forms),
   };

@@ -1,21 +1,22 @@
-import type { ViewerBridge } from '#shared/desktop-bridge/viewer-bridge.ts';
+import { VIEWER_HOST_IPC_CHANNELS, type ViewerHostApiV1 } from '#shared/viewers/viewer-host-api.ts';
 import { createMemberForms } from './members/member-forms.ts';
 
 defineBridge((kit) => {
   const { message, request } = createMemberForms(kit);
   const nothing = () => ({});
-  const viewer: ViewerBridge = {
+  const channels = VIEWER_HOST_IPC_CHANNELS;
+  const viewer: ViewerHostApiV1 = {
     version: 1,
-    document: { getMeta: request('viewer-pack:document-get-meta', nothing) },
+    document: { getMeta: request(channels.documentGetMeta, nothing) },
     resource: {
-      open: request('viewer-pack:resource-open', nothing),
-      readRange: request('viewer-pack:resource-read-range'),
-      createRangeUrl: request('viewer-pack:resource-create-range-url', (handle) => ({ handle })),
-      close: request('viewer-pack:resource-close', (handle) => ({ handle })),
+      open: request(channels.resourceOpen, nothing),
+      readRange: request(channels.resourceReadRange),
+      createRangeUrl: request(channels.resourceCreateRangeUrl, (handle) => ({ handle })),
+      close: request(channels.resourceClose, (handle) => ({ handle })),
     },
     ui: {
-      setState: message('viewer-pack:ui-set-state'),
-      getTheme: request('viewer-pack:ui-get-theme', nothing),
+      setState: message(channels.uiSetState),
+      getTheme: request(channels.uiGetTheme, nothing),
     },
   };
   kit.publish('marrovekViewer', viewer);

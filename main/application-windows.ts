@@ -79,8 +79,8 @@ export function createApplicationWindows(dependencies: WindowDependencies): Appl
       minimumSize: { width: DESKTOP_WINDOW_MIN_WIDTH, height: DESKTOP_WINDOW_MIN_HEIGHT },
       title: appName,
       background: FALLBACK_SUB_THEME_FIRST_PAINT[runtime.colorMode() ? 'dark' : 'light'].background,
-      ...(dependencies.icon === null ? {} : { icon: dependencies.icon }),
-      titleBar: chrome.titleBar,
+      ...(dependencies.icon === null || chrome.supportsDockIcon ? {} : { icon: dependencies.icon }),
+      titleBar: chrome.mode === 'overlay' ? 'page' : 'system',
     });
     const { page } = window;
     windowsById.set(page.id, window);
@@ -109,7 +109,7 @@ export function createApplicationWindows(dependencies: WindowDependencies): Appl
     };
     window.on('ready', () => revealWindow(window));
     window.on('focus', () => {
-      chrome.reapply(window);
+      chrome.reapplyNativeWindowChrome(window);
       markFocused(window);
       tell('focused', window);
       sendWhileAlive('git-repository:window-focus', { focused: true });
@@ -118,10 +118,10 @@ export function createApplicationWindows(dependencies: WindowDependencies): Appl
     window.on('full-screen', (fullScreen) => {
       refreshTitle(window);
       sendWhileAlive('window-layout:chrome-state-changed', { fullScreen });
-      if (!fullScreen) chrome.reapply(window);
+      if (!fullScreen) chrome.reapplyNativeWindowChrome(window);
     });
-    window.on('shown', () => chrome.reapply(window));
-    window.on('restored', () => chrome.reapply(window));
+    window.on('shown', () => chrome.reapplyNativeWindowChrome(window));
+    window.on('restored', () => chrome.reapplyNativeWindowChrome(window));
     window.on('closed', () => {
       tell('closed', window);
       windowsById.delete(page.id);
@@ -176,7 +176,7 @@ export function createApplicationWindows(dependencies: WindowDependencies): Appl
     }
     window.act('focus');
     markFocused(window);
-    chrome.bringToFront();
+    chrome.focusApplication();
   }
 
   function markFocused(window: AppWindow): void {

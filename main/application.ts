@@ -5,6 +5,7 @@ import { readConfigError } from '#local-api/git/workspace-config.ts';
 import { canonicalizeWorkspacePath } from '#local-api/workspace/canonical-folder.ts';
 import { createWorkspaceFromPath } from '#local-api/workspace/workspace-record.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
+import { THEME_SELECTION_REQUESTED_CHANNEL } from '#shared/appearance-channels.ts';
 import type { DesktopBuildInfo } from '#shared/desktop-build-identity.ts';
 import { listBridgeArguments } from '#shared/desktop-bridge/service-families.ts';
 import { setDevelopmentDockIcon } from './app-image.ts';
@@ -42,7 +43,7 @@ import { createWindowFolders } from './workspace-navigation/window-folders.ts';
 import { createWorkspaceNavigation } from './workspace-navigation/workspace-navigation.ts';
 import { createWorkspaceStateStore } from './workspace-state/workspace-state-store.ts';
 import { createWorkspaceWatchService } from './workspace-watch/workspace-watch-service.ts';
-import { createProjectSessionService } from './workspace/project-sessions/project-session-service.ts';
+import { createProjectSessionHost } from './workspace/project-sessions/project-session-host.ts';
 
 export interface ApplicationSetup {
   readonly runtime: DesktopRuntime;
@@ -80,10 +81,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   const quitIntent = createApplicationQuitIntent(runtime.quit);
   const watches = createWorkspaceWatchService();
   const localFiles = createLocalFileCapabilityStore();
-  const projectSessions = createProjectSessionService({
-    participants: { tasks: [], files: [{ name: 'workspace', closeProject: closeProjectFiles }] },
-    getSender: (pageId) => runtime.findPage(pageId),
-  });
+  const projectSessions = createProjectSessionHost({ getSender: runtime.findPage, closeProjectServices });
   const documentSessions = createDocumentSessionCloseCoordinator({
     dialogs: runtime.dialogs,
     t: locale.t,
@@ -116,7 +114,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     developerTools: setup.developerTools ?? false,
     chrome: platform.windowChrome,
     companions: [
-      documentSessions,
+      { opened: documentSessions.attachWindow },
       { opened: ({ page }) => installWindowNavigationSecurity(page, applicationUrl, externalNavigation) },
       projectCompanion,
       windowFolders,
@@ -179,7 +177,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     t: locale.t,
     onNewWindow: () => windows.createWindow(),
     onSelectTheme: (request) =>
-      windows.getLastFocusedWindow()?.page.send('theme:selection-requested', request),
+      windows.getLastFocusedWindow()?.page.send(THEME_SELECTION_REQUESTED_CHANNEL, request),
     onOpenThemesDirectory: themes.openDirectory,
   });
 
@@ -242,7 +240,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   await windows.createWindow(firstFolders);
   launches.begin(setup.missingFolder ?? null);
 
-  async function closeProjectFiles(pageId: number, rootPath: string): Promise<void> {
+  async function closeProjectServices(pageId: number, rootPath: string): Promise<void> {
     watches.stopForWorkspaceRoot(pageId, rootPath);
     localFiles.revokeWorkspaceRoot(pageId, rootPath);
   }

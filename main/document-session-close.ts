@@ -1,14 +1,15 @@
-import type { AppWindow, Dialogs, Page, Refusable } from '#runtime/port.ts';
+import type { AppWindow, Dialogs, Off, Page, Refusable } from '#runtime/port.ts';
 import {
   DOCUMENT_SESSION_CLOSE_CANCELLED_CHANNEL,
   type DocumentFlushReason,
 } from '#shared/document-session-channels.ts';
-import type { WindowCompanion } from './application-windows.ts';
 import { createDocumentFlushes, DEFAULT_TIMEOUT_MS, type FlushResult } from './document-flush.ts';
 import type { NativeTranslator } from './localization/native-catalog-loader.ts';
 import type { TrustedIpcMain } from './trusted-ipc.ts';
 
-export interface DocumentSessionCloseCoordinator extends WindowCompanion {
+export interface DocumentSessionCloseCoordinator {
+  /** From now on the window closes through its gate. */
+  attachWindow(window: AppWindow): Off;
   registerIpc(ipc: Pick<TrustedIpcMain, 'on'>): void;
   /** Saves the page's open documents for another reason than a close; never fails. */
   requestFlush(page: Page, reason?: DocumentFlushReason, signal?: AbortSignal): Promise<FlushResult>;
@@ -44,23 +45,30 @@ export function createDocumentSessionCloseCoordinator(
   const flushes = createDocumentFlushes(dependencies.timeoutMs ?? DEFAULT_TIMEOUT_MS);
   const gateByPageId = new Map<number, Gate>();
 
-  function opened(window: AppWindow): void {
+  function attachWindow(window: AppWindow): Off {
     const { page } = window;
+    if (gateByPageId.has(page.id)) return () => {};
     const gate: Gate = { allowClose: false, closeInProgress: false, rendererReady: false };
     gateByPageId.set(page.id, gate);
-    page.on('loaded', () => void (gate.rendererReady = true));
-    window.on('closing', (event) => onClosing(window, gate, event));
-  }
-
-  function documentGone(window: AppWindow): void {
-    const gate = gateByPageId.get(window.page.id);
-    if (gate) gate.rendererReady = false;
-    flushes.abandon(window.page, 'The renderer stopped before its documents finished saving.');
-  }
-
-  function closed(window: AppWindow): void {
-    flushes.abandon(window.page, 'The window closed before its documents were saved.');
-    gateByPageId.delete(window.page.id);
+    const documentGone = () => {
+      gate.rendererReady = false;
+      flushes.abandon(page, 'The renderer stopped before its documents finished saving.');
+    };
+    const offs = [
+      page.on('loaded', () => void (gate.rendererReady = true)),
+      page.on('navigating', ({ sameDocument }) => sameDocument || documentGone()),
+      page.on('crashed', documentGone),
+      window.on('closing', (event) => onClosing(window, gate, event)),
+      window.on('closed', () => {
+        flushes.abandon(page, 'The window closed before its documents were saved.');
+        detach();
+      }),
+    ];
+    const detach = () => {
+      offs.forEach((off) => off());
+      gateByPageId.delete(page.id);
+    };
+    return detach;
   }
 
   function onClosing(window: AppWindow, gate: Gate, event: Refusable): void {
@@ -153,5 +161,5 @@ export function createDocumentSessionCloseCoordinator(
     return { ok: false, kind: 'renderer-unavailable', error, requestId: null };
   }
 
-  return Object.freeze({ opened, documentGone, closed, registerIpc: flushes.registerIpc, requestFlush });
+  return Object.freeze({ attachWindow, registerIpc: flushes.registerIpc, requestFlush });
 }

@@ -1,16 +1,18 @@
 import path from 'node:path';
 import type { DesktopRuntime } from '#runtime/port.ts';
+import { configureDesktopTextRasterization } from './platform/text-rasterization.ts';
 
-// Text in a moving surface is never drawn in subpixels; this way it does not change its weight as it stops.
-const SWITCHES = process.platform === 'win32' ? ['--disable-lcd-text'] : [];
-
-const DEVELOPMENT_SWITCHES = ['--remote-debugging-port=9222'];
+const DEVELOPMENT_SWITCH = 'remote-debugging-port=9222';
 
 /** Starts the browser with all that must be settled before its first page. */
 export function startPageEngine(
   runtime: Pick<DesktopRuntime, 'facts' | 'start'>,
   developmentServer?: string,
 ): Promise<void> {
+  const switches = [
+    configureDesktopTextRasterization().switch,
+    developmentServer ? DEVELOPMENT_SWITCH : null,
+  ].filter((name) => name !== null);
   const ready = runtime.start({
     pageFolder: path.join(runtime.facts.folders.application, 'dist'),
     developmentServer,
@@ -18,7 +20,7 @@ export function startPageEngine(
       { name: 'marrovek-local', crossOrigin: true, streaming: true },
       { name: 'marrovek-asset', crossOrigin: true, streaming: false },
     ],
-    switches: developmentServer ? [...SWITCHES, ...DEVELOPMENT_SWITCHES] : SWITCHES,
+    switches: switches.map((name) => `--${name}`),
   });
   ready.catch(() => {}); // awaited later, after services that may fail first
   return ready;

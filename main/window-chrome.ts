@@ -1,4 +1,4 @@
-import type { AppWindow, PlatformExtras, WindowOptions } from '#runtime/port.ts';
+import type { AppWindow, PlatformExtras } from '#runtime/port.ts';
 import { resolveWindowsTitleBarSymbolColor, type CaptionAppearance } from './platform/caption-symbols.ts';
 
 interface WindowChromeProfile {
@@ -22,11 +22,15 @@ const PROFILES: Readonly<Record<string, WindowChromeProfile>> = {
 
 /** The frame that the system draws around a page, as far as the platform lets us shape it. */
 export interface WindowChrome {
-  readonly titleBar: WindowOptions['titleBar'];
-  apply(window: AppWindow, profileId: unknown): WindowChromeProfile;
+  /** "overlay": the page draws the title bar, and the system its buttons over it. */
+  readonly mode: 'overlay' | 'native';
+  /** The application's icon is in the dock, and its windows have none. */
+  readonly supportsDockIcon: boolean;
+  applyWindowChromeProfile(window: AppWindow, profileId: unknown): WindowChromeProfile;
   /** Some systems rebuild their window buttons after a window event; this puts them back in place. */
-  reapply(window: AppWindow): void;
-  bringToFront(): void;
+  reapplyNativeWindowChrome(window: AppWindow): void;
+  /** Brings the application to the front, also when another one has the focus. */
+  focusApplication(): void;
   /** Where the system draws its buttons over the page's title bar, they follow the colours of that bar. */
   synchronizeAppearance?(window: AppWindow, appearance: CaptionAppearance): void;
 }
@@ -35,20 +39,20 @@ export function createWindowChrome(extras: PlatformExtras): WindowChrome {
   const profileByWindow = new WeakMap<AppWindow, WindowChromeProfile>();
   const { buttons, overlay } = extras.titleBar ?? {};
 
-  function apply(window: AppWindow, profileId: unknown): WindowChromeProfile {
+  function applyWindowChromeProfile(window: AppWindow, profileId: unknown): WindowChromeProfile {
     const profile = resolveWindowChromeProfile(profileId);
     profileByWindow.set(window, profile);
     buttons?.(window, !profile.customControls, profile.windowButtonPosition);
     return profile;
   }
 
-  function reapply(window: AppWindow): void {
+  function reapplyNativeWindowChrome(window: AppWindow): void {
     if (!buttons) return;
-    restoreButtons(window);
-    setImmediate(() => restoreButtons(window));
+    reapplyWindowChromeProfile(window);
+    setImmediate(() => reapplyWindowChromeProfile(window));
   }
 
-  function restoreButtons(window: AppWindow): void {
+  function reapplyWindowChromeProfile(window: AppWindow): void {
     const profile = profileByWindow.get(window);
     if (!profile || window.closed) return;
     // Setting the visibility of visible buttons again would move what the page draws beside them.
@@ -56,10 +60,11 @@ export function createWindowChrome(extras: PlatformExtras): WindowChrome {
   }
 
   return Object.freeze({
-    titleBar: extras.titleBar ? 'page' : 'system',
-    apply,
-    reapply,
-    bringToFront: () => extras.bringToFront?.(),
+    mode: extras.titleBar ? 'overlay' : 'native',
+    supportsDockIcon: extras.dockIcon !== undefined,
+    applyWindowChromeProfile,
+    reapplyNativeWindowChrome,
+    focusApplication: () => extras.bringToFront?.(),
     ...(overlay && {
       synchronizeAppearance: (window: AppWindow, appearance: CaptionAppearance) =>
         overlay(window, {

@@ -93,6 +93,12 @@ export class WindowWorkspaceState {
     return latestFirst.find(({ folders }) => holdsPath(folders, folderPath))?.folders ?? null;
   }
 
+  /** The folder together with those that the window last showed beside it. */
+  compositionWith(folder: FolderEntry): readonly FolderEntry[] {
+    const known = this.compositionForPath(folder.path);
+    return known?.map((entry) => (entry.path === folder.path ? folder : entry)) ?? [folder];
+  }
+
   forgetFolder(folderPath: string): void {
     for (const [key, { folders }] of this.#compositions) {
       if (holdsPath(folders, folderPath)) this.#compositions.delete(key);

@@ -3,7 +3,7 @@ import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 import { AppearanceRootProvider } from '#ui/appearance/appearance-root-provider.tsx';
 import { ClassicScrollbarOverlay } from '#ui/scrolling/classic-scrollbar-overlay.tsx';
 import { HomeScreen } from './home/home-screen.tsx';
-import { RestoringScreen } from './restoring-screen.tsx';
+import { OnboardingShellLoading } from './onboarding-shell-loading.tsx';
 import { AppearanceChoicesContext } from './settings/appearance-choices.ts';
 import { useWindowAppearance } from './use-window-appearance.ts';
 import { createWindowWorkspaces, type WindowWorkspacesState } from './window-workspaces/window-workspaces.ts';
@@ -21,7 +21,7 @@ export function ApplicationRoot({ desktop }: { readonly desktop: DesktopBridge }
   const state: WindowWorkspacesState = awaitsTheme ? { phase: 'restoring' } : opened;
   return (
     <AppearanceRootProvider value={root}>
-      {state.phase === 'restoring' && <RestoringScreen />}
+      {state.phase === 'restoring' && <OnboardingShellLoading />}
       {state.phase === 'home' && <HomeScreen desktop={desktop} workspaces={workspaces} error={state.error} />}
       {state.phase === 'open' && (
         <AppearanceChoicesContext value={choices}>

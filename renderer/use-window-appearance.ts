@@ -8,7 +8,6 @@ import {
   getActiveRootThemePreferences,
 } from '#ui/appearance/appearance-settings.ts';
 import { resolveAppearanceState } from '#ui/appearance/appearance-state.ts';
-import { buildTypographyRootProps } from '#ui/appearance/typography/resolve-typography.ts';
 import { useResolvedTypography } from '#ui/appearance/typography/use-resolved-typography.ts';
 import { useNativeThemeMenuSync } from '#ui/appearance/use-native-theme-menu-sync.ts';
 import { useSystemColorMode } from '#ui/appearance/use-system-color-mode.ts';
@@ -52,7 +51,7 @@ export function useWindowAppearance(desktop: DesktopBridge): WindowAppearance {
         loadingAnimationPreset: preferences.shared.loadingAnimationPreset,
         pointerCursors: preferences.shared.pointerCursors,
         diffMarkers: 'color',
-        typography: buildTypographyRootProps(typography),
+        typography,
       }),
     [appearance, preferences, typography],
   );

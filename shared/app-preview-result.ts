@@ -1,4 +1,4 @@
-type AppPreviewStatus = 'starting' | 'running' | 'stopped' | 'error';
+export type AppPreviewStatus = 'starting' | 'running' | 'stopped' | 'error';
 
 /**
  * The state of one app preview. A reader drops states that arrive late: those of a lower `generation` than it has

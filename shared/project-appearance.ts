@@ -5,7 +5,7 @@ export interface ProjectAppearance {
   readonly icon: ProjectIcon | null;
 }
 
-type ProjectIcon = ProjectAssetIcon | ProjectEmojiIcon;
+export type ProjectIcon = ProjectAssetIcon | ProjectEmojiIcon;
 
 export interface ProjectAssetIcon {
   readonly kind: 'asset';

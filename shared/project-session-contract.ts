@@ -32,16 +32,14 @@ export const PROJECT_SESSION_CHANGED = 'project-sessions:changed';
 const MAX_FIELD_LENGTH = 4096;
 const MAX_MESSAGE_LENGTH = 4000;
 
-export class ProjectSessionError extends Error {
-  override readonly name = 'ProjectSessionError';
+/** Callers branch on the code; the message is for people. */
+interface ProjectSessionError extends Error {
   readonly code: string;
   readonly retryable: boolean;
+}
 
-  constructor(code: string, message: string, retryable = false) {
-    super(message);
-    this.code = code;
-    this.retryable = retryable;
-  }
+export function projectSessionError(code: string, message: string, retryable = false): ProjectSessionError {
+  return Object.assign(new Error(message), { name: 'ProjectSessionError', code, retryable });
 }
 
 /**
@@ -75,14 +73,14 @@ export function unwrapProjectSessionResult<T>(value: T): Exclude<T, ProjectSessi
     if (typeof code !== 'string' || typeof message !== 'string' || typeof retryable !== 'boolean') {
       throw new TypeError('Invalid project operation result.');
     }
-    throw new ProjectSessionError(code, message, retryable);
+    throw projectSessionError(code, message, retryable);
   }
   return value as Exclude<T, ProjectSessionFailure>;
 }
 
 export function parseProjectSessionContext(value: unknown): ProjectSessionContext {
   if (typeof value !== 'object' || value === null) {
-    throw new ProjectSessionError('PROJECT_CONTEXT_REQUIRED', 'The project context is required.');
+    throw projectSessionError('PROJECT_CONTEXT_REQUIRED', 'The project context is required.');
   }
   return Object.freeze({
     projectId: contextField(Reflect.get(value, 'projectId')),
@@ -119,6 +117,6 @@ function contextField(value: unknown): string {
     value.trim() !== '' &&
     value.length <= MAX_FIELD_LENGTH &&
     !value.includes('\0');
-  if (!valid) throw new ProjectSessionError('PROJECT_CONTEXT_INVALID', 'The project context is invalid.');
+  if (!valid) throw projectSessionError('PROJECT_CONTEXT_INVALID', 'The project context is invalid.');
   return value;
 }

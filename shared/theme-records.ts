@@ -7,7 +7,12 @@ export type ThemeTarget = (typeof THEME_TARGETS)[number];
 export const THEME_COLOR_MODES: readonly ColorMode[] = ['light', 'dark'];
 
 /** Words joined by dots: two in what comes with MarroVek, more in what the user has added. */
-export const SUB_THEME_ID_PATTERN = /^[a-z][a-z0-9-]*(?:\.[a-z][a-z0-9-]*)+$/;
+const SUB_THEME_ID_PATTERN = /^[a-z][a-z0-9-]*(?:\.[a-z][a-z0-9-]*)+$/;
+
+export function isSubThemeId(value: unknown): value is string {
+  return typeof value === 'string' && SUB_THEME_ID_PATTERN.test(value);
+}
+
 /** Names a style sheet that earlier releases kept for the user. No theme may take its place. */
 export const LEGACY_CUSTOM_THEME_ID = 'local.marrovek.custom-css';
 

@@ -7,12 +7,16 @@ import {
   DOCUMENT_SESSION_FLUSH_REQUEST_CHANNEL,
   DOCUMENT_SESSION_FLUSH_RESULT_CHANNEL,
 } from '#shared/document-session-channels.ts';
+import type { MemberForms } from './member-forms.ts';
 
 type Save = Parameters<DocumentSessionBridge['onDocumentSessionFlushRequested']>[0];
 
 const MAX_MESSAGE_LENGTH = 500;
 
-export function documentSessionMembers(kit: BridgeKit): DocumentSessionBridge {
+export function documentSessionMembers(
+  kit: BridgeKit,
+  { guardedSubscription }: MemberForms,
+): DocumentSessionBridge {
   const savers = new Set<Save>();
 
   // A page that has not come so far has no documents, and must not keep the window from closing.
@@ -40,13 +44,13 @@ export function documentSessionMembers(kit: BridgeKit): DocumentSessionBridge {
       return () => void savers.delete(save);
     },
 
-    onDocumentSessionCloseCancelled(listener) {
-      if (typeof listener !== 'function') return () => {};
-      return kit.on(DOCUMENT_SESSION_CLOSE_CANCELLED_CHANNEL, (payload) => {
+    onDocumentSessionCloseCancelled: guardedSubscription(
+      DOCUMENT_SESSION_CLOSE_CANCELLED_CHANNEL,
+      (payload) => {
         const { requestId } = fieldsOf(payload);
-        if (isRequestId(requestId)) listener({ requestId });
-      });
-    },
+        return isRequestId(requestId) ? { requestId } : null;
+      },
+    ),
   };
 }
 

@@ -24,14 +24,18 @@ export function createMemberForms(kit: BridgeKit) {
     return (...values: Values) => kit.send(channel, shape(...values) as Wire);
   }
 
-  function subscription(channel: string) {
+  /** The listener gets what is sent, or what `shape` makes of it; null is no event. */
+  function subscription(channel: string, shape: (payload: never) => unknown = unchanged) {
     return (listener: (event: never) => void): Off =>
-      kit.on(channel, (payload) => listener(payload as never));
+      kit.on(channel, (payload) => {
+        const event = shape(payload as never);
+        if (event !== null) listener(event as never);
+      });
   }
 
   /** Also takes something that is no function, and then never calls it. */
-  function guardedSubscription(channel: string) {
-    const subscribe = subscription(channel);
+  function guardedSubscription(channel: string, shape?: (payload: never) => unknown) {
+    const subscribe = subscription(channel, shape);
     return (listener: (event: never) => void): Off =>
       typeof listener === 'function' ? subscribe(listener) : () => {};
   }

@@ -1,3 +1,4 @@
+import { PROJECT_APPEARANCE_CHANGED_CHANNEL } from '#shared/appearance-channels.ts';
 import type { ProjectAppearanceBridge } from '#shared/desktop-bridge/project-appearance-bridge.ts';
 import type { MemberForms } from './member-forms.ts';
 
@@ -16,7 +17,7 @@ export function projectAppearanceMembers({
         projectIdentity,
         emoji,
       })),
-      onChanged: guardedSubscription('project-appearance:changed'),
+      onChanged: guardedSubscription(PROJECT_APPEARANCE_CHANGED_CHANNEL),
     },
   };
 }

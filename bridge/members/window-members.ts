@@ -1,3 +1,4 @@
+import { APPEARANCE_WINDOW_BACKGROUND_CHANNEL } from '#shared/appearance-channels.ts';
 import type { WindowBridge } from '#shared/desktop-bridge/window-bridge.ts';
 import type { MemberForms } from './member-forms.ts';
 
@@ -19,7 +20,7 @@ export function windowMembers({
     onWindowChromeStateChanged: guardedSubscription('window-layout:chrome-state-changed'),
 
     setWindowBackground: message(
-      'appearance:set-window-background',
+      APPEARANCE_WINDOW_BACKGROUND_CHANNEL,
       ({ background, titlebarBackground, themeSource }) => ({ background, titlebarBackground, themeSource }),
     ),
 

@@ -33,11 +33,14 @@ const reviews = new Map<string, ReviewState>();
 /** One step of a review at a time: a comparison during a save would show the user their own text. */
 const steps = createKeyedQueue<ReviewState>();
 
-/** Completes with the latest request, when all later changes can be recognised. */
-export async function initializeWorkspaceEditReview(rootPath: string): Promise<AiEditRequest | null> {
+/** Completes when all later changes can be recognised. */
+export async function initializeWorkspaceEditReview(rootPath: string): Promise<void> {
   const state = getReviewState(rootPath);
   if (state.baseline === null) await steps.run(state, () => ensureBaseline(state));
-  return state.latestRequest;
+}
+
+export function getLatestWorkspaceEditReviewRequest(rootPath: string): AiEditRequest | null {
+  return reviews.get(path.resolve(rootPath))?.latestRequest ?? null;
 }
 
 /** Somebody has changed this file or folder; null when it may have been any. */

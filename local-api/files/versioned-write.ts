@@ -59,13 +59,26 @@ export async function writeWorkspaceFileAtomic(
     async beforeReplacing() {
       if (expected === null && !assertReplaceable) return;
       // At the last moment: writing took time, and another program may have saved meanwhile.
-      const { bytes, version: found } = await explained('Unable to verify file version', readSaved(filePath));
-      if (expected !== null && found !== expected) throw versionConflict();
-      assertReplaceable?.(bytes);
+      const replaced = await assertWorkspaceFileVersion(filePath, expected);
+      assertReplaceable?.(replaced);
     },
   });
   if (content.length <= MAX_EDITOR_BYTES) lastSave = { version, bytes: content };
   return version;
+}
+
+/**
+ * The bytes that the file holds. Without an expected version, any will do.
+ * @public for whoever changes a file by other means than a save
+ */
+export async function assertWorkspaceFileVersion(
+  filePath: string,
+  expected: FileVersion | null,
+): Promise<Uint8Array> {
+  const { bytes, version } = await explained('Unable to verify file version', readSaved(filePath));
+  if (expected === null || version === expected) return bytes;
+  const conflict = new Error('File changed outside MarroVek; resolve the conflict before saving your edits.');
+  throw Object.assign(conflict, { code: 'WORKSPACE_VERSION_CONFLICT' });
 }
 
 async function readSaved(filePath: string): Promise<SavedBytes> {
@@ -73,9 +86,4 @@ async function readSaved(filePath: string): Promise<SavedBytes> {
   if (known && (await holdsBytes(filePath, known.bytes))) return known;
   const bytes = await readRegularFile(filePath, MAX_LOCAL_FILE_BYTES);
   return { version: getWorkspaceFileVersion(bytes), bytes };
-}
-
-function versionConflict(): Error {
-  const conflict = new Error('File changed outside MarroVek; resolve the conflict before saving your edits.');
-  return Object.assign(conflict, { code: 'WORKSPACE_VERSION_CONFLICT' });
 }

@@ -34,7 +34,7 @@ export async function readChangedFiles(
 }
 
 /** "M", "notes.md", "R100", "old.md", "new.md", each with its NUL. */
-function parseNameStatus(output: string): readonly ChangedFile[] {
+export function parseNameStatus(output: string): readonly ChangedFile[] {
   const files: ChangedFile[] = [];
   const records = output.split('\0').values();
   for (const code of records) {

@@ -35,7 +35,7 @@ interface GitRun extends GitOptions {
 }
 
 /** Enough for a question about a repository. */
-const GIT_READ_TIMEOUT_MS = 5_000;
+const GIT_DEFAULT_TIMEOUT_MS = 5_000;
 /** Enough for a change on this computer, with the programs that the user has tied to it. */
 export const GIT_MUTATION_TIMEOUT_MS = 120_000;
 const GIT_CLONE_TIMEOUT_MS = 600_000;
@@ -60,7 +60,7 @@ const REDIRECTIONS = [
 export function execGit(
   rootPath: string,
   args: readonly string[],
-  { timeout = GIT_READ_TIMEOUT_MS, ...options }: GitOptions & { readonly input?: string } = {},
+  { timeout = GIT_DEFAULT_TIMEOUT_MS, ...options }: GitOptions & { readonly input?: string } = {},
 ): Promise<GitOutput> {
   return runGit(inFolder(rootPath, args, options), args, { ...options, timeout });
 }
@@ -71,7 +71,11 @@ export function execGitStreaming(
   args: readonly string[],
   options: GitOptions & OutputLimit = {},
 ): Promise<GitOutput & { readonly didHitLimit: boolean }> {
-  const { timeout = GIT_READ_TIMEOUT_MS, maxBytes = GIT_STREAM_MAX_BYTES, recordLimit = Infinity } = options;
+  const {
+    timeout = GIT_DEFAULT_TIMEOUT_MS,
+    maxBytes = GIT_STREAM_MAX_BYTES,
+    recordLimit = Infinity,
+  } = options;
   const wanted = { maxBytes, recordLimit };
   return runGit(inFolder(rootPath, args, options), args, { ...options, timeout, wanted });
 }

@@ -1,4 +1,5 @@
 import type { DesktopRuntime } from '#runtime/port.ts';
+import { APPEARANCE_WINDOW_BACKGROUND_CHANNEL } from '#shared/appearance-channels.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { WindowChrome } from '../window-chrome.ts';
@@ -11,7 +12,7 @@ export function registerAppearanceIpcHandlers(
   runtime: Pick<DesktopRuntime, 'windowOf' | 'colorMode'>,
   chrome: Pick<WindowChrome, 'synchronizeAppearance'>,
 ): void {
-  ipc.on('appearance:set-window-background', ({ page }, request) => {
+  ipc.on(APPEARANCE_WINDOW_BACKGROUND_CHANNEL, ({ page }, request) => {
     const { background, titlebarBackground, themeSource } = fieldsOf(request);
     if (typeof background !== 'string' || !OPAQUE_COLOR.test(background)) return;
     if (themeSource !== 'system' && themeSource !== 'light' && themeSource !== 'dark') return;

@@ -1,36 +1,47 @@
 import type { DesktopRuntime, Wire } from '#runtime/port.ts';
 import type { PointerRoutingRegion } from '#shared/desktop-bridge/window-bridge.ts';
 import { fieldsOf } from '#shared/fields.ts';
-import type { NativeSurfacePointerPassthrough } from '../native-surfaces/pointer-passthrough.ts';
-import type { NativeSurfaceOcclusion } from '../native-surfaces/surface-occlusion.ts';
+import type { NativeSurfacePointerPassthroughCoordinator } from '../native-surfaces/pointer-passthrough.ts';
+import type { NativeSurfaceOcclusionCoordinator } from '../native-surfaces/surface-occlusion.ts';
 import { capturePanePreview } from '../native-surfaces/pane-preview.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 
 const MAX_POINTER_ROUTING_REGIONS = 64;
 
-/** How a page gets along with the views that lie over it. A message that breaks a rule is dropped as a whole. */
-export function registerNativeSurfaceIpcHandlers(
+/*
+ * How a page gets along with the views that lie over it. A message that breaks a rule is dropped as a whole.
+ */
+
+export function registerNativeSurfaceOcclusionIpcHandlers(
   ipc: TrustedIpcMain,
-  runtime: Pick<DesktopRuntime, 'windowOf'>,
-  surfaces: {
-    readonly occlusion: Pick<NativeSurfaceOcclusion, 'setOwnerOccluded'>;
-    readonly pointer: Pick<NativeSurfacePointerPassthrough, 'setOwnerActive' | 'setOwnerRoutingRegions'>;
-  },
+  coordinator: Pick<NativeSurfaceOcclusionCoordinator, 'setOwnerOccluded'>,
 ): void {
   ipc.on('native-surfaces:set-overlay-occluded', ({ page }, request) => {
     const { occluded } = fieldsOf(request);
-    if (typeof occluded === 'boolean') surfaces.occlusion.setOwnerOccluded(page.id, occluded);
+    if (typeof occluded === 'boolean') coordinator.setOwnerOccluded(page.id, occluded);
   });
+}
+
+export function registerNativeSurfacePointerPassthroughIpcHandlers(
+  ipc: TrustedIpcMain,
+  coordinator: Pick<NativeSurfacePointerPassthroughCoordinator, 'setOwnerActive' | 'setOwnerRoutingRegions'>,
+): void {
   ipc.on('native-surfaces:set-pointer-passthrough', ({ page }, request) => {
     const { active } = fieldsOf(request);
-    if (typeof active === 'boolean') surfaces.pointer.setOwnerActive(page.id, active);
+    if (typeof active === 'boolean') coordinator.setOwnerActive(page.id, active);
   });
   ipc.on('native-surfaces:set-pointer-routing-regions', ({ page }, request) => {
     const regions = parseRegions(request);
-    if (regions) surfaces.pointer.setOwnerRoutingRegions(page.id, regions);
+    if (regions) coordinator.setOwnerRoutingRegions(page.id, regions);
   });
+}
+
+export function registerPanePreviewIpcHandlers(
+  ipc: TrustedIpcMain,
+  { windowOf }: Pick<DesktopRuntime, 'windowOf'>,
+): void {
   ipc.handle('pane-preview:capture', async ({ page }, request) => {
-    const preview = await capturePanePreview(runtime.windowOf(page), fieldsOf(request));
+    const preview = await capturePanePreview(windowOf(page), fieldsOf(request));
     return preview && { ...preview };
   });
 }

@@ -3,7 +3,7 @@ import type { TrustedIpcMain } from '../trusted-ipc.ts';
 
 export function registerPlatformIpcHandlers(
   ipc: TrustedIpcMain,
-  { capabilities }: Pick<DesktopPlatformHost, 'capabilities'>,
+  { getCapabilities }: Pick<DesktopPlatformHost, 'getCapabilities'>,
 ): void {
-  ipc.handle('platform:get-capabilities', () => ({ ...capabilities }));
+  ipc.handle('platform:get-capabilities', () => ({ ...getCapabilities() }));
 }

@@ -1,4 +1,5 @@
 import type { Wire } from '#runtime/port.ts';
+import { PROJECT_APPEARANCE_CHANGED_CHANNEL } from '#shared/appearance-channels.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import type { ProjectAppearance } from '#shared/project-appearance.ts';
 import type { ProjectAppearanceService } from '../project-appearance/project-appearance-service.ts';
@@ -29,7 +30,7 @@ export function registerProjectAppearanceIpcHandlers(
 
   function publish(appearance: ProjectAppearance): Wire {
     const payload = appearance as unknown as Wire;
-    sendToWindows('project-appearance:changed', payload);
+    sendToWindows(PROJECT_APPEARANCE_CHANGED_CHANNEL, payload);
     return payload;
   }
 }

@@ -24,7 +24,11 @@ import {
 import { registerAppearanceIpcHandlers } from './appearance-ipc.ts';
 import { registerBuildInfoIpcHandlers } from './build-info-ipc.ts';
 import { registerLocalizationIpcHandlers } from './localization-ipc.ts';
-import { registerNativeSurfaceIpcHandlers } from './native-surface-ipc.ts';
+import {
+  registerNativeSurfaceOcclusionIpcHandlers,
+  registerNativeSurfacePointerPassthroughIpcHandlers,
+  registerPanePreviewIpcHandlers,
+} from './native-surface-ipc.ts';
 import { registerPlatformIpcHandlers } from './platform-ipc.ts';
 import { registerProjectAppearanceIpcHandlers } from './project-appearance-ipc.ts';
 import { registerProjectEntryIpcHandlers } from './project-entry-ipc.ts';
@@ -64,7 +68,9 @@ export function registerIpcHandlers(services: RequestServices): void {
   const { windowChrome } = platform;
   registerProjectSessionIpc(ipc, services.projectSessions);
   registerAppearanceIpcHandlers(ipc, runtime, windowChrome);
-  registerNativeSurfaceIpcHandlers(ipc, runtime, services.nativeSurfaces);
+  registerNativeSurfaceOcclusionIpcHandlers(ipc, services.nativeSurfaces.occlusion);
+  registerNativeSurfacePointerPassthroughIpcHandlers(ipc, services.nativeSurfaces.pointer);
+  registerPanePreviewIpcHandlers(ipc, runtime);
   registerProjectAppearanceIpcHandlers(ipc, services.projectAppearance, services.sendToWindows);
   registerThemeIpcHandlers(ipc, services.themes, services.nativeMenu.setThemeState);
   registerWindowLayoutIpcHandlers(ipc, runtime, windowChrome);
@@ -83,7 +89,7 @@ export function registerIpcHandlers(services: RequestServices): void {
       watches,
       editReview: { absorb: absorbWorkspaceEditReviewPath },
     },
-    ...(platform.convertOfficeDocument && { convertOfficeDocument: platform.convertOfficeDocument }),
+    convertOfficeDocument: platform.documents.convertOfficeDocumentToDocx,
   });
   registerWorkspaceWatchIpcHandlers(ipc, watches, authorizeWorkspaceRoot);
   registerResourceTransferIpcHandlers(ipc, {

@@ -1,8 +1,14 @@
 import type { Wire } from '#runtime/port.ts';
+import {
+  THEME_CREATE_CHANNEL,
+  THEME_LIST_CHANNEL,
+  THEME_OPEN_DIRECTORY_CHANNEL,
+  THEME_SYNC_NATIVE_MENU_CHANNEL,
+} from '#shared/appearance-channels.ts';
 import type { ThemeMenuState } from '#shared/desktop-bridge/theme-bridge.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import { FALLBACK_SUB_THEME_ID } from '#shared/sub-theme-first-paint.ts';
-import { SUB_THEME_ID_PATTERN, THEME_TARGETS, type ThemeTarget } from '#shared/theme-records.ts';
+import { isSubThemeId, THEME_TARGETS, type ThemeTarget } from '#shared/theme-records.ts';
 import type { ThemeService } from '../themes/theme-service.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 
@@ -18,10 +24,10 @@ export function registerThemeIpcHandlers(
   themeService: ThemeService,
   onSyncNativeMenu: (state: ThemeMenuState) => void = () => {},
 ): void {
-  ipc.handle('theme:list', async () => (await themeService.listThemes()) as unknown as Wire);
-  ipc.handle('theme:open-directory', () => themeService.openDirectory());
-  ipc.handle('theme:create', () => themeService.createTheme());
-  ipc.handle('theme:sync-native-menu', (_event, request) => {
+  ipc.handle(THEME_LIST_CHANNEL, async () => (await themeService.listThemes()) as unknown as Wire);
+  ipc.handle(THEME_OPEN_DIRECTORY_CHANNEL, () => themeService.openDirectory());
+  ipc.handle(THEME_CREATE_CHANNEL, () => themeService.createTheme());
+  ipc.handle(THEME_SYNC_NATIVE_MENU_CHANNEL, (_event, request) => {
     onSyncNativeMenu(parseThemeMenuState(request));
     return { synced: true };
   });
@@ -63,6 +69,5 @@ function parseTargets(values: unknown): readonly ThemeTarget[] {
 
 function parseThemeId(value: unknown): string | null {
   if (value === LEGACY_DEFAULT_SUB_THEME_ID) return FALLBACK_SUB_THEME_ID;
-  if (typeof value !== 'string' || value.length > THEME_ID_MAX_LENGTH) return null;
-  return SUB_THEME_ID_PATTERN.test(value) ? value : null;
+  return isSubThemeId(value) && value.length <= THEME_ID_MAX_LENGTH ? value : null;
 }

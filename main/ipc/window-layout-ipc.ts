@@ -26,7 +26,7 @@ export function registerWindowLayoutIpcHandlers(
     if (!window) return NOT_APPLIED;
     return {
       applied: true,
-      customControls: chrome.apply(window, fieldsOf(request)['titlebar']).customControls,
+      customControls: chrome.applyWindowChromeProfile(window, fieldsOf(request)['titlebar']).customControls,
     };
   });
 

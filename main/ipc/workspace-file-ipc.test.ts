@@ -167,7 +167,7 @@ test('the user is asked before a file may run', async () => {
 
 test('a page runs two conversions at a time, and they end with it', async () => {
   convert.mockImplementation(
-    (_root, _path, signal: AbortSignal) =>
+    (_root, _path, { signal }: { signal: AbortSignal }) =>
       new Promise((_, reject) => signal.addEventListener('abort', () => reject(new Error('cancelled')))),
   );
   const start = (requestId: string, from = page) =>

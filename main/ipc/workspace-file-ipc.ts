@@ -29,7 +29,7 @@ interface WorkspaceFileServices {
   authorizeWorkspaceRoot(event: RequestEvent, rootPath: unknown): Promise<string>;
   readonly localFiles: LocalFileCapabilityStore;
   readonly followers: FolderFollowers;
-  readonly convertOfficeDocument?: OfficeDocumentConverter;
+  readonly convertOfficeDocument: OfficeDocumentConverter;
 }
 
 interface EntryRequest {

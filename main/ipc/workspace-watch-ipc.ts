@@ -1,4 +1,7 @@
-import { initializeWorkspaceEditReview } from '#local-api/edit-review/edit-review.ts';
+import {
+  getLatestWorkspaceEditReviewRequest,
+  initializeWorkspaceEditReview,
+} from '#local-api/edit-review/edit-review.ts';
 import type { Wire } from '#runtime/port.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
@@ -22,6 +25,7 @@ export function registerWorkspaceWatchIpcHandlers(
   });
   ipc.handle('ai-edit-review:get-latest', async (event, request) => {
     const rootPath = await authorizeWorkspaceRoot(event, fieldsOf(request)['rootPath']);
-    return (await initializeWorkspaceEditReview(rootPath)) as unknown as Wire;
+    await initializeWorkspaceEditReview(rootPath);
+    return getLatestWorkspaceEditReviewRequest(rootPath) as unknown as Wire;
   });
 }

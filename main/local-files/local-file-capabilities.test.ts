@@ -33,6 +33,23 @@ test('a token stands for one file, or for the folder of an HTML file and what li
   }
 });
 
+test('a token covers files of its folder, and belongs to the window that asked', () => {
+  const { store } = openStore();
+  const token = store.issue({ ...FILE, scope: 'directory' });
+  const covers = (relativePath: string, rootPath = '/notes') =>
+    store.validate({ token, rootPath, relativePath });
+  expect([covers('site/index.html'), covers('site/css/a.css')]).toEqual([true, true]);
+  expect([covers('a.md'), covers('site2/a.md'), covers('site/a.md', '/other')]).toEqual([
+    false,
+    false,
+    false,
+  ]);
+
+  const address = { token, purpose: 'file-preview', requestPath: 'index.html' };
+  expect(store.inspect({ ...address, senderId: ADA })?.relativePath).toBe('site/index.html');
+  expect(store.inspect({ ...address, senderId: BOB })).toBeNull();
+});
+
 test('a window returns its own tokens only, one by one, with a folder, or all at once', () => {
   const { store, resolve } = openStore();
   const [first, second, elsewhere] = [

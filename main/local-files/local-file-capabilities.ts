@@ -11,6 +11,15 @@ export interface LocalFileCapabilityStore {
   issue(request: CapabilityRequest): string;
   /** Null when the address stands for nothing. */
   resolve(address: LocalFileAddress): LocalFileCapability | null;
+  /** The same, but null for an address that another window was given. */
+  inspect(address: LocalFileAddress & { readonly senderId: number }): LocalFileCapability | null;
+  /** Whether the token covers this file. */
+  validate(
+    file: Pick<CapabilityRequest, 'rootPath' | 'relativePath'> & {
+      readonly token: string;
+      readonly purpose?: LocalFilePurpose;
+    },
+  ): boolean;
   /** False when the token is not this window's. */
   revoke(token: string, senderId: number): boolean;
   revokeSender(senderId: number): void;
@@ -91,6 +100,19 @@ export function createLocalFileCapabilityStore(): LocalFileCapabilityStore {
     return capability.scope === 'directory' ? { ...capability, relativePath, snapshot: null } : null;
   }
 
+  const inspect: LocalFileCapabilityStore['inspect'] = ({ senderId, ...address }) => {
+    const capability = resolve(address);
+    return capability?.senderId === senderId ? capability : null;
+  };
+
+  const validate: LocalFileCapabilityStore['validate'] = ({ token, rootPath, relativePath, purpose }) => {
+    const capability = capabilities.get(token);
+    if (capability?.rootPath !== rootPath) return false;
+    const folder = path.posix.dirname(capability.relativePath);
+    const requestPath = folder === '.' ? relativePath : path.posix.relative(folder, relativePath);
+    return resolve({ token, purpose: purpose ?? 'file-preview', requestPath }) !== null;
+  };
+
   function revoke(token: string, senderId: number): boolean {
     const tokens = tokensBySender.get(senderId);
     if (!tokens?.delete(token)) return false;
@@ -101,6 +123,8 @@ export function createLocalFileCapabilityStore(): LocalFileCapabilityStore {
   return Object.freeze({
     issue,
     resolve,
+    inspect,
+    validate,
     revoke,
     revokeSender(senderId: number) {
       for (const token of tokensOf(senderId)) revoke(token, senderId);

@@ -6,6 +6,8 @@ import type { NativeTranslator } from '../localization/native-catalog-loader.ts'
 
 /** The menu bar and the dock menu, where the system has them: always in the user's language, with the page's themes. */
 export interface DesktopNativeMenuService {
+  createApplicationMenuTemplate(): readonly MenuItem[];
+  createDockMenuTemplate(): readonly MenuItem[];
   /** Builds the menus anew. */
   refresh(): { readonly supported: boolean };
   setThemeState(state: ThemeMenuState): void;
@@ -37,12 +39,15 @@ export function createDesktopNativeMenuService(dependencies: MenuDependencies): 
 
   function refresh(): { readonly supported: boolean } {
     if (!menus) return { supported: false };
-    const dockMenu = [item('dock.newWindow', t('native.dock.newWindow'), dependencies.onNewWindow)];
-    menus.set(createApplicationMenu(), dockMenu);
+    menus.set(createApplicationMenuTemplate(), createDockMenuTemplate());
     return { supported: true };
   }
 
-  function createApplicationMenu(): readonly MenuItem[] {
+  function createDockMenuTemplate(): readonly MenuItem[] {
+    return [item('dock.newWindow', t('native.dock.newWindow'), dependencies.onNewWindow)];
+  }
+
+  function createApplicationMenuTemplate(): readonly MenuItem[] {
     const newWindow = item('file.newWindow', t('native.dock.newWindow'), dependencies.onNewWindow);
     return [
       {
@@ -99,6 +104,8 @@ export function createDesktopNativeMenuService(dependencies: MenuDependencies): 
   }
 
   return Object.freeze({
+    createApplicationMenuTemplate,
+    createDockMenuTemplate,
     refresh,
     setThemeState(state: ThemeMenuState) {
       themeState = state;

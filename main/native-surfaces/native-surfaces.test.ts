@@ -2,7 +2,11 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import type { AppWindow, ChildView, PointerInput } from '#runtime/port.ts';
-import { registerNativeSurfaceIpcHandlers } from '../ipc/native-surface-ipc.ts';
+import {
+  registerNativeSurfaceOcclusionIpcHandlers,
+  registerNativeSurfacePointerPassthroughIpcHandlers,
+  registerPanePreviewIpcHandlers,
+} from '../ipc/native-surface-ipc.ts';
 import { createNativeSurfaces, type NativeSurfaces } from './native-surfaces.ts';
 
 let fake: FakeRuntime;
@@ -17,13 +21,21 @@ const hovers = () =>
   page.received
     .filter(({ channel }) => channel === 'native-surfaces:pointer-hover')
     .map(({ payload }) => payload);
+const surface = () => ({
+  ownerWebContentsId: page.page.id,
+  ownerWebContents: page.page,
+  ownerWindow: window,
+  surfaceView: view,
+});
 const sendRegions = (...regions: readonly object[]) =>
   page.send('native-surfaces:set-pointer-routing-regions', { regions: regions as never });
 
 beforeEach(async () => {
   fake = createFakeRuntime();
   surfaces = createNativeSurfaces();
-  registerNativeSurfaceIpcHandlers(fake.runtime.requests, fake.runtime, surfaces);
+  registerNativeSurfaceOcclusionIpcHandlers(fake.runtime.requests, surfaces.occlusion);
+  registerNativeSurfacePointerPassthroughIpcHandlers(fake.runtime.requests, surfaces.pointer);
+  registerPanePreviewIpcHandlers(fake.runtime.requests, fake.runtime);
   page = await fake.openPage();
   window = fake.runtime.windowOf(page.page)!;
   view = fake.runtime.openView({ session: 'private' });
@@ -37,10 +49,12 @@ test('views are hidden while the page shows something on top, and not longer tha
   const show = (occluded: boolean) => view.show(!occluded);
   window.addView(view);
   page.send('native-surfaces:set-overlay-occluded', { occluded: true });
-  surfaces.occlusion.register(page.page.id, () => {
+  const ownerWebContentsId = page.page.id;
+  const fail = () => {
     throw new Error('This view has gone.');
-  });
-  surfaces.occlusion.register(page.page.id, show);
+  };
+  surfaces.occlusion.register({ ownerWebContentsId, setOccluded: fail });
+  surfaces.occlusion.register({ ownerWebContentsId, setOccluded: show });
   expect(fake.isShown(view)).toBe(false);
   surfaces.documentGone!(window);
   expect(fake.isShown(view)).toBe(true);
@@ -48,7 +62,7 @@ test('views are hidden while the page shows something on top, and not longer tha
 
 test('an edge below a view lights up, and a drag of it belongs to the page until the release', async () => {
   const onPointerDown = vi.fn();
-  surfaces.pointer.register({ ownerWindow: window, surfaceView: view, onPointerDown });
+  surfaces.pointer.register({ ...surface(), onPointerDown });
   sendRegions(edge);
   const act = (kind: PointerInput['kind'], x: number, more: Partial<PointerInput> = {}) =>
     inView.pointer({ kind, x, y: 10, ...more }) ? 'view' : 'page';
@@ -83,7 +97,7 @@ test.each([
     },
   ],
 ])('a drag ends with %s', (_, end) => {
-  surfaces.pointer.register({ ownerWindow: window, surfaceView: view });
+  surfaces.pointer.register(surface());
   page.send('native-surfaces:set-pointer-passthrough', { active: true });
   expect(inView.pointer({ kind: 'move', x: 0, y: 0 })).toBe(false);
   end();
@@ -91,7 +105,7 @@ test.each([
 });
 
 test('a list of edges with a fault in it is ignored as a whole', () => {
-  surfaces.pointer.register({ ownerWindow: window, surfaceView: view });
+  surfaces.pointer.register(surface());
   sendRegions(edge);
   for (const fault of [{ width: 0 }, { x: 0.5 }, { id: 0 }, { cursor: 'pointer' }]) {
     sendRegions(edge, { ...edge, ...fault });

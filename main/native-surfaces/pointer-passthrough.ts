@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { AppWindow, ChildView, Off, PageEvents, PointerInput } from '#runtime/port.ts';
+import type { AppWindow, ChildView, Off, Page, PageEvents, PointerInput } from '#runtime/port.ts';
 import type { PointerRoutingRegion } from '#shared/desktop-bridge/window-bridge.ts';
 import { createNativeSurfaceResizeCursor, type ResizeCursor } from './resize-cursor.ts';
 
@@ -8,19 +8,23 @@ import { createNativeSurfaceResizeCursor, type ResizeCursor } from './resize-cur
  * they light up, show their cursor, and a press on one of them goes to the page, with all that follows until the
  * release. An owner is the page below, by its id.
  */
-export interface NativeSurfacePointerPassthrough {
+export interface NativeSurfacePointerPassthroughCoordinator {
   register(surface: NativeSurface): Off;
-  /** The page follows a drag, whether it has begun on the page or on a view. */
-  setOwnerActive(ownerPageId: number, active: boolean): void;
-  setOwnerRoutingRegions(ownerPageId: number, regions: readonly PointerRoutingRegion[]): void;
-  /** The page that had edges and drags is gone. */
-  releaseOwner(ownerPageId: number): void;
+  /** The page follows a drag, whether it has begun on the page or on a view. True when that is a change. */
+  setOwnerActive(ownerWebContentsId: number, active: boolean): boolean;
+  setOwnerRoutingRegions(ownerWebContentsId: number, regions: readonly PointerRoutingRegion[]): boolean;
+  /** The page that had edges and drags is gone. True when it had any. */
+  releaseOwner(ownerWebContentsId: number): boolean;
+  isOwnerActive(ownerWebContentsId: number): boolean;
   dispose(): void;
 }
 
 interface NativeSurface {
-  readonly ownerWindow: AppWindow;
+  readonly ownerWebContentsId: number;
+  readonly ownerWebContents: Page;
   readonly surfaceView: ChildView;
+  /** A drag ends when its window loses the focus or is hidden. */
+  readonly ownerWindow?: AppWindow;
   /** A press that stays with the view. */
   readonly onPointerDown?: () => void;
 }
@@ -39,8 +43,9 @@ interface Owner {
   unwatch: Off;
 }
 
-export function createNativeSurfacePointerPassthroughCoordinator(): NativeSurfacePointerPassthrough {
+export function createNativeSurfacePointerPassthroughCoordinator(): NativeSurfacePointerPassthroughCoordinator {
   const owners = new Map<number, Owner>();
+  let isDisposed = false;
 
   function ownerOf(pageId: number): Owner {
     const known = owners.get(pageId);
@@ -58,14 +63,15 @@ export function createNativeSurfacePointerPassthroughCoordinator(): NativeSurfac
   }
 
   function register(surface: NativeSurface): Off {
-    const { ownerWindow, surfaceView } = surface;
-    const owner = ownerOf(ownerWindow.page.id);
+    if (isDisposed) throw new Error('Native surface pointer passthrough coordinator is disposed.');
+    const { surfaceView } = surface;
+    const owner = ownerOf(surface.ownerWebContentsId);
     const registration: Registration = {
       ...surface,
       setCursor: createNativeSurfaceResizeCursor(surfaceView.page),
       unwatch: surfaceView.page.on('pointer', (input) => followSurface(owner, registration, input)),
     };
-    if (owner.surfaces.size === 0) owner.unwatch = watchOwner(owner, ownerWindow);
+    if (owner.surfaces.size === 0) owner.unwatch = watchOwner(owner, surface);
     owner.surfaces.add(registration);
     return () => release(owner, registration);
   }
@@ -78,28 +84,34 @@ export function createNativeSurfacePointerPassthroughCoordinator(): NativeSurfac
     if (owner.surfaces.size === 0) owner.unwatch();
   }
 
-  function releaseOwner(ownerPageId: number): void {
-    const owner = owners.get(ownerPageId);
-    if (!owner) return;
-    owners.delete(ownerPageId); // the views over the page end with it
+  function setOwnerRoutingRegions(pageId: number, regions: readonly PointerRoutingRegion[]): boolean {
+    const owner = isDisposed ? null : ownerOf(pageId);
+    if (!owner || isDeepStrictEqual(owner.regions, regions)) return false;
+    owner.regions = regions;
+    setHover(owner, null);
+    return true;
+  }
+
+  function releaseOwner(pageId: number): boolean {
+    const owner = owners.get(pageId);
+    if (!owner) return false;
+    const hadRegions = owner.regions.length > 0;
     owner.regions = [];
     setHover(owner, null);
-    setActive(owner, false);
+    if (owner.surfaces.size === 0) owners.delete(pageId);
+    return setActive(owner, false) || hadRegions;
   }
 
   return Object.freeze({
     register,
-    setOwnerActive: (ownerPageId: number, active: boolean) => setActive(ownerOf(ownerPageId), active),
-    setOwnerRoutingRegions(ownerPageId: number, regions: readonly PointerRoutingRegion[]) {
-      const owner = ownerOf(ownerPageId);
-      if (isDeepStrictEqual(owner.regions, regions)) return;
-      owner.regions = regions;
-      setHover(owner, null);
-    },
+    setOwnerActive: (pageId: number, active: boolean) => !isDisposed && setActive(ownerOf(pageId), active),
+    setOwnerRoutingRegions,
     releaseOwner,
+    isOwnerActive: (pageId: number) => owners.get(pageId)?.isActive ?? false,
     dispose() {
       for (const owner of owners.values()) for (const surface of owner.surfaces) release(owner, surface);
       owners.clear();
+      isDisposed = true;
     },
   });
 }
@@ -119,27 +131,27 @@ function followSurface(owner: Owner, surface: Registration, event: PageEvents['p
   }
   refuse();
   if (takesPress) beginDrag(owner, region);
-  surface.ownerWindow.page.pointer(below);
+  surface.ownerWebContents.pointer(below);
   // The page ends its drag itself; this holds when it has gone meanwhile.
   if (input.kind === 'up') setActive(owner, false);
 }
 
 /** What the user does on the page itself, and with its window. */
-function watchOwner(owner: Owner, window: AppWindow): Off {
+function watchOwner(owner: Owner, { ownerWebContents, ownerWindow }: NativeSurface): Off {
   const leave = () => {
     setHover(owner, null);
     setActive(owner, false);
   };
   const offs = [
-    window.on('blur', leave),
-    window.on('hidden', leave),
-    window.page.on('pointer', (input) => {
+    ownerWindow?.on('blur', leave),
+    ownerWindow?.on('hidden', leave),
+    ownerWebContents.on('pointer', (input) => {
       if (input.kind === 'up' && isPrimary(input)) setActive(owner, false);
       if (!owner.isActive) setHover(owner, null);
       if (input.kind === 'down') owner.activeCursor = regionAt(owner, input)?.cursor ?? 'col-resize';
     }),
   ];
-  return () => offs.forEach((off) => off());
+  return () => offs.forEach((off) => off?.());
 }
 
 function beginDrag(owner: Owner, region: PointerRoutingRegion): void {
@@ -147,17 +159,18 @@ function beginDrag(owner: Owner, region: PointerRoutingRegion): void {
   setActive(owner, true);
 }
 
-function setActive(owner: Owner, active: boolean): void {
-  if (owner.isActive === active) return;
+function setActive(owner: Owner, active: boolean): boolean {
+  if (owner.isActive === active) return false;
   owner.isActive = active;
   showCursors(owner);
+  return true;
 }
 
 function setHover(owner: Owner, hover: Owner['hover']): void {
   const previous = owner.hover;
   if (previous?.surface === hover?.surface && previous?.region.id === hover?.region.id) return;
   owner.hover = hover;
-  const page = (hover ?? previous)?.surface.ownerWindow.page;
+  const page = (hover ?? previous)?.surface.ownerWebContents;
   page?.send('native-surfaces:pointer-hover', { regionId: hover?.region.id ?? null });
   showCursors(owner);
 }

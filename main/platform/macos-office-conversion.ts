@@ -16,7 +16,7 @@ const ENDING_MS = 2_000;
 export const convertMacosOfficeDocumentToDocx: OfficeDocumentConverter = async (
   rootPath,
   relativePath,
-  signal,
+  { signal },
 ) => {
   assertWanted(signal);
   const source = await resolveExistingWorkspacePath(rootPath, relativePath);

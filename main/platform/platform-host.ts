@@ -15,21 +15,30 @@ import { convertMacosOfficeDocumentToDocx } from './macos-office-conversion.ts';
 export interface DesktopPlatformHost {
   readonly target: DesktopTarget;
   readonly windowChrome: WindowChrome;
-  /** Absent where no system tool reads old documents. */
-  readonly convertOfficeDocument?: OfficeDocumentConverter;
+  readonly documents: OfficeDocuments;
   readonly executableDiscovery: ExecutableDiscoveryPort;
   readonly companionApps: CompanionAppPort;
-  readonly capabilities: PlatformCapabilities;
+  /** What pages are told; the same at each call. */
+  getCapabilities(): PlatformCapabilities;
+}
+
+interface OfficeDocuments {
+  /** Extensions such as ".doc". */
+  readonly supportedInputs: readonly string[];
+  readonly convertOfficeDocumentToDocx: OfficeDocumentConverter;
 }
 
 interface PlatformAdapter {
   readonly primaryModifier: PlatformCapabilities['primaryModifier'];
   readonly installMode: PlatformCapabilities['updater']['installMode'];
-  readonly documents?: {
-    readonly supportedInputs: readonly string[];
-    readonly convertOfficeDocumentToDocx: OfficeDocumentConverter;
-  };
+  readonly documents: OfficeDocuments;
 }
+
+/** No tool of the system reads old documents. */
+const NO_DOCUMENTS: OfficeDocuments = {
+  supportedInputs: [],
+  convertOfficeDocumentToDocx: unsupportedOfficeDocumentConverter,
+};
 
 const ADAPTERS: Readonly<Record<DesktopPlatform, PlatformAdapter>> = {
   macos: {
@@ -40,11 +49,8 @@ const ADAPTERS: Readonly<Record<DesktopPlatform, PlatformAdapter>> = {
       convertOfficeDocumentToDocx: convertMacosOfficeDocumentToDocx,
     },
   },
-  windows: {
-    primaryModifier: 'control',
-    installMode: 'nsis',
-  },
-  linux: { primaryModifier: 'control', installMode: 'appimage' },
+  windows: { primaryModifier: 'control', installMode: 'nsis', documents: NO_DOCUMENTS },
+  linux: { primaryModifier: 'control', installMode: 'appimage', documents: NO_DOCUMENTS },
 };
 
 export function createDesktopPlatformHost(
@@ -53,22 +59,27 @@ export function createDesktopPlatformHost(
 ): DesktopPlatformHost {
   const target = createDesktopTargetFromProcess({ platform, arch });
   const { primaryModifier, installMode, documents } = ADAPTERS[target.platform];
+  const windowChrome = createWindowChrome(runtime.extras);
   // Nothing here asks the keyring: every window reads this at its start, and the question may be a dialog.
   const capabilities = Object.freeze<PlatformCapabilities>({
     schemaVersion: 1,
     platform: target.platform,
     arch: target.arch,
     primaryModifier,
-    windowChrome: { mode: runtime.extras.titleBar ? 'overlay' : 'native' },
-    documentConversion: { supportedInputs: documents?.supportedInputs ?? [] },
+    windowChrome: { mode: windowChrome.mode },
+    documentConversion: { supportedInputs: documents.supportedInputs },
     updater: { supported: runtime.extras.updater !== undefined, installMode },
   });
   return Object.freeze({
     target,
-    windowChrome: createWindowChrome(runtime.extras),
-    ...(documents && { convertOfficeDocument: documents.convertOfficeDocumentToDocx }),
+    windowChrome,
+    documents,
     executableDiscovery: createExecutableDiscoveryPort({ nodePlatform: platform }),
     companionApps: createCompanionAppPort({ nodePlatform: platform }),
-    capabilities,
+    getCapabilities: () => capabilities,
   });
+}
+
+async function unsupportedOfficeDocumentConverter(): Promise<never> {
+  throw new Error('Desktop Office conversion is unavailable on this platform.');
 }

@@ -137,7 +137,7 @@ test('an old document is converted by the tool of the system, which leaves nothi
   await mkdir(path.join(folder, 'temporary'));
   await writeFile(path.join(folder, 'letter.DOC'), 'old');
   const convert = (signal = new AbortController().signal) =>
-    convertMacosOfficeDocumentToDocx(folder, 'letter.DOC', signal);
+    convertMacosOfficeDocumentToDocx(folder, 'letter.DOC', { signal });
 
   await writeProgram('textutil', 'cp "$3" "$5"; printf "\\n a font is missing \\n" >&2');
   expect(await convert()).toEqual({ bytes: Buffer.from('old'), warnings: ['a font is missing'] });

@@ -18,6 +18,9 @@ import { buildProjectIconAssetUrl, requireAssetId } from './project-icon-address
 
 /** The icons of projects, in a folder of their own: an index, and the pictures under the digests of their bytes. */
 export interface ProjectAppearanceStore {
+  readonly paths: Readonly<Record<'root' | 'assets' | 'index' | 'legacyIndex', string>>;
+  /** Makes the folders and the index; every other operation does it first. */
+  ensureLayout(): Promise<void>;
   /** One answer for each project, in the order in which they are first named. */
   list(projectIdentities: unknown): Promise<readonly ProjectAppearance[]>;
   setIcon(projectIdentity: unknown, normalizedPng: Uint8Array): Promise<ProjectAppearance>;
@@ -39,13 +42,16 @@ export function createProjectAppearanceStore({
   readonly now?: () => Date;
 }): ProjectAppearanceStore {
   const root = path.resolve(userDataPath, 'project-appearance');
-  const assetsPath = path.join(root, 'assets');
-  const indexPath = path.join(root, 'index.json');
-  const legacyIndexPath = path.join(root, 'index.v1.json');
+  const paths = Object.freeze({
+    root,
+    assets: path.join(root, 'assets'),
+    index: path.join(root, 'index.json'),
+    legacyIndex: path.join(root, 'index.v1.json'),
+  });
   const queue = createKeyedQueue<'index'>();
   let layout: Promise<void> | null = null;
 
-  const assetPath = (assetId: string) => path.join(assetsPath, `${requireAssetId(assetId)}.png`);
+  const assetPath = (assetId: string) => path.join(paths.assets, `${requireAssetId(assetId)}.png`);
 
   async function list(projectIdentities: unknown): Promise<readonly ProjectAppearance[]> {
     if (!Array.isArray(projectIdentities) || projectIdentities.length > MAX_LISTED_PROJECTS) {
@@ -102,11 +108,11 @@ export function createProjectAppearanceStore({
 
   async function readIndex(): Promise<ProjectAppearanceIndex> {
     await ensureLayout();
-    return parseProjectAppearanceIndex(JSON.parse(await readFile(indexPath, 'utf8')));
+    return parseProjectAppearanceIndex(JSON.parse(await readFile(paths.index, 'utf8')));
   }
 
   async function writeIndex(index: ProjectAppearanceIndex): Promise<void> {
-    await replaceFile(indexPath, Buffer.from(`${JSON.stringify(index, null, 2)}\n`), 0o600);
+    await replaceFile(paths.index, Buffer.from(`${JSON.stringify(index, null, 2)}\n`), 0o600);
   }
 
   /** Once; after a failure the next operation tries again. */
@@ -119,10 +125,10 @@ export function createProjectAppearanceStore({
   }
 
   async function prepareLayout(): Promise<void> {
-    await mkdir(assetsPath, { recursive: true, mode: 0o700 });
-    await Promise.allSettled([chmod(root, 0o700), chmod(assetsPath, 0o700)]);
-    if ((await stat(indexPath).catch(allowMissing)) !== null) return;
-    const legacyText = await readFile(legacyIndexPath, 'utf8').catch(allowMissing);
+    await mkdir(paths.assets, { recursive: true, mode: 0o700 });
+    await Promise.allSettled([chmod(paths.root, 0o700), chmod(paths.assets, 0o700)]);
+    if ((await stat(paths.index).catch(allowMissing)) !== null) return;
+    const legacyText = await readFile(paths.legacyIndex, 'utf8').catch(allowMissing);
     await writeIndex(
       legacyText === null
         ? createEmptyIndex(now().toISOString())
@@ -134,7 +140,7 @@ export function createProjectAppearanceStore({
     const used = new Set(
       Object.values(projects).map(({ icon }) => (icon.kind === 'asset' ? icon.assetId : null)),
     );
-    const entries = await readdir(assetsPath, { withFileTypes: true });
+    const entries = await readdir(paths.assets, { withFileTypes: true });
     await Promise.all(
       entries.map(async (entry) => {
         const assetId = ASSET_FILE_NAME.exec(entry.name)?.[1];
@@ -144,7 +150,7 @@ export function createProjectAppearanceStore({
     );
   }
 
-  return Object.freeze({ list, setIcon, setEmoji, resetIcon, readAsset });
+  return Object.freeze({ paths, ensureLayout, list, setIcon, setEmoji, resetIcon, readAsset });
 }
 
 function appearanceOf({ projects }: ProjectAppearanceIndex, projectIdentity: string): ProjectAppearance {

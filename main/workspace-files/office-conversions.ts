@@ -4,7 +4,7 @@ import type { Page } from '#runtime/port.ts';
 export type OfficeDocumentConverter = (
   rootPath: string,
   relativePath: string,
-  signal: AbortSignal,
+  options: { readonly signal: AbortSignal },
 ) => Promise<{ readonly bytes: Uint8Array; readonly warnings: readonly string[] }>;
 
 /** The conversions that run for the windows. A page names its own by a request id, to cancel them. */
@@ -21,11 +21,7 @@ export interface OfficeConversions {
 const MAX_OFFICE_CONVERSIONS_PER_WINDOW = 2;
 const REQUEST_ID = /^[\w.:-]{1,128}$/;
 
-export function createOfficeConversions(
-  convertDocument: OfficeDocumentConverter = async () => {
-    throw new Error('Desktop Office conversion is unavailable on this platform.');
-  },
-): OfficeConversions {
+export function createOfficeConversions(convertDocument: OfficeDocumentConverter): OfficeConversions {
   const runningByPage = new Map<number, Map<string, AbortController>>();
 
   const convert: OfficeConversions['convert'] = async (page, rootPath, request) => {
@@ -42,7 +38,7 @@ export function createOfficeConversions(
     runningByPage.set(page.id, running.set(requestId, cancellation));
     const stopWatching = onDocumentGone(page, () => cancellation.abort());
     try {
-      return await convertDocument(rootPath, request.path, cancellation.signal);
+      return await convertDocument(rootPath, request.path, { signal: cancellation.signal });
     } finally {
       stopWatching();
       running.delete(requestId);

@@ -13,7 +13,7 @@ export async function saveDocument(
     const saved = await writeWorkspaceTextFile(rootPath, relativePath, edited.content, edited);
     return { ok: true, version: saved.version };
   } catch (error) {
-    if (codeOf(error) !== 'WORKSPACE_VERSION_CONFLICT') return describeFailure(error);
+    if (codeOf(error) !== 'WORKSPACE_VERSION_CONFLICT') return classifyWorkspaceWriteFailure(error);
   }
   const { content, version } = await readWorkspaceTextFile(rootPath, relativePath);
   if (content === null) {
@@ -30,7 +30,7 @@ const KIND_BY_CODE: Readonly<Record<string, WriteFileFailure['kind']>> = {
   EPERM: 'permission-denied',
 };
 
-function describeFailure(error: unknown): WriteFileFailure {
+function classifyWorkspaceWriteFailure(error: unknown): WriteFileFailure {
   return {
     ok: false,
     kind: KIND_BY_CODE[codeOf(error) ?? ''] ?? 'io',

@@ -1,6 +1,7 @@
 import type { AppWindow } from '#runtime/port.ts';
+import type { Workspace } from '#shared/workspace-record.ts';
 import type { ApplicationWindows, WindowCompanion } from '../application-windows.ts';
-import type { FolderEntry } from '../window-workspace-state.ts';
+import type { FolderEntry, WindowWorkspaceState } from '../window-workspace-state.ts';
 import type { ProjectSessionService } from '../workspace/project-sessions/project-session-service.ts';
 
 /**
@@ -14,6 +15,14 @@ export interface WindowFolders extends WindowCompanion {
   revealWorkspaceWindow(window: AppWindow, rootPath: string | null): void;
   /** Makes these the folders that the window shows. */
   assignWindowWorkspaceComposition(window: AppWindow, folders: readonly FolderEntry[]): Promise<void>;
+  /** The same for one folder, which brings back those that the window last showed beside it. */
+  assignWindowWorkspace(
+    window: AppWindow,
+    workspace: Workspace,
+    canonicalPath: string,
+  ): Promise<WindowWorkspaceState>;
+  /** Gives back all folders of a window that has closed. The answer is the first of them. */
+  releaseWindowWorkspaceById(pageId: number, window: AppWindow): string | null;
   indexWorkspacePath(canonicalPath: string, window: AppWindow): void;
   unindexWorkspacePath(canonicalPath: string, window: AppWindow): void;
 }
@@ -55,16 +64,28 @@ export function createWindowFolders(
     windows().refreshTitle(window);
   }
 
+  async function assignWindowWorkspace(window: AppWindow, workspace: Workspace, canonicalPath: string) {
+    const state = windows().getOrCreateWindowState(window);
+    const folders = state.compositionWith({ path: canonicalPath, workspace });
+    state.activateFolders(folders);
+    await assignWindowWorkspaceComposition(window, folders);
+    return state;
+  }
+
+  function releaseWindowWorkspaceById(pageId: number, window: AppWindow): string | null {
+    const state = windows().getOrCreateWindowState(window);
+    const [firstPath = null] = [...state.folderPaths, ...projectSessions.roots(pageId)];
+    for (const [folderPath, owner] of workspaceWindowByPath) {
+      if (owner.page.id === pageId || owner.closed) workspaceWindowByPath.delete(folderPath);
+    }
+    state.releaseFolders();
+    return firstPath;
+  }
+
   /** Its page asks for these folders when it has been loaded; until then no other window may take them. */
   function opened(window: AppWindow): void {
     for (const folderPath of windows().getOrCreateWindowState(window).initialRestorePaths) {
       if (getWorkspaceWindow(folderPath) === null) workspaceWindowByPath.set(folderPath, window);
-    }
-  }
-
-  function closed(window: AppWindow): void {
-    for (const [folderPath, owner] of workspaceWindowByPath) {
-      if (owner === window) workspaceWindowByPath.delete(folderPath);
     }
   }
 
@@ -73,10 +94,12 @@ export function createWindowFolders(
     isOpenWorkspaceRoot: (canonicalPath: string) => getWorkspaceWindow(canonicalPath) !== null,
     revealWorkspaceWindow,
     assignWindowWorkspaceComposition,
+    assignWindowWorkspace,
+    releaseWindowWorkspaceById,
     indexWorkspacePath: (canonicalPath: string, window: AppWindow) =>
       void workspaceWindowByPath.set(canonicalPath, window),
     unindexWorkspacePath,
     opened,
-    closed,
+    closed: (window: AppWindow) => void releaseWindowWorkspaceById(window.page.id, window),
   });
 }

@@ -1,12 +1,8 @@
 import type { AppWindow } from '#runtime/port.ts';
 import type { CompositionResult } from '#shared/workspace-navigation-results.ts';
 import type { Workspace } from '#shared/workspace-record.ts';
-import type { ApplicationWindows } from '../application-windows.ts';
 import { createWindowWorkspaceOperationQueue } from '../window-operation-queue.ts';
-import { WindowWorkspaceState } from '../window-workspace-state.ts';
-import type { ProjectSessionService } from '../workspace/project-sessions/project-session-service.ts';
-import { rememberFolders, type FolderMemory } from './remember-folders.ts';
-import type { WindowFolders } from './window-folders.ts';
+import { WindowWorkspaceState, type FolderEntry } from '../window-workspace-state.ts';
 
 /** Adds one folder to those a window shows, or takes one away; the window changes only when all else has succeeded. */
 export interface WindowWorkspaceComposition {
@@ -14,57 +10,63 @@ export interface WindowWorkspaceComposition {
   detach(window: AppWindow, folderPath: string): Promise<CompositionResult>;
 }
 
-interface CompositionDependencies {
-  windows: ApplicationWindows;
-  folders: WindowFolders;
-  projectSessions: ProjectSessionService;
-  store: FolderMemory;
-  canonicalizeWorkspacePath(folderPath: string): Promise<string>;
+interface CompositionPorts {
   workspaceFromPath(folderPath: string): Promise<Workspace>;
+  canonicalizeWorkspacePath(folderPath: string): Promise<string>;
+  getWindowState(window: AppWindow): WindowWorkspaceState;
+  /** The window that owns the folder. */
+  getWorkspaceWindow(canonicalPath: string): AppWindow | null;
+  /** Brings the folder's owner to the front and asks it to show the folder. */
+  revealWindow(owner: AppWindow, canonicalPath: string): void;
+  persistWorkspaceComposition(folders: readonly FolderEntry[], workbenchWorkspaceId: string): Promise<void>;
+  openProject(window: AppWindow, folder: FolderEntry): unknown;
+  /** Completes when nothing runs or is open any more for the folder. */
+  cleanupDetachedWorkspace(window: AppWindow, folder: FolderEntry): Promise<unknown>;
+  indexWorkspacePath(canonicalPath: string, window: AppWindow): void;
+  unindexWorkspacePath(canonicalPath: string, window: AppWindow): void;
 }
 
-export function createWindowWorkspaceCompositionService(
-  dependencies: CompositionDependencies,
-): WindowWorkspaceComposition {
-  const { windows, folders, projectSessions, store, canonicalizeWorkspacePath } = dependencies;
+export function createWindowWorkspaceCompositionService(ports: CompositionPorts): WindowWorkspaceComposition {
   const queue = createWindowWorkspaceOperationQueue<AppWindow>();
 
   async function attach(window: AppWindow, folderPath: string): Promise<CompositionResult> {
-    const workspace = await dependencies.workspaceFromPath(folderPath);
-    const canonicalPath = await canonicalizeWorkspacePath(workspace.path);
-    const state = windows.getOrCreateWindowState(window);
+    const workspace = await ports.workspaceFromPath(folderPath);
+    const canonicalPath = await ports.canonicalizeWorkspacePath(workspace.path);
+    const state = ports.getWindowState(window);
     const answer = (status: CompositionResult['status'], shown: WindowWorkspaceState) =>
       result(status, shown, canonicalPath, workspace);
 
-    const owner = folders.getWorkspaceWindow(canonicalPath);
-    if (owner === window && state.folderPaths.includes(canonicalPath))
+    const owner = ports.getWorkspaceWindow(canonicalPath);
+    if (owner === window && state.folderPaths.includes(canonicalPath)) {
       return answer('already-attached', state);
-    if (owner !== null && owner !== window) {
-      folders.revealWorkspaceWindow(owner, canonicalPath);
-      return answer('focused-existing', windows.getOrCreateWindowState(owner));
     }
-    const composition = [...state.folders, { path: canonicalPath, workspace }];
+    if (owner !== null && owner !== window) {
+      ports.revealWindow(owner, canonicalPath);
+      return answer('focused-existing', ports.getWindowState(owner));
+    }
+    const folder = { path: canonicalPath, workspace };
+    const composition = [...state.folders, folder];
     new WindowWorkspaceState().replaceFolders(composition); // refuses folders that cannot be shown together
-    await rememberFolders(store, composition, state.workspaceId);
+    await ports.persistWorkspaceComposition(composition, state.workspaceId);
     // Its projects are released by now, and nobody would release another one.
     if (window.closed) throw new Error('The window has closed.');
-    projectSessions.open(window.page.id, { path: canonicalPath, workspace });
+    await ports.openProject(window, folder);
     state.replaceFolders(composition);
-    folders.indexWorkspacePath(canonicalPath, window);
+    ports.indexWorkspacePath(canonicalPath, window);
     return answer('attached-current', state);
   }
 
   async function detach(window: AppWindow, folderPath: string): Promise<CompositionResult> {
-    const canonicalPath = await canonicalizeWorkspacePath(folderPath);
-    const state = windows.getOrCreateWindowState(window);
+    const canonicalPath = await ports.canonicalizeWorkspacePath(folderPath);
+    const state = ports.getWindowState(window);
     const folder = state.folders.find((entry) => entry.path === canonicalPath);
     if (!folder) return result('not-attached', state, canonicalPath, null);
-    await projectSessions.closeRoot(window.page.id, canonicalPath);
+    await ports.cleanupDetachedWorkspace(window, folder);
     const composition = state.folders.filter((entry) => entry !== folder);
-    await rememberFolders(store, composition, state.workspaceId);
+    await ports.persistWorkspaceComposition(composition, state.workspaceId);
     state.forgetFolder(canonicalPath);
     state.replaceFolders(composition);
-    folders.unindexWorkspacePath(canonicalPath, window);
+    ports.unindexWorkspacePath(canonicalPath, window);
     return result('detached-current', state, canonicalPath, folder.workspace);
   }
 

@@ -57,7 +57,16 @@ const NO_COMPOSITION_WINDOW = 'No active window is available for this Workspace 
 
 export function createWorkspaceNavigation(dependencies: NavigationDependencies): WorkspaceNavigation {
   const { windows, folders, projectSessions, store } = dependencies;
-  const composition = createWindowWorkspaceCompositionService(dependencies);
+  const composition = createWindowWorkspaceCompositionService({
+    ...folders,
+    workspaceFromPath: dependencies.workspaceFromPath,
+    canonicalizeWorkspacePath: dependencies.canonicalizeWorkspacePath,
+    getWindowState: windows.getOrCreateWindowState,
+    revealWindow: folders.revealWorkspaceWindow,
+    persistWorkspaceComposition: (list, workspaceId) => rememberFolders(store, list, workspaceId),
+    openProject: ({ page }, folder) => projectSessions.open(page.id, folder),
+    cleanupDetachedWorkspace: ({ page }, folder) => projectSessions.closeRoot(page.id, folder.path),
+  });
   const queue = createWindowWorkspaceOperationQueue<number>((pageId) => {
     const page = dependencies.findPage(pageId);
     if (!page || page.destroyed) throw new Error('The window has closed.');
@@ -111,7 +120,7 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
     if (existing) return existing;
 
     const state = windows.getOrCreateWindowState(window);
-    const list = withKnownCompanions(state, folder);
+    const list = state.compositionWith(folder);
     const workspaceId = state.activationIdentity(list);
     await rememberFolders(store, list, workspaceId);
     assertOpen();
@@ -126,10 +135,8 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
     const existing = await focusOwner(folder, null);
     if (existing) return existing;
     const window = await windows.createWindow({ initialWorkspacePath: folder.path });
-    const state = windows.getOrCreateWindowState(window);
-    state.activateFolders([folder]);
-    await folders.assignWindowWorkspaceComposition(window, [folder]);
-    await rememberFolders(store, [folder], state.workspaceId);
+    const state = await folders.assignWindowWorkspace(window, folder.workspace, folder.path);
+    await rememberFolders(store, state.folders, state.workspaceId);
     return { status: 'opened-new-window', workspaceId: state.workspaceId, ...folder };
   }
 
@@ -247,12 +254,6 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
     getDialogOwnerWindow,
     run: <T>(sender: Page, action: (assertOpen: () => void) => Promise<T>) => queue.run(sender.id, action),
   });
-}
-
-/** The folder together with those that the window last showed beside it. */
-function withKnownCompanions(state: WindowWorkspaceState, folder: FolderEntry): readonly FolderEntry[] {
-  const known = state.compositionForPath(folder.path);
-  return known ? known.map((entry) => (entry.path === folder.path ? folder : entry)) : [folder];
 }
 
 function shown(state: WindowWorkspaceState) {

@@ -52,6 +52,15 @@ test('a composition comes back at the next start, with its id and its order', as
   expect(await recentPaths()).toEqual(['/c', '/b', '/a', '/old']);
 });
 
+test('a folder of its own is a new composition', async () => {
+  const store = openStore();
+  await store.rememberWorkspaceComposition([workspace('/a')], { workbenchWorkspaceId: 'workbench:1' });
+  expect(await store.rememberRecentWorkspacePath('/b')).toMatchObject({ path: '/b', name: 'b' });
+  expect(await store.readLastActiveWorkspacePath()).toBe('/b');
+  expect(await store.readLastActiveWorkspacePaths()).toEqual(['/b']);
+  expect((await store.readLastActiveWorkspaceComposition()).workspaceId).not.toBe('workbench:1');
+});
+
 test.each([
   [{ lastWorkspacePath: '/a' }, ['/a'], ['/a']],
   [{ lastActiveWorkspacePaths: [], recentWorkspacePaths: ['/a', '/b'] }, ['/a', '/b'], []],

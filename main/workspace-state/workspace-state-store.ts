@@ -8,6 +8,7 @@ import { mapWithLimit } from '#shared/map-with-limit.ts';
 import type { LastWorkspaceResult, RecentWorkspacesResult } from '#shared/workspace-navigation-results.ts';
 import type { Workspace } from '#shared/workspace-record.ts';
 import { writeDurableFile } from '../durable-file.ts';
+import { createWorkbenchWorkspaceId } from '../window-workspace-state.ts';
 import {
   EMPTY_STATE,
   folderName,
@@ -35,11 +36,19 @@ export interface WorkspaceStateStore {
   getRecentWorkspacesResult(): Promise<RecentWorkspacesResult>;
   hydrateRecentWorkspacesResult(): Promise<RecentWorkspacesResult>;
   readLastActiveWorkspaceComposition(): Promise<WorkspaceComposition>;
+  readLastActiveWorkspacePaths(): Promise<readonly string[]>;
+  readLastActiveWorkspacePath(): Promise<string | null>;
   rememberWorkspaceComposition(
     workspaces: readonly Workspace[],
     options?: { workbenchWorkspaceId?: string | null },
   ): Promise<readonly RecentWorkspace[]>;
   clearActiveWorkspaceComposition(workbenchWorkspaceId: string): Promise<void>;
+  /** The folder alone, as a new composition unless its id is given. */
+  rememberRecentWorkspacePath(
+    folderPath: string,
+    workspace?: Workspace | null,
+    options?: { workbenchWorkspaceId?: string | null },
+  ): Promise<RecentWorkspace>;
   /** The recorded path; a page may name a folder to open only when it is in the recent list. */
   requireRecentWorkspacePath(folderPath: unknown): Promise<string>;
   removeRecentWorkspacePath(folderPath: unknown): Promise<{ removed: true; path: string }>;
@@ -106,6 +115,14 @@ export function createWorkspaceStateStore(dependencies: StoreDependencies): Work
       const { workbenchWorkspaceId } = await read();
       return { workspaceId: workbenchWorkspaceId, paths: state.activePaths };
     });
+  }
+
+  async function readLastActiveWorkspacePaths(): Promise<readonly string[]> {
+    return (await readLastActiveWorkspaceComposition()).paths;
+  }
+
+  async function readLastActiveWorkspacePath(): Promise<string | null> {
+    return (await readLastActiveWorkspacePaths())[0] ?? null;
   }
 
   async function getLastWorkspaceResult(): Promise<LastWorkspaceResult> {
@@ -197,6 +214,19 @@ export function createWorkspaceStateStore(dependencies: StoreDependencies): Work
     });
   }
 
+  async function rememberRecentWorkspacePath(
+    folderPath: string,
+    known: Workspace | null = null,
+    options: { workbenchWorkspaceId?: string | null } = {},
+  ): Promise<RecentWorkspace> {
+    const workspace = known ?? (await workspaceFromPath(folderPath, { includeGitMetadata: false }));
+    const workbenchWorkspaceId = usableText(options.workbenchWorkspaceId) ?? createWorkbenchWorkspaceId();
+    const records = await rememberWorkspaceComposition([{ ...workspace, path: folderPath }], {
+      workbenchWorkspaceId,
+    });
+    return records[0]!;
+  }
+
   async function describe(workspace: Workspace): Promise<RecentWorkspace> {
     const folderPath = await canonicalizeWorkspacePath(
       requireText(workspace.path, 'Folder path is required.'),
@@ -284,7 +314,10 @@ export function createWorkspaceStateStore(dependencies: StoreDependencies): Work
     getRecentWorkspacesResult,
     hydrateRecentWorkspacesResult,
     readLastActiveWorkspaceComposition,
+    readLastActiveWorkspacePaths,
+    readLastActiveWorkspacePath,
     rememberWorkspaceComposition,
+    rememberRecentWorkspacePath,
     clearActiveWorkspaceComposition,
     requireRecentWorkspacePath,
     removeRecentWorkspacePath,

@@ -113,5 +113,9 @@ test('a page hears nothing more once it has stopped, and cannot stop another one
   await vi.waitFor(() => expect(toldTo(staying)).toHaveLength(1));
   expect([toldTo(stopped), toldTo(gone)]).toEqual([[], []]);
   expect(activity).toHaveBeenCalledWith({ rootPath: root, eventType: 'change', path: 'plan.md' });
+
+  watches.stopForWindow(staying.page.id);
+  expect(watches.getWatcherCount()).toBe(1);
   stopActivity();
+  expect(watches.getWatcherCount()).toBe(0);
 });

@@ -27,6 +27,7 @@ export interface WorkspaceWatchService extends WindowCompanion {
   ): Promise<{ readonly subscriptionId: string; readonly rootPath: string }>;
   /** Does nothing for the subscription of another page. */
   stop(subscriptionId: unknown, pageId: number): void;
+  stopForWindow(pageId: number): void;
   stopForWorkspaceRoot(pageId: number, rootPath: string): void;
   /** The listener is told of everything at once; without a path, anything in the folder may have changed. */
   subscribeActivity(rootPath: string, listener: ActivityListener): Off;
@@ -37,6 +38,8 @@ export interface WorkspaceWatchService extends WindowCompanion {
     readonly senderId: number;
     readonly version: string;
   }): void;
+  /** How many folders are watched. */
+  getWatcherCount(): number;
   closeAll(): void;
 }
 
@@ -180,11 +183,13 @@ export function createWorkspaceWatchService({
     start,
     stop: (subscriptionId: unknown, pageId: number) =>
       stopWhere(({ page }, id) => id === subscriptionId && page.id === pageId),
+    stopForWindow,
     stopForWorkspaceRoot: (pageId: number, rootPath: string) =>
       stopWhere((one) => one.page.id === pageId && one.rootPath === rootPath),
     subscribeActivity,
     noteInternalWrite: ({ rootPath, path: savedPath, ...save }) =>
       roots.get(rootPath)?.ownSaves.note(savedPath, save),
+    getWatcherCount: () => roots.size,
     closeAll() {
       stopWhere(() => true);
       for (const [rootPath, { activityListeners }] of roots) {

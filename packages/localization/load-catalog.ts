@@ -8,6 +8,8 @@ export interface LocaleCatalogBundle {
   readonly fallbackCatalog: LocaleCatalog;
 }
 
+export type LocaleCatalogLoader = (locale: AppLocale) => Promise<LocaleCatalogBundle>;
+
 /** One module for each language, loaded when it is first needed. */
 const CATALOG_MODULES: Record<AppLocale, () => Promise<{ default: LocaleCatalog }>> = {
   en: () => import('./catalogs/en.ts'),

@@ -6,8 +6,13 @@ import {
   type LocaleDescriptor,
 } from './locale-manifest.ts';
 
+/** @public for whoever offers languages without "system" */
+export function isSelectableAppLocale(value: unknown): value is AppLocale {
+  return SELECTABLE_LOCALE_DESCRIPTORS.some(({ locale }) => locale === value);
+}
+
 export function isSelectableAppLanguagePreference(value: unknown): value is AppLanguagePreference {
-  return value === 'system' || SELECTABLE_LOCALE_DESCRIPTORS.some(({ locale }) => locale === value);
+  return value === 'system' || isSelectableAppLocale(value);
 }
 
 /** The language in force for a stored preference, which may be anything, and the languages of the system. */
@@ -41,13 +46,19 @@ function isReadableBySpeakersOf(tag: string, { locale, matchLanguage, matchScrip
 
 /** Canonical tags without repeats; what is no language tag is left out. */
 function normalizeSystemLanguages(languages: readonly string[]): readonly string[] {
-  return Object.freeze([...new Set(languages.flatMap(canonicalizeLanguageTag))]);
+  return Object.freeze([...new Set(languages.flatMap((tag) => canonicalizeLanguageTag(tag) ?? []))]);
 }
 
-function canonicalizeLanguageTag(tag: string): readonly string[] {
+/**
+ * Null for what is no language tag.
+ *
+ * @public for the languages that documents name
+ */
+export function canonicalizeLanguageTag(value: unknown): string | null {
+  if (typeof value !== 'string') return null;
   try {
-    return Intl.getCanonicalLocales(tag.trim());
+    return Intl.getCanonicalLocales(value.trim())[0] ?? null;
   } catch {
-    return [];
+    return null;
   }
 }

@@ -13,7 +13,7 @@ import {
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
 
 const state = (preference: AppLocale | 'system') => resolveLocaleState(preference, ['en']);
-const textsIn = (locale: string) => ({ 'shell.restoring': `Welcome (${locale})` });
+const textsIn = (locale: string) => ({ 'workspace.restoring.ariaLabel': `Welcome (${locale})` });
 
 /** The provider with loads that end when the test says so. */
 async function show() {
@@ -38,7 +38,7 @@ async function show() {
   }
   function Screen() {
     localization = useLocalization();
-    return localization.t('shell.restoring');
+    return localization.t('workspace.restoring.ariaLabel');
   }
   const container = document.createElement('div');
   await act(async () =>

@@ -9,8 +9,8 @@ import {
   type ReactNode,
 } from 'react';
 import type { LocalizationBridge } from '#shared/desktop-bridge/localization-bridge.ts';
-import type { AppLanguagePreference, AppLocale, LocaleState } from '#shared/localization-contract.ts';
-import type { LocaleCatalogBundle } from './load-catalog.ts';
+import type { AppLanguagePreference, LocaleState } from '#shared/localization-contract.ts';
+import type { LocaleCatalogBundle, LocaleCatalogLoader } from './load-catalog.ts';
 import { createLocaleFormatters, type LocaleFormatters } from './locale-formatters.ts';
 import { LOCALE_DESCRIPTORS, type LocaleDescriptor } from './locale-manifest.ts';
 import type { LocaleCatalog } from './message-catalog.ts';
@@ -21,7 +21,7 @@ import {
 } from './message-formatter.ts';
 
 /** "error": the last change failed, and the previous language still serves. */
-type LocalizationStatus = 'ready' | 'changing' | 'error';
+export type LocalizationStatus = 'ready' | 'changing' | 'error';
 
 export type LocaleClient = Omit<LocalizationBridge, 'getLocalizationBootstrap'>;
 
@@ -39,7 +39,7 @@ interface LocalizationProviderProps {
   readonly initialState: LocaleState;
   readonly initialCatalog: LocaleCatalog;
   readonly fallbackCatalog: LocaleCatalog;
-  readonly loadCatalog: (locale: AppLocale) => Promise<LocaleCatalogBundle>;
+  readonly loadCatalog: LocaleCatalogLoader;
   readonly client: LocaleClient;
   readonly onDiagnostic?: (diagnostic: LocalizationDiagnostic) => void;
   readonly children: ReactNode;

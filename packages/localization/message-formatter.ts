@@ -4,8 +4,8 @@ import { DEFAULT_APP_LOCALE } from './locale-manifest.ts';
 import type { LocaleCatalog } from './message-catalog.ts';
 import type { PageMessageId } from './message-ids.ts';
 
-type MessageValue = string | number | bigint | boolean | null | undefined | Date;
-type MessageValues = Readonly<Record<string, MessageValue>>;
+export type MessageValue = string | number | bigint | boolean | null | undefined | Date;
+export type MessageValues = Readonly<Record<string, MessageValue>>;
 
 /** The text of a message in the user's language, else in English. Never fails. */
 export type MessageFormatter<MessageId extends string = PageMessageId> = (

@@ -1,4 +1,6 @@
 import type native from '../../locales/native/en.json';
+import type agent from '../../locales/renderer/en/agent.json';
+import type cloud from '../../locales/renderer/en/cloud.json';
 import type common from '../../locales/renderer/en/common.json';
 import type onboarding from '../../locales/renderer/en/onboarding.json';
 import type sharedUi from '../../locales/renderer/en/shared-ui.json';
@@ -10,6 +12,8 @@ import type shell from '../../locales/renderer/en/shell.json';
 
 /** One entry for each file in locales/renderer/en. */
 interface PageCatalogs {
+  agent: typeof agent;
+  cloud: typeof cloud;
   common: typeof common;
   onboarding: typeof onboarding;
   'shared-ui': typeof sharedUi;

@@ -25,5 +25,5 @@ test('a pseudo catalog takes the place of the English one', () => {
     fallbackCatalog: {},
     unavailableId: 'common.messageUnavailable',
   });
-  expect(t('shell.restoring')).toBe('⟦ÓÖþéëñíïñğ ýóöúüř þřóöĵéëçţ⟧');
+  expect(t('workspace.restoring.ariaLabel')).toBe('⟦ÓÖþéëñíïñğ ýóöúüř þřóöĵéëçţ⟧');
 });

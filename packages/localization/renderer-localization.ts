@@ -1,13 +1,13 @@
 import type { LocalizationBridge } from '#shared/desktop-bridge/localization-bridge.ts';
 import type { LocaleState } from '#shared/localization-contract.ts';
-import { loadCatalog, type LocaleCatalogBundle } from './load-catalog.ts';
+import { loadCatalog, type LocaleCatalogBundle, type LocaleCatalogLoader } from './load-catalog.ts';
 import { DEFAULT_APP_LOCALE, getLocaleDescriptor } from './locale-manifest.ts';
 import { createLocalStorageLanguageClient } from './local-storage-language-client.ts';
 
 interface RendererLocalization extends LocaleCatalogBundle {
   readonly state: LocaleState;
   readonly client: LocalizationBridge;
-  readonly loadCatalog: typeof loadCatalog;
+  readonly loadCatalog: LocaleCatalogLoader;
 }
 
 /** What the page needs before it can draw a text. Without a bridge it keeps the choice of a language itself. */

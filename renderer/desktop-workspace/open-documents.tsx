@@ -6,7 +6,10 @@ import { AgentFilePresenceBadge } from '#ui/agent-presence/agent-file-presence-b
 import { InlineLoading } from '#ui/controls/loading-indicator.tsx';
 import { getDataResourceName } from '#ui/core/data-resource-path.ts';
 import { getWorkspaceResourcePath } from '#ui/core/resource-uri.ts';
-import type { WorkspaceContentChange } from '#ui/core/workspace-content-change.ts';
+import {
+  workspaceContentChangeMatchesResource,
+  type WorkspaceContentChange,
+} from '#ui/core/workspace-content-change.ts';
 import type { DataWorkspaceState } from '#ui/data-workspace/data-workspace-props.ts';
 import { FilePreview, type FilePreviewProps } from '#ui/document-view/file-preview.tsx';
 import { EditorPaneMenuContributionProvider } from '#ui/documents/editor-pane-menu-contribution.tsx';
@@ -46,7 +49,7 @@ export function OpenDocuments({ editors, files, change, fileDrop }: OpenDocument
     [openDocument],
   );
   const renderDocument = (editor: EditorInput, reports: EditorPaneReports): ReactNode => (
-    <PaneDocument
+    <EditorPaneDocument
       editor={editor}
       reports={reports}
       dataPort={dataPort}
@@ -79,13 +82,13 @@ export function OpenDocuments({ editors, files, change, fileDrop }: OpenDocument
   );
 }
 
-interface PaneDocumentProps extends Pick<FilePreviewProps, 'dataPort' | 'environment' | 'refresh'> {
+interface EditorPaneDocumentProps extends Pick<FilePreviewProps, 'dataPort' | 'environment' | 'refresh'> {
   readonly editor: EditorInput;
   readonly reports: EditorPaneReports;
 }
 
-/** Memoised: it does not render again when only the layout of the panes changes. */
-const PaneDocument = memo(({ editor, reports, ...preview }: PaneDocumentProps): ReactNode => {
+/** Does not render again when only the layout of the panes changes, or a file that it does not show. */
+const EditorPaneDocument = memo(({ editor, reports, ...preview }: EditorPaneDocumentProps): ReactNode => {
   const { t } = useLocalization();
   return (
     <EditorFindContributionProvider onCommandChange={reports.onFindCommandChange}>
@@ -99,10 +102,24 @@ const PaneDocument = memo(({ editor, reports, ...preview }: PaneDocumentProps): 
         <FilePreview
           {...preview}
           node={createDocumentNode(editor.resource, editor.label)}
+          showHeader={false}
           saveMode="auto"
           loadingIndicator={<InlineLoading label={null} ariaLabel={t('editor.loadingFile')} />}
         />
       </EditorPaneMenuContributionProvider>
     </EditorFindContributionProvider>
   );
-});
+}, areEditorPaneDocumentPropsEqual);
+
+function areEditorPaneDocumentPropsEqual(
+  { refresh: seen, ...before }: EditorPaneDocumentProps,
+  { refresh, ...after }: EditorPaneDocumentProps,
+): boolean {
+  return (
+    before.editor === after.editor &&
+    before.reports === after.reports &&
+    before.dataPort === after.dataPort &&
+    before.environment === after.environment &&
+    !workspaceContentChangeMatchesResource(refresh, after.editor.resource, seen?.sequence)
+  );
+}

@@ -1,6 +1,6 @@
 import { APPEARANCE_STORAGE_KEYS } from '#ui/appearance/appearance-storage-keys.ts';
 import { BUILTIN_SUB_THEMES } from '#ui/appearance/builtin-sub-themes.ts';
-import { DEFAULT_ROOT_THEME_ID, ROOT_THEMES } from '#ui/appearance/root-theme.ts';
+import { DEFAULT_ROOT_THEME_ID, INTERFACE_STYLE_OPTIONS } from '#ui/appearance/root-theme.ts';
 import {
   FALLBACK_SUB_THEME_FIRST_PAINT,
   FALLBACK_SUB_THEME_ID,
@@ -11,7 +11,7 @@ import type { InterfaceStyleManifest, SubThemeBootstrap } from './first-paint-gl
 // The build evaluates this module and writes both objects into scripts that the page runs before anything is drawn.
 
 export const interfaceStyleManifest: InterfaceStyleManifest = {
-  styles: ROOT_THEMES.map(({ id, palette, profile, defaultSubThemeIds, firstPaint }) => ({
+  styles: INTERFACE_STYLE_OPTIONS.map(({ id, palette, profile, defaultSubThemeIds, firstPaint }) => ({
     id,
     palette,
     profile,

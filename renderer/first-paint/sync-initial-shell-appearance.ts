@@ -1,6 +1,6 @@
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 import type { AppearanceState } from '#ui/appearance/appearance-state.ts';
-import { getFirstPaint, getRootTheme } from '#ui/appearance/root-theme.ts';
+import { getFirstPaint, getRootThemeDefinition } from '#ui/appearance/root-theme.ts';
 
 /** Updates what the first-paint script has set on the root element, and the colours of the native window. */
 export function syncInitialShellAppearance(
@@ -25,7 +25,7 @@ export function syncInitialShellAppearance(
     iconPack: composition.iconPack,
     initialTheme: effectiveColorMode,
   });
-  if (getRootTheme(rootThemeId).hasLegacyPresets) {
+  if (getRootThemeDefinition(rootThemeId).hasLegacyPresets) {
     root.dataset['initialThemePreset'] = appearance.legacyThemePreset;
   } else {
     delete root.dataset['initialThemePreset'];

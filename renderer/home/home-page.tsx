@@ -1,21 +1,20 @@
-import { CircleAlert, FolderOpen, Import, Plus } from 'lucide-react';
+import { CircleAlert } from 'lucide-react';
 import { useState, type DragEvent, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 import { useAppearanceRootProps } from '#ui/appearance/appearance-root-provider.tsx';
-import { Button } from '#ui/controls/button.tsx';
-import { InlineLoading } from '#ui/controls/loading-indicator.tsx';
 import { ConfirmDialog } from '#ui/overlays/confirm-dialog.tsx';
-import { BrandMark } from '../brand-mark.tsx';
 import type { ProjectEntryActions } from '../project-entry/connect-project-entry.ts';
 import { ProjectEntryFlow, useProjectEntryFlow } from '../project-entry/project-entry-flow.tsx';
 import { useFolderDropZone } from '../project-entry/use-folder-drop-zone.ts';
 import { RecentProjectList } from '../recent-projects/recent-project-list.tsx';
 import { getProjectDisplayLabel, type RecentProjectItem } from '../recent-projects/recent-projects.ts';
 import { WindowDragRegion } from '../titlebar/window-drag-region.tsx';
-import { EmptyStateIntro } from './empty-state-intro.tsx';
+import { HomeEmptyStateIntro } from './home-empty-state-intro.tsx';
+import { CreateProjectAction, ImportFromAppsAction, OpenFolderAction } from './home-entry-actions.tsx';
+import { HomeBrandHeader, HomePrimarySlot } from './home-layout.tsx';
 import './home-page.css';
 import { HomeTelemetryDisclosure } from './home-telemetry-disclosure.tsx';
 import { useProjectOpening, type HomeProjectActions } from './use-project-opening.ts';
@@ -37,6 +36,7 @@ export function HomePage(props: HomePageProps): ReactNode {
   const [asking, setAsking] = useState<RecentProjectItem | null>(null);
   const [draggingPath, setDraggingPath] = useState<string | null>(null);
   const isEmpty = projectItems.length === 0;
+  const homeState = isEmpty ? 'empty' : 'projects';
   const [introPlayed, setIntroPlayed] = useState(false);
   const isIntro = isEmpty && !introPlayed;
   if (!isEmpty && introPlayed) setIntroPlayed(false); // it plays again when the last project goes
@@ -62,24 +62,6 @@ export function HomePage(props: HomePageProps): ReactNode {
     navigator.clipboard.writeText(localPath).catch(() => {}); // the drag itself carries it
   };
 
-  const create = (
-    <Button
-      data-onboarding-action="create"
-      tone={isEmpty ? 'primary' : 'neutral'}
-      disabled={busy}
-      leadingIcon={<Plus size={14} strokeWidth={1.75} aria-hidden />}
-      onClick={flow.openCreate}
-    >
-      {t('onboarding.action.createLocalProject')}
-    </Button>
-  );
-  const folderIcon =
-    opening?.kind === 'dialog' ? (
-      <InlineLoading label={null} />
-    ) : (
-      <FolderOpen size={14} strokeWidth={1.75} aria-hidden />
-    );
-
   return (
     <main
       {...useAppearanceRootProps(
@@ -88,18 +70,15 @@ export function HomePage(props: HomePageProps): ReactNode {
         isIntro && 'is-empty-state-intro',
       )}
       {...dropHandlers}
-      data-onboarding-state={isEmpty ? 'empty' : 'projects'}
+      data-onboarding-state={homeState}
       data-mv-scrollbar="content"
     >
       <WindowDragRegion className="onboarding-titlebar" />
       <section className="onboarding-home" aria-label={t('onboarding.projects.title')} inert={isIntro}>
-        <header className="onboarding-home-brand">
-          <BrandMark size={42} />
-          <h1>{t(isEmpty ? 'onboarding.brand.agentReadyMessage' : 'onboarding.section.chooseProject')}</h1>
-        </header>
-        <div className="onboarding-home-primary" data-onboarding-primary={isEmpty ? 'create' : 'projects'}>
+        <HomeBrandHeader homeState={homeState} />
+        <HomePrimarySlot kind={isEmpty ? 'create' : 'projects'}>
           {isEmpty ? (
-            create
+            <CreateProjectAction prominent disabled={busy} onClick={flow.openCreate} />
           ) : (
             <RecentProjectList
               items={projectItems}
@@ -113,28 +92,16 @@ export function HomePage(props: HomePageProps): ReactNode {
               onDragEnd={() => setDraggingPath(null)}
             />
           )}
-        </div>
+        </HomePrimarySlot>
         <div className="onboarding-home-actions" role="group" aria-label={t('onboarding.projects.title')}>
-          {!isEmpty && create}
-          <Button
-            data-onboarding-action="open"
-            className={dragging ? 'is-dragging' : undefined}
+          {!isEmpty && <CreateProjectAction disabled={busy} onClick={flow.openCreate} />}
+          <OpenFolderAction
             disabled={busy}
-            aria-busy={opening?.kind === 'dialog' || undefined}
-            leadingIcon={folderIcon}
+            opening={opening?.kind === 'dialog'}
+            dragging={dragging}
             onClick={openFolder}
-          >
-            {t('onboarding.action.openFolder')}
-          </Button>
-          <Button
-            data-onboarding-action="clone"
-            disabled={busy}
-            aria-haspopup="dialog"
-            leadingIcon={<Import size={14} strokeWidth={1.75} aria-hidden />}
-            onClick={flow.openImport}
-          >
-            {t('onboarding.action.importFromApps')}
-          </Button>
+          />
+          <ImportFromAppsAction disabled={busy} onClick={flow.openImport} />
         </div>
         {error !== null && (
           <div className="onboarding-home-error" role="alert">
@@ -155,7 +122,7 @@ export function HomePage(props: HomePageProps): ReactNode {
           onCancel={() => setAsking(null)}
         />
       )}
-      {isIntro && <EmptyStateIntro onComplete={() => setIntroPlayed(true)} />}
+      {isIntro && <HomeEmptyStateIntro onComplete={() => setIntroPlayed(true)} />}
     </main>
   );
 }

@@ -2,7 +2,7 @@ import { Folder } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { InlineLoading } from '#ui/controls/loading-indicator.tsx';
+import { WindowInlineLoading } from '../window-loaders.tsx';
 import { getProjectDisplayLabel, type RecentProjectItem } from '../recent-projects/recent-projects.ts';
 import { formatProjectCardActivity } from './project-card-activity.ts';
 
@@ -37,7 +37,7 @@ export function RecentProjectCard({ item, busy, isOpening, onOpen }: RecentProje
       </bdi>
       <span className="asset-library-card-footer">
         {isOpening ? (
-          <InlineLoading label={t('onboarding.status.opening')} />
+          <WindowInlineLoading label={t('onboarding.status.opening')} />
         ) : (
           <span className="asset-library-card-location">
             <Folder size={12} strokeWidth={1.75} aria-hidden />

@@ -1,48 +1,56 @@
-import { Blocks, Cloud, Folder, GitBranch, Settings, type LucideIcon, type LucideProps } from 'lucide-react';
-import type { ComponentType, ReactNode } from 'react';
+import { createContext, use, type ReactNode } from 'react';
+import { createPortal } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { PageMessageId } from '#localization/message-ids.ts';
 import type { WorkspaceGitStatus } from '#shared/workspace-git-status.ts';
-import { joinClassNames } from '#ui/controls/class-names.ts';
-import { FeedbackHelpIcon } from '../feedback/feedback-help-icon.tsx';
-import { describeGitBubble, summarizeGitBubble } from './git-bubble.ts';
+import type { WorkbenchSurfaceId } from '../workbench/workbench-surfaces.ts';
+import {
+  PluginsNavigationButton,
+  SettingsNavigationButton,
+  SHELL_NAVIGATION_ITEMS,
+  ShellNavigationButtons,
+  type NavigationButtonLook,
+} from './navigation-buttons.tsx';
 import './shell-navigation.css';
 
-export type WorkbenchView = 'data' | 'git' | 'cloud';
-
-interface ShellNavigationItem {
-  readonly view: WorkbenchView;
-  readonly icon: LucideIcon;
-  readonly labelId: PageMessageId;
-}
-
-const NAVIGATION_ITEMS: readonly ShellNavigationItem[] = [
-  { view: 'data', icon: Folder, labelId: 'shell.navigation.files' },
-  { view: 'git', icon: GitBranch, labelId: 'shell.navigation.git' },
-  { view: 'cloud', icon: Cloud, labelId: 'shell.navigation.cloud' },
-];
-
-interface SidebarFooterBarProps {
-  readonly activeView: WorkbenchView;
-  /** The views that this window has. */
-  readonly availableViews: readonly WorkbenchView[];
-  readonly onNavigate: (view: WorkbenchView) => void;
-  /** Null until the repository has been read. */
+/** The views and dialogs of a window, and what waits there. */
+export interface WorkbenchNavigationState {
+  readonly activeView: WorkbenchSurfaceId;
+  readonly availableSurfaceIds: readonly WorkbenchSurfaceId[];
+  readonly gitEnabled: boolean;
   readonly gitStatus?: WorkspaceGitStatus | null;
   readonly gitIncomingCount?: number;
   readonly gitOperationLoading?: boolean;
+  readonly workspaceChangeCount: number;
+  readonly onNavigate: (view: WorkbenchSurfaceId) => void;
   readonly pluginsOpen?: boolean;
   /** Absent while viewer plug-ins are switched off. */
-  readonly onOpenPlugins?: (() => void) | undefined;
+  readonly onOpenPlugins?: () => void;
   readonly settingsOpen: boolean;
   readonly onOpenSettings: () => void;
-  /** Absent while there is no way to send any. */
-  readonly onOpenFeedback?: (() => void) | undefined;
+  /** Stands behind the other buttons. */
+  readonly utilitySlot?: ReactNode;
 }
 
-/** Buttons below the files: the views of the window at the start, its dialogs at the end. */
-export function SidebarFooterBar(props: SidebarFooterBarProps): ReactNode {
-  const { availableViews, onOpenFeedback, onOpenPlugins, onOpenSettings } = props;
+/** Holds the navigation in interface styles with a toolbar; null where it lies below the files. */
+export const NavigationToolbarHostContext = createContext<HTMLElement | null>(null);
+
+const IN_FOOTER: NavigationButtonLook = { buttonClassName: 'desktop-sidebar-footer-button' };
+const IN_TOOLBAR: NavigationButtonLook = {
+  buttonClassName: 'desktop-shell-toolbar-button',
+  shellToolbar: true,
+  showLabel: true,
+};
+
+export function ShellNavigation(state: WorkbenchNavigationState): ReactNode {
+  const toolbar = use(NavigationToolbarHostContext);
+  return toolbar ? (
+    createPortal(<NavigationItems {...state} look={IN_TOOLBAR} />, toolbar)
+  ) : (
+    <SidebarFooterBar {...state} />
+  );
+}
+
+function SidebarFooterBar(state: WorkbenchNavigationState): ReactNode {
   const { t } = useLocalization();
   return (
     <nav
@@ -51,104 +59,36 @@ export function SidebarFooterBar(props: SidebarFooterBarProps): ReactNode {
       data-placement="bottom"
       data-orientation="horizontal"
     >
-      {/* One view alone needs no way to it. */}
       <div className="desktop-sidebar-footer-actions desktop-sidebar-footer-actions-left">
-        {availableViews.length > 1 && <ShellNavigationButtons {...props} />}
-      </div>
-      <div className="desktop-sidebar-footer-actions">
-        {onOpenFeedback && (
-          <DialogButton
-            item="feedback"
-            icon={FeedbackHelpIcon}
-            label={t('shell.feedback.label')}
-            open={false}
-            onOpen={onOpenFeedback}
-          />
-        )}
-        {onOpenPlugins && (
-          <DialogButton
-            item="plugins"
-            icon={Blocks}
-            label={t('shell.navigation.plugins')}
-            open={props.pluginsOpen ?? false}
-            onOpen={onOpenPlugins}
-          />
-        )}
-        <DialogButton
-          item="settings"
-          icon={Settings}
-          label={t('shell.navigation.settings')}
-          open={props.settingsOpen}
-          onOpen={onOpenSettings}
-        />
+        <NavigationItems {...state} look={IN_FOOTER} />
       </div>
     </nav>
   );
 }
 
-function ShellNavigationButtons(props: SidebarFooterBarProps): ReactNode {
-  const { activeView, availableViews, onNavigate, gitStatus = null } = props;
-  const { t } = useLocalization();
-  const summary = summarizeGitBubble(
-    gitStatus,
-    props.gitIncomingCount ?? 0,
-    props.gitOperationLoading ?? false,
+function NavigationItems({
+  look,
+  availableSurfaceIds,
+  gitEnabled,
+  pluginsOpen,
+  onOpenPlugins,
+  settingsOpen,
+  onOpenSettings,
+  utilitySlot,
+  ...views
+}: WorkbenchNavigationState & { readonly look: NavigationButtonLook }): ReactNode {
+  const items = SHELL_NAVIGATION_ITEMS.filter(({ view }) =>
+    view === 'git' ? gitEnabled : availableSurfaceIds.includes(view),
   );
-  return NAVIGATION_ITEMS.filter(({ view }) => availableViews.includes(view)).map(
-    ({ view, icon: Icon, labelId }) => {
-      const hasChanges = view === 'git' && summary.active;
-      const label = hasChanges
-        ? t('shell.navigation.withChanges', { view: t(labelId), count: summary.changeCount })
-        : t(labelId);
-      return (
-        <button
-          key={view}
-          type="button"
-          className={joinClassNames('desktop-sidebar-footer-button', view === activeView && 'active')}
-          aria-label={label}
-          title={hasChanges ? describeGitBubble(summary, t) : label}
-          aria-current={view === activeView ? 'page' : undefined}
-          aria-busy={(view === 'git' && summary.operationActive) || undefined}
-          data-navigation-item={view}
-          onClick={() => onNavigate(view)}
-        >
-          <i className="desktop-sidebar-nav-icon-wrap" aria-hidden>
-            <Icon size={16} strokeWidth={1.75} />
-          </i>
-          {hasChanges && (
-            <em className="desktop-sidebar-nav-badge workspace" aria-hidden>
-              {summary.changeCount > 99 ? '99+' : summary.changeCount}
-            </em>
-          )}
-        </button>
-      );
-    },
-  );
-}
-
-interface DialogButtonProps {
-  readonly item: 'feedback' | 'plugins' | 'settings';
-  readonly icon: ComponentType<LucideProps>;
-  readonly label: string;
-  readonly open: boolean;
-  readonly onOpen: () => void;
-}
-
-function DialogButton({ item, icon: Icon, label, open, onOpen }: DialogButtonProps): ReactNode {
   return (
-    <button
-      type="button"
-      className={joinClassNames('desktop-sidebar-footer-button', open && 'active')}
-      title={label}
-      aria-label={label}
-      aria-haspopup="dialog"
-      aria-expanded={open}
-      data-navigation-item={item}
-      onClick={onOpen}
-    >
-      <i className="desktop-sidebar-nav-icon-wrap" aria-hidden>
-        <Icon size={16} strokeWidth={1.75} />
-      </i>
-    </button>
+    <>
+      {/* Where one already is, a single button would lead nowhere. */}
+      {items.some(({ view }) => view !== views.activeView) && (
+        <ShellNavigationButtons {...look} {...views} items={items} />
+      )}
+      {onOpenPlugins && <PluginsNavigationButton {...look} {...{ pluginsOpen, onOpenPlugins }} />}
+      <SettingsNavigationButton {...look} {...{ settingsOpen, onOpenSettings }} />
+      {utilitySlot}
+    </>
   );
 }

@@ -1,14 +1,18 @@
 import { parseFields } from '#shared/fields.ts';
 import { parseCreateNewMenuSettings } from '#ui/entry-actions/create-new-menu-settings.ts';
 import { parseFilesVisibilitySettings } from '#ui/explorer/files-visibility.ts';
+import { parseAgentPreferences } from './agent-preferences.ts';
 import { parseExperimentalSettings } from './experimental-settings.ts';
 import { createPreference } from './preference.ts';
 import { parseTitlebarActionsSettings } from './titlebar-actions-settings.ts';
 
 export const experimentalSettings = createPreference('experimentalSettings', parseExperimentalSettings);
-export const createNewMenu = createPreference('createNewMenuSettings', parseCreateNewMenuSettings);
-export const filesVisibility = createPreference('filesVisibility', parseFilesVisibilitySettings);
-export const titlebarActions = createPreference('titlebarActions', parseTitlebarActionsSettings);
+export const createNewMenuSettings = createPreference('createNewMenuSettings', parseCreateNewMenuSettings);
+export const filesVisibilitySettings = createPreference('filesVisibility', parseFilesVisibilitySettings);
+export const titlebarActionsSettings = createPreference('titlebarActions', parseTitlebarActionsSettings);
+
+/** @public for terminals and conversations, which offer agents */
+export const agentPreferences = createPreference('agentPreferences', parseAgentPreferences);
 
 /** The pane with the explorer. */
 export const explorerPane = createPreference('explorerPane', (text) => {

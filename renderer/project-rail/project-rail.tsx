@@ -4,6 +4,7 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 import type { Workspace } from '#shared/workspace-record.ts';
+import { mergeRecentWorkspaces } from '../recent-projects/recent-projects.ts';
 import { workspaceContextKind } from '../titlebar/context-asset-mark.tsx';
 import { ProjectIconMenu } from './project-icon-menu.tsx';
 import { ProjectRailAvatar } from './project-rail-avatar.tsx';
@@ -29,9 +30,8 @@ export function ProjectRail(props: ProjectRailProps): ReactNode {
   const { desktop, shownProjects, recentProjects, report, onOpen, onCreate } = props;
   const { t, getCollator } = useLocalization();
   const shownPaths = new Set(shownProjects.map(({ path }) => path));
-  const others = recentProjects.filter(({ path }) => !shownPaths.has(path));
   const { compare } = getCollator({ numeric: true });
-  const projects = [...shownProjects, ...others]
+  const projects = mergeRecentWorkspaces(recentProjects, shownProjects)
     .slice(0, MAX_PROJECTS)
     .toSorted((one, other) => compare(one.name, other.name) || compare(one.path, other.path)); // so that none changes its place when it is opened
   const appearances = useProjectAppearanceMap(

@@ -3,7 +3,7 @@ import { useRef, type DragEvent, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { joinClassNames } from '#ui/controls/class-names.ts';
-import { InlineLoading } from '#ui/controls/loading-indicator.tsx';
+import { WindowInlineLoading } from '../window-loaders.tsx';
 import { DesktopMenuIconButton, DesktopMenuItem } from '#ui/overlays/desktop-menu.tsx';
 import { useScrollEdgeState } from '#ui/scrolling/use-scroll-edge-state.ts';
 import {
@@ -30,7 +30,7 @@ export function RecentProjectList(props: RecentProjectListProps): ReactNode {
   const { t, formatRelativeTime } = useLocalization();
   const list = useRef<HTMLDivElement>(null);
   const { atBottom } = useScrollEdgeState(list);
-  const loader = <InlineLoading indicator="dots" label={null} ariaLabel={t('onboarding.status.opening')} />;
+  const loader = <WindowInlineLoading label={null} ariaLabel={t('onboarding.status.opening')} />;
   return (
     <div
       ref={list}

@@ -1,6 +1,7 @@
 import type { LocaleFormatters } from '#localization/locale-formatters.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import type { RecentWorkspacesResult } from '#shared/workspace-navigation-results.ts';
+import type { Workspace } from '#shared/workspace-record.ts';
 
 export interface RecentProjectItem {
   readonly id: string;
@@ -20,6 +21,14 @@ export function toRecentProjectItems({
     localPath: workspace.path,
     lastOpenedAt,
   }));
+}
+
+/** Each folder once, where it comes first and as it comes last. */
+export function mergeRecentWorkspaces(
+  first: readonly Workspace[],
+  second: readonly Workspace[],
+): readonly Workspace[] {
+  return [...new Map([...first, ...second].map((workspace) => [workspace.path, workspace])).values()];
 }
 
 /** The project's own name, else that of its folder. */

@@ -4,6 +4,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import { describeError } from '#shared/describe-error.ts';
 import type { Unsubscribe } from '#shared/desktop-bridge/unsubscribe.ts';
 import { Button } from '#ui/controls/button.tsx';
+import { joinClassNames } from '#ui/controls/class-names.ts';
 import { StatusBadge } from '#ui/controls/status-badge.tsx';
 import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from './settings-parts.tsx';
 
@@ -79,7 +80,11 @@ export function AccountSettingsSection({ account }: { readonly account: CloudAcc
   const isSameService = !session || account.cloudSessionMatchesApiBase(session, service);
   const isSignedIn = session && !restoring && session.status !== 'signing-out' && busy !== 'signout';
   return (
-    <SettingsPage title={t('settings.account.title')} detail={t('settings.account.detail')}>
+    <SettingsPage
+      title={t('settings.account.title')}
+      detail={t('settings.account.detail')}
+      className="desktop-account-settings-section"
+    >
       <DesktopSettingsValueRow
         label={t('settings.account.statusLabel')}
         value={t(`settings.account.status.${restoring ? 'restoring' : statusOf(session)}`)}
@@ -127,13 +132,16 @@ export function AccountSettingsSection({ account }: { readonly account: CloudAcc
             disabled={busy !== null || restoring || !account.isCloudBrowserSignInAvailable()}
             onClick={() => void signIn()}
           >
-            {t('settings.account.signIn')}
+            {t('cloud.auth.signIn')}
           </Button>
         </SettingsRow>
       )}
       {(error ?? notice) !== null && (
         <p
-          className={error === null ? 'desktop-settings-notice' : 'desktop-settings-error'}
+          className={joinClassNames(
+            'desktop-utility-empty desktop-settings-account-feedback',
+            error === null ? 'success' : 'danger',
+          )}
           role={error === null ? 'status' : 'alert'}
         >
           {error ?? notice}

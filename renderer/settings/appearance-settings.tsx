@@ -4,7 +4,7 @@ import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { getActiveRootThemePreferences } from '#ui/appearance/appearance-settings.ts';
 import { resolveAppearanceState } from '#ui/appearance/appearance-state.ts';
-import { ROOT_THEMES } from '#ui/appearance/root-theme.ts';
+import { INTERFACE_STYLE_OPTIONS } from '#ui/appearance/root-theme.ts';
 import { SegmentedControl } from '#ui/controls/choice.tsx';
 import { PulseGridLoader } from '#ui/controls/loading-indicator.tsx';
 import { PULSE_GRID_PRESET_FRAMES, PULSE_GRID_PRESET_IDS } from '#ui/controls/pulse-grid-sequence.ts';
@@ -45,7 +45,7 @@ export function AppearanceSettingsSection(): ReactNode {
         <SegmentedControl
           label={t('settings.appearance.interfaceStyle.title')}
           value={rootThemeId}
-          options={ROOT_THEMES.map(({ id, labelKey }) => ({ value: id, label: t(labelKey) }))}
+          options={INTERFACE_STYLE_OPTIONS.map(({ id, labelKey }) => ({ value: id, label: t(labelKey) }))}
           onChange={settings.setInterfaceStyle}
         />
       </SettingsRow>

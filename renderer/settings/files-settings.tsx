@@ -7,7 +7,7 @@ import { placeInCreateNewMenu } from '#ui/entry-actions/create-new-menu-settings
 import { CREATE_ENTRY_KIND_CATALOG } from '#ui/entry-actions/entry-kind-catalog.ts';
 import { DEFAULT_EXCLUDE_PATTERNS, parseExcludePatterns } from '#ui/explorer/files-visibility.ts';
 import { usePreference } from '../preferences/preference.ts';
-import { createNewMenu, filesVisibility } from '../preferences/preferences.ts';
+import { createNewMenuSettings, filesVisibilitySettings } from '../preferences/preferences.ts';
 import {
   DesktopSettingsSubsection,
   SettingsPage,
@@ -17,19 +17,23 @@ import {
 
 export function FilesSettingsSection(): ReactNode {
   const { t } = useLocalization();
-  const settings = usePreference(filesVisibility);
+  const settings = usePreference(filesVisibilitySettings);
   const current = settings.excludePatterns.join('\n');
   const [{ text, basedOn }, setPending] = useState({ text: current, basedOn: current });
   if (basedOn !== current) setPending({ text: current, basedOn: current });
   const patterns = parseExcludePatterns(text);
-  const save = (excludePatterns: readonly string[]) => filesVisibility.set({ excludePatterns });
+  const save = (excludePatterns: readonly string[]) => filesVisibilitySettings.set({ excludePatterns });
 
   return (
-    <SettingsPage title={t('settings.files.title')} detail={t('settings.files.detail')}>
+    <SettingsPage
+      className="desktop-files-settings-section"
+      title={t('settings.files.title')}
+      detail={t('settings.files.detail')}
+    >
       <SettingsSwitchRow
         label={t('settings.files.showHidden')}
         checked={settings.showHiddenFiles}
-        onChange={(showHiddenFiles) => filesVisibility.set({ showHiddenFiles })}
+        onChange={(showHiddenFiles) => filesVisibilitySettings.set({ showHiddenFiles })}
       />
       <div className="desktop-settings-pattern-editor">
         <Field
@@ -77,7 +81,7 @@ const PLACEMENTS = ['main', 'submenu', 'hidden'] as const;
 
 function CreateNewMenuRows(): ReactNode {
   const { t } = useLocalization();
-  const menu = usePreference(createNewMenu);
+  const menu = usePreference(createNewMenuSettings);
   const options = PLACEMENTS.map((value) => ({ value, label: t(`settings.files.createMenu.${value}`) }));
   return CREATE_ENTRY_KIND_CATALOG.map(({ kind }) => (
     <SettingsSelectRow
@@ -85,7 +89,7 @@ function CreateNewMenuRows(): ReactNode {
       label={t(`workspace.node.kind.${kind}`)}
       value={PLACEMENTS.find((place) => (menu[place] as readonly string[]).includes(kind)) ?? 'hidden'}
       options={options}
-      onChange={(placement) => createNewMenu.set(placeInCreateNewMenu(menu, { kind, placement }))}
+      onChange={(placement) => createNewMenuSettings.set(placeInCreateNewMenu(menu, { kind, placement }))}
     />
   ));
 }

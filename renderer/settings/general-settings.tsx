@@ -45,12 +45,13 @@ function LanguageSettingRow(): ReactNode {
 
   return (
     <SettingsRow
+      className="desktop-language-setting-row"
       label={t('settings.language.selectorLabel')}
       detail={isChanging && t('settings.language.changing')}
       error={failed && t('settings.language.changeFailed')}
     >
       <Select
-        className="desktop-settings-select"
+        className="desktop-settings-select desktop-language-setting-select"
         aria-label={t('settings.language.selectorLabel')}
         value={preference}
         aria-disabled={isChanging} // a disabled one would lose the focus
@@ -83,6 +84,7 @@ function BuildVersionRow({ desktop }: { readonly desktop: DesktopBridge }): Reac
 
   return (
     <DesktopSettingsValueRow
+      className="desktop-build-version-row"
       label={t('settings.general.version')}
       value={
         <span data-build-channel={channel} dir="ltr">

@@ -17,7 +17,6 @@ export interface GitCloudPort {
   readonly loading: boolean;
   readonly error: string | null;
   readonly refresh: () => void;
-  readonly cloudEnabled: boolean;
   /** The remote whose address is the cloud service. */
   readonly cloudRemote: CloudRemote | null;
 }
@@ -33,8 +32,8 @@ interface CloudRemote {
 }
 
 const LOCATOR_LABELS = {
-  'access-point': 'settings.cloud.accessPoint',
-  scope: 'settings.cloud.scope',
+  'access-point': 'settings.cloud.accessKey',
+  scope: 'settings.cloud.projectScope',
   project: 'settings.cloud.project',
 } as const;
 
@@ -42,9 +41,11 @@ interface GitCloudSettingsSectionProps {
   readonly desktop: ProjectConfigurationPort;
   readonly rootPath: string;
   readonly git: GitCloudPort;
+  readonly cloudEnabled: boolean;
 }
 
-export function GitCloudSettingsSection({ desktop, rootPath, git }: GitCloudSettingsSectionProps): ReactNode {
+export function GitCloudSettingsSection(props: GitCloudSettingsSectionProps): ReactNode {
+  const { git } = props;
   const { t } = useLocalization();
   const { status, loading, error } = git;
   return (
@@ -53,7 +54,7 @@ export function GitCloudSettingsSection({ desktop, rootPath, git }: GitCloudSett
       detail={t('settings.cloud.detail')}
       action={
         <IconButton
-          label={t('settings.cloud.refresh')}
+          label={t('common.action.refresh')}
           icon={<RefreshCw size={14} strokeWidth={1.75} />}
           disabled={loading}
           onClick={git.refresh}
@@ -61,13 +62,13 @@ export function GitCloudSettingsSection({ desktop, rootPath, git }: GitCloudSett
       }
     >
       {error !== null ? (
-        <p className="desktop-settings-error" role="alert">
+        <p className="desktop-utility-empty danger" role="alert">
           {error}
         </p>
       ) : status?.isRepo ? (
-        <ProjectSync desktop={desktop} rootPath={rootPath} git={git} status={status} />
+        <ProjectSync {...props} status={status} />
       ) : (
-        <p className="desktop-settings-notice">
+        <p className="desktop-utility-empty">
           {t(status ? 'settings.git.notRepository' : 'settings.git.reading')}
         </p>
       )}
@@ -78,7 +79,8 @@ export function GitCloudSettingsSection({ desktop, rootPath, git }: GitCloudSett
 function ProjectSync({
   desktop,
   rootPath,
-  git: { cloudEnabled, cloudRemote },
+  cloudEnabled,
+  git: { cloudRemote },
   status,
 }: GitCloudSettingsSectionProps & { readonly status: NonNullable<GitCloudPort['status']> }): ReactNode {
   const { t } = useLocalization();
@@ -99,7 +101,7 @@ function ProjectSync({
         />
       )}
       {error !== null && (
-        <p className="desktop-settings-error" role="alert">
+        <p className="desktop-utility-empty danger" role="alert">
           {error}
         </p>
       )}

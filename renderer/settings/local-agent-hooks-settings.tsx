@@ -5,7 +5,7 @@ import type { PageMessageId } from '#localization/message-ids.ts';
 import type { AgentActivityProviderStatus } from '#shared/agent-activity-enrollment.ts';
 import { resolveAgentBrand } from '#ui/agent-brands/agent-brand-catalog.ts';
 import { AgentBrandImage } from '#ui/agent-brands/agent-brand-image.tsx';
-import { IconButton } from '#ui/controls/button.tsx';
+import { Button, IconButton } from '#ui/controls/button.tsx';
 import type { DesktopWith } from './desktop-members.ts';
 import { SettingsPage, SettingsSwitchRow } from './settings-parts.tsx';
 import { useRemoteState } from './use-remote-state.ts';
@@ -80,12 +80,15 @@ export function LocalAgentHooksSection(props: LocalAgentHooksSectionProps): Reac
         />
       ))}
       {phase === 'failed' && (
-        <p className="desktop-settings-error" role="alert">
+        <div className="desktop-settings-row desktop-settings-row-control" role="alert">
           {t('settings.localAgentHooks.error')}
-        </p>
+          <Button className="desktop-settings-row-action" onClick={refresh}>
+            {t('settings.localAgentHooks.retry')}
+          </Button>
+        </div>
       )}
       {phase !== 'failed' && listed.length === 0 && (
-        <p className="desktop-settings-notice" role="status">
+        <p className="desktop-utility-empty" role="status">
           {t(isBusy ? 'settings.localAgentHooks.loading' : 'settings.localAgentHooks.empty')}
         </p>
       )}
@@ -95,7 +98,7 @@ export function LocalAgentHooksSection(props: LocalAgentHooksSectionProps): Reac
 
 function AgentSign({ id }: { readonly id: string }): ReactNode {
   const brand = resolveAgentBrand({ id });
-  return brand && <AgentBrandImage brandId={brand.id} />;
+  return brand && <AgentBrandImage brandId={brand.id} width={16} height={16} />;
 }
 
 function localAgentHookStatusText(

@@ -1,20 +1,15 @@
 import { Settings } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from '#ui/overlays/desktop-dialog.tsx';
-import { SidebarRoot, SidebarRow } from '#ui/sidebar/sidebar.tsx';
-import { DesktopSidebarGroup } from './settings-parts.tsx';
-import { getSettingsSectionGroups, type SettingsContext } from './settings-sections.tsx';
+import { useSettingsRegions, type SettingsRegionsInput } from './use-settings-regions.tsx';
 
 export function DesktopSettingsDialog({
   onClose,
-  ...context
-}: SettingsContext & { readonly onClose: () => void }): ReactNode {
+  ...input
+}: SettingsRegionsInput & { readonly onClose: () => void }): ReactNode {
   const { t } = useLocalization();
-  const [activeSection, setActiveSection] = useState('general');
-  const groups = getSettingsSectionGroups(context);
-  const active = groups.flatMap(({ sections }) => sections).find(({ id }) => id === activeSection);
-  if (!active) throw new Error(`Unsupported Settings section: ${activeSection}`);
+  const { sidebar, main } = useSettingsRegions(input);
   return (
     <DesktopDialog onClose={onClose} className="desktop-settings-dialog-backdrop">
       <DesktopDialogSurface
@@ -29,31 +24,8 @@ export function DesktopSettingsDialog({
           onClose={onClose}
         />
         <div className="desktop-settings-dialog-layout">
-          <aside className="desktop-settings-dialog-navigation">
-            <SidebarRoot
-              className="desktop-settings-sidebar"
-              role="navigation"
-              aria-label={t('settings.sidebar.desktopApp')}
-              data-mv-scrollbar="sidebar"
-            >
-              {groups.map(({ title, sections }) => (
-                <DesktopSidebarGroup key={title} title={t(title)}>
-                  {sections.map(({ id, label, name, icon: Icon }) => (
-                    <SidebarRow
-                      key={id}
-                      active={id === activeSection}
-                      icon={<Icon size={15} strokeWidth={1.75} />}
-                      label={name ?? t(label)}
-                      onClick={() => setActiveSection(id)}
-                    />
-                  ))}
-                </DesktopSidebarGroup>
-              ))}
-            </SidebarRoot>
-          </aside>
-          <div key={activeSection} className="desktop-settings-dialog-content">
-            {active.view}
-          </div>
+          <aside className="desktop-settings-dialog-navigation">{sidebar}</aside>
+          <div className="desktop-settings-dialog-content">{main}</div>
         </div>
       </DesktopDialogSurface>
     </DesktopDialog>

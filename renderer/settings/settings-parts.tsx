@@ -9,10 +9,12 @@ export function SettingsPage({
   title,
   detail,
   action,
+  className,
   children,
 }: {
   readonly title: string;
   readonly detail: string;
+  readonly className?: string;
   /** Stands beside the title. */
   readonly action?: ReactNode;
   readonly children: ReactNode;
@@ -20,11 +22,13 @@ export function SettingsPage({
   return (
     <section className="desktop-utility-view desktop-settings-view">
       <div className="desktop-utility-body desktop-settings-body" data-mv-scrollbar="content">
-        <div className="desktop-settings-heading-row">
-          <DesktopSettingsSectionHeader title={title} detail={detail} />
-          {action}
+        <div className={joinClassNames('desktop-settings-section', className)}>
+          <div className="desktop-settings-heading-row">
+            <DesktopSettingsSectionHeader title={title} detail={detail} />
+            {action}
+          </div>
+          <div className="desktop-settings-list">{children}</div>
         </div>
-        <div className="desktop-settings-list">{children}</div>
       </div>
     </section>
   );
@@ -80,8 +84,10 @@ export function SettingsRow({
   detail,
   error,
   busy = false,
+  className,
   children,
 }: {
+  readonly className?: string;
   readonly icon?: ReactNode;
   readonly label: ReactNode;
   readonly detail?: ReactNode;
@@ -91,7 +97,10 @@ export function SettingsRow({
   readonly children: ReactNode;
 }): ReactNode {
   return (
-    <div className="desktop-settings-row desktop-settings-row-control" aria-busy={busy || undefined}>
+    <div
+      className={joinClassNames('desktop-settings-row desktop-settings-row-control', className)}
+      aria-busy={busy || undefined}
+    >
       {icon}
       <div className="desktop-settings-row-label">
         <span>{label}</span>
@@ -103,6 +112,7 @@ export function SettingsRow({
 }
 
 interface DesktopSettingsValueRowProps {
+  readonly className?: string;
   readonly label: string;
   readonly value: ReactNode;
   /** The tooltip; for values that may be cut off. */
@@ -120,12 +130,14 @@ export function DesktopSettingsValueRow({
   action,
   monospace = false,
   tone,
+  className,
 }: DesktopSettingsValueRowProps): ReactNode {
   return (
     <div
       className={joinClassNames(
         'desktop-settings-row desktop-settings-value-row',
         action !== undefined && 'desktop-settings-row-control',
+        className,
       )}
     >
       <span>{label}</span>

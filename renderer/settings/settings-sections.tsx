@@ -34,6 +34,8 @@ export interface SettingsContext {
   readonly desktop: DesktopBridge;
   readonly workspace: Workspace;
   readonly onUnlinkWorkspace: () => Promise<void>;
+  /** Whether the window works with the cloud. */
+  readonly cloudEnabled?: boolean;
   readonly ports?: SettingsPorts;
 }
 
@@ -49,16 +51,19 @@ interface SettingsPorts {
 
 interface SettingsSection {
   readonly id: string;
-  readonly label: PageMessageId;
+  readonly labelId: PageMessageId;
   /** Shown in place of the label. */
   readonly name?: string;
   readonly icon: LucideIcon;
+  /** Listed, but it cannot be opened. */
+  readonly disabled?: boolean;
   readonly view: ReactNode;
 }
 
 interface SettingsSectionGroup {
-  readonly title: PageMessageId;
-  readonly sections: readonly SettingsSection[];
+  readonly id: string;
+  readonly labelId: PageMessageId;
+  readonly items: readonly SettingsSection[];
 }
 
 /** All pages of the settings, in the order of the navigation. */
@@ -66,15 +71,17 @@ export function getSettingsSectionGroups({
   desktop,
   workspace,
   onUnlinkWorkspace,
+  cloudEnabled = false,
   ports = {},
 }: SettingsContext): readonly SettingsSectionGroup[] {
   return [
     {
-      title: 'settings.group.application',
-      sections: listShown([
+      id: 'application',
+      labelId: 'settings.group.application',
+      items: listShown([
         {
           id: 'general',
-          label: 'settings.general.title',
+          labelId: 'settings.general.title',
           icon: SlidersHorizontal,
           view: (
             <GeneralSettingsSection
@@ -86,45 +93,47 @@ export function getSettingsSectionGroups({
         },
         {
           id: 'appearance',
-          label: 'settings.appearance.title',
+          labelId: 'settings.appearance.title',
           icon: Palette,
           view: <AppearanceSettingsSection />,
         },
-        { id: 'typography', label: 'settings.typography.title', icon: Type, view: <TypographySection /> },
-        { id: 'files', label: 'settings.files.title', icon: Files, view: <FilesSettingsSection /> },
+        { id: 'typography', labelId: 'settings.typography.title', icon: Type, view: <TypographySection /> },
+        { id: 'files', labelId: 'settings.files.title', icon: Files, view: <FilesSettingsSection /> },
         {
           id: 'experimental',
-          label: 'settings.experimental.title',
+          labelId: 'settings.experimental.title',
           icon: FlaskConical,
           view: <ExperimentalSettingsSection desktop={desktop} />,
         },
         hasMembers(desktop, 'getTelemetryState', 'onTelemetryStateChanged', 'setTelemetryLevel') && {
           id: 'privacy',
-          label: 'settings.privacy.title',
+          labelId: 'settings.privacy.title',
           icon: Shield,
           view: <PrivacySettingsSection desktop={desktop} />,
         },
         ports.account && {
           id: 'account',
-          label: 'settings.account.title',
+          labelId: 'settings.account.title',
           icon: CircleUser,
+          disabled: !cloudEnabled,
           view: <AccountSettingsSection account={ports.account} />,
         },
         ports.localAgents &&
           hasMembers(desktop, 'getAgentActivityEnrollment', 'setAgentActivityEnrollment') && {
             id: 'agents',
-            label: 'settings.localAgentHooks.title',
+            labelId: 'settings.localAgentHooks.title',
             icon: Bot,
             view: <LocalAgentHooksSection desktop={desktop} {...ports.localAgents} />,
           },
       ]),
     },
     {
-      title: 'settings.group.project',
-      sections: listShown([
+      id: 'project',
+      labelId: 'settings.group.project',
+      items: listShown([
         {
           id: 'project',
-          label: 'settings.localProject.title',
+          labelId: 'settings.localProject.title',
           name: workspace.name,
           icon: Folder,
           view: <LocalProjectSettingsSection workspace={workspace} onUnlinkWorkspace={onUnlinkWorkspace} />,
@@ -132,9 +141,16 @@ export function getSettingsSectionGroups({
         ports.git &&
           hasMembers(desktop, 'readMarrovekConfig', 'writeMarrovekConfig') && {
             id: 'cloud',
-            label: 'settings.cloud.title',
+            labelId: 'settings.cloud.title',
             icon: GitBranch,
-            view: <GitCloudSettingsSection desktop={desktop} rootPath={workspace.path} git={ports.git} />,
+            view: (
+              <GitCloudSettingsSection
+                desktop={desktop}
+                rootPath={workspace.path}
+                git={ports.git}
+                cloudEnabled={cloudEnabled}
+              />
+            ),
           },
       ]),
     },

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AgentActivityEnrollmentSnapshot } from '#shared/agent-activity-enrollment.ts';
@@ -15,17 +15,19 @@ const noop = () => {};
 
 function Settings({
   desktop,
-  ports = {},
+  ...context
 }: {
   readonly desktop: Partial<DesktopBridge>;
-  readonly ports?: SettingsContext['ports'];
-}): ReactNode {
+} & Pick<SettingsContext, 'ports' | 'cloudEnabled'>): ReactNode {
+  const [activeSection, setActiveSection] = useState('general');
   return (
     <DesktopSettingsDialog
+      {...context}
+      activeSection={activeSection}
+      onSelectSection={setActiveSection}
       desktop={{ getBuildInfo: () => new Promise(noop), ...desktop } as DesktopBridge}
       workspace={{ id: 'garden', name: 'Garden', path: '/garden' } as SettingsContext['workspace']}
       onUnlinkWorkspace={async () => {}}
-      ports={ports}
       onClose={noop}
     />
   );
@@ -83,7 +85,6 @@ test('a change of the project’s configuration keeps what others have written m
     loading: false,
     error: null,
     refresh: noop,
-    cloudEnabled: false,
     cloudRemote: null,
   };
   render(<Settings desktop={desktop} ports={{ git }} />);
@@ -152,7 +153,7 @@ test('a session of another service can only be ended', async () => {
     subscribeCloudAuthErrors: () => noop,
     onCloudSessionChange,
   };
-  render(<Settings desktop={{}} ports={{ account }} />);
+  render(<Settings desktop={{}} ports={{ account }} cloudEnabled />);
   await open('Account');
   await expect.element(page.getByText('https://old.example.org')).toBeVisible();
   expect(page.getByRole('button', { name: 'Sign in' }).elements()).toEqual([]);

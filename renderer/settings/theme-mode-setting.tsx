@@ -4,7 +4,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
 import { appearanceDecisionAllows, type AppearancePolicyDecision } from '#ui/appearance/appearance-policy.ts';
 import { DEFAULT_MARKDOWN_PRESENTATION } from '#ui/appearance/markdown-presentation.ts';
-import { getRootTheme, type ThemeMode } from '#ui/appearance/root-theme.ts';
+import { getRootThemeDefinition, type ThemeMode } from '#ui/appearance/root-theme.ts';
 import { SubThemeStyleHost } from '#ui/appearance/sub-theme-style-host.tsx';
 import type { SubTheme } from '#ui/appearance/sub-theme.ts';
 import { joinClassNames } from '#ui/controls/class-names.ts';
@@ -28,7 +28,7 @@ interface ThemeModeSettingRowProps {
 export function ThemeModeSettingRow(props: ThemeModeSettingRowProps): ReactNode {
   const { interfaceStyle, decision, subThemes, onThemeModeChange } = props;
   const { t } = useLocalization();
-  const { palette } = getRootTheme(interfaceStyle);
+  const { palette } = getRootThemeDefinition(interfaceStyle);
   if (palette.kind !== 'adaptive') return null;
   const reason = decision.reasonKey && t(decision.reasonKey);
   return (

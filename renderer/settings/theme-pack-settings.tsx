@@ -2,7 +2,7 @@ import { FolderOpen, Plus } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
-import { getRootTheme } from '#ui/appearance/root-theme.ts';
+import { getRootThemeDefinition } from '#ui/appearance/root-theme.ts';
 import { listSelectableSubThemes } from '#ui/appearance/sub-theme-catalog.ts';
 import type { ThemePackCatalog } from '#ui/appearance/use-theme-pack-catalog.ts';
 import { Button, IconButton } from '#ui/controls/button.tsx';
@@ -37,11 +37,13 @@ export function ThemePackSettings(props: ThemePackSettingsProps): ReactNode {
         <div className="desktop-theme-pack-controls">
           <ThemePackPicker {...props} />
           <IconButton
+            className="desktop-theme-pack-icon-action"
             label={t('settings.appearance.themes.openFolder')}
             icon={<FolderOpen size={14} strokeWidth={1.75} />}
             onClick={() => void catalog.openDirectory()}
           />
           <IconButton
+            className="desktop-theme-pack-icon-action"
             label={t('settings.appearance.themes.add')}
             icon={<Plus size={14} strokeWidth={1.75} />}
             onClick={() => void addTheme()}
@@ -55,7 +57,7 @@ export function ThemePackSettings(props: ThemePackSettingsProps): ReactNode {
         </div>
       )}
       {catalog.error !== null && (
-        <p className="desktop-settings-error" role="alert">
+        <p className="desktop-utility-empty danger desktop-theme-settings-error" role="alert">
           {catalog.error}
         </p>
       )}
@@ -84,7 +86,7 @@ function ThemePackPicker(props: ThemePackSettingsProps): ReactNode {
     props.catalog.snapshot,
     rootThemeId,
     effectiveColorMode,
-    getRootTheme(rootThemeId).allowedTargets,
+    getRootThemeDefinition(rootThemeId).allowedTargets,
   );
   if (selectable.length < 2) {
     const effective = selectable.find(({ id }) => id === effectiveSubThemeId);
@@ -94,7 +96,7 @@ function ThemePackPicker(props: ThemePackSettingsProps): ReactNode {
   const isKnown = subThemes.some(({ id }) => id === requestedSubThemeId);
   return (
     <Select
-      className="desktop-settings-select"
+      className="desktop-settings-select desktop-theme-pack-select"
       aria-label={t('settings.appearance.themes.pack')}
       value={isSelectable ? requestedSubThemeId : effectiveSubThemeId}
       onChange={({ target }) => props.onSubThemeChange(target.value)}

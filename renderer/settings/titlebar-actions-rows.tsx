@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { usePreference } from '../preferences/preference.ts';
-import { titlebarActions } from '../preferences/preferences.ts';
+import { titlebarActionsSettings } from '../preferences/preferences.ts';
 import { placeTitlebarAction } from '../preferences/titlebar-actions-settings.ts';
 import type { TitlebarActionName } from '../titlebar/titlebar-actions.tsx';
 import { DesktopSettingsSubsection, SettingsSelectRow } from './settings-parts.tsx';
@@ -16,7 +16,7 @@ export function TitlebarActionsRows({
   readonly actions: readonly TitlebarActionName[];
 }): ReactNode {
   const { t } = useLocalization();
-  const settings = usePreference(titlebarActions);
+  const settings = usePreference(titlebarActionsSettings);
   const shownIds = settings.order.filter((id) => actions.some((action) => action.id === id));
   const options = [
     ...shownIds.map((_, place) => ({
@@ -35,7 +35,7 @@ export function TitlebarActionsRows({
           options={options}
           onChange={(value) => {
             const place = value === HIDDEN ? null : Number(value);
-            titlebarActions.set(placeTitlebarAction(settings, { id, place, shownIds }));
+            titlebarActionsSettings.set(placeTitlebarAction(settings, { id, place, shownIds }));
           }}
         />
       ))}

@@ -60,7 +60,7 @@ export function TypographyPreview({ markdownThemeId }: { readonly markdownThemeI
             {t('settings.typography.preview.chat')}
           </strong>
           <div className="desktop-typography-preview-message">
-            <span className="desktop-typography-preview-meta">{t('settings.typography.preview.sender')}</span>
+            <span className="desktop-typography-preview-meta">{t('agent.name')}</span>
             {t('settings.typography.preview.message')}
           </div>
         </div>

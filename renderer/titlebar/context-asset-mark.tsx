@@ -1,6 +1,7 @@
 import { Cloud, Folder } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Workspace } from '#shared/workspace-record.ts';
+import { joinClassNames } from '#ui/controls/class-names.ts';
 
 /** Whether a project lies only on this computer, or also in the cloud. */
 export type ContextAssetKind = 'cloud' | 'local';
@@ -9,13 +10,21 @@ export function workspaceContextKind({ marrovekGitRemote }: Workspace): ContextA
   return marrovekGitRemote?.projectId ? 'cloud' : 'local';
 }
 
-export function ContextAssetMark({
-  kind,
-  size = 15,
-}: {
+interface ContextAssetMarkProps {
   readonly kind: ContextAssetKind;
   readonly size?: number;
-}): ReactNode {
+  readonly className?: string;
+}
+
+export function ContextAssetMark({ kind, size = 15, className }: ContextAssetMarkProps): ReactNode {
   const Icon = kind === 'cloud' ? Cloud : Folder;
-  return <Icon size={size} strokeWidth={1.75} data-context-asset-kind={kind} aria-hidden />;
+  return (
+    <span
+      className={joinClassNames('desktop-project-context-asset-mark', className)}
+      data-context-asset-kind={kind}
+      aria-hidden
+    >
+      <Icon size={size} strokeWidth={1.75} />
+    </span>
+  );
 }

@@ -1,7 +1,8 @@
-import { ArrowDown, ArrowUp, FileDiff, TriangleAlert, type LucideIcon } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { ArrowDown, ArrowUp, TriangleAlert } from 'lucide-react';
+import type { ComponentType, ReactNode } from 'react';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import { joinClassNames } from '#ui/controls/class-names.ts';
+import { GitBranchCompareIcon } from './git-branch-compare-icon.tsx';
 import './titlebar-git-status.css';
 
 export interface GitChangesStatus {
@@ -31,7 +32,12 @@ export function TitlebarGitStatus({ status, showIdleEntry = false }: TitlebarGit
           {incoming > 0 && <TitlebarGitIndicator kind="incoming" icon={ArrowDown} count={incoming} />}
           {outgoing > 0 && <TitlebarGitIndicator kind="outgoing" icon={ArrowUp} count={outgoing} />}
           {(localChanges > 0 || isIdle) && (
-            <TitlebarGitIndicator kind="local" icon={FileDiff} count={localChanges} isIdle={isIdle} />
+            <TitlebarGitIndicator
+              kind="local"
+              icon={GitBranchCompareIcon}
+              count={localChanges}
+              isIdle={isIdle}
+            />
           )}
         </>
       )}
@@ -41,7 +47,7 @@ export function TitlebarGitStatus({ status, showIdleEntry = false }: TitlebarGit
 
 interface TitlebarGitIndicatorProps {
   readonly kind: 'conflict' | 'incoming' | 'outgoing' | 'local';
-  readonly icon: LucideIcon;
+  readonly icon: ComponentType<{ readonly size: number; readonly strokeWidth: number }>;
   readonly count: number;
   readonly isIdle?: boolean;
 }

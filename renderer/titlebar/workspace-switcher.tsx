@@ -17,12 +17,15 @@ interface DesktopWorkspaceSwitcherProps {
   /** Absent when a window holds one folder only. */
   readonly onAddExistingProject?: ((path: string) => void) | undefined;
   readonly onOpenFolder?: (() => void) | undefined;
+  /** Absent while the window has no cloud. */
+  readonly onOpenCloud?: (() => void) | undefined;
+  readonly cloudOpen?: boolean;
   readonly onGoHome: () => void;
 }
 
 /** The name of the project in the title bar. Its menu leads home, and adds projects to the window. */
 export function DesktopWorkspaceSwitcher(props: DesktopWorkspaceSwitcherProps): ReactNode {
-  const { workspaceFolders, availableProjects, onAddExistingProject, onOpenFolder, onGoHome } = props;
+  const { workspaceFolders, availableProjects, onAddExistingProject, onOpenFolder, onOpenCloud } = props;
   const { t } = useLocalization();
   const wrapper = useRef<HTMLDivElement>(null);
   const [view, setView] = useState<'closed' | 'projects' | 'add'>('closed');
@@ -50,7 +53,7 @@ export function DesktopWorkspaceSwitcher(props: DesktopWorkspaceSwitcherProps): 
         aria-expanded={view !== 'closed'}
         onClick={() => setView(view === 'closed' ? 'projects' : 'closed')}
       >
-        <ContextAssetMark kind={kind} size={14} />
+        <ContextAssetMark className="desktop-titlebar-workspace-mark" kind={kind} size={14} />
         <bdi className="desktop-titlebar-workspace-name">{workspace.name.trim() || workspace.name}</bdi>
       </button>
       <TitlebarPopover
@@ -62,27 +65,33 @@ export function DesktopWorkspaceSwitcher(props: DesktopWorkspaceSwitcherProps): 
         gap={4}
         preferredMaxHeight={520}
       >
-        <DesktopMenuItem
-          icon={<ArrowLeft className="mv-directional-icon" size={15} strokeWidth={1.75} />}
-          label={t(view === 'add' ? 'shell.workspaceSwitcher.projects' : 'shell.workspaceSwitcher.home')}
-          onClick={() => {
-            if (view === 'add') {
-              setView('projects');
-              return;
-            }
-            close();
-            onGoHome();
-          }}
-        />
+        <div className="desktop-project-home-group">
+          <DesktopMenuItem
+            className="desktop-project-add desktop-project-home"
+            icon={<ArrowLeft className="mv-directional-icon" size={15} strokeWidth={1.75} />}
+            label={t(view === 'add' ? 'shell.workspaceSwitcher.projects' : 'shell.workspaceSwitcher.home')}
+            onClick={() => {
+              if (view === 'add') {
+                setView('projects');
+                return;
+              }
+              close();
+              props.onGoHome();
+            }}
+          />
+        </div>
         <DesktopMenuSeparator />
         {view === 'add' ? (
-          <>
+          <div className="desktop-project-list" data-mv-scrollbar="menu">
             {availableProjects
               .filter(({ path }) => !shownPaths.has(path))
               .map((project) => (
                 <DesktopMenuItem
                   key={project.id}
-                  icon={<ContextAssetMark kind={workspaceContextKind(project)} />}
+                  className="desktop-project-add"
+                  icon={
+                    <ContextAssetMark className="desktop-project-mark" kind={workspaceContextKind(project)} />
+                  }
                   label={<bdi>{project.name}</bdi>}
                   detail={<ParentPath path={project.path} />}
                   title={`${project.name} - ${project.path}`}
@@ -93,6 +102,7 @@ export function DesktopWorkspaceSwitcher(props: DesktopWorkspaceSwitcherProps): 
                 />
               ))}
             <DesktopMenuItem
+              className="desktop-project-add desktop-project-add-folder"
               icon={<FolderPlus size={15} strokeWidth={1.75} />}
               label={t('shell.workspaceSwitcher.openFolder')}
               disabled={!onOpenFolder}
@@ -101,31 +111,57 @@ export function DesktopWorkspaceSwitcher(props: DesktopWorkspaceSwitcherProps): 
                 onOpenFolder?.();
               }}
             />
-          </>
+          </div>
         ) : (
-          <>
+          <div
+            className="desktop-project-list"
+            data-mv-scrollbar="menu"
+            data-workspace-menu-layout="workspace-composition-v1"
+          >
             {workspaceFolders.map((folder) => (
-              <DesktopMenuItem
-                key={folder.id}
-                aria-disabled
-                icon={<ContextAssetMark kind={workspaceContextKind(folder.workspace)} />}
-                label={<bdi>{folder.name}</bdi>}
-                detail={<ParentPath path={folder.workspace.path} />}
-                title={`${folder.name} - ${folder.workspace.path}`}
-              />
+              <WorkspaceFolderRow key={folder.id} folder={folder} />
             ))}
-            {canAdd && <DesktopMenuSeparator />}
+            {(canAdd || onOpenCloud) && <DesktopMenuSeparator />}
             {canAdd && (
               <DesktopMenuItem
+                className="desktop-project-add desktop-project-add-folder"
                 icon={<FolderPlus size={15} strokeWidth={1.75} />}
                 label={t('shell.workspaceSwitcher.addProject')}
                 onClick={() => setView('add')}
               />
             )}
-          </>
+            {onOpenCloud && (
+              <DesktopMenuItem
+                className="desktop-project-cloud"
+                icon={<ContextAssetMark kind="cloud" />}
+                label={t('shell.navigation.cloud')}
+                aria-haspopup="dialog"
+                aria-expanded={props.cloudOpen ?? false}
+                onClick={() => {
+                  close();
+                  onOpenCloud();
+                }}
+              />
+            )}
+          </div>
         )}
       </TitlebarPopover>
     </div>
+  );
+}
+
+/** Tells what the window shows; it does nothing. */
+function WorkspaceFolderRow({ folder }: { readonly folder: WorkspaceFolder }): ReactNode {
+  const { name, workspace } = folder;
+  return (
+    <DesktopMenuItem
+      className="desktop-project-option"
+      aria-disabled
+      icon={<ContextAssetMark className="desktop-project-mark" kind={workspaceContextKind(workspace)} />}
+      label={<bdi>{name}</bdi>}
+      detail={<ParentPath path={workspace.path} />}
+      title={`${name} - ${workspace.path}`}
+    />
   );
 }
 

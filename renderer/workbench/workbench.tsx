@@ -4,12 +4,13 @@ import { IconButton } from '#ui/controls/button.tsx';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
-import { useAppearanceRootProps } from '#ui/appearance/appearance-root-provider.tsx';
-import { DesktopWorkspace } from '../desktop-workspace/desktop-workspace.tsx';
+import { useAppearance, useAppearanceRootProps } from '#ui/appearance/appearance-root-provider.tsx';
+import { TOOLBAR_NAVIGATION_COMPOSITION } from '#ui/appearance/root-theme.ts';
 import { FeedbackDialog } from '../feedback/feedback-dialog.tsx';
-import { SidebarFooterBar, type WorkbenchView } from '../navigation/shell-navigation.tsx';
+import { FeedbackNavigationButton } from '../navigation/navigation-buttons.tsx';
+import { NavigationToolbarHostContext } from '../navigation/shell-navigation.tsx';
 import { usePreference } from '../preferences/preference.ts';
-import { experimentalSettings, titlebarActions } from '../preferences/preferences.ts';
+import { experimentalSettings, titlebarActionsSettings } from '../preferences/preferences.ts';
 import { connectProjectEntry } from '../project-entry/connect-project-entry.ts';
 import { ProjectEntryFlow, useProjectEntryFlow } from '../project-entry/project-entry-flow.tsx';
 import { ProjectRail } from '../project-rail/project-rail.tsx';
@@ -19,10 +20,9 @@ import { buildTitlebarActionGroups, listTitlebarActions } from '../titlebar/titl
 import { DesktopTitlebar } from '../titlebar/desktop-titlebar.tsx';
 import { DesktopWorkspaceSwitcher } from '../titlebar/workspace-switcher.tsx';
 import type { WindowWorkspaces, WindowWorkspacesState } from '../window-workspaces/window-workspaces.ts';
+import { WorkbenchComposition } from './workbench-composition.tsx';
+import type { WorkbenchSurfaceId } from './workbench-surfaces.ts';
 import './workbench.css';
-
-/** Source control and the cloud are not built yet. */
-const AVAILABLE_VIEWS: readonly WorkbenchView[] = ['data'];
 
 interface WorkbenchProps {
   readonly desktop: DesktopBridge;
@@ -36,7 +36,10 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const { enableMultiRootWorkspaces, enableProjectSwitcherRail } = usePreference(experimentalSettings);
   const [recent] = useRecentWorkspaces(desktop, workspaces);
   const recentProjects = recent?.workspaces ?? [];
+  const [activeView, setActiveView] = useState<WorkbenchSurfaceId>('data');
+  const [toolbar, setToolbar] = useState<HTMLElement | null>(null);
   const [settingsOpen, setSettingsOpen] = useState(false);
+  const [settingsSection, setSettingsSection] = useState('general');
   const [feedbackOpen, setFeedbackOpen] = useState(false);
   const projectEntry = useProjectEntryFlow();
   /** Why the last change of the window's folders failed: most often a document could not be saved. */
@@ -50,13 +53,21 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   };
   /** Terminals and source control are not built yet, so they have no buttons. */
   const titlebar = { t, placement: 'titlebar', terminal: null, changes: null } as const;
+  const settings = {
+    desktop,
+    workspace: shown.workspace.folders[0]!.workspace,
+    onUnlinkWorkspace: workspaces.forgetProject,
+    ports: { titlebarActions: listTitlebarActions(titlebar) },
+    activeSection: settingsSection,
+    onSelectSection: setSettingsSection,
+  };
   return (
     <div {...useAppearanceRootProps('app-shell')}>
       <div className="desktop-shell">
         <DesktopTitlebar
           actions={buildTitlebarActionGroups({
             context: titlebar,
-            settings: usePreference(titlebarActions),
+            settings: usePreference(titlebarActionsSettings),
           })}
           context={
             <DesktopWorkspaceSwitcher
@@ -80,6 +91,13 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
             />
           </div>
         )}
+        {useAppearance().composition.navigation === TOOLBAR_NAVIGATION_COMPOSITION && (
+          <nav
+            ref={setToolbar}
+            className="desktop-shell-navigation-toolbar-host"
+            aria-label={t('shell.navigation.ariaLabel')}
+          />
+        )}
         <div className="desktop-shell-workbench">
           <div className="desktop-shell-below-header">
             {enableProjectSwitcherRail && (
@@ -93,28 +111,33 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
               />
             )}
             <div className="desktop-shell-workspace-column">
-              <DesktopWorkspace
-                key={workspaceId}
-                desktop={desktop}
-                workspace={shown.workspace}
-                openIntent={shown.openIntent}
-                onIntentConsumed={workspaces.consumeIntent}
-                onRemoveFolder={
-                  shown.workspace.folders.length > 1
-                    ? (path) => report(workspaces.removeFolder(path))
-                    : undefined
-                }
-                navigation={
-                  <SidebarFooterBar
-                    activeView="data"
-                    availableViews={AVAILABLE_VIEWS}
-                    onNavigate={() => {}}
-                    settingsOpen={settingsOpen}
-                    onOpenSettings={() => setSettingsOpen(true)}
-                    onOpenFeedback={desktop.submitFeedback && (() => setFeedbackOpen(true))}
-                  />
-                }
-              />
+              <NavigationToolbarHostContext value={toolbar}>
+                <WorkbenchComposition
+                  key={workspaceId}
+                  desktop={desktop}
+                  workspace={shown.workspace}
+                  openIntent={shown.openIntent}
+                  onIntentConsumed={workspaces.consumeIntent}
+                  onRemoveFolder={
+                    shown.workspace.folders.length > 1
+                      ? (path) => report(workspaces.removeFolder(path))
+                      : undefined
+                  }
+                  activeView={activeView}
+                  onNavigate={setActiveView}
+                  settings={settings}
+                  settingsOpen={settingsOpen}
+                  onOpenSettings={() => setSettingsOpen(true)}
+                  utilitySlot={
+                    desktop.submitFeedback && (
+                      <FeedbackNavigationButton
+                        buttonClassName="desktop-sidebar-footer-button"
+                        onOpenFeedback={() => setFeedbackOpen(true)}
+                      />
+                    )
+                  }
+                />
+              </NavigationToolbarHostContext>
             </div>
           </div>
         </div>
@@ -127,15 +150,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
       {feedbackOpen && desktop.submitFeedback && (
         <FeedbackDialog submitFeedback={desktop.submitFeedback} onClose={() => setFeedbackOpen(false)} />
       )}
-      {settingsOpen && (
-        <DesktopSettingsDialog
-          desktop={desktop}
-          workspace={shown.workspace.folders[0]!.workspace}
-          onUnlinkWorkspace={workspaces.forgetProject}
-          ports={{ titlebarActions: listTitlebarActions(titlebar) }}
-          onClose={() => setSettingsOpen(false)}
-        />
-      )}
+      {settingsOpen && <DesktopSettingsDialog {...settings} onClose={() => setSettingsOpen(false)} />}
     </div>
   );
 }

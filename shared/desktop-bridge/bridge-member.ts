@@ -4,7 +4,7 @@ import type { Unsubscribe } from './unsubscribe.ts';
 export interface BridgeMember<Call = unknown> {
   readonly form: 'request' | 'inquiry' | 'message' | 'subscription';
   readonly channel: string;
-  /** What is sent in place of the argument. */
+  /** What is sent in place of the argument, or told in place of the payload. */
   readonly shape?: ((value: never) => unknown) | undefined;
   /** How a page calls it. There is no such value, only its type. */
   readonly call?: Call;
@@ -35,15 +35,20 @@ export function inquiry<Answer = unknown>(channel: string): BridgeMember<() => P
 }
 
 // eslint-disable-next-line typescript/no-unnecessary-type-parameters -- the payload has no value here
-export function message<Payload = unknown>(channel: string): BridgeMember<(payload: Payload) => void> {
-  return { form: 'message', channel };
+export function message<Payload = unknown>(
+  channel: string,
+  shape?: (payload: Payload) => unknown,
+): BridgeMember<(payload: Payload) => void> {
+  return { form: 'message', channel, shape };
 }
 
 // eslint-disable-next-line typescript/no-unnecessary-type-parameters -- nor has the event
 export function subscription<Event = unknown>(
   channel: string,
+  /** Null for what is no such event. */
+  shape?: (payload: unknown) => Event | null,
 ): BridgeMember<(listener: (event: Event) => void) => Unsubscribe> {
-  return { form: 'subscription', channel };
+  return { form: 'subscription', channel, shape };
 }
 
 export function isBridgeMember(entry: BridgeMember | BridgeTable): entry is BridgeMember {

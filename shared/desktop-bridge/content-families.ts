@@ -1,7 +1,8 @@
 import type { AppPreviewResult } from '../app-preview-result.ts';
 import type { FeedbackSubmission } from '../feedback-submission.ts';
+import { fieldsOf } from '../fields.ts';
 import type { TelemetryState } from '../telemetry-state.ts';
-import type { ViewerPackSnapshot } from '../viewers/viewer-pack-records.ts';
+import type { ViewerPackContributionSnapshot } from '../viewers/viewer-pack-records.ts';
 import { inquiry, message, request, subscription, type MembersOf } from './bridge-member.ts';
 
 export const diagrams = {
@@ -20,10 +21,23 @@ export const webEmbeds = {
   },
 };
 
+const MARKDOWN_FORMATS = ['strong', 'emphasis', 'underline', 'strike'];
+
 /** Format keys that the system or the browser would take before the page sees them. */
 export const markdownFormat = {
-  setMarkdownFormatShortcutsActive: message<{ active: boolean }>('editor:markdown-format-active'),
-  onMarkdownFormatShortcut: subscription<{ readonly type: string }>('editor:markdown-format-shortcut'),
+  setMarkdownFormatShortcutsActive: message<{ active: boolean }>(
+    'editor:markdown-format-active',
+    (state) => ({
+      active: fieldsOf(state)['active'] === true,
+    }),
+  ),
+  onMarkdownFormatShortcut: subscription<{ readonly type: string }>(
+    'editor:markdown-format-shortcut',
+    (payload) => {
+      const type = MARKDOWN_FORMATS.find((format) => format === fieldsOf(payload)['type']);
+      return type ? { type } : null;
+    },
+  ),
 };
 
 export type MarkdownFormatBridge = MembersOf<typeof markdownFormat>;
@@ -54,7 +68,7 @@ export const appPreviews = {
 /** Plug-ins that show documents. */
 export const viewerPacks = {
   viewerPacks: {
-    getSnapshot: inquiry<ViewerPackSnapshot>('viewer-pack:get-snapshot'),
+    getSnapshot: inquiry<ViewerPackContributionSnapshot>('viewer-pack:get-snapshot'),
     installLocal: inquiry('viewer-pack:install-local'),
     disable: request('viewer-pack:disable'),
     uninstall: request('viewer-pack:uninstall'),
@@ -69,7 +83,10 @@ export const telemetry = {
   getTelemetryState: inquiry<TelemetryState>('telemetry:get-state'),
   getTelemetryDisclosure: inquiry('telemetry:get-disclosure'),
   markTelemetryNoticeSeen: inquiry<TelemetryState>('telemetry:mark-notice-seen'),
-  setTelemetryLevel: request<Pick<TelemetryState, 'level'>, TelemetryState>('telemetry:set-level'),
+  setTelemetryLevel: request<Pick<TelemetryState, 'level'>, TelemetryState>(
+    'telemetry:set-level',
+    ({ level }) => ({ level }),
+  ),
   resetTelemetryIdentity: inquiry('telemetry:reset-identity'),
   onTelemetryStateChanged: subscription<TelemetryState>('telemetry:state-changed'),
 };

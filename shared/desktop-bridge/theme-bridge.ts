@@ -26,7 +26,7 @@ export interface ThemeMenuState {
 }
 
 /** What the user has picked in the native menu. */
-interface ThemeSelectionRequest {
+export interface ThemeSelectionRequest {
   readonly kind: 'pack';
   readonly themeId: string;
 }

@@ -37,12 +37,7 @@ export interface WindowBridge {
   }): Promise<{ readonly applied: boolean; readonly width?: number }>;
   onWindowChromeStateChanged(listener: (state: { readonly fullScreen: boolean }) => void): Unsubscribe;
 
-  setWindowBackground(appearance: {
-    /** "#rrggbb"; any other colour is ignored. */
-    background: string;
-    titlebarBackground?: string;
-    themeSource: 'system' | 'light' | 'dark';
-  }): void;
+  setWindowBackground(request: WindowBackgroundRequest): void;
 
   /** While the page shows something that must lie on top, the native views over it are hidden. */
   setNativeSurfaceOccluded(state?: { occluded: boolean }): void;
@@ -56,4 +51,11 @@ export interface WindowBridge {
   getBuildInfo(): Promise<DesktopBuildInfo>;
   getPlatformCapabilities(): Promise<PlatformCapabilities>;
   openExternalUrl(address: string): Promise<{ readonly ok: true }>;
+}
+
+export interface WindowBackgroundRequest {
+  /** "#rrggbb"; any other colour is ignored. */
+  readonly background: string;
+  readonly titlebarBackground?: string;
+  readonly themeSource: 'system' | 'light' | 'dark';
 }

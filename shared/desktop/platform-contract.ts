@@ -11,6 +11,18 @@ export interface DesktopTarget {
 
 const DESKTOP_PLATFORMS = ['macos', 'windows', 'linux'] as const;
 const DESKTOP_ARCHITECTURES = ['x64', 'arm64'] as const;
+/** What the runtime calls them. */
+const PROCESS_PLATFORMS = { macos: 'darwin', windows: 'win32', linux: 'linux' } as const;
+
+/** @public for scripts that build for a target */
+export function isDesktopPlatform(value: unknown): value is DesktopPlatform {
+  return DESKTOP_PLATFORMS.some((platform) => platform === value);
+}
+
+/** @public for scripts that build for a target */
+export function isDesktopArchitecture(value: unknown): value is DesktopArchitecture {
+  return DESKTOP_ARCHITECTURES.some((architecture) => architecture === value);
+}
 
 export function createDesktopTarget(given: { platform: unknown; arch: unknown }): DesktopTarget {
   const platform = normalizeDesktopPlatform(given.platform);
@@ -35,14 +47,14 @@ export function assertDesktopTarget(value: unknown): DesktopTarget {
 }
 
 function normalizeDesktopPlatform(value: unknown): DesktopPlatform {
-  const platform = DESKTOP_PLATFORMS.find((name) => name === normalize(value));
-  if (platform) return platform;
+  const platform = normalize(value);
+  if (isDesktopPlatform(platform)) return platform;
   throw new Error(`Desktop platform must be macos, windows, or linux; received ${String(value)}`);
 }
 
 function normalizeDesktopArchitecture(value: unknown): DesktopArchitecture {
-  const architecture = DESKTOP_ARCHITECTURES.find((name) => name === normalize(value));
-  if (architecture) return architecture;
+  const architecture = normalize(value);
+  if (isDesktopArchitecture(architecture)) return architecture;
   throw new Error(`Desktop architecture must be x64 or arm64; received ${String(value)}`);
 }
 
@@ -51,8 +63,12 @@ function normalize(value: unknown): string {
 }
 
 function desktopPlatformFromProcess(name: string): DesktopPlatform {
-  if (name === 'darwin') return 'macos';
-  if (name === 'win32') return 'windows';
-  if (name === 'linux') return 'linux';
+  const platform = DESKTOP_PLATFORMS.find((each) => PROCESS_PLATFORMS[each] === normalize(name));
+  if (platform) return platform;
   throw new Error(`MarroVek Desktop does not run on ${name}.`);
+}
+
+/** @public for scripts that build for a target */
+export function processPlatformFromDesktop(platform: DesktopPlatform): string {
+  return PROCESS_PLATFORMS[platform];
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import {
   parseProjectSessionContext,
-  ProjectSessionError,
+  projectSessionError,
   type ProjectSession,
   type ProjectSessionContext,
   type ProjectSessionSnapshot,
@@ -37,7 +37,7 @@ export class ProjectSessionRegistry {
 
   window(ownerId: number): WindowEntry {
     if (!Number.isSafeInteger(ownerId) || ownerId <= 0) {
-      throw new ProjectSessionError('PROJECT_UNAUTHORIZED', 'Invalid project owner.');
+      throw projectSessionError('PROJECT_UNAUTHORIZED', 'Invalid project owner.');
     }
     const known = this.#windows.get(ownerId);
     if (known) return known;
@@ -56,8 +56,7 @@ export class ProjectSessionRegistry {
   }
 
   assertWindowOpen(ownerId: number): void {
-    if (this.window(ownerId).closing)
-      throw new ProjectSessionError('PROJECT_CLOSED', 'The window is closing.');
+    if (this.window(ownerId).closing) throw projectSessionError('PROJECT_CLOSED', 'The window is closing.');
   }
 
   open(ownerId: number, folder: FolderEntry): ProjectRecord {
@@ -68,7 +67,7 @@ export class ProjectSessionRegistry {
     if (known) {
       if (known.state !== 'open') {
         const message = 'This project is still closing. Retry closing it before reopening.';
-        throw new ProjectSessionError('PROJECT_CLOSING', message, true);
+        throw projectSessionError('PROJECT_CLOSING', message, true);
       }
       if (known.projectId !== projectId) throw identityChanged();
       return known;
@@ -76,7 +75,7 @@ export class ProjectSessionRegistry {
     for (const { projects: others } of this.#windows.values()) {
       for (const other of others.values()) {
         if (other.projectId === projectId || other.rootPath === folder.path) {
-          throw new ProjectSessionError(
+          throw projectSessionError(
             'PROJECT_UNAUTHORIZED',
             'This project is already owned by another context.',
           );
@@ -110,10 +109,10 @@ export class ProjectSessionRegistry {
       record.projectId !== context.projectId ||
       record.rootPath !== context.rootPath
     ) {
-      throw new ProjectSessionError('PROJECT_STALE', 'This project instance is no longer open.');
+      throw projectSessionError('PROJECT_STALE', 'This project instance is no longer open.');
     }
     const admitted = record.state === 'open' || allowClosing || (allowClosed && record.state === 'closed');
-    if (!admitted) throw new ProjectSessionError('PROJECT_CLOSING', 'This project is closing.', true);
+    if (!admitted) throw projectSessionError('PROJECT_CLOSING', 'This project is closing.', true);
     return record;
   }
 
@@ -153,8 +152,8 @@ export function projectIdOf({ workspace }: FolderEntry): string {
   return workspace.workspaceInstanceId || workspace.id;
 }
 
-export function identityChanged(): ProjectSessionError {
-  return new ProjectSessionError('PROJECT_STALE', 'The local project identity changed.');
+export function identityChanged(): Error {
+  return projectSessionError('PROJECT_STALE', 'The local project identity changed.');
 }
 
 function closedKey(ownerId: number, generation: string): string {

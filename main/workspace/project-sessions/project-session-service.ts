@@ -2,7 +2,7 @@ import type { Page, Wire } from '#runtime/port.ts';
 import {
   PROJECT_SESSION_CHANGED,
   PROJECT_SESSION_READ,
-  ProjectSessionError,
+  projectSessionError,
   type ProjectSessionSnapshot,
 } from '#shared/project-session-contract.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
@@ -105,7 +105,7 @@ export function createProjectSessionService(dependencies: {
     if (await closeAll(records)) return { closed: true };
     reopen(records);
     const message = 'Some project resources could not be closed. Retry closing the project.';
-    throw new ProjectSessionError('PROJECT_CLOSE_FAILED', message, true);
+    throw projectSessionError('PROJECT_CLOSE_FAILED', message, true);
   }
 
   async function closeWindow(ownerId: number): Promise<{ closed: boolean }> {
@@ -134,11 +134,7 @@ export function createProjectSessionService(dependencies: {
   async function closeAllWindows(): Promise<void> {
     const results = await Promise.all(registry.ownerIds().map(closeWindow));
     if (results.every(({ closed }) => closed)) return;
-    throw new ProjectSessionError(
-      'PROJECT_CLOSE_FAILED',
-      'Some project resources could not be stopped.',
-      true,
-    );
+    throw projectSessionError('PROJECT_CLOSE_FAILED', 'Some project resources could not be stopped.', true);
   }
 
   function releaseWindow(ownerId: number): boolean {

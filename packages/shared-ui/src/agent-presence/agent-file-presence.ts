@@ -13,6 +13,7 @@ type AgentFilePresenceKind = 'reading' | 'writing';
 
 interface AgentFilePresenceClaim {
   readonly activityId: string;
+  readonly providerId: string;
   readonly providerLabel: string;
   readonly kind: AgentFilePresenceKind;
   readonly phase: AgentActivityEvent['phase'];
@@ -21,6 +22,8 @@ interface AgentFilePresenceClaim {
 
 /** Who is at a file. */
 export interface AgentFilePresenceSnapshot {
+  /** The most important one first. */
+  readonly claims: readonly AgentFilePresenceClaim[];
   readonly primary: AgentFilePresenceClaim;
   readonly additionalCount: number;
 }
@@ -121,7 +124,7 @@ function buildAgentFilePresenceSnapshot(
   activities: readonly AgentActivityEvent[],
   key: string,
 ): AgentFilePresenceSnapshot | null {
-  const claims = activities.flatMap(({ targets, ...activity }) =>
+  const found = activities.flatMap(({ targets, ...activity }) =>
     targets
       .filter(
         ({ confidence, workspaceRelativePath }) =>
@@ -129,10 +132,11 @@ function buildAgentFilePresenceSnapshot(
       )
       .map(() => createClaim(activity)),
   );
-  const [primary] = claims.toSorted(
-    (one, other) => weigh(other) - weigh(one) || other.occurredAt - one.occurredAt,
+  const claims = Object.freeze(
+    found.toSorted((one, other) => weigh(other) - weigh(one) || other.occurredAt - one.occurredAt),
   );
-  return primary ? Object.freeze({ primary, additionalCount: claims.length - 1 }) : null;
+  const [primary] = claims;
+  return primary ? Object.freeze({ claims, primary, additionalCount: claims.length - 1 }) : null;
 }
 
 /** Null for what names no file of a folder. */
@@ -153,7 +157,8 @@ function createClaim({
 }: Omit<AgentActivityEvent, 'targets'>): AgentFilePresenceClaim {
   const providerLabel = resolveAgentBrand({ id: providerId })?.displayName ?? providerId;
   const isWriting = ['file.write', 'file.delete', 'file.move'].includes(operation);
-  return { activityId, providerLabel, kind: isWriting ? 'writing' : 'reading', phase, occurredAt };
+  const kind = isWriting ? 'writing' : 'reading';
+  return Object.freeze({ activityId, providerId, providerLabel, kind, phase, occurredAt });
 }
 
 /** Who is still there counts more than who has left, and who writes more than who reads. */

@@ -6,7 +6,7 @@ import {
   type LegacyAppearancePreferences,
 } from './legacy-appearance-preferences.ts';
 import { parseMarkdownPresentation, type MarkdownPresentationPreference } from './markdown-presentation.ts';
-import { getRootTheme, isRootThemeId, parseThemeMode, type ThemeMode } from './root-theme.ts';
+import { getRootThemeDefinition, isRootThemeId, parseThemeMode, type ThemeMode } from './root-theme.ts';
 import {
   normalizeSharedAppearancePreferences,
   type SharedAppearancePreferences,
@@ -111,7 +111,7 @@ function createPreferences(
   shared: SharedAppearancePreferences,
   legacy: LegacyAppearancePreferences,
 ): AppearancePreferences {
-  const activeRootThemeId = getRootTheme(rootThemeId).id;
+  const activeRootThemeId = getRootThemeDefinition(rootThemeId).id;
   const { markdown } = fieldsOf(bySurface);
   return Object.freeze({
     schemaVersion: SCHEMA_VERSION,
@@ -135,7 +135,7 @@ function normalizeRootThemeAppearanceEntries(
     if (!isFields(value)) return [];
     const { requestedColorMode, requestedSubThemeIds, requestedSubThemeId, subThemeId } = value;
     const fallbackIds = isRootThemeId(id)
-      ? getRootTheme(id).defaultSubThemeIds
+      ? getRootThemeDefinition(id).defaultSubThemeIds
       : fallback.requestedSubThemeIds;
     const { light, dark } = fieldsOf(requestedSubThemeIds);
     const both = parseStoredSubThemeId(requestedSubThemeId) ?? parseStoredSubThemeId(subThemeId);

@@ -1,7 +1,7 @@
 import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
 import type { AppearancePreferencesStore } from './appearance-preferences-store.ts';
 import type { AppearancePreferences } from './appearance-preferences.ts';
-import { getRootTheme, type ThemeMode } from './root-theme.ts';
+import { getRootThemeDefinition, type ThemeMode } from './root-theme.ts';
 import type { SharedAppearancePreferences } from './shared-appearance-preferences.ts';
 
 /** Each operation changes one choice, in this window and in all others. */
@@ -26,7 +26,10 @@ export function createAppearanceSettings({ update }: AppearancePreferencesStore)
     });
   return Object.freeze({
     setInterfaceStyle: (rootThemeId) =>
-      update((preferences) => ({ ...preferences, activeRootThemeId: getRootTheme(rootThemeId).id })),
+      update((preferences) => ({
+        ...preferences,
+        activeRootThemeId: getRootThemeDefinition(rootThemeId).id,
+      })),
     setThemeMode: (requestedColorMode) => updateActiveRootTheme(() => ({ requestedColorMode })),
     setSubThemeId: (subThemeId, colorMode) =>
       updateActiveRootTheme(({ requestedSubThemeIds }) => ({
@@ -42,7 +45,7 @@ export function getActiveRootThemePreferences({
   activeRootThemeId,
   byRootTheme,
 }: AppearancePreferences): ActiveRootTheme {
-  const { defaultSubThemeIds } = getRootTheme(activeRootThemeId);
+  const { defaultSubThemeIds } = getRootThemeDefinition(activeRootThemeId);
   return (
     byRootTheme[activeRootThemeId] ?? {
       requestedColorMode: 'system',

@@ -2,7 +2,7 @@ import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
 import type { FileIconThemeId } from '../file-icons/file-icon-model.ts';
 import { resolveAppearancePolicyDecision, type AppearancePolicyDecision } from './appearance-policy.ts';
 import {
-  getRootTheme,
+  getRootThemeDefinition,
   getSubThemeCompatibility,
   resolveThemeModeFallback,
   type RootTheme,
@@ -58,7 +58,7 @@ export interface AppearanceState extends Pick<RootTheme, 'profile' | 'tokenSet' 
 }
 
 export function resolveAppearanceState(request: AppearanceRequest): AppearanceState {
-  const rootTheme = getRootTheme(request.interfaceStyle);
+  const rootTheme = getRootThemeDefinition(request.interfaceStyle);
   const { id: rootThemeId, profile, tokenSet, composition, policies } = rootTheme;
   const themeMode = resolveAppearancePolicyDecision(
     request.themeMode,

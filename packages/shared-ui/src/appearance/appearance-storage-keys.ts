@@ -1,3 +1,6 @@
+/** @public for whoever looks at what earlier releases have stored */
+export const SUB_THEME_SELECTION_STORAGE_KEY = 'marrovek.desktop.surfaceThemes';
+
 /** Where the page keeps the user's choices in its local storage; the first-paint script reads some of them too. */
 export const APPEARANCE_STORAGE_KEYS = Object.freeze({
   appearancePreferences: 'marrovek.desktop.appearancePreferences',
@@ -7,7 +10,7 @@ export const APPEARANCE_STORAGE_KEYS = Object.freeze({
   lightThemePreset: 'marrovek.desktop.lightThemePreset',
   darkThemePreset: 'marrovek.desktop.darkThemePreset',
   legacyThemePreset: 'marrovek.desktop.themePreset',
-  subThemeSelection: 'marrovek.desktop.surfaceThemes',
+  subThemeSelection: SUB_THEME_SELECTION_STORAGE_KEY,
   markdownPresentation: 'marrovek.desktop.markdownPresentation',
   markdownEmphasis: 'marrovek.desktop.markdownEmphasis',
   textSize: 'marrovek.desktop.textSize',

@@ -5,7 +5,12 @@ import {
   parseMarkdownPresentationPreference,
   type MarkdownPresentationPreference,
 } from './markdown-presentation.ts';
-import { DEFAULT_ROOT_THEME_ID, getRootTheme, parseThemeMode, type ThemeMode } from './root-theme.ts';
+import {
+  DEFAULT_ROOT_THEME_ID,
+  getRootThemeDefinition,
+  parseThemeMode,
+  type ThemeMode,
+} from './root-theme.ts';
 import {
   DEFAULT_SHARED_APPEARANCE_PREFERENCES,
   normalizeSharedAppearancePreferences,
@@ -38,7 +43,7 @@ export function readLegacyAppearancePreferences(
     sidebarNavigationLayout: read('sidebarNavigationLayout'),
   };
   return Object.freeze({
-    activeStyle: getRootTheme(read('interfaceStyle') ?? DEFAULT_ROOT_THEME_ID).id,
+    activeStyle: getRootThemeDefinition(read('interfaceStyle') ?? DEFAULT_ROOT_THEME_ID).id,
     themeMode: parseThemeMode(read('themeMode')),
     lightThemePreset: read('lightThemePreset') ?? read('legacyThemePreset'),
     darkThemePreset: read('darkThemePreset'),
@@ -63,7 +68,7 @@ export function deriveLegacySubThemeIds({
   Record<ColorMode, string>
 > {
   if (legacySubThemeId !== null) return { light: legacySubThemeId, dark: legacySubThemeId };
-  const { defaultSubThemeIds } = getRootTheme(DEFAULT_ROOT_THEME_ID);
+  const { defaultSubThemeIds } = getRootThemeDefinition(DEFAULT_ROOT_THEME_ID);
   return {
     light: findPresetSubThemeId('light', lightThemePreset) ?? defaultSubThemeIds.light,
     dark: findPresetSubThemeId('dark', darkThemePreset) ?? defaultSubThemeIds.dark,

@@ -55,6 +55,9 @@ const DEFAULT_COMPOSITION: RootTheme['composition'] = {
   iconPack: 'default-icons-v1',
 };
 
+/** A bar below the title bar in place of the one below the files. */
+export const TOOLBAR_NAVIGATION_COMPOSITION = 'toolbar-navigation-v1';
+
 /** A bar below the title bar that shows the open document's path. */
 export const PATH_LOCATION_BAR_COMPOSITION = 'workspace-path-v1';
 
@@ -78,7 +81,7 @@ const DEFAULT_ROOT_THEME: RootTheme = {
   hasLegacyPresets: true,
 };
 
-export const ROOT_THEMES: readonly RootTheme[] = Object.freeze([
+export const INTERFACE_STYLE_OPTIONS: readonly RootTheme[] = Object.freeze([
   DEFAULT_ROOT_THEME,
   {
     id: 'windows-xp',
@@ -88,6 +91,7 @@ export const ROOT_THEMES: readonly RootTheme[] = Object.freeze([
     composition: {
       ...DEFAULT_COMPOSITION,
       titlebar: 'windows-xp-luna-titlebar-v1',
+      navigation: TOOLBAR_NAVIGATION_COMPOSITION,
       locationBar: PATH_LOCATION_BAR_COMPOSITION,
       scrollbar: CLASSIC_SCROLLBAR_COMPOSITION,
     },
@@ -108,12 +112,12 @@ export function parseThemeMode(value: unknown): ThemeMode {
 }
 
 export function isRootThemeId(id: string): boolean {
-  return ROOT_THEMES.some((theme) => theme.id === id);
+  return INTERFACE_STYLE_OPTIONS.some((theme) => theme.id === id);
 }
 
 /** An id that names no root theme means the default one. */
-export function getRootTheme(id: string): RootTheme {
-  return ROOT_THEMES.find((theme) => theme.id === id) ?? DEFAULT_ROOT_THEME;
+export function getRootThemeDefinition(id: string): RootTheme {
+  return INTERFACE_STYLE_OPTIONS.find((theme) => theme.id === id) ?? DEFAULT_ROOT_THEME;
 }
 
 /** The requested mode, or what the palette allows instead. The first-paint script does the same. */
@@ -137,7 +141,7 @@ export function getSubThemeCompatibility(
 export function getFirstPaint(rootThemeId: string, subTheme: SubTheme, colorMode: ColorMode): FirstPaint {
   return (
     subTheme.firstPaint?.[colorMode] ??
-    getRootTheme(rootThemeId).firstPaint?.[colorMode] ??
+    getRootThemeDefinition(rootThemeId).firstPaint?.[colorMode] ??
     FALLBACK_SUB_THEME_FIRST_PAINT[colorMode]
   );
 }

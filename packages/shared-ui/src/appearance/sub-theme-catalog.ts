@@ -1,8 +1,8 @@
 import { parseFields } from '#shared/fields.ts';
 import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
 import {
+  isSubThemeId,
   LEGACY_CUSTOM_THEME_ID,
-  SUB_THEME_ID_PATTERN,
   type ThemeDiagnostic,
   type ThemeListing,
   type ThemeTarget,
@@ -69,7 +69,7 @@ export function listSelectableSubThemes(
 /** The present id for a stored one of any release; null when it is no valid id. */
 export function parseStoredSubThemeId(value: unknown): string | null {
   const id = typeof value === 'string' ? resolveSubThemeIdAlias(value) : null;
-  return id !== null && SUB_THEME_ID_PATTERN.test(id) ? id : null;
+  return isSubThemeId(id) ? id : null;
 }
 
 /** Reads the choice of early releases, some of which stored one theme per target. */

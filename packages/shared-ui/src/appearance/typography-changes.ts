@@ -1,5 +1,5 @@
 /** "applied": the new fonts and sizes are set. "ready": those fonts have loaded too. */
-type TypographyChangePhase = 'applied' | 'ready';
+export type TypographyChangePhase = 'applied' | 'ready';
 
 export interface TypographyChangeDetail {
   /** Counts the changes of one document, from 1; both phases of a change have the same number. */
@@ -7,7 +7,8 @@ export interface TypographyChangeDetail {
   readonly phase: TypographyChangePhase;
 }
 
-const TYPOGRAPHY_CHANGE_EVENT = 'marrovek:typography-change';
+/** @public for code that follows the page without this module */
+export const TYPOGRAPHY_CHANGE_EVENT = 'marrovek:typography-change';
 
 /** For code that measures text and has to measure it again. */
 export function dispatchTypographyChange(document: Document, detail: TypographyChangeDetail): void {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { ThemeBridge } from '#shared/desktop-bridge/theme-bridge.ts';
 import type { AppearanceState } from './appearance-state.ts';
-import { getRootTheme } from './root-theme.ts';
+import { getRootThemeDefinition } from './root-theme.ts';
 import { listSelectableSubThemes, type SubThemeCatalog } from './sub-theme-catalog.ts';
 
 /** Puts the themes into the native menu, and applies what the user picks there. */
@@ -12,7 +12,7 @@ export function useNativeThemeMenuSync(
   onSubThemeChange: (subThemeId: string) => void,
 ): void {
   useEffect(() => {
-    const requiredTargets = getRootTheme(rootThemeId).allowedTargets;
+    const requiredTargets = getRootThemeDefinition(rootThemeId).allowedTargets;
     const offered = listSelectableSubThemes(catalog, rootThemeId, effectiveColorMode, requiredTargets);
     themes
       ?.syncNativeMenu({

@@ -3,7 +3,7 @@ import './button.css';
 import { joinClassNames } from './class-names.ts';
 
 /** At most one primary button in a view; a quiet one has no fill of its own. */
-type ButtonTone = 'neutral' | 'primary' | 'danger' | 'quiet';
+export type ButtonTone = 'neutral' | 'primary' | 'danger' | 'quiet';
 
 export interface ButtonProps extends ComponentProps<'button'> {
   readonly tone?: ButtonTone;

@@ -10,8 +10,8 @@ import {
   type PulseGridFrames,
 } from './pulse-grid-sequence.ts';
 
-type LoaderSize = 'xs' | 'sm';
-type LoaderTone = 'neutral' | 'info' | 'success' | 'warning' | 'danger';
+export type LoaderSize = 'xs' | 'sm';
+export type LoaderTone = 'neutral' | 'info' | 'success' | 'warning' | 'danger';
 
 interface LoaderProps {
   readonly size?: LoaderSize | undefined;

@@ -15,21 +15,21 @@ export const PULSE_GRID_POINTS = {
 
 export type PulseGridPoint = (typeof PULSE_GRID_POINTS)[keyof typeof PULSE_GRID_POINTS];
 
-interface PulseGridPointState {
+export interface PulseGridPointState {
   readonly point: PulseGridPoint;
   /** From 0 to 1. */
   readonly brightness: number;
 }
 
 /** A point alone is fully lit. */
-type PulseGridFrameEntry = PulseGridPoint | PulseGridPointState;
+export type PulseGridFrameEntry = PulseGridPoint | PulseGridPointState;
 /** Points that a frame does not name are dark. */
 export type PulseGridFrame = readonly PulseGridFrameEntry[];
 export type PulseGridFrames = readonly PulseGridFrame[];
 
 /** "." is dark, "o" medium, "O" bright. */
-type PulseGridSpriteCell = '.' | 'o' | 'O';
-type PulseGridSpriteRow = `${PulseGridSpriteCell}${PulseGridSpriteCell}${PulseGridSpriteCell}`;
+export type PulseGridSpriteCell = '.' | 'o' | 'O';
+export type PulseGridSpriteRow = `${PulseGridSpriteCell}${PulseGridSpriteCell}${PulseGridSpriteCell}`;
 
 export interface PulseGridPointAppearance {
   readonly brightness: number;
@@ -43,19 +43,24 @@ export interface PulseGridPlayback {
 
 const MEDIUM_BRIGHTNESS = 0.52;
 const SHORTEST_FRAME_MS = 16;
-const DEFAULT_PULSE_GRID_FRAME_DURATION_MS = 110;
+
+/** @public for loaders with frames of their own */
+export const DEFAULT_PULSE_GRID_FRAME_DURATION_MS = 110;
 
 /** One point that runs clockwise along the edge. */
 export const PULSE_GRID_ORBIT_FRAMES: PulseGridFrames = [[0], [1], [2], [5], [8], [7], [6], [3]];
 
 // Repeated frames are pauses.
-const PULSE_GRID_A_FRAMES = readFrames(`
+/** @public for loaders with frames of their own */
+export const PULSE_GRID_A_FRAMES = readFrames(`
   .oO/oo./o.o ooO/.o./.oo .o./ooO/o.o .o./oo./o.O .o./oo./oOo .o./.oo/O.o .o./Ooo/o.o
   Oo./.oo/o.o Ooo/.o./oo. .o./Ooo/o.o .o./.oo/O.o .o./.oo/oOo .o./oo./o.O .o./ooO/o.o`);
-const PULSE_GRID_B_FRAMES = readFrames(`
+/** @public for loaders with frames of their own */
+export const PULSE_GRID_B_FRAMES = readFrames(`
   OoO/.o./o.o OoO/.o./.oo .o./Ooo/o.o .o./oo./O.o .o./OoO/o.o .o./.oo/o.O
   .o./ooO/o.o OoO/.o./o.o OoO/.o./oo. .o./OoO/o.o .o./Ooo/.oo .o./ooO/oo.`);
-const PULSE_GRID_C_FRAMES = readFrames(`
+/** @public for loaders with frames of their own */
+export const PULSE_GRID_C_FRAMES = readFrames(`
   .o./Oo./.o. .o./.oO/o.. ..o/.oO/..o .o./.oo/.oO OoO/.o./... Ooo/..o/.o. ooO/o../.o.
   .o./OoO/.o. .o./.o./O.O .o./OoO/o.o .o./OoO/o.o .o./OoO/.oo .o./OoO/o.o .o./OoO/o.o`);
 
@@ -70,7 +75,8 @@ export type PulseGridPresetId = keyof typeof PULSE_GRID_PRESET_FRAMES;
 
 export const PULSE_GRID_PRESET_IDS = Object.keys(PULSE_GRID_PRESET_FRAMES) as readonly PulseGridPresetId[];
 export const DEFAULT_PULSE_GRID_PRESET_ID: PulseGridPresetId = 'grid-a';
-const PULSE_GRID_DEFAULT_FRAMES = PULSE_GRID_PRESET_FRAMES[DEFAULT_PULSE_GRID_PRESET_ID];
+/** @public for loaders with frames of their own */
+export const PULSE_GRID_DEFAULT_FRAMES = PULSE_GRID_PRESET_FRAMES[DEFAULT_PULSE_GRID_PRESET_ID];
 
 /** The animation that all loaders inside play, unless they have frames of their own. */
 export const PulseGridPresetContext = createContext<PulseGridPresetId>(DEFAULT_PULSE_GRID_PRESET_ID);
@@ -82,7 +88,8 @@ function readFrames(text: string): PulseGridFrames {
   return frames.map((frame) => pulseGridFrame(...(frame.split('/') as Rows)));
 }
 
-function pulseGridFrame(
+/** @public for loaders with frames of their own */
+export function pulseGridFrame(
   top: PulseGridSpriteRow,
   middle: PulseGridSpriteRow,
   bottom: PulseGridSpriteRow,

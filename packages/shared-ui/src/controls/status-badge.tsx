@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import './status-badge.css';
 
-type StatusBadgeTone = 'neutral' | 'success' | 'warning' | 'danger' | 'info';
+export type StatusBadgeTone = 'neutral' | 'success' | 'warning' | 'danger' | 'info';
 
 export interface StatusBadgeProps {
   readonly tone?: StatusBadgeTone;

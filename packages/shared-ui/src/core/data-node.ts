@@ -1,11 +1,11 @@
 import type { FileSemanticKind } from './file-formats.ts';
 import type { ResourceUri } from './resource-uri.ts';
 
-type DataNodeKind = FileSemanticKind;
+export type DataNodeKind = FileSemanticKind;
 /** What an editor or viewer can show. */
 export type DocumentDataNodeKind = Exclude<DataNodeKind, 'folder'>;
 export type DataNodeStatus = 'clean' | 'modified' | 'created' | 'deleted' | 'moved';
-type DataSourceKind = 'local' | 'cloud' | 'github' | 'notion' | 'google_drive' | 'connector';
+export type DataSourceKind = 'local' | 'cloud' | 'github' | 'notion' | 'google_drive' | 'connector';
 
 /** An entry of a host's tree. `size` and `modified` are texts for display; the page never reads them as numbers. */
 export interface DataNode {

@@ -75,11 +75,11 @@ export const defaultDataCapabilities: Required<DataCapabilities> = Object.freeze
   connectors: false,
 });
 
-interface DataReadOptions {
+export interface DataReadOptions {
   readonly signal?: AbortSignal;
 }
 
-type DataFileUrlPurpose = 'file-preview' | 'markdown-asset';
+export type DataFileUrlPurpose = 'file-preview' | 'markdown-asset';
 
 export interface DataFileUrlOptions {
   /** "file-preview" unless given. */
@@ -88,22 +88,22 @@ export interface DataFileUrlOptions {
   readonly expectedVersion?: string;
 }
 
-interface DataImportResult {
+export interface DataImportResult {
   /** In the order of the given files. */
   readonly paths: readonly string[];
 }
 
-interface DataCopyOptions {
+export interface DataCopyOptions {
   readonly preferredName?: string;
   /** Names the copy as a duplicate even where its own name is free. */
   readonly forceDuplicateName?: boolean;
 }
 
-interface DataCopyResult {
+export interface DataCopyResult {
   readonly path: string;
 }
 
-interface DataTemplateInstantiationRequest {
+export interface DataTemplateInstantiationRequest {
   readonly templateId: 'slides.default';
   readonly parentPath: string | null;
   readonly name: string;
@@ -123,11 +123,11 @@ export type OfficeDocumentConverter = (
   options?: OfficeDocumentConversionOptions,
 ) => Promise<OfficeDocumentConversionResult>;
 
-interface OfficeDocumentConversionOptions {
+export interface OfficeDocumentConversionOptions {
   readonly signal?: AbortSignal;
 }
 
-interface OfficeDocumentConversionResult {
+export interface OfficeDocumentConversionResult {
   readonly arrayBuffer: ArrayBuffer;
   readonly warnings?: readonly string[];
 }

@@ -9,7 +9,7 @@ export interface DocumentPersistencePort {
   persist(request: DocumentPersistenceRequest): Promise<DocumentPersistenceResult>;
 }
 
-type DocumentPersistenceKind = 'local-fs' | 'cloud';
+export type DocumentPersistenceKind = 'local-fs' | 'cloud';
 
 /** Names the place where documents are stored, and stays the same when the port is built anew. */
 export type DocumentStorageIdentity = string;
@@ -40,20 +40,20 @@ export type DocumentPersistenceResult =
   | DocumentPersistenceConflict
   | DocumentPersistenceFailure;
 
-interface DocumentPersistenceSuccess {
+export interface DocumentPersistenceSuccess {
   readonly ok: true;
   readonly version: string | null;
 }
 
 /** Somebody else has saved since `baseVersion`; nothing was stored, and this is what the document holds now. */
-interface DocumentPersistenceConflict {
+export interface DocumentPersistenceConflict {
   readonly ok: false;
   readonly kind: 'conflict';
   readonly content: string;
   readonly version: string | null;
 }
 
-interface DocumentPersistenceFailure {
+export interface DocumentPersistenceFailure {
   readonly ok: false;
   readonly kind: 'not-found' | 'permission-denied' | 'io';
   /** Comes from outside: to be shown as plain text only. */

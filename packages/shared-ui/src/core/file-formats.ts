@@ -34,7 +34,7 @@ export const FILE_SEMANTIC_KINDS = [
 ] as const;
 export type FileSemanticKind = (typeof FILE_SEMANTIC_KINDS)[number];
 
-type FileCategory =
+export type FileCategory =
   | 'image'
   | 'audio'
   | 'video'
@@ -47,7 +47,7 @@ type FileCategory =
   | 'archive'
   | 'binary';
 
-type ViewerId =
+export type GenericViewerId =
   | 'app-preview'
   | 'context-map-viewer'
   | 'markdown-editor'
@@ -61,10 +61,11 @@ type ViewerId =
   | 'pdf-preview'
   | 'database-preview'
   | 'office-preview'
-  | 'binary-placeholder'
-  | 'json-table';
+  | 'binary-placeholder';
+export type SpecialViewerId = 'json-table';
+export type ViewerId = GenericViewerId | SpecialViewerId;
 
-type IngestStrategy = 'raw' | 'parse-text' | 'parse-structured' | 'ocr';
+export type IngestStrategy = 'raw' | 'parse-text' | 'parse-structured' | 'ocr';
 
 export type FilePreviewKind =
   | 'app'
@@ -138,7 +139,8 @@ export function resolveFileFormat({ name, mimeType }: ResolveInput): FileFormat 
   return isText ? UNKNOWN_TEXT : UNKNOWN_FORMAT;
 }
 
-function isKnownFileFormat(format: FileFormat): boolean {
+/** @public for whoever opens files that viewer packs may know better */
+export function isKnownFileFormat(format: FileFormat): boolean {
   return format.id !== UNKNOWN_FORMAT.id;
 }
 
@@ -191,7 +193,8 @@ const PREVIEW_KIND_BY_VIEWER: Readonly<Record<ViewerId, FilePreviewKind>> = {
   'database-preview': 'placeholder',
 };
 
-function getPreviewKindForFormat({ id, defaultViewer }: FileFormat): FilePreviewKind {
+/** @public for viewers, which hold the format already */
+export function getPreviewKindForFormat({ id, defaultViewer }: FileFormat): FilePreviewKind {
   if (id === 'zodiradoz') return 'text';
   if (id === 'json' || id === 'jsonl') return 'json';
   return PREVIEW_KIND_BY_VIEWER[defaultViewer];

@@ -10,12 +10,12 @@ export interface EditorPreviewServices {
   readonly documentProjection?: DocumentProjectionPort;
 }
 
-interface DatabasePreviewPort {
+export interface DatabasePreviewPort {
   open(path: string, signal: AbortSignal): Promise<DatabasePreviewSession>;
 }
 
 /** Returned before it is ready, so that it can be closed at any time. `close` may be called again if it fails. */
-interface DatabasePreviewSession {
+export interface DatabasePreviewSession {
   readonly ready: Promise<DatabaseInfo>;
   readPage(request: DatabasePageRequest, signal: AbortSignal): Promise<DatabasePage>;
   close(): Promise<void>;
@@ -31,7 +31,7 @@ export interface DocumentProjectionPort {
   ): Promise<DocumentProjectionLease>;
 }
 
-interface DocumentProjectionLease {
+export interface DocumentProjectionLease {
   readonly url: string;
   close(): Promise<void>;
 }

@@ -58,7 +58,7 @@ export interface WillChangeWorkspaceFoldersEvent extends WorkspaceFoldersChange 
   veto(reason?: string): void;
 }
 
-type WorkspaceFoldersListener<Event> = (event: Event) => void;
+export type WorkspaceFoldersListener<Event> = (event: Event) => void;
 /** Ends what it was returned for. */
 export type WorkspaceDisposable = () => void;
 
@@ -103,6 +103,11 @@ export function createWorkbenchWorkspace(
     transient: true,
     revision: 0,
   });
+}
+
+/** @public for hosts that show one folder only */
+export function createSingleFolderWorkbenchWorkspace(workspace: Workspace): WorkbenchWorkspace {
+  return createWorkbenchWorkspace([workspace]);
 }
 
 /**

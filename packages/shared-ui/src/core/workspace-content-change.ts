@@ -68,6 +68,12 @@ export function workspaceContentChangeMatchesResource(
   return unseen.some((entry) => touches(entry, resource));
 }
 
+/**
+ * The same for a path inside the only folder of a host.
+ * @public for hosts whose paths are no URIs
+ */
+export const workspaceContentChangeMatchesPath = workspaceContentChangeMatchesResource;
+
 function createEntry({ sequence, rootUri, paths }: WorkspaceContentChangeInput): WorkspaceContentChangeEntry {
   const hasRoot = rootUri !== null && rootUri !== undefined;
   if (hasRoot && !isDataResourceUri(rootUri)) return Object.freeze({ sequence, rootUri: null, paths: null });

@@ -103,6 +103,8 @@ export interface DataWorkspaceProps extends ExplorerPaneOptions, TreeProps, Prev
   readonly mainSlot?: DataWorkspaceSlot | undefined;
   /** Above the preview. */
   readonly previewAccessorySlot?: DataWorkspaceSlot | undefined;
+  readonly showPreviewHeader?: FilePreviewProps['showHeader'];
+  readonly previewActionSlot?: FilePreviewProps['actionSlot'];
   readonly hidePreviewSourceView?: boolean | undefined;
   readonly editorSaveMode?: FilePreviewProps['saveMode'] | undefined;
 

@@ -84,6 +84,8 @@ function WorkspacePreview({
         dataPort={state.dataPort}
         environment={state.viewerEnvironment}
         refresh={host.refreshKey}
+        showHeader={host.showPreviewHeader}
+        actionSlot={host.previewActionSlot}
         loadingIndicator={host.loadingIndicator}
         saveMode={host.editorSaveMode}
         hideSourceView={host.hidePreviewSourceView}

@@ -100,6 +100,7 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
 function useViewerEnvironment({
   workspace,
   dataPort,
+  fileIconTheme,
   editorInteractionPreferences,
   htmlTrustMode,
   resolveOfficeEditorActions,
@@ -113,6 +114,7 @@ function useViewerEnvironment({
       appPreview,
       openExternalFile,
       convertOfficeDocumentToDocx,
+      fileIconTheme,
       editorInteractionPreferences,
       htmlTrustMode,
       resolveOfficeEditorActions,
@@ -121,6 +123,7 @@ function useViewerEnvironment({
     workspaceId,
     workspaceRoot,
     dataPort,
+    fileIconTheme,
     editorInteractionPreferences,
     htmlTrustMode,
     resolveOfficeEditorActions,

@@ -26,6 +26,7 @@ import {
   retireDocumentDependencies,
 } from '../editor-tasks/document-dependencies.ts';
 import { assertEditorRuntimeAdmission, isEditorRuntimeAdmitted } from '../editor-tasks/runtime-admission.ts';
+import { getDocumentInputNeeds, type DocumentInputNeeds } from '../viewers/viewer-registry.ts';
 import { getEditorStorageIdentity } from './editor-storage-identity.ts';
 import {
   acquireFileResource,
@@ -33,14 +34,6 @@ import {
   isFileGone,
   type FileResourceHandle,
 } from './file-resource-pool.ts';
-
-/** What the viewer of a document has to be given. */
-export interface DocumentInputNeeds {
-  readonly content: boolean;
-  readonly fileUrl: boolean;
-  /** Whether what lies beside the document belongs to what it shows. */
-  readonly folder: boolean;
-}
 
 export interface DocumentInputState {
   /** The last one that was read; it stays while a newer one is loading. */
@@ -79,8 +72,8 @@ export class DocumentInputRuntime {
   readonly path: string;
   readonly #port: DataPort;
   readonly #needsContent: boolean;
-  readonly #needsUrl: boolean;
-  readonly #folder: string | null;
+  readonly #needsResource: boolean;
+  readonly #resourceDirectory: string | null;
   readonly #listeners = new Set<() => void>();
   readonly #sequences = new Map<string, number>();
   #state: DocumentInputState;
@@ -88,8 +81,9 @@ export class DocumentInputRuntime {
   #read: AbortController | null = null;
   #generation = 0;
   /** Another one gets a new address, although the document itself is the same. */
-  #folderGeneration = 0;
-  #queued = false;
+  #dependencyGeneration = 0;
+  #started = false;
+  #refreshQueued = false;
   #disposed = false;
 
   constructor(port: DataPort, path: string, needs: DocumentInputNeeds) {
@@ -97,9 +91,9 @@ export class DocumentInputRuntime {
     this.path = path;
     this.#port = port;
     this.#needsContent = needs.content && port.readFile !== undefined;
-    this.#needsUrl = needs.fileUrl && port.getFileUrl !== undefined;
-    this.#folder = needs.folder ? (getDataResourceParent(path) ?? '') : null;
-    const loading = { loading: this.#needsContent, fileUrlLoading: this.#needsUrl };
+    this.#needsResource = needs.fileUrl && port.getFileUrl !== undefined;
+    this.#resourceDirectory = needs.folder ? (getDataResourceParent(path) ?? '') : null;
+    const loading = { loading: this.#needsContent, fileUrlLoading: this.#needsResource };
     this.#state = Object.freeze({ ...EMPTY_DOCUMENT_INPUT, ...loading });
   }
 
@@ -107,9 +101,10 @@ export class DocumentInputRuntime {
 
   /** A view that comes after all others have left makes the document be read again. */
   readonly subscribe = (listener: () => void): (() => void) => {
-    const isFirst = this.#listeners.size === 0;
+    const isBack = this.#started && !this.isShown && this.#read === null;
     this.#listeners.add(listener);
-    if (isFirst && this.#read === null) this.refresh();
+    if (isBack) this.refresh();
+    else this.start();
     return () => {
       if (this.#listeners.delete(listener) && !this.isShown) closeDocumentsShownLongAgo(this);
     };
@@ -119,15 +114,22 @@ export class DocumentInputRuntime {
     return this.#listeners.size > 0;
   }
 
+  /** Begins to read the document, once. */
+  start(): void {
+    if (this.#started) return;
+    this.#started = true;
+    this.refresh();
+  }
+
   /** Several calls in one step make one load. */
   refresh(): void {
     if (this.#disposed) return;
     this.#generation += 1;
     this.#read?.abort();
-    if (this.#queued) return;
-    this.#queued = true;
+    if (this.#refreshQueued) return;
+    this.#refreshQueued = true;
     queueMicrotask(() => {
-      this.#queued = false;
+      this.#refreshQueued = false;
       if (!this.#disposed) void this.#load(this.#generation);
     });
   }
@@ -139,8 +141,9 @@ export class DocumentInputRuntime {
     this.#sequences.set(origin, change.sequence);
     const isOwn = workspaceContentChangeMatchesResource(change, this.path, seen);
     const isBeside =
-      this.#folder !== null && dependencyMatches(change, { kind: 'directory', resource: this.#folder }, seen);
-    if (isBeside) this.#folderGeneration += 1;
+      this.#resourceDirectory !== null &&
+      dependencyMatches(change, { kind: 'directory', resource: this.#resourceDirectory }, seen);
+    if (isBeside) this.#dependencyGeneration += 1;
     if (isBeside || isOwn) this.refresh();
   }
 
@@ -169,7 +172,7 @@ export class DocumentInputRuntime {
     this.#publish({
       loading: this.#needsContent,
       error: null,
-      fileUrlLoading: this.#needsUrl,
+      fileUrlLoading: this.#needsResource,
       fileUrlError: null,
     });
     let staged: FileResourceHandle | null = null;
@@ -197,7 +200,7 @@ export class DocumentInputRuntime {
       if (this.#needsContent) {
         const prepare = async ({ version }: FileContent): Promise<() => void> => {
           if (version === null) throw new Error('A version is required to combine text and resource inputs.');
-          const options = { expectedVersion: version, inputGeneration: this.#folderGeneration };
+          const options = { expectedVersion: version, inputGeneration: this.#dependencyGeneration };
           const handle = await acquireFileResource(this.#port, this.path, options, signal);
           staged = handle;
           return () => handle.revoke();
@@ -205,10 +208,10 @@ export class DocumentInputRuntime {
         await readDocumentStorageSnapshot(this.#port, this.path, {
           signal,
           accept,
-          ...(this.#needsUrl && { prepare }),
+          ...(this.#needsResource && { prepare }),
         });
       } else {
-        if (this.#needsUrl) staged = await acquireFileResource(this.#port, this.path, {}, signal);
+        if (this.#needsResource) staged = await acquireFileResource(this.#port, this.path, {}, signal);
         accept(null);
       }
     } catch (error) {
@@ -275,7 +278,7 @@ export function canReadDocument({ storageIdentity, resourcePath }: DocumentIdent
 export function getDocumentInputRuntime(
   port: DataPort,
   node: DocumentDataNode,
-  needs: DocumentInputNeeds,
+  needs = getDocumentInputNeeds(node),
 ): DocumentInputRuntime {
   const path = canonicalizeDocumentResourcePath(node.path);
   const identity = getEditorStorageIdentity(port);

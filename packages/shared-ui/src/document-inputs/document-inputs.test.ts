@@ -11,8 +11,8 @@ import {
   getDocumentInputRuntime,
   invalidateDocumentInputs,
   retireAllDocumentInputs,
-  type DocumentInputNeeds,
 } from './document-input-runtime.ts';
+import type { DocumentInputNeeds } from '../viewers/viewer-registry.ts';
 import { getEditorStorageIdentity } from './editor-storage-identity.ts';
 import { acquireFileResource, settleFileResourceReleases } from './file-resource-pool.ts';
 

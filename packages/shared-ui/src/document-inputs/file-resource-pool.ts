@@ -115,6 +115,21 @@ export function invalidateFileResources(
   }
 }
 
+/**
+ * Takes the addresses of a resource and of all below it away from their holders, or those of the whole storage.
+ *
+ * @public for hosts that close a storage
+ */
+export function revokeFileResources(identity: string, resource?: string | null): void {
+  const revoked = resource ? canonicalizeDocumentResourcePath(resource) : null;
+  for (const entry of entries.values()) {
+    if (entry.identity !== identity || !isDocumentUnder(entry.path, revoked)) continue;
+    entries.delete(entry.key);
+    entry.generation += 1;
+    replaceUrl(entry, null);
+  }
+}
+
 /** Waits until every address of the resource that is no longer wanted has been handed back. */
 export async function settleFileResourceReleases(identity?: string, resource?: string | null): Promise<void> {
   const path = resource ? canonicalizeDocumentResourcePath(resource) : null;

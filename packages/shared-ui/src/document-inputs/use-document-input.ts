@@ -7,7 +7,6 @@ import { useMadeFor } from '../documents/use-made-for.ts';
 import {
   EMPTY_DOCUMENT_INPUT,
   getDocumentInputRuntime,
-  type DocumentInputNeeds,
   type DocumentInputState,
 } from './document-input-runtime.ts';
 
@@ -23,11 +22,10 @@ const applyNothing = () => {};
 export function useDocumentInput(
   node: DocumentDataNode | null,
   port: DataPort,
-  needs: DocumentInputNeeds,
   refresh?: WorkspaceContentChange | null,
 ): DocumentInput {
   // A newer record of the same entry changes nothing.
-  const runtime = useMadeFor([node?.path, port], () => node && getDocumentInputRuntime(port, node, needs));
+  const runtime = useMadeFor([node?.path, port], () => node && getDocumentInputRuntime(port, node));
   const state = useSyncExternalStore(
     runtime?.subscribe ?? subscribeToNothing,
     runtime?.getSnapshot ?? getNothing,

@@ -6,13 +6,15 @@ import {
   type MarkdownLinkSyntax,
 } from './document-references.ts';
 
+type DocumentWorkspaceReferenceStatus = 'resolved' | 'ambiguous' | 'missing';
+
 interface DocumentWorkspaceReference {
   readonly kind: 'workspace';
   readonly syntax: DocumentReferenceSyntax;
   readonly raw: string;
   readonly label: string;
   readonly target: string;
-  readonly status: 'resolved' | 'ambiguous' | 'missing';
+  readonly status: DocumentWorkspaceReferenceStatus;
   readonly path: string | null;
   /** The best one first. */
   readonly candidatePaths: readonly string[];

@@ -1,5 +1,5 @@
-import { Component, memo, type ReactNode } from 'react';
-import type { ViewerSurfacePreparation } from '#shared/viewers/preset-viewer-manifest.ts';
+import { Component, createContext, memo, useContext, type ReactNode } from 'react';
+import type { ViewerSurfacePreparation } from '#shared/viewers/preset-viewer-contract.ts';
 import './document-surface-host.css';
 
 export interface DocumentSurfaceHostProps {
@@ -8,7 +8,24 @@ export interface DocumentSurfaceHostProps {
   readonly surfacePreparation?: ViewerSurfacePreparation;
   /** Lies over a surface that has to be visible before it can be ready. */
   readonly pendingIndicator?: ReactNode;
-  readonly children: (onSurfaceReady: () => void) => ReactNode;
+  readonly children: (controls: DocumentSurfaceRenderControls) => ReactNode;
+}
+
+export interface DocumentSurfaceRenderControls {
+  readonly onSurfaceReady: () => void;
+}
+
+type DocumentSurfaceState = 'committed' | 'staging';
+
+const SurfaceStateContext = createContext<DocumentSurfaceState>('committed');
+
+/**
+ * Whether the document around can be seen. What lies outside the page has to hide itself until then.
+ *
+ * @public for native views
+ */
+export function useDocumentSurfaceState(): DocumentSurfaceState {
+  return useContext(SurfaceStateContext);
 }
 
 interface Surface {
@@ -22,7 +39,7 @@ interface State {
   readonly requestedKey: string | null;
   readonly committed: Surface | null;
   readonly staging: Surface | null;
-  readonly isReady: boolean;
+  readonly committedReady: boolean;
   readonly nextId: number;
 }
 
@@ -34,7 +51,13 @@ interface State {
  * A surface that has to be visible to be drawn takes the place at once.
  */
 export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, State> {
-  override state: State = { requestedKey: null, committed: null, staging: null, isReady: false, nextId: 0 };
+  override state: State = {
+    requestedKey: null,
+    committed: null,
+    staging: null,
+    committedReady: false,
+    nextId: 0,
+  };
 
   static getDerivedStateFromProps(
     { surfaceKey: key, surfacePreparation: preparation = 'hidden-safe', children }: DocumentSurfaceHostProps,
@@ -49,36 +72,44 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
     const next = { requestedKey: key, nextId: nextId + 1 };
     return committed && preparation === 'hidden-safe'
       ? { ...next, staging: surface }
-      : { ...next, committed: surface, staging: null, isReady: false };
+      : { ...next, committed: surface, staging: null, committedReady: false };
   }
 
   /** A surface that has been dropped meanwhile no longer counts. */
   readonly #onReady = (id: number): void =>
-    this.setState(({ committed, staging, isReady }) => {
-      if (staging?.id === id) return { committed: staging, staging: null, isReady: true };
-      return { committed, staging, isReady: isReady || committed?.id === id };
+    this.setState(({ committed, staging, committedReady }) => {
+      if (staging?.id === id) return { committed: staging, staging: null, committedReady: true };
+      return { committed, staging, committedReady: committedReady || committed?.id === id };
     });
 
   override render(): ReactNode {
-    const { committed, staging, isReady } = this.state;
+    const { committed, staging, committedReady } = this.state;
     const { pendingIndicator } = this.props;
-    const isVisiblyPending = committed?.preparation === 'requires-visible' && !isReady;
+    const isVisiblyPending = committed?.preparation === 'requires-visible' && !committedReady;
     return (
-      <div className="document-surface-host" data-transitioning={staging !== null}>
+      <div
+        className="document-surface-host"
+        data-transitioning={staging !== null}
+        data-surface-preparation={committed?.preparation}
+      >
         {[committed, staging].map((surface) => {
           if (!surface) return null;
           const isStaging = surface === staging;
+          const surfaceState = isStaging ? 'staging' : 'committed';
           return (
             <div
               key={surface.id}
-              className={`document-surface-slot ${isStaging ? 'is-staging' : 'is-committed'}`}
+              className={`document-surface-slot is-${surfaceState}`}
               data-surface-key={surface.key}
-              data-surface-state={isStaging ? 'staging' : 'committed'}
-              data-surface-ready={!isStaging && isReady}
+              data-surface-state={surfaceState}
+              data-surface-preparation={surface.preparation}
+              data-surface-ready={!isStaging && committedReady}
               inert={isStaging}
               aria-hidden={isStaging || undefined}
             >
-              <SurfaceContent id={surface.id} render={surface.render} onReady={this.#onReady} />
+              <SurfaceStateContext value={surfaceState}>
+                <SurfaceContent id={surface.id} render={surface.render} onReady={this.#onReady} />
+              </SurfaceStateContext>
             </div>
           );
         })}
@@ -96,5 +127,5 @@ const SurfaceContent = memo(function SurfaceContent({
   render,
   onReady,
 }: Pick<Surface, 'id' | 'render'> & { readonly onReady: (id: number) => void }): ReactNode {
-  return render(() => onReady(id));
+  return render({ onSurfaceReady: () => onReady(id) });
 });

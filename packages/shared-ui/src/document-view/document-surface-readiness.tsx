@@ -21,21 +21,32 @@ const BUSY = '[aria-busy="true"]';
 const READY = '[data-document-surface-ready="true"]';
 const STABLE_FRAMES = 2;
 
+interface ReadinessBoundaryProps {
+  readonly onReady?: (() => void) | null | undefined;
+  readonly children: ReactNode;
+}
+
 /**
  * Tells when the viewer inside has drawn its first picture: nothing in it is busy, and it either says so itself or has
  * stayed that way for two frames.
  */
 export function DocumentSurfaceReadinessBoundary({
-  onReady,
-  children,
-}: {
-  readonly onReady: () => void;
-  readonly children: ReactNode;
+  readinessKey,
+  ...props
+}: ReadinessBoundaryProps & {
+  /** Names what is shown; another one begins anew. */
+  readonly readinessKey: string;
 }): ReactNode {
+  return <Boundary key={readinessKey} {...props} />;
+}
+
+function Boundary({ onReady, children }: ReadinessBoundaryProps): ReactNode {
   const element = useRef<HTMLDivElement>(null);
-  const report = useEffectEvent(onReady);
+  const report = useEffectEvent(() => onReady?.());
+  const isAsked = Boolean(onReady);
 
   useLayoutEffect(() => {
+    if (!isAsked) return;
     const surface = element.current!;
     let frame = 0;
     let stableFrames = 0;
@@ -66,7 +77,7 @@ export function DocumentSurfaceReadinessBoundary({
     });
     check();
     return stop;
-  }, []);
+  }, [isAsked]);
 
   return (
     <div ref={element} className="document-surface-readiness-boundary">

@@ -2,6 +2,8 @@ import { useEffect, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { AiEditFile } from '#shared/ai-edits/ai-edit-records.ts';
+import type { ViewerSurfacePreparation } from '#shared/viewers/preset-viewer-contract.ts';
 import type { DocumentPersistencePort } from '../core/document-persistence.ts';
 import { DocumentSessionBoundary } from '../documents/document-session-boundary.tsx';
 import type { DocumentPersistedCommit, EditorSaveMode } from '../documents/document-session-types.ts';
@@ -14,7 +16,7 @@ import {
 } from '../viewers/viewer-contract.ts';
 import type { ViewerExtensionHostAdapter } from '../viewers/viewer-pack-routing.ts';
 import { resolveEditorViewer } from '../viewers/viewer-registry.ts';
-import { DocumentSurfacePending } from './document-surface-readiness.tsx';
+import { DocumentSurfacePending, DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
 import { EditorUnavailableState } from './editor-unavailable-state.tsx';
 import { renderExternalViewer } from './external-viewer.tsx';
 import { preloadPresetViewer, PresetViewerRenderer } from './preset-viewer-renderer.tsx';
@@ -25,21 +27,35 @@ export interface EditorDocumentHostProps {
   readonly environment: ViewerEnvironment;
   readonly loading: boolean;
   readonly loadingIndicator?: ReactNode;
+  /** "hidden-safe" unless given. */
+  readonly surfacePreparation?: ViewerSurfacePreparation | undefined;
+  /** Called when the document can be seen as it is. */
+  readonly onSurfaceReady?: (() => void) | undefined;
   readonly error: string | null;
   readonly isGone: boolean;
   readonly fileUrlLoading: boolean;
   readonly fileUrlError: string | null;
-  readonly inputGeneration: number;
   /** Without it the document can't be edited. */
   readonly documentPersistence: DocumentPersistencePort | null;
   readonly saveMode: EditorSaveMode;
   readonly hideSourceView: boolean;
+  /** What an agent has changed in the document, while the user looks through it. */
+  readonly aiEditFile?: AiEditFile | null | undefined;
   readonly onDocumentPersisted?: ((commit: DocumentPersistedCommit) => void) | undefined;
   readonly viewerExtensionAdapter?: ViewerExtensionHostAdapter | null | undefined;
 }
 
-/** Finds who shows the document, and connects what can be edited with its open instance. */
+/** Shows a document, and tells when it can be seen. */
 export function EditorDocumentHost(props: EditorDocumentHostProps): ReactNode {
+  return (
+    <DocumentSurfaceReadinessBoundary readinessKey={props.document.path} onReady={props.onSurfaceReady}>
+      <EditorDocumentSurface {...props} />
+    </DocumentSurfaceReadinessBoundary>
+  );
+}
+
+/** Finds who shows the document, and connects what can be edited with its open instance. */
+function EditorDocumentSurface(props: EditorDocumentHostProps): ReactNode {
   const { document, environment, loading, error, documentPersistence, viewerExtensionAdapter } = props;
   const { t } = useLocalization();
   const { viewer, format, resolvedExtension } = resolveEditorViewer(document);
@@ -50,9 +66,11 @@ export function EditorDocumentHost(props: EditorDocumentHostProps): ReactNode {
   const external = viewerExtensionAdapter && renderExternalViewer(document, viewerExtensionAdapter);
   if (external) return external;
 
-  const content = document.content ?? '';
+  const preview = viewer.allowPreviewContent === false ? null : document.preview;
+  const content = document.content ?? preview ?? '';
+  const { source } = viewer;
   const { maxSourceBytes } = viewer.resourcePolicy;
-  const readsText = viewer.source === 'content' || viewer.source === 'content-and-resource';
+  const readsText = source === 'content' || source === 'content-and-resource';
   const unavailable = (message: string): ReactNode => (
     <EditorUnavailableState
       message={message}
@@ -63,29 +81,45 @@ export function EditorDocumentHost(props: EditorDocumentHostProps): ReactNode {
   if (readsText && exceedsUtf8ByteLimit(content, maxSourceBytes)) {
     return unavailable(t('editor.unavailable.resourceLimit', { limit: formatByteLimit(maxSourceBytes) }));
   }
-  const isUnread = typeof document.content !== 'string';
-  if (isUnread && loading) {
+  const isUnread = source !== 'resource' && typeof document.content !== 'string';
+  // Where the document makes itself visible, its indicator already lies over it.
+  const loadingIndicator = props.surfacePreparation === 'requires-visible' ? null : props.loadingIndicator;
+  if (isUnread && loading && !preview) {
     return (
-      <DocumentSurfacePending label={t('editor.loadingFile')}>
-        {props.loadingIndicator}
-      </DocumentSurfacePending>
+      <DocumentSurfacePending label={t('editor.loadingFile')}>{loadingIndicator}</DocumentSurfacePending>
     );
   }
-  if (isUnread && props.isGone) {
+  if (typeof document.content !== 'string' && props.isGone) {
     const message = t('editor.unavailable.missing', { name: bidiIsolate(document.name) });
     return <EditorUnavailableState message={message} documentPath={document.path} />;
   }
-  if (isUnread && error !== null) return unavailable(explainFailure(error, t));
-  if (isUnread && readsText && document.content === null) return unavailable(t('editor.unavailable.notText'));
+  // A preview may be cut, and must not stand for a file that can't be read.
+  if (isUnread && !loading && error !== null) return unavailable(explainFailure(error, t));
+  if (readsText && document.content === null) return unavailable(t('editor.unavailable.notText'));
 
+  const {
+    fileIconTheme = 'default',
+    editorInteractionPreferences = DEFAULT_EDITOR_INTERACTION_PREFERENCES,
+    htmlTrustMode = 'safe',
+    resolveOfficeEditorActions,
+    ...hostServices
+  } = environment;
   const persistenceAvailable = documentPersistence !== null;
-  const access = resolveEditorAccess({ viewer, document, format, persistenceAvailable });
+  const access = resolveEditorAccess({
+    viewer,
+    document,
+    format,
+    resolvedExtension,
+    content,
+    persistenceAvailable,
+  });
   const canEdit = access.kind === 'editable';
   const shown = (
     <PresetViewerRenderer
       viewer={viewer}
-      loadingIndicator={props.loadingIndicator}
+      loadingIndicator={loadingIndicator}
       context={{
+        ...hostServices,
         document,
         format,
         resolvedExtension,
@@ -96,15 +130,16 @@ export function EditorDocumentHost(props: EditorDocumentHostProps): ReactNode {
         fileUrlError: props.fileUrlError,
         loading,
         error,
-        inputGeneration: props.inputGeneration,
         canEdit,
-        hideSourceView: props.hideSourceView || viewer.providerPolicy?.sourceToggle !== true,
-        environment,
+        hideSourceView: props.hideSourceView || !viewer.providerPolicy.sourceToggle,
+        aiEditFile: props.aiEditFile,
+        fileIconTheme,
+        editorInteractionPreferences,
+        htmlTrustMode,
+        officeEditorActions: resolveOfficeEditorActions?.(document) ?? [],
       }}
     />
   );
-  const { showSaveStatus } =
-    environment.editorInteractionPreferences ?? DEFAULT_EDITOR_INTERACTION_PREFERENCES;
   return (
     <EditorFindHost documentId={document.path}>
       {canEdit && documentPersistence ? (
@@ -115,7 +150,7 @@ export function EditorDocumentHost(props: EditorDocumentHostProps): ReactNode {
           saveMode={props.saveMode}
           persistence={documentPersistence}
           onPersisted={props.onDocumentPersisted}
-          showSaveStatus={showSaveStatus}
+          showSaveStatus={editorInteractionPreferences.showSaveStatus}
         >
           {shown}
         </DocumentSessionBoundary>

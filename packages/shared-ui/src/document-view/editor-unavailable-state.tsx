@@ -18,15 +18,19 @@ export function EditorUnavailableState({
 }: EditorUnavailableStateProps): ReactNode {
   const { t } = useLocalization();
   return (
-    <EmptyState
-      icon={<FileX size={22} strokeWidth={1.75} aria-hidden />}
-      title={t('editor.unavailable.title')}
-      description={message}
-      action={
-        openExternalFile && (
-          <Button onClick={() => void openExternalFile(documentPath)}>{t('editor.openDefaultApp')}</Button>
-        )
-      }
-    />
+    <div className="editor-state editor-state--stacked danger" role="alert">
+      <EmptyState
+        icon={<FileX size={22} strokeWidth={1.75} aria-hidden />}
+        title={t('editor.unavailable.title')}
+        description={message}
+        action={
+          openExternalFile && (
+            <Button data-mv-interaction="navigation" onClick={() => void openExternalFile(documentPath)}>
+              {t('editor.openDefaultApp')}
+            </Button>
+          )
+        }
+      />
+    </div>
   );
 }

@@ -13,6 +13,7 @@ import '../styles/index.css';
 import { useDocumentAssetImport, useEditorPreviewServices } from './document-services.tsx';
 import { DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
 import { FilePreview } from './file-preview.tsx';
+import { useVisibleFrameReadiness } from './use-visible-frame-readiness.ts';
 
 const ENVIRONMENT = {};
 let folders = 0;
@@ -132,7 +133,7 @@ test('a view that changes in every frame is shown too', async () => {
     return <time ref={element} />;
   }
   render(
-    <DocumentSurfaceReadinessBoundary onReady={ready}>
+    <DocumentSurfaceReadinessBoundary readinessKey="clock" onReady={ready}>
       <Clock />
     </DocumentSurfaceReadinessBoundary>,
   );
@@ -220,7 +221,7 @@ test('a file that is no text cannot be edited, and says so', async () => {
   await expect.element(page.getByRole('textbox')).not.toBeInTheDocument();
 });
 
-test('a viewer finds what the storage of its document can do, and hears when the document changes', async () => {
+test('a viewer pack finds what the storage of its document can do, and hears when the document changes', async () => {
   const importImage = vi.fn(async () => ({ path: 'image.png' }));
   const port: DataPort = {
     listChildren: async () => [],
@@ -233,15 +234,16 @@ test('a viewer finds what the storage of its document can do, and hears when the
     const assets = useDocumentAssetImport();
     return <p>{`${Object.keys(services ?? {}).join()} ${assets === port.editorAssets} ${revision}`}</p>;
   }
-  const node = { id: 'a.sqlite', path: 'a.sqlite', name: 'a.sqlite', type: 'file' } as const;
-  const adapter = { snapshot: { contributions: [] }, renderInstallFallback: () => <Viewer /> };
+  const node = { id: 'a.cad', path: 'a.cad', name: 'a.cad', type: 'file' } as const;
+  const pack = { enabled: true, viewer: {}, formats: [{ extensions: ['cad'], mimeTypes: [] }] };
+  const adapter = { snapshot: { contributions: [pack] }, renderSurface: () => <Viewer /> };
   const draw = (sequence: number) => (
     <FilePreview
       node={node}
       dataPort={port}
       environment={ENVIRONMENT}
       viewerExtensionAdapter={adapter as never}
-      refresh={createWorkspaceContentChange({ sequence, paths: ['a.sqlite'] })}
+      refresh={createWorkspaceContentChange({ sequence, paths: ['a.cad'] })}
     />
   );
   const redraw = render(draw(1));
@@ -250,4 +252,18 @@ test('a viewer finds what the storage of its document can do, and hears when the
   const before = said.element().textContent;
   redraw(draw(2));
   await vi.waitFor(() => expect(said.element().textContent).not.toBe(before));
+});
+
+test('an embedded page counts as visible only after it has loaded, each time anew', async () => {
+  const seen: string[] = [];
+  function Page({ text }: { readonly text: string }): ReactNode {
+    const { ready, onFrameLoad } = useVisibleFrameReadiness(text);
+    useEffect(() => void seen.push(`${text} ${ready}`), [text, ready]);
+    return <iframe key={text} title={text} sandbox="" srcDoc={text} onLoad={onFrameLoad} />;
+  }
+  const redraw = render(<Page text="a" />);
+  await vi.waitFor(() => expect(seen).toEqual(['a false', 'a true']));
+  redraw(<Page text="b" />);
+  redraw(<Page text="a" />);
+  await vi.waitFor(() => expect(seen.slice(2)).toEqual(['b false', 'a false', 'a true']));
 });

@@ -17,7 +17,7 @@ import { createDocumentIdentity, type DocumentIdentity } from '../documents/docu
 import type { DocumentPersistedCommit, EditorSaveMode } from '../documents/document-session-types.ts';
 import {
   findDocumentWorkingCopy,
-  subscribeDocumentWorkingCopies,
+  subscribeDocumentWorkingCopyStatuses,
 } from '../documents/document-working-copies.ts';
 import { EditorPaneCrashBoundary } from '../editor-area/editor-pane-crash-boundary.tsx';
 import { EditorTaskBoundary } from '../editor-tasks/editor-task-context.tsx';
@@ -29,11 +29,12 @@ import {
   resolveViewerSurfacePreparationForDocument,
   type ViewerExtensionHostAdapter,
 } from '../viewers/viewer-pack-routing.ts';
-import { getDocumentInputNeeds } from '../viewers/viewer-registry.ts';
+import { DataNodeEditorHost } from './data-node-editor-host.tsx';
 import { DocumentAssetImportBoundary, EditorPreviewServicesBoundary } from './document-services.tsx';
 import { DocumentSurfaceHost } from './document-surface-host.tsx';
 import { DocumentSurfacePending, DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
-import { EditorDocumentHost } from './editor-document-host.tsx';
+import type { EditorDocumentHostProps } from './editor-document-host.tsx';
+import { FilePreviewHeader } from './file-preview-header.tsx';
 
 interface PreviewedDocument {
   readonly node: DocumentDataNode;
@@ -45,6 +46,7 @@ interface PreviewedDocument {
   /** "manual" unless given. */
   readonly saveMode?: EditorSaveMode | undefined;
   readonly hideSourceView?: boolean | undefined;
+  readonly aiEditFile?: EditorDocumentHostProps['aiEditFile'];
   readonly markdownDialect?: MarkdownDialectId | null | undefined;
   /** "local" unless given. */
   readonly documentSourceKind?: DocumentSourceKind | undefined;
@@ -57,10 +59,22 @@ export interface FilePreviewProps extends Omit<PreviewedDocument, 'node'> {
   readonly node: DocumentDataNode | null;
   /** Shown when there is no document. */
   readonly emptySlot?: ReactNode;
+  /** A line with the document's name above it; true unless given. */
+  readonly showHeader?: boolean | undefined;
+  /** What can be done with the document, at the end of the header. */
+  readonly actionSlot?: ReactNode | ((node: DocumentDataNode) => ReactNode);
 }
 
+const EMPTY_SURFACE = 'file-preview:empty';
+
 /** Shows and edits one document of a workspace. The one before stays until the next can be seen. */
-export function FilePreview({ node, emptySlot, ...shared }: FilePreviewProps): ReactNode {
+export function FilePreview({
+  node,
+  emptySlot,
+  showHeader = true,
+  actionSlot,
+  ...shared
+}: FilePreviewProps): ReactNode {
   const { t } = useLocalization();
   const { documentSourceKind: sourceKind = 'local', viewerExtensionAdapter } = shared;
   const preparation = node
@@ -68,37 +82,56 @@ export function FilePreview({ node, emptySlot, ...shared }: FilePreviewProps): R
     : 'hidden-safe';
   return (
     <DocumentSurfaceHost
-      surfaceKey={node?.path ?? 'file-preview:empty'}
+      surfaceKey={node?.path ?? EMPTY_SURFACE}
       surfacePreparation={preparation}
       pendingIndicator={shared.loadingIndicator}
     >
-      {(onSurfaceReady) => (
-        <DocumentSurfaceReadinessBoundary
-          onReady={() => {
-            onSurfaceReady();
-            if (node) getRendererPerformanceTracker().markActiveDocument(node.path, 'preview_ready');
-          }}
-        >
-          {node ? (
+      {({ onSurfaceReady }) => {
+        if (!node) {
+          return (
+            <DocumentSurfaceReadinessBoundary readinessKey={EMPTY_SURFACE} onReady={onSurfaceReady}>
+              {emptySlot ?? <div className="empty-preview">{t('shared-ui.preview.selectFile')}</div>}
+            </DocumentSurfaceReadinessBoundary>
+          );
+        }
+        const onReady = (): void => {
+          onSurfaceReady();
+          getRendererPerformanceTracker().markActiveDocument(node.path, 'preview_ready');
+        };
+        return (
+          <>
+            {showHeader && (
+              <FilePreviewHeader
+                node={node}
+                fileIconTheme={shared.environment.fileIconTheme}
+                actions={typeof actionSlot === 'function' ? actionSlot(node) : actionSlot}
+              />
+            )}
             <EditorPaneCrashBoundary
               failureTitle={t('shared-ui.preview.crashed')}
               resetKey={`${node.path}:${shared.refresh?.sequence}`}
+              onCrash={onReady} // the failure is to be seen
             >
-              <PreviewWhenFree node={node} {...shared} />
+              <PreviewWhenFree
+                node={node}
+                surfacePreparation={preparation}
+                onSurfaceReady={onReady}
+                {...shared}
+              />
             </EditorPaneCrashBoundary>
-          ) : (
-            (emptySlot ?? <div className="empty-preview">{t('shared-ui.preview.selectFile')}</div>)
-          )}
-        </DocumentSurfaceReadinessBoundary>
-      )}
+          </>
+        );
+      }}
     </DocumentSurfaceHost>
   );
 }
 
+type PreviewSurface = Pick<EditorDocumentHostProps, 'surfacePreparation' | 'onSurfaceReady'>;
+
 const ASK_AGAIN_MS = 250;
 
 /** A document that is being moved or closed can't be read now, but perhaps in a moment. */
-function PreviewWhenFree(props: PreviewedDocument): ReactNode {
+function PreviewWhenFree(props: PreviewedDocument & PreviewSurface): ReactNode {
   const { node, dataPort, loadingIndicator } = props;
   const { t } = useLocalization();
   const storageIdentity = getEditorStorageIdentity(dataPort);
@@ -130,15 +163,14 @@ function OpenPreview({
   refresh = null,
   saveMode = 'manual',
   hideSourceView = false,
-  markdownDialect = null,
-  documentSourceKind = 'local',
   onDocumentPersisted,
   ...host
-}: PreviewedDocument & {
-  readonly identity: DocumentIdentity;
-  readonly onClosed: () => void;
-}): ReactNode {
-  const input = useDocumentInput(node, dataPort, getDocumentInputNeeds(node), refresh);
+}: PreviewedDocument &
+  PreviewSurface & {
+    readonly identity: DocumentIdentity;
+    readonly onClosed: () => void;
+  }): ReactNode {
+  const input = useDocumentInput(node, dataPort, refresh);
   const { content: read, isClosed } = input;
   const tellOfClosing = useEffectEvent(onClosed);
   useLayoutEffect(() => {
@@ -148,29 +180,21 @@ function OpenPreview({
     if (read) getRendererPerformanceTracker().markActiveDocument(node.path, 'content_ready');
   }, [read, node.path]);
   const hasText = typeof read?.content === 'string';
-  const text = useUnsavedText(hasText ? null : identity) ?? read;
+  const unsaved = useUnsavedText(hasText ? null : identity);
   return (
     <EditorPreviewServicesBoundary services={dataPort.previewServices} revision={input.generation}>
       <DocumentAssetImportBoundary port={dataPort.editorAssets}>
-        <EditorDocumentHost
+        <DataNodeEditorHost
           {...host}
-          document={{
-            path: node.path,
-            name: node.name,
-            type: read?.type ?? node.type,
-            mimeType: read?.mimeType ?? node.mimeType,
-            content: text?.content,
-            version: text?.version,
-            url: read?.url ?? input.fileUrl,
-            markdownDialect,
-            sourceKind: documentSourceKind,
-          }}
+          node={node}
+          fileContent={unsaved ? { ...node, ...read, ...unsaved } : read}
+          fileUrl={input.fileUrl}
+          deferFallbackContent={input.loading}
           loading={input.loading}
           error={input.error}
           isGone={input.isGone}
           fileUrlLoading={input.fileUrlLoading}
           fileUrlError={input.fileUrlError}
-          inputGeneration={input.generation}
           documentPersistence={dataPort.documentPersistence ?? null}
           saveMode={saveMode}
           hideSourceView={hideSourceView}
@@ -188,7 +212,7 @@ function OpenPreview({
 function useUnsavedText(
   identity: DocumentIdentity | null,
 ): { content: string; version: string | null } | null {
-  return useSyncExternalStore(subscribeDocumentWorkingCopies, () => {
+  return useSyncExternalStore(subscribeDocumentWorkingCopyStatuses, () => {
     const session = identity && findDocumentWorkingCopy(identity)?.session;
     const isNeeded = session && (session.hasUnpersistedChanges() || session.getState().hasReplacedText);
     return isNeeded ? session.getPersistedBaseline() : null;

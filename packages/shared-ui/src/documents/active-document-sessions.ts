@@ -1,14 +1,13 @@
 import { describeError } from '#shared/describe-error.ts';
-import type { DocumentEditingSession } from './document-editing-session.ts';
-import type { DocumentSessionDrainReason } from './document-session-types.ts';
+import type { DocumentEditingSessionHandle, DocumentSessionDrainReason } from './document-session-types.ts';
 
 /** Each open session with those who need it. One that nobody needs stays until its last text is stored. */
-const holdersBySession = new Map<DocumentEditingSession, Set<object>>();
+const holdersBySession = new Map<DocumentEditingSessionHandle, Set<object>>();
 
 const MAX_NAMED_FAILURES = 3;
 
 /** The returned function lets the session go; the last one ends it. */
-export function registerActiveDocumentSession(session: DocumentEditingSession): () => void {
+export function registerActiveDocumentSession(session: DocumentEditingSessionHandle): () => void {
   const holders = holdersBySession.get(session) ?? new Set();
   holdersBySession.set(session, holders);
   const holder = {};
@@ -43,7 +42,7 @@ export async function flushActiveDocumentSessions(
   throw new AggregateError(errors, `Unable to save ${errors.length} open document${plural}:${detail}`);
 }
 
-async function retire(session: DocumentEditingSession, holders: ReadonlySet<object>): Promise<void> {
+async function retire(session: DocumentEditingSessionHandle, holders: ReadonlySet<object>): Promise<void> {
   if (holders.size > 0 || holdersBySession.get(session) !== holders) return;
   session.dispose();
   try {
@@ -54,7 +53,7 @@ async function retire(session: DocumentEditingSession, holders: ReadonlySet<obje
   }
 }
 
-function forgetRetired(session: DocumentEditingSession): void {
+function forgetRetired(session: DocumentEditingSessionHandle): void {
   const isRetired = holdersBySession.get(session)?.size === 0;
   if (isRetired && !session.hasUnpersistedChanges()) holdersBySession.delete(session);
 }

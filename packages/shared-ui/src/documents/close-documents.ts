@@ -4,10 +4,17 @@ import { settleFileResourceReleases } from '../document-inputs/file-resource-poo
 import { retireEditorTasks } from '../editor-tasks/retire-editor-tasks.ts';
 import { holdEditorRuntimeAdmission } from '../editor-tasks/runtime-admission.ts';
 import { flushActiveDocumentSessions } from './active-document-sessions.ts';
-import { canonicalizeDocumentResourcePath, isDocumentUnder } from './document-identity.ts';
+import {
+  createDocumentIdentity,
+  getDocumentIdentityKey,
+  isDocumentUnder,
+  type DocumentIdentity,
+} from './document-identity.ts';
 import { reconcilePendingDocumentOperations } from './document-resource-operations.ts';
+import { publishDocumentRetirement } from './document-retirement-events.ts';
 import type { DocumentSessionDrainReason } from './document-session-types.ts';
 import {
+  findDocumentWorkingCopy,
   getAllDocumentWorkingCopies,
   getDocumentWorkingCopiesUnderResource,
   releaseDocumentWorkingCopies,
@@ -59,29 +66,46 @@ export async function saveDocumentsBeforeWindowCloses(stays: AbortSignal): Promi
 }
 
 /**
- * Saves and closes the documents at or below the resource; without one, all of the storage. When one cannot be saved,
- * all stay open, and this fails.
+ * Saves and closes one document. When it cannot be saved, it stays open, and this fails.
+ *
+ * @public for hosts that close single documents
  */
+export async function closeDocumentWorkingCopy(identity: DocumentIdentity): Promise<void> {
+  const open = findDocumentWorkingCopy(identity);
+  await closeDocuments(identity, open ? [open] : [], `close:${getDocumentIdentityKey(identity)}`);
+}
+
+/** The same for all documents at or below the resource. When one cannot be saved, all stay open. */
 export async function closeDocumentWorkingCopiesUnderResource(
   storageIdentity: DocumentStorageIdentity,
-  resource: string | null,
+  resource: string,
 ): Promise<void> {
-  const path = resource === null ? null : canonicalizeDocumentResourcePath(resource);
-  // Before any wait: what is opened later at the same place is not meant.
-  const documents = getDocumentWorkingCopiesUnderResource(storageIdentity, path);
-  await reconcilePendingDocumentOperations(storageIdentity, path);
+  const identity = createDocumentIdentity({ storageIdentity }, resource);
+  const { resourcePath } = identity;
+  const documents = getDocumentWorkingCopiesUnderResource(storageIdentity, resourcePath);
+  await closeDocuments(identity, documents, `close:${storageIdentity}:${resourcePath}`);
+  publishDocumentRetirement({ storageIdentity, resource: resourcePath });
+}
+
+/** The documents are those that were open before any wait: what is opened later at the same place is not meant. */
+async function closeDocuments(
+  { storageIdentity, resourcePath }: DocumentIdentity,
+  documents: readonly WorkingCopyBinding[],
+  coalesceKey: string,
+): Promise<void> {
+  await reconcilePendingDocumentOperations(storageIdentity, resourcePath);
   const close = (): Promise<void> => {
-    if (documents.some(({ identity }) => !isDocumentUnder(identity.resourcePath, path))) {
+    if (documents.some(({ identity }) => !isDocumentUnder(identity.resourcePath, resourcePath))) {
       throw new Error('The document moved while waiting to close. Close it again at its new location.');
     }
     return closeWorkingCopies(documents, 'document-close', async () => {
-      await retireEditorTasks(storageIdentity, path);
-      retireDocumentInputs(storageIdentity, path);
-      await settleFileResourceReleases(storageIdentity, path);
+      await retireEditorTasks(storageIdentity, resourcePath);
+      retireDocumentInputs(storageIdentity, resourcePath);
+      await settleFileResourceReleases(storageIdentity, resourcePath);
     });
   };
-  const scope = { storageIdentity, resource: path };
-  await documentOperationQueue.run([scope], close, { coalesceKey: `close:${JSON.stringify(scope)}` });
+  const scope = { storageIdentity, resource: resourcePath };
+  await documentOperationQueue.run([scope], close, { coalesceKey });
 }
 
 async function closeWorkingCopies(

@@ -24,11 +24,15 @@ export function ConflictMarkerBanner({ content, onResolve }: ConflictMarkerBanne
   const [isOpen, setOpen] = useState(false);
   if (blocks.length === 0) return null;
   const resolveAll = (choice: ConflictChoice) => onResolve?.(resolveConflictMarkers(content, choice));
+  const resolveOne = ({ startLine }: ConflictBlock, choice: ConflictChoice): string =>
+    resolveConflictMarkers(content, (block) => (block.startLine === startLine ? block[choice] : null));
 
   return (
     <section className="conflict-marker-banner">
       <div className="conflict-marker-banner-row">
-        <StatusBadge tone="warning">{t('editor.conflict.badge')}</StatusBadge>
+        <span className="conflict-marker-badge">
+          <StatusBadge tone="warning">{t('editor.conflict.badge')}</StatusBadge>
+        </span>
         <span className="conflict-marker-copy">{t('editor.conflict.summary', { count: blocks.length })}</span>
         {onResolve && (
           <span className="conflict-marker-actions">
@@ -57,10 +61,7 @@ export function ConflictMarkerBanner({ content, onResolve }: ConflictMarkerBanne
                     key={choice}
                     block={block}
                     choice={choice}
-                    onPick={
-                      onResolve &&
-                      (() => onResolve(resolveConflictMarkers(content, choice, (_, at) => at === index)))
-                    }
+                    onPick={onResolve && (() => onResolve(resolveOne(block, choice)))}
                   />
                 ))}
               </div>

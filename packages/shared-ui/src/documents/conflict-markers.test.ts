@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseConflictMarkers, resolveConflictMarkers } from './conflict-markers.ts';
+import { parseConflictMarkers, resolveConflictMarkers, type ConflictBlock } from './conflict-markers.ts';
 
 const conflict = (ours: string, theirs: string, label = ' main') =>
   `<<<<<<<${label}\n${ours}=======\n${theirs}>>>>>>>${label}\n`;
@@ -18,8 +18,7 @@ test.each([
 
 test('one conflict is resolved alone, and its lines are known', () => {
   const text = conflict('1\n', '2\n') + conflict('3\n', '4\n');
-  expect(resolveConflictMarkers(text, 'theirs', (_, index) => index === 1)).toBe(
-    `${conflict('1\n', '2\n')}4\n`,
-  );
+  const keepSecond = ({ startLine, theirs }: ConflictBlock) => (startLine === 5 ? theirs : null);
+  expect(resolveConflictMarkers(text, keepSecond)).toBe(`${conflict('1\n', '2\n')}4\n`);
   expect(parseConflictMarkers(text)[1]).toMatchObject({ startLine: 5, endLine: 9, theirsLabel: 'main' });
 });

@@ -43,18 +43,17 @@ export function parseConflictMarkers(text: string): readonly ConflictBlock[] {
   return blocks;
 }
 
-/** Keeps one side of the blocks that `chosen` accepts; the others stay as they are. */
+/** Each block gives way to one of its sides, or to what a function makes of it; null leaves it as it is. */
 export function resolveConflictMarkers(
   text: string,
-  choice: ConflictChoice,
-  chosen: (block: ConflictBlock, index: number) => boolean = () => true,
+  choice: ConflictChoice | ((block: ConflictBlock) => string | null),
 ): string {
   const lines = text.split('\n');
-  const blocks = parseConflictMarkers(text).filter(chosen);
-  for (const block of blocks.toReversed()) {
-    const { startLine, endLine, [choice]: side } = block;
-    const kept = side === '' ? [] : side.split('\n');
-    lines.splice(startLine, endLine - startLine + 1, ...kept);
+  for (const block of parseConflictMarkers(text).toReversed()) {
+    const kept = typeof choice === 'function' ? choice(block) : block[choice];
+    if (kept === null) continue;
+    const { startLine, endLine } = block;
+    lines.splice(startLine, endLine - startLine + 1, ...(kept === '' ? [] : kept.split('\n')));
   }
   return lines.join('\n');
 }

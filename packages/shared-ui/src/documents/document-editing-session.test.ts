@@ -208,11 +208,13 @@ test('a save that is seen on disk before its answer takes nothing back', async (
   type('a');
   await settle();
   type('b');
-  read();
+  expect(read()).toBe('acknowledged');
   expect(text()).toBe('ab');
   await answer();
   await answer();
   expect(disk.text).toBe('ab');
+  disk.text = 'other';
+  expect([read(), text()]).toEqual(['applied', 'other']);
 });
 
 test('what slips in while a document is moved is saved afterwards, under its new name', async () => {

@@ -4,15 +4,17 @@ import type {
   DocumentPersistenceReason,
   DocumentPersistenceResult,
 } from '../core/document-persistence.ts';
+import { createImmediateAutoSaveScheduler } from './auto-save-scheduler.ts';
 import type {
+  DocumentEditingSessionHandle,
   DocumentEditingSessionOptions,
   DocumentPersistedCommit,
   DocumentSessionDrainReason,
   DocumentSessionState,
   DocumentSessionStatus,
   DocumentSessionView,
-  EditableDocumentSource,
   EditorSaveMode,
+  ExternalBaselineResult,
 } from './document-session-types.ts';
 import { invalidateDocumentStorageReads } from './document-storage-reads.ts';
 import { DocumentTextHolders } from './document-text-holders.ts';
@@ -80,13 +82,14 @@ const TRY_AGAIN_MS = 5000;
  * At most one write runs and one save waits. Every write names the version that it replaces, so nobody else's text is
  * ever overwritten unseen. Only edits that the user has made are stored, never what an editor makes of a file.
  */
-export class DocumentEditingSession implements EditableDocumentSource {
+export class DocumentEditingSession implements DocumentEditingSessionHandle {
   readonly #persistence: DocumentPersistencePort;
   readonly #onPersisted: ((commit: DocumentPersistedCommit) => void) | undefined;
   readonly #holders = new DocumentTextHolders();
   readonly #views = new Set<DocumentSessionView>();
   readonly #listeners = new Set<() => void>();
   readonly #drains: DocumentSessionDrainReason[] = [];
+  readonly #autoSaves = createImmediateAutoSaveScheduler(() => this.#autoSave());
   #documentId: string;
   #saveMode: EditorSaveMode;
   #stored: { readonly content: string; readonly version: string | null };
@@ -108,7 +111,6 @@ export class DocumentEditingSession implements EditableDocumentSource {
   #unavailable: string | null = null;
   #savedTimer: ReturnType<typeof setTimeout> | undefined;
   #tryAgainTimer: ReturnType<typeof setTimeout> | undefined;
-  #autoSaveScheduled = false;
   #operations = 0;
   #disposed = false;
   #state: DocumentSessionState;
@@ -217,14 +219,14 @@ export class DocumentEditingSession implements EditableDocumentSource {
 
   setSaveMode(mode: EditorSaveMode): void {
     this.#saveMode = mode;
-    this.#scheduleAutoSave();
+    if (mode === 'auto') this.#scheduleAutoSave();
+    else this.#autoSaves.cancel();
   }
 
   async requestSave(): Promise<void> {
     if (this.#hasUnstoredEdits) await this.#save('manual');
   }
 
-  /** Completes when everything is stored, also what is typed meanwhile. */
   async flushCurrent(reason: DocumentSessionDrainReason = 'app-close'): Promise<void> {
     const replacedBefore = this.#replaced;
     this.#drains.push(reason);
@@ -248,15 +250,10 @@ export class DocumentEditingSession implements EditableDocumentSource {
   }
 
   #scheduleAutoSave(): void {
-    if (this.#autoSaveScheduled) return;
-    this.#autoSaveScheduled = true;
-    const pause = Math.floor(this.#stored.content.length / CHARACTERS_PER_MS_OF_PAUSE);
-    if (pause === 0) queueMicrotask(() => this.#autoSave());
-    else setTimeout(() => this.#autoSave(), pause);
+    this.#autoSaves.schedule(Math.floor(this.#stored.content.length / CHARACTERS_PER_MS_OF_PAUSE));
   }
 
   #autoSave(): void {
-    this.#autoSaveScheduled = false;
     const due = this.#saveMode === 'auto' && this.#hasUnstoredEdits && this.#unavailable === null;
     if (!due || this.#disposed || this.#operations > 0) return;
     this.#save('edit').catch(() => {}); // the state shows it
@@ -350,12 +347,10 @@ export class DocumentEditingSession implements EditableDocumentSource {
         this.#replaced = this.#replaced.filter(({ content }) => content !== text.content); // undo has brought it back
       }
       settle(write.waiters);
-      this.#tellHost({
-        documentId: this.#documentId,
-        ...text,
-        reason: write.reason,
-        version: result.version,
-      });
+      const { reason } = write;
+      this.#tellHost(
+        Object.freeze({ documentId: this.#documentId, ...text, reason, version: result.version }),
+      );
       if (!this.hasUnpersistedChanges() && !this.#disposed) this.#showSaved();
       this.#publish();
     } else if (result.kind !== 'conflict') {
@@ -401,23 +396,28 @@ export class DocumentEditingSession implements EditableDocumentSource {
 
   // What others do to the file
 
-  reconcileExternalBaseline(content: string, version: string | null = null): void {
+  reconcileExternalBaseline(content: string, version: string | null = null): ExternalBaselineResult {
     const write = this.#write?.epoch === this.#epoch ? this.#write : null;
     const isRecovery = this.#unavailable !== null;
     this.#unavailable = null;
     if (isRecovery) this.#updateInput();
-    if (write?.text.content === content) return; // seen before the answer has come
+    if (write?.text.content === content) return 'acknowledged'; // seen before the answer has come
 
+    const isKnown = this.#isOwn(content) || this.#holders.read()?.content === content;
     const isSameVersion = version !== null && version === this.#stored.version;
     if (!isSameVersion && !this.#followStorage(content, version)) this.#adopt(content, version);
     this.#scheduleAutoSave();
     this.#publish();
+    return isKnown ? 'acknowledged' : 'applied';
+  }
+
+  #isOwn(content: string): boolean {
+    return content === this.#stored.content || this.#unconfirmed.includes(content);
   }
 
   /** Goes on from what storage holds now, where that leaves everything in place that the user has typed. */
   #followStorage(content: string, version: string | null): boolean {
-    const isOwn = content === this.#stored.content || this.#unconfirmed.includes(content);
-    if (!isOwn) {
+    if (!this.#isOwn(content)) {
       const base = this.#findBaseOf(content);
       const isOverwritten = base !== this.#stored.content;
       if (!(this.#hasUnstoredEdits || isOverwritten) || !this.#holders.hasEditor) return false;
@@ -534,6 +534,7 @@ export class DocumentEditingSession implements EditableDocumentSource {
     this.#holders.releaseAll(this.#hasUnstoredEdits);
     this.#views.clear();
     this.#listeners.clear();
+    this.#autoSaves.dispose();
     clearTimeout(this.#savedTimer);
     clearTimeout(this.#tryAgainTimer);
   }
@@ -557,14 +558,14 @@ export class DocumentEditingSession implements EditableDocumentSource {
 
   #describe(): DocumentSessionState {
     const detail = this.#unavailable ?? this.#error;
-    const code = this.#unavailable === null ? 'persistence-failed' : 'file-missing';
     return Object.freeze({
       documentId: this.#documentId,
       status: this.#status,
-      error: detail === null ? null : Object.freeze({ code, detail }),
+      error: detail === null ? null : Object.freeze({ code: 'persistence-failed', detail }),
       currentRevision: this.#currentRevision,
       persistedRevision: this.#persistedRevision,
       storageVersion: this.#stored.version,
+      isFileMissing: this.#unavailable !== null,
       hasReplacedText: this.#replaced.length > 0,
     });
   }

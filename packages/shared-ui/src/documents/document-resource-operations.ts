@@ -1,3 +1,4 @@
+import { describeError } from '#shared/describe-error.ts';
 import type { DataPort } from '../core/data-port.ts';
 import { getDataResourceParent, joinDataResourcePath } from '../core/data-resource-path.ts';
 import type { DocumentStorageIdentity } from '../core/document-persistence.ts';
@@ -10,35 +11,42 @@ import { settleFileResourceReleases } from '../document-inputs/file-resource-poo
 import { retireEditorTasks } from '../editor-tasks/retire-editor-tasks.ts';
 import { canonicalizeDocumentResourcePath, isDocumentUnder } from './document-identity.ts';
 import {
+  createDocumentResourceOperation,
+  DocumentResourceOperationError,
+  publishDocumentResourceOperation,
+  type DocumentResourceOperation,
+  type DocumentResourceOperationResult,
+} from './document-resource-results.ts';
+import {
   getDocumentWorkingCopiesUnderResource,
   rebindDocumentWorkingCopies,
   releaseDocumentWorkingCopies,
   type WorkingCopyBinding,
 } from './document-working-copies.ts';
 import { freezeDocuments } from './freeze-documents.ts';
-import { documentOperationQueue } from './resource-operation-queue.ts';
+import { documentOperationQueue, type DocumentOperationScope } from './resource-operation-queue.ts';
 
 /*
  * A rename, a move or a delete changes what open documents stand for. They are saved first and take no input until it
  * is over; then they follow their file, or end with it.
+ *
+ *     preparing ──> committing ──done──> reconciling ──> completed
+ *         │             │ └──no answer──> indeterminate ──(storage is asked again)──> completed or failed
+ *         └─────────────┴──nothing has changed──> failed
  */
 
 interface ResourceChange {
   readonly port: DataPort;
-  readonly storageIdentity: DocumentStorageIdentity;
-  readonly from: string;
-  /** Null for a delete. */
-  readonly to: string | null;
-}
-
-/** Storage has not answered, and could not be asked. The documents wait until it can. */
-interface UnresolvedChange extends ResourceChange {
   readonly documents: readonly WorkingCopyBinding[];
+  result: DocumentResourceOperationResult;
+  /** Lets everybody go on who waits for it. */
   release(): void;
 }
 
+const MAX_UNRESOLVED_CHANGES = 128;
 const ASK_AGAIN_MS = 5_000;
-const unresolved = new Map<string, UnresolvedChange>();
+/** Storage has not answered, and could not be asked. Their documents wait until it can. */
+const unresolved = new Map<string, ResourceChange>();
 const decorations = new WeakMap<DataPort, DataPort>();
 const moveListeners = new Set<(from: string, to: string) => void>();
 
@@ -54,16 +62,13 @@ export function withEditorDocumentOperations(port: DataPort): DataPort {
   if (known) return known;
   const { copyNode, renameNode, moveNode, deleteNode } = port;
   const storageIdentity = getEditorStorageIdentity(port);
-  const change = (from: string, to: string | null, mutate: () => Promise<void>): Promise<void> =>
-    changeResource(
-      {
-        port,
-        storageIdentity,
-        from: canonicalizeDocumentResourcePath(from),
-        to: to === null ? null : canonicalizeDocumentResourcePath(to),
-      },
-      mutate,
-    );
+  const move = (from: string, to: string, mutate: () => Promise<void>): Promise<void> => {
+    const paths = {
+      from: canonicalizeDocumentResourcePath(from),
+      to: canonicalizeDocumentResourcePath(to),
+    };
+    return changeResource(port, { kind: 'move', storageIdentity, ...paths }, mutate);
+  };
   const decorated: DataPort = Object.freeze({
     ...port,
     ...(copyNode && {
@@ -72,12 +77,19 @@ export function withEditorDocumentOperations(port: DataPort): DataPort {
     }),
     ...(renameNode && {
       renameNode: (path: string, nextName: string) =>
-        change(path, joinDataResourcePath(getDataResourceParent(path), nextName.trim()), () =>
+        move(path, joinDataResourcePath(getDataResourceParent(path), nextName.trim()), () =>
           renameNode(path, nextName),
         ),
     }),
-    ...(moveNode && { moveNode: (from: string, to: string) => change(from, to, () => moveNode(from, to)) }),
-    ...(deleteNode && { deleteNode: (path: string) => change(path, null, () => deleteNode(path)) }),
+    ...(moveNode && { moveNode: (from: string, to: string) => move(from, to, () => moveNode(from, to)) }),
+    ...(deleteNode && {
+      deleteNode: (path: string) => {
+        const from = canonicalizeDocumentResourcePath(path);
+        return changeResource(port, { kind: 'delete', storageIdentity, from, to: null }, () =>
+          deleteNode(path),
+        );
+      },
+    }),
   });
   shareEditorStorageIdentity(decorated, port);
   decorations.set(port, decorated);
@@ -102,64 +114,62 @@ function copyResource<Result>(
   return documentOperationQueue.run(scopes, saveAndCopy, { leavesDocuments: true });
 }
 
-function changeResource(change: ResourceChange, mutate: () => Promise<void>): Promise<void> {
-  const { storageIdentity, from, to } = change;
-  const key = JSON.stringify([storageIdentity, from, to]);
-  const scopes = [from, ...(to === null ? [] : [to])].map((resource) => ({ storageIdentity, resource }));
-
-  return documentOperationQueue.run(
-    scopes,
-    async () => {
-      const earlier = unresolved.get(key);
-      if (earlier && (await settle(key, earlier))) return; // what was asked for has happened meanwhile
-      const documents = getDocumentWorkingCopiesUnderResource(storageIdentity, from);
-      assertFreeTarget(change, documents);
-      const release = await freezeDocuments(
-        documents,
-        'document-switch',
-        ([first]) => `Unable to save the affected document: ${first?.message}`,
-      );
-      let isSettled = true;
-      try {
-        await retireEditorTasks(storageIdentity, from);
-        try {
-          await mutate();
-        } catch (error) {
-          const happened = await hasHappened(change).catch(() => null);
-          if (happened === null) {
-            isSettled = false;
-            const letGo = documentOperationQueue.hold(scopes, key);
-            unresolved.set(key, {
-              ...change,
-              documents,
-              release: () => [letGo, release].forEach((end) => end()),
-            });
-            askLater();
-          }
-          if (!happened) throw error;
-        }
-        await follow(change, documents);
-      } finally {
-        if (isSettled) release();
-      }
-    },
-    { coalesceKey: key },
-  );
+function changeResource(
+  port: DataPort,
+  operation: DocumentResourceOperation,
+  mutate: () => Promise<void>,
+): Promise<void> {
+  const work = async (): Promise<void> => {
+    const earlier = unresolved.get(keyOf(operation));
+    if (earlier && (await settle(earlier))) return; // what was asked for has happened meanwhile
+    if (unresolved.size === MAX_UNRESOLVED_CHANGES) {
+      throw new Error('Resolve pending file operations before starting more.');
+    }
+    const documents = getDocumentWorkingCopiesUnderResource(operation.storageIdentity, operation.from);
+    const result = createDocumentResourceOperation(operation);
+    await carryOut({ port, documents, result, release() {} }, mutate);
+  };
+  return documentOperationQueue.run(scopesOf(operation), work, { coalesceKey: keyOf(operation) });
 }
 
-function assertFreeTarget(
-  { storageIdentity, to }: ResourceChange,
-  moved: readonly WorkingCopyBinding[],
-): void {
+async function carryOut(change: ResourceChange, mutate: () => Promise<void>): Promise<void> {
+  const { storageIdentity, from } = change.result;
+  let failure: 'failed' | 'indeterminate' = 'failed';
+  try {
+    assertFreeTarget(change);
+    change.release = await freezeDocuments(
+      change.documents,
+      'document-switch',
+      ([first]) => `Unable to save the affected document: ${first?.message}`,
+    );
+    await retireEditorTasks(storageIdentity, from);
+    report(change, 'committing');
+    try {
+      await mutate();
+    } catch (error) {
+      const happened = await hasHappened(change).catch(() => null);
+      if (happened === null) failure = 'indeterminate';
+      if (!happened) throw error;
+    }
+    failure = 'indeterminate'; // from here on, there is no way back
+    await complete(change);
+  } catch (error) {
+    if (failure === 'failed') change.release();
+    else keepUnresolved(change);
+    throw fail(change, failure, error);
+  }
+}
+
+function assertFreeTarget({ documents, result: { storageIdentity, to } }: ResourceChange): void {
   if (to === null) return;
   const there = getDocumentWorkingCopiesUnderResource(storageIdentity, to);
-  if (there.some((document) => !moved.includes(document))) {
+  if (there.some((document) => !documents.includes(document))) {
     throw new Error('The destination already has an open document.');
   }
 }
 
 /** Asks storage, since a lost answer says nothing. Fails when storage cannot tell. */
-async function hasHappened({ port, from, to }: ResourceChange): Promise<boolean> {
+async function hasHappened({ port, result: { from, to } }: ResourceChange): Promise<boolean> {
   if (!port.resolveNode) throw new Error('This storage cannot tell what exists.');
   if (to !== null && isSameName(from, to)) {
     // Where letter case does not count, both spellings name the entry; only the list shows the one it has.
@@ -175,12 +185,11 @@ function isSameName(one: string, other: string): boolean {
   return fold(one) === fold(other);
 }
 
-/** The change is made, so nothing here may report it as failed. */
-async function follow(
-  { storageIdentity, from, to }: ResourceChange,
-  documents: readonly WorkingCopyBinding[],
-): Promise<void> {
-  if (to === null) releaseDocumentWorkingCopies(documents);
+/** Storage has done it, and the documents follow. */
+async function complete(change: ResourceChange): Promise<void> {
+  const { storageIdentity, from, to } = change.result;
+  report(change, 'reconciling');
+  if (to === null) releaseDocumentWorkingCopies(change.documents);
   else {
     rebindDocumentWorkingCopies(storageIdentity, from, to);
     for (const listener of moveListeners) listener(from, to);
@@ -189,19 +198,25 @@ async function follow(
   await settleFileResourceReleases(storageIdentity, from).catch((error: unknown) => {
     console.warn('Unable to release the file resources of a changed entry:', error);
   });
-}
-
-/** True when the change has happened. Fails while storage cannot tell. */
-async function settle(key: string, change: UnresolvedChange): Promise<boolean> {
-  const happened = await hasHappened(change);
-  if (happened) await follow(change, change.documents);
-  unresolved.delete(key);
   change.release();
-  return happened;
+  report(change, 'completed');
 }
 
-function askLater(): void {
-  setTimeout(() => void reconcilePendingDocumentOperations().catch(askLater), ASK_AGAIN_MS);
+function keepUnresolved(change: ResourceChange): void {
+  const key = keyOf(change.result);
+  const letOthersIn = documentOperationQueue.hold(scopesOf(change.result), key);
+  const releaseDocuments = change.release;
+  change.release = () => {
+    unresolved.delete(key);
+    letOthersIn();
+    releaseDocuments();
+  };
+  unresolved.set(key, change);
+  askLater(change);
+}
+
+function askLater(change: ResourceChange): void {
+  setTimeout(() => void settleInTurn(change).catch(() => askLater(change)), ASK_AGAIN_MS);
 }
 
 /** Finds out what became of changes that storage has not answered. Fails while one of them is still unknown. */
@@ -210,13 +225,62 @@ export async function reconcilePendingDocumentOperations(
   resource?: string | null,
 ): Promise<void> {
   const path = resource ? canonicalizeDocumentResourcePath(resource) : null;
-  for (const [key, change] of unresolved) {
-    const touches = [change.from, change.to].some(
-      (changed) =>
-        changed !== null &&
-        (isDocumentUnder(changed, path) || (path !== null && isDocumentUnder(path, changed))),
+  for (const change of unresolved.values()) {
+    const { storageIdentity: changed, from, to } = change.result;
+    const touches = [from, to].some(
+      (place) =>
+        place !== null && (isDocumentUnder(place, path) || (path !== null && isDocumentUnder(path, place))),
     );
-    if (!touches || (storageIdentity !== undefined && storageIdentity !== change.storageIdentity)) continue;
-    await settle(key, change);
+    if (touches && (storageIdentity === undefined || storageIdentity === changed)) await settleInTurn(change);
   }
+}
+
+function settleInTurn(change: ResourceChange): Promise<void> {
+  const coalesceKey = keyOf(change.result);
+  const work = async (): Promise<void> => {
+    if (unresolved.get(coalesceKey) === change) await settle(change);
+  };
+  return documentOperationQueue.run(scopesOf(change.result), work, { coalesceKey });
+}
+
+/** True when the change has happened. Fails while storage cannot tell. */
+async function settle(change: ResourceChange): Promise<boolean> {
+  try {
+    const happened = await hasHappened(change);
+    if (happened) {
+      await complete(change);
+    } else {
+      change.release();
+      report(change, 'failed', 'The previous operation did not change the resource. You can retry it.');
+    }
+    return happened;
+  } catch (error) {
+    throw fail(change, 'indeterminate', error);
+  }
+}
+
+function report(
+  change: ResourceChange,
+  status: DocumentResourceOperationResult['status'],
+  error: string | null = null,
+): void {
+  change.result = publishDocumentResourceOperation({ ...change.result, status, error });
+}
+
+function fail(change: ResourceChange, status: 'failed' | 'indeterminate', cause: unknown): Error {
+  report(change, status, describeError(cause));
+  return new DocumentResourceOperationError(change.result, { cause });
+}
+
+/** The same change always has the same key. */
+function keyOf({ storageIdentity, kind, from, to }: DocumentResourceOperation): string {
+  return `mutation:${JSON.stringify([storageIdentity, kind, from, to])}`;
+}
+
+function scopesOf({
+  storageIdentity,
+  from,
+  to,
+}: DocumentResourceOperation): readonly DocumentOperationScope[] {
+  return [from, ...(to === null ? [] : [to])].map((resource) => ({ storageIdentity, resource }));
 }

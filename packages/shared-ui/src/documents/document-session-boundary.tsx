@@ -13,12 +13,13 @@ import './document-session-boundary.css';
 import {
   findDocumentWorkingCopy,
   getOrCreateDocumentWorkingCopy,
-  subscribeDocumentWorkingCopies,
+  subscribeDocumentWorkingCopyStatuses,
   type OpenedDocument,
   type WorkingCopyBinding,
 } from './document-working-copies.ts';
-import { DocumentSessionNotices, useDocumentSessionState } from './document-session-notices.tsx';
-import { SaveStatusButton } from './save-status-button.tsx';
+import { DocumentSessionNotices } from './document-session-notices.tsx';
+import { EditorSaveButton } from './editor-save-button.tsx';
+import { useDocumentSessionState } from './use-document-session-state.ts';
 
 export interface DocumentSessionBoundaryProps extends OpenedDocument {
   readonly showSaveStatus?: boolean;
@@ -51,7 +52,7 @@ function Boundary(props: DocumentSessionBoundaryProps): ReactNode {
 
 function useWorkingCopy(document: OpenedDocument): WorkingCopyBinding | undefined {
   const { documentId, persistence, initialContent, initialVersion = null, saveMode, onPersisted } = document;
-  const workingCopy = useSyncExternalStore(subscribeDocumentWorkingCopies, () =>
+  const workingCopy = useSyncExternalStore(subscribeDocumentWorkingCopyStatuses, () =>
     findDocumentWorkingCopy(createDocumentIdentity(persistence, documentId)),
   );
   const wasOpen = useRef(false);
@@ -147,7 +148,7 @@ function OpenDocument({
       <DocumentSessionNotices session={session} onSave={save} />
       {showSaveStatus && status !== 'error' && (
         <div className="editor-save-overlay">
-          <SaveStatusButton status={status} manual={saveMode === 'manual'} onSave={save} />
+          <EditorSaveButton status={status} manual={saveMode === 'manual'} onSave={save} />
         </div>
       )}
     </div>

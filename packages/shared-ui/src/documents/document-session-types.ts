@@ -5,8 +5,10 @@ export type EditorSaveMode = 'manual' | 'auto';
 
 export type DocumentSessionStatus = 'clean' | 'dirty' | 'saving' | 'saved' | 'error';
 
+export type DocumentSessionErrorCode = 'persistence-failed';
+
 export interface DocumentSessionError {
-  readonly code: 'persistence-failed' | 'file-missing';
+  readonly code: DocumentSessionErrorCode;
   /** Comes from outside: to be shown as plain text only. */
   readonly detail: string | null;
 }
@@ -19,6 +21,8 @@ export interface DocumentSessionState {
   readonly currentRevision: string | null;
   readonly persistedRevision: string | null;
   readonly storageVersion: string | null;
+  /** There is nothing to save into: trying again does not help. */
+  readonly isFileMissing: boolean;
   /** Somebody else's text has taken the place of what the user had typed, and that can still be brought back. */
   readonly hasReplacedText: boolean;
 }
@@ -50,6 +54,23 @@ export interface EditableDocumentSource {
   /** The returned function ends it, while the editor can still be read. */
   attachSource(source: EditorSourceSnapshotPort): () => void;
   reportRevision(revision: EditorSourceRevision): void;
+}
+
+/** What storage holds is known to the session already, as its own text for instance, or it has taken it over. */
+export type ExternalBaselineResult = 'acknowledged' | 'applied';
+
+/** What hosts see of a session. */
+export interface DocumentEditingSessionHandle extends EditableDocumentSource {
+  readonly documentId: string;
+  getState(): DocumentSessionState;
+  subscribe(listener: () => void): () => void;
+  hasUnpersistedChanges(): boolean;
+  requestSave(): Promise<void>;
+  /** Completes when everything is stored, also what is typed meanwhile. */
+  flushCurrent(reason?: DocumentSessionDrainReason): Promise<void>;
+  /** Storage has been read, and this is what it holds. */
+  reconcileExternalBaseline(content: string, version?: string | null): ExternalBaselineResult;
+  dispose(): void;
 }
 
 /** What surrounds the editors of a document on the screen. */

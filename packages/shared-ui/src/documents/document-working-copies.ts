@@ -10,7 +10,11 @@ import {
   type DocumentIdentity,
 } from './document-identity.ts';
 import { DocumentModelOwner } from './document-model-owner.ts';
-import type { DocumentPersistedCommit, EditorSaveMode } from './document-session-types.ts';
+import type {
+  DocumentPersistedCommit,
+  DocumentSessionStatus,
+  EditorSaveMode,
+} from './document-session-types.ts';
 import { documentOperationQueue } from './resource-operation-queue.ts';
 
 /** What a host knows of a document that it shows. */
@@ -44,6 +48,8 @@ interface WorkingCopy extends WorkingCopyBinding {
 
 const workingCopies = new Set<WorkingCopy>();
 const listeners = new Set<() => void>();
+/** Null until somebody asks. */
+let statuses: ReadonlyMap<string, DocumentSessionStatus> | null = null;
 
 export function getOrCreateDocumentWorkingCopy(document: OpenedDocument): WorkingCopyBinding {
   const identity = createDocumentIdentity(document.persistence, document.documentId);
@@ -123,13 +129,29 @@ export function getAllDocumentWorkingCopies(): readonly WorkingCopyBinding[] {
   return [...workingCopies];
 }
 
+/**
+ * How each open document stands, by its identity key. It is the same map until something happens to one of them.
+ *
+ * @public for lists of open documents that mark the unsaved ones
+ */
+export function getDocumentWorkingCopyStatuses(): ReadonlyMap<string, DocumentSessionStatus> {
+  statuses ??= new Map(
+    [...workingCopies].map(({ identity, session }) => [
+      getDocumentIdentityKey(identity),
+      session.getState().status,
+    ]),
+  );
+  return statuses;
+}
+
 /** Hears of every document that opens, closes or moves, and of whatever happens to its text. */
-export function subscribeDocumentWorkingCopies(listener: () => void): () => void {
+export function subscribeDocumentWorkingCopyStatuses(listener: () => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
 }
 
 function notifyListeners(): void {
+  statuses = null;
   for (const listener of listeners) listener();
 }
 

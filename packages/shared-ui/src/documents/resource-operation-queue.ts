@@ -2,7 +2,7 @@ import type { DocumentStorageIdentity } from '../core/document-persistence.ts';
 import { canonicalizeDocumentResourcePath, isDocumentUnder } from './document-identity.ts';
 
 /** What an operation keeps for itself: a resource with all below it, or without one the whole storage. */
-interface DocumentOperationScope {
+export interface DocumentOperationScope {
   readonly storageIdentity: DocumentStorageIdentity;
   readonly resource?: string | null;
 }

@@ -186,8 +186,9 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
 
   /**
    * Changes only what differs, so that the reader stays where they are. Once the user has typed something, this is one
-   * more step that undo takes back; but not what a formatter does, since it would do it again at once. A space that they have just typed stays until they go on: a formatter takes it off
-   * the end of the line, and the next word would stick to the last.
+   * more step that undo takes back; but not what a formatter does, since it would do it again at once. A space that they
+   * have just typed stays until they go on: a formatter takes it off the end of the line, and the next word would stick
+   * to the last.
    */
   readonly replaceContentWithEffects = (
     content: string,

@@ -82,9 +82,11 @@ test('a folder that moves takes its editors along, and only these', () => {
 });
 
 test('panes split, move and keep their ids apart', () => {
-  const two = splitEditorPane(createEditorPaneLayout('a'), 'editor-pane-1', 'horizontal', 'first', null);
+  const two = splitEditorPane(createEditorPaneLayout('a'), 'editor-pane-1', 'horizontal', {
+    placement: 'first',
+  });
   expect(getEditorPanes(two).map(({ id }) => id)).toEqual(['editor-pane-2', 'editor-pane-1']);
-  const back = moveEditorPane(two, 'editor-pane-1', 'editor-pane-2', 'horizontal', 'second');
+  const back = moveEditorPane(two, 'editor-pane-1', 'editor-pane-2', 'horizontal');
   expect(back.root).toBe(two.root);
   expect(back.activePaneId).toBe('editor-pane-1');
 });

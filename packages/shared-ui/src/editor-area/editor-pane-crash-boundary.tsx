@@ -5,6 +5,7 @@ interface EditorPaneCrashBoundaryProps {
   readonly failureTitle: string;
   /** A change renders the document again. */
   readonly resetKey: string;
+  readonly onCrash?: (() => void) | undefined;
   readonly children: ReactNode;
 }
 
@@ -33,6 +34,7 @@ export class EditorPaneCrashBoundary extends Component<
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
     console.error('Editor pane render failed:', error, componentStack);
+    this.props.onCrash?.();
   }
 
   override render(): ReactNode {

@@ -60,6 +60,7 @@ export function EditorPaneHandle({
         onPointerMove={paneMove.move}
         onPointerUp={onPointerUp}
         onPointerCancel={paneMove.cancel}
+        onLostPointerCapture={paneMove.lostCapture}
         onClick={() => {
           if (!dragged.current) onActionsPaneChange(actionsOpen ? null : pane.id);
           dragged.current = false;

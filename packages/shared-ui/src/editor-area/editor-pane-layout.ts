@@ -37,6 +37,12 @@ export interface EditorPaneLayoutState {
   readonly activePaneId: string;
 }
 
+interface EditorPaneSplitOptions {
+  readonly editorId?: string | null;
+  /** Where the new pane comes. */
+  readonly placement?: EditorSplitPlacement;
+}
+
 const PANE_PREFIX = 'editor-pane-';
 const SPLIT_PREFIX = 'editor-split-';
 const DEFAULT_PANE_ID = `${PANE_PREFIX}1`;
@@ -77,13 +83,12 @@ export function assignEditorToActivePane(
   return assignEditorToPane(state, state.activePaneId, editorId);
 }
 
-/** Puts a new pane beside another. */
+/** Puts a new pane beside another. It is empty without an editor, since a document shows in one pane at most. */
 export function splitEditorPane(
   state: EditorPaneLayoutState,
   paneId: string,
   direction: EditorSplitDirection,
-  placement: EditorSplitPlacement,
-  editorId: string | null,
+  { editorId = null, placement = 'second' }: EditorPaneSplitOptions = {},
 ): EditorPaneLayoutState {
   const { root } = state;
   if (!findWorkbenchSplitLeaf(root, paneId)) return state;
@@ -100,7 +105,7 @@ export function moveEditorPane(
   sourcePaneId: string,
   targetPaneId: string,
   direction: EditorSplitDirection,
-  placement: EditorSplitPlacement,
+  placement: EditorSplitPlacement = 'second',
 ): EditorPaneLayoutState {
   const { root } = state;
   const ids = getEditorPanes(state).map(({ id }) => id);

@@ -21,6 +21,8 @@ export interface EditorPaneMenuProps {
   readonly onOpenExternal: (() => void) | null;
 }
 
+const EDITOR_PANE_MENU_MAX_HEIGHT = 360;
+
 /** What can be done with a pane, and with the document in it. */
 export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
   const { open, anchorRef, editorLabel, findCommand, menuContribution, onCloseMenu, onOpenExternal } = props;
@@ -34,9 +36,14 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
     run();
   };
   const actions = [
-    findCommand && { label: t('editor.find.label'), icon: Search, run: close(findCommand.open) },
-    onOpenExternal && { label: t('editor.openDefaultApp'), icon: ExternalLink, run: close(onOpenExternal) },
-    { label: t('editor.panes.closePane'), icon: X, run: close(props.onClosePane) },
+    findCommand && { id: 'find', label: t('editor.find.label'), icon: Search, run: findCommand.open },
+    onOpenExternal && {
+      id: 'external',
+      label: t('editor.openDefaultApp'),
+      icon: ExternalLink,
+      run: onOpenExternal,
+    },
+    { id: 'close', label: t('editor.panes.closePane'), icon: X, run: props.onClosePane },
   ].filter((action) => action !== null);
 
   return (
@@ -49,8 +56,13 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
       elevation="compact"
       alignment="center"
       placementPreference="below"
-      preferredWidth={others.length > 0 ? 220 : actions.length * 32 + (segmented ? 84 : 12)}
-      preferredMaxHeight={360}
+      preferredWidth={editorPaneMenuWidth({
+        segmentedControl: segmented,
+        hasSecondaryActions: others.length > 0,
+        hasFind: findCommand !== null,
+        hasExternalOpen: onOpenExternal !== null,
+      })}
+      preferredMaxHeight={EDITOR_PANE_MENU_MAX_HEIGHT}
       ariaLabel={
         editorLabel === null
           ? t('editor.panes.actions')
@@ -61,14 +73,14 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
         {segmented && <EditorPaneMenuSegmentGroup item={segmented} />}
         <div className="desktop-editor-pane-menu-end-actions">
           {segmented && <span className="desktop-editor-pane-menu-action-divider" aria-hidden />}
-          {actions.map(({ label, icon: Icon, run }) => (
+          {actions.map(({ id, label, icon: Icon, run }) => (
             <DesktopMenuIconButton
-              key={label}
-              className="desktop-editor-pane-menu-primary-action"
+              key={id}
+              className={`desktop-editor-pane-menu-primary-action desktop-editor-pane-menu-${id}-action`}
               role="menuitem"
               label={label}
               icon={<Icon size={15} strokeWidth={1.75} aria-hidden />}
-              onClick={run}
+              onClick={close(run)}
             />
           ))}
         </div>
@@ -99,6 +111,23 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
       )}
     </AnchoredMenu>
   );
+}
+
+/** As narrow as the row of buttons, unless there are items with words. */
+function editorPaneMenuWidth({
+  segmentedControl,
+  hasSecondaryActions,
+  hasFind,
+  hasExternalOpen,
+}: {
+  readonly segmentedControl: EditorPaneMenuSegmentedControl | undefined;
+  readonly hasSecondaryActions: boolean;
+  readonly hasFind: boolean;
+  readonly hasExternalOpen: boolean;
+}): number {
+  if (hasSecondaryActions) return 220;
+  const buttons = 1 + Number(hasFind) + Number(hasExternalOpen);
+  return buttons * 32 + (segmentedControl ? 22 + segmentedControl.options.length * 31 : 12);
 }
 
 /** Takes up space also when it is not shown, so that all labels are aligned. */

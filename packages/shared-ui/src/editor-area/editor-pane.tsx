@@ -1,7 +1,8 @@
-import { useRef, useState, type DragEvent, type PointerEvent, type ReactNode } from 'react';
+import { useRef, type DragEvent, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { EditorPaneHandle, type EditorPaneHandleProps } from './editor-pane-handle.tsx';
+import { useEditorPaneHandleReveal } from './use-editor-pane-handle-reveal.ts';
 import type { EditorPaneDropIntent } from './use-editor-pane-move-drag.ts';
 
 /** Files and entries that are dropped at the edge of a pane. */
@@ -21,9 +22,6 @@ export interface EditorPaneProps extends EditorPaneHandleProps {
   readonly children: ReactNode;
 }
 
-/** The handle shows while the pointer is this near to the middle of the upper edge. */
-const HOT_ZONE = { width: 120, height: 44 };
-
 /** One document with what belongs to it: its handle, its menu, and the place where others can be dropped. */
 export function EditorPane({
   active,
@@ -35,7 +33,7 @@ export function EditorPane({
   const { pane, editorLabel, paneMove, actionsOpen } = handle;
   const { t } = useLocalization();
   const section = useRef<HTMLElement>(null);
-  const [isHandleNear, setHandleNear] = useState(false);
+  const { revealed, onPointerMove, onPointerLeave } = useEditorPaneHandleReveal(section, actionsOpen);
   const isEmpty = editorLabel === null;
   const aimedAt = (intent: EditorPaneDropIntent | null) =>
     intent?.targetPaneId === pane.id ? intent.edge : undefined;
@@ -50,7 +48,8 @@ export function EditorPane({
       data-editor-label={editorLabel ?? undefined}
       data-active={active || undefined}
       data-content-state={isEmpty ? 'empty' : 'document'}
-      data-handle-hot={isHandleNear || actionsOpen || undefined}
+      data-empty={isEmpty || undefined}
+      data-handle-hot={revealed || undefined}
       data-pane-menu-open={actionsOpen || undefined}
       data-drop-target={dropEdge}
       data-drop-kind={dropEdge && (fileEdge ? 'file' : 'pane')}
@@ -59,8 +58,8 @@ export function EditorPane({
       }
       onFocusCapture={onActivate}
       onPointerUp={(event) => event.button === 0 && onActivate()}
-      onPointerMove={(event) => setHandleNear(isNearHandle(event, section.current))}
-      onPointerLeave={() => setHandleNear(false)}
+      onPointerMove={onPointerMove}
+      onPointerLeave={onPointerLeave}
       onDragEnterCapture={(event) => fileDrop.over(event, pane.id)}
       onDragOverCapture={(event) => fileDrop.over(event, pane.id)}
       onDragLeaveCapture={(event) => fileDrop.leave(event, pane.id)}
@@ -75,13 +74,7 @@ export function EditorPane({
         )}
       </div>
       {dropEdge && <div className="desktop-editor-drop-preview" data-edge={dropEdge} />}
+      <div className="desktop-editor-pane-interaction-frame" aria-hidden />
     </section>
   );
-}
-
-function isNearHandle({ clientX, clientY }: PointerEvent, pane: HTMLElement | null): boolean {
-  if (!pane) return false;
-  const { left, top, width } = pane.getBoundingClientRect();
-  const isAbove = clientY - top < HOT_ZONE.height;
-  return isAbove && Math.abs(clientX - left - width / 2) < HOT_ZONE.width / 2;
 }

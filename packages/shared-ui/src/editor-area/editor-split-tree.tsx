@@ -21,7 +21,7 @@ interface SplitTreeProps {
 
 const KEY_STEP = 0.025;
 
-export function EditorSplitTree(props: SplitTreeProps): ReactNode {
+export function EditorSplitNode(props: SplitTreeProps): ReactNode {
   const { node, hosts, touchesBlockEnd = true, touchesInlineStart = true } = props;
   if (!isWorkbenchSplit(node)) {
     return <EditorPaneSlot paneId={node.id} host={hosts.get(node.id)} touchesBlockEnd={touchesBlockEnd} />;
@@ -40,14 +40,14 @@ export function EditorSplitTree(props: SplitTreeProps): ReactNode {
         } as CSSProperties
       }
     >
-      <EditorSplitTree
+      <EditorSplitNode
         {...props}
         node={first}
         touchesBlockEnd={touchesBlockEnd && isHorizontal}
         touchesInlineStart={touchesInlineStart}
       />
       <EditorSplitter key={node.id} split={node} onResizeSplit={props.onResizeSplit} />
-      <EditorSplitTree
+      <EditorSplitNode
         {...props}
         node={second}
         touchesBlockEnd={touchesBlockEnd}
@@ -128,6 +128,7 @@ function EditorSplitter({
       onPointerMove={resize.move}
       onPointerUp={resize.end}
       onPointerCancel={resize.cancel}
+      onLostPointerCapture={resize.lostCapture}
     />
   );
 }

@@ -9,7 +9,7 @@ import {
   type EditorPaneLayoutState,
 } from './editor-pane-layout.ts';
 import './editor-split-view.css';
-import { EditorSplitTree } from './editor-split-tree.tsx';
+import { EditorSplitNode } from './editor-split-tree.tsx';
 import { useEditorPaneMoveDrag } from './use-editor-pane-move-drag.ts';
 import type { EditorWorkbench } from './use-editor-workbench.ts';
 
@@ -36,7 +36,7 @@ export function EditorSplitView({
   const { t } = useLocalization();
   const area = useRef<HTMLDivElement>(null);
   const panes = getEditorPanes(layout);
-  const hosts = usePaneHosts(panes);
+  const hosts = useEditorPaneHosts(panes);
   const [menuPaneId, setMenuPaneId] = useState<string | null>(null);
   const paneMove = useEditorPaneMoveDrag(onMovePane);
   const isMenuLeft = paneMove.dragging || !panes.some(({ id }) => id === menuPaneId);
@@ -61,7 +61,7 @@ export function EditorSplitView({
           {t('workspace.drag.exportFailed')}
         </div>
       )}
-      <EditorSplitTree node={layout.root} hosts={hosts} onResizeSplit={onResizeSplit} />
+      <EditorSplitNode node={layout.root} hosts={hosts} onResizeSplit={onResizeSplit} />
       {panes.map((pane) => {
         const host = hosts.get(pane.id);
         const editor = editorGroup.editors.find(({ id }) => id === pane.editorId) ?? null;
@@ -85,7 +85,7 @@ export function EditorSplitView({
 }
 
 /** One element for each pane, as long as the layout has it. */
-function usePaneHosts(panes: readonly EditorPaneLayoutLeaf[]): ReadonlyMap<string, HTMLElement> {
+function useEditorPaneHosts(panes: readonly EditorPaneLayoutLeaf[]): ReadonlyMap<string, HTMLElement> {
   const [hosts, setHosts] = useState<ReadonlyMap<string, HTMLElement>>(new Map());
   const isCurrent = hosts.size === panes.length && panes.every(({ id }) => hosts.has(id));
   if (isCurrent) return hosts;

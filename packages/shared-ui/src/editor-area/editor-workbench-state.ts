@@ -107,7 +107,7 @@ export function openDocumentAtPaneEdge(
     openEditor(group, input),
     target.editorId === null
       ? assignEditorToPane(layout, paneId, input.id)
-      : splitEditorPane(layout, paneId, direction, placement, input.id),
+      : splitEditorPane(layout, paneId, direction, { editorId: input.id, placement }),
   );
 }
 
@@ -118,7 +118,7 @@ export function splitPane(
   direction: EditorSplitDirection,
   placement: EditorSplitPlacement,
 ): EditorWorkbenchState {
-  return createEditorWorkbenchState(group, splitEditorPane(layout, paneId, direction, placement, null));
+  return createEditorWorkbenchState(group, splitEditorPane(layout, paneId, direction, { placement }));
 }
 
 export function focusPane(state: EditorWorkbenchState, paneId: string): EditorWorkbenchState {

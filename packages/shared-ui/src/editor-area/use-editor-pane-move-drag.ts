@@ -27,6 +27,7 @@ export interface EditorPaneMove {
   /** Tells whether it was a drag, or only a press on the handle. */
   readonly end: (event: PointerEvent) => 'ignored' | 'drag' | 'press';
   readonly cancel: () => void;
+  readonly lostCapture: () => void;
 }
 
 interface MoveGesture {
@@ -109,7 +110,7 @@ export function useEditorPaneMoveDrag(onMovePane: EditorWorkbench['movePane']): 
   const cancel = useStableEventCallback(() => void finish());
 
   return useMemo(
-    () => ({ dragging, dropIntent, start, move, end, cancel }),
+    () => ({ dragging, dropIntent, start, move, end, cancel, lostCapture: cancel }),
     [dragging, dropIntent, start, move, end, cancel],
   );
 }

@@ -23,6 +23,7 @@ interface SplitResize {
   readonly move: (event: PointerEvent<HTMLElement>) => void;
   readonly end: (event: PointerEvent<HTMLElement>) => void;
   readonly cancel: () => void;
+  readonly lostCapture: () => void;
 }
 
 /** Resizes the panes in the page during the drag. The stored layout changes once, at the end. */
@@ -92,6 +93,7 @@ export function useEditorSplitResize({
       finish(true);
     },
     cancel: () => void finish(false),
+    lostCapture: () => void finish(false),
   };
 }
 

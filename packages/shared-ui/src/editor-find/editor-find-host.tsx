@@ -9,6 +9,7 @@ import {
   type ReactNode,
 } from 'react';
 import { flushSync } from 'react-dom';
+import { useStableEventCallback } from '../scrolling/use-stable-event-callback.ts';
 import { EditorFindPublisherContext, EditorFindRegistrationContext } from './editor-find-context.tsx';
 import {
   NOTHING_FOUND,
@@ -27,6 +28,7 @@ export function EditorFindHost({
   readonly children: ReactNode;
 }): ReactNode {
   const [adapter, setAdapter] = useState<EditorFindAdapter | null>(null);
+  const registered = useRef<EditorFindAdapter | null>(null);
   const [open, setOpen] = useState(false);
   const [isReplacing, setReplacing] = useState(false);
   const [query, setQuery] = useState('');
@@ -34,16 +36,24 @@ export function EditorFindHost({
   const field = useRef<HTMLInputElement>(null);
   const publish = useContext(EditorFindPublisherContext);
 
-  const register = useCallback((next: EditorFindAdapter) => {
-    setAdapter(next);
-    return () => setAdapter((current) => (current === next ? null : current));
-  }, []);
   const reset = useCallback(() => {
     setOpen(false);
     setReplacing(false);
     setQuery('');
     setResult(NOTHING_FOUND);
   }, []);
+  const register = useStableEventCallback((next: EditorFindAdapter) => {
+    const wanted = registered.current ? query : ''; // beside another one, it goes on with what is looked for
+    registered.current = next;
+    setAdapter(next);
+    setResult(next.setQuery(wanted));
+    return () => {
+      if (registered.current !== next) return;
+      registered.current = null;
+      setAdapter(null);
+      reset();
+    };
+  });
   const show = useCallback(() => {
     const selected = document.activeElement === field.current ? '' : adapter?.getSelectedText?.();
     flushSync(() => setOpen(true)); // what is typed next must not reach the document
@@ -54,14 +64,7 @@ export function EditorFindHost({
     field.current?.select();
   }, [adapter]);
 
-  useEffect(() => {
-    if (!adapter) return;
-    const unsubscribe = adapter.subscribe?.(setResult);
-    return () => {
-      unsubscribe?.();
-      reset();
-    };
-  }, [adapter, reset]);
+  useEffect(() => adapter?.subscribe?.(setResult), [adapter]);
   const command = useMemo(() => (adapter ? { documentId, open: show } : null), [adapter, documentId, show]);
   useEffect(() => (command && publish ? publish(command) : undefined), [command, publish]);
 

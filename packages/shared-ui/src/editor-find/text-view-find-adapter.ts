@@ -62,6 +62,7 @@ export class TextViewFindAdapter implements EditorFindAdapter {
   }
 
   setQuery(query: string): EditorFindResult {
+    if (query === '' && this.#query === '') return NOTHING_FOUND; // every document begins so
     this.#query = query;
     return this.#search({ nearest: true, reveal: true });
   }

@@ -43,7 +43,7 @@ test('what comes after its view has left is given back', async () => {
 test('what cannot be given back keeps its document open, and is tried again', async () => {
   const release = vi.fn(async () => {}).mockRejectedValueOnce(new Error('busy'));
   await acquireEditorHostLease(owner, open(release)).ready;
-  const retire = () => retireEditorHostLeases(({ instance }) => instance === owner.instance);
+  const retire = () => retireEditorHostLeases(owner.scope, owner.instance);
   await expect(retire()).rejects.toThrow('have not confirmed release');
   await retire();
   expect(release).toHaveBeenCalledTimes(2);

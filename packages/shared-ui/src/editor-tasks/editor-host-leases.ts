@@ -1,4 +1,5 @@
 import { waitAtMost } from '#shared/wait-at-most.ts';
+import { isDocumentUnder } from '../documents/document-identity.ts';
 import { documentOperationQueue } from '../documents/resource-operation-queue.ts';
 import type { EditorTaskOwner } from './editor-task-scheduler.ts';
 import { assertEditorRuntimeAdmission } from './runtime-admission.ts';
@@ -99,9 +100,23 @@ export function acquireEditorHostLease<Value>(
   return Object.freeze({ ready, close });
 }
 
-export async function retireEditorHostLeases(matches: (owner: EditorTaskOwner) => boolean): Promise<void> {
+/** Closes those of a resource and of what lies below it, of a whole storage, or without both of the whole window. */
+export async function retireEditorHostLeases(
+  storageIdentity?: string,
+  resource?: string | null,
+): Promise<void> {
+  const retired = [...entries].filter(({ owner }) => isOwnerUnder(owner, storageIdentity, resource));
   await settleAll(
-    [...entries].filter(({ owner }) => matches(owner)).map(({ close }) => close()),
+    retired.map(({ close }) => close()),
     'Native editor resources have not confirmed release.',
   );
+}
+
+/** Whether the owner's document is the resource or lies below it. */
+export function isOwnerUnder(
+  { scope, instance }: EditorTaskOwner,
+  storageIdentity: string | undefined,
+  resource: string | null | undefined,
+): boolean {
+  return storageIdentity === undefined || (scope === storageIdentity && isDocumentUnder(instance, resource));
 }

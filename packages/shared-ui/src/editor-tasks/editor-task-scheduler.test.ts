@@ -115,6 +115,6 @@ test('retiring an owner ends its tasks and reports what stays', async () => {
   await scheduler.acquire(request('a', '1'), () => ({ value: null, stop }));
   void run('a', '2');
   void run('b', '1');
-  await expect(scheduler.retire(({ scope }) => scope === 'a')).rejects.toThrow('have not confirmed exit');
+  await expect(scheduler.retire({ scope: 'a' })).rejects.toThrow('have not confirmed exit');
   expect(scheduler.snapshot().map(({ owner }) => `${owner.scope}/${owner.instance}`)).toEqual(['a/1', 'b/1']);
 });

@@ -143,9 +143,18 @@ export class EditorTaskScheduler {
     });
   }
 
-  /** Ends every task whose owner matches. */
-  async retire(matches: (owner: EditorTaskOwner) => boolean): Promise<void> {
-    const matching = [...this.#jobs.values()].filter(({ request }) => matches(request.owner));
+  /** Ends every task of the owner. What is left out stands for all of them. */
+  async retire({
+    scope,
+    instance,
+    generation,
+  }: Pick<EditorTaskOwner, 'scope'> & Partial<EditorTaskOwner>): Promise<void> {
+    const matching = [...this.#jobs.values()].filter(
+      ({ request: { owner } }) =>
+        owner.scope === scope &&
+        (instance === undefined || owner.instance === instance) &&
+        (generation === undefined || owner.generation === generation),
+    );
     await settleAll(
       matching.map((job) => this.#cancel(job, cancelled())),
       'Some editor tasks have not confirmed exit.',

@@ -1,7 +1,4 @@
-import {
-  getPresetViewerDefinitionForViewerId,
-  type PresetViewerId,
-} from '#shared/viewers/preset-viewer-manifest.ts';
+import { getPresetViewerDefinition } from '#shared/viewers/preset-viewer-manifest.ts';
 import { documentOperationQueue } from '../documents/resource-operation-queue.ts';
 import { editorTaskScheduler, type EditorTaskOwner } from './editor-task-scheduler.ts';
 import { assertEditorRuntimeAdmission } from './runtime-admission.ts';
@@ -16,7 +13,7 @@ import { getEditorTaskSignalOwner } from './task-signal-owners.ts';
 interface WorkerKind {
   /** As developer tools show it. */
   readonly name: string;
-  readonly viewer: PresetViewerId;
+  readonly viewer: string;
   /** The viewer may allow less. */
   readonly maxInputBytes: number;
   readonly priority: 'interactive' | 'background';
@@ -48,7 +45,10 @@ interface EditorWorkerOptions {
   readonly owner?: EditorTaskOwner | undefined;
 }
 
-type EditorWorkerPort = Pick<Worker, 'postMessage' | 'addEventListener'>;
+type EditorWorkerPort = Pick<
+  Worker,
+  'postMessage' | 'addEventListener' | 'onmessage' | 'onerror' | 'onmessageerror'
+>;
 
 interface EditorWorkerLease {
   readonly port: EditorWorkerPort;
@@ -78,7 +78,7 @@ export async function acquireEditorWorker(
     throw cancelled('The document is being moved or closed.');
   }
   const { name, viewer, maxInputBytes, priority } = WORKER_KINDS[kind];
-  const { maxWorkers, maxSourceBytes } = getPresetViewerDefinitionForViewerId(viewer).resourcePolicy;
+  const { maxWorkers, maxSourceBytes } = getPresetViewerDefinition(viewer).resourcePolicy;
   if (maxWorkers < 1) throw new Error('This provider cannot allocate a worker.');
 
   const lifetime = new AbortController();

@@ -18,18 +18,31 @@ interface PlacedKind {
   readonly placement: CreateNewMenuPlacement;
 }
 
-const DEFAULT_PLACES: readonly PlacedKind[] = CREATE_ENTRY_KIND_CATALOG.map(({ kind, defaultPlacement }) => ({
-  kind,
-  placement: defaultPlacement,
-}));
-
 /** Reads the settings of any release, and leaves out what is damaged or unknown. */
-export function parseCreateNewMenuSettings(text: string | null): CreateNewMenuSettings {
+export function parseCreateNewMenuSettings(text: string | null | undefined): CreateNewMenuSettings {
   const { version, main, submenu, hidden, items } = parseFields(text) ?? {};
   if (version === 5) return normalizeCreateNewMenuSettings(main, submenu, hidden);
   const earlier = Array.isArray(items) ? items.flatMap(readEarlierItem) : [];
   // Without any known kind, the record is damaged: use the defaults instead of an empty menu.
-  const places = earlier.length > 0 ? earlier : DEFAULT_PLACES;
+  return earlier.length > 0 ? arrangeMenu(earlier) : createDefaultCreateNewMenuSettings();
+}
+
+function createDefaultCreateNewMenuSettings(): CreateNewMenuSettings {
+  const kinds = (['main', 'submenu'] as const).flatMap((placement) =>
+    CREATE_ENTRY_KIND_CATALOG.filter(({ defaultPlacement }) => defaultPlacement === placement).toSorted(
+      (one, other) => one.order - other.order,
+    ),
+  );
+  return arrangeMenu(
+    kinds.map(({ kind, defaultPlacement, defaultEnabled }) => ({
+      kind,
+      placement: defaultEnabled ? defaultPlacement : 'hidden',
+    })),
+  );
+}
+
+/** The first place of a kind counts. */
+function arrangeMenu(places: readonly PlacedKind[]): CreateNewMenuSettings {
   const first = places.filter(({ kind }, index) => places.findIndex((one) => one.kind === kind) === index);
   const kindsIn = (wanted: CreateNewMenuPlacement) =>
     first.filter(({ placement }) => placement === wanted).map(({ kind }) => kind);
@@ -71,8 +84,8 @@ function normalizeCreateNewMenuSettings(
 
 function readEarlierItem(item: unknown): readonly PlacedKind[] {
   const { kind, enabled, placement } = fieldsOf(item);
-  const known = DEFAULT_PLACES.find((place) => place.kind === kind);
+  const known = CREATE_ENTRY_KIND_CATALOG.find((one) => one.kind === kind);
   if (!known) return [];
-  if (enabled === false) return [{ ...known, placement: 'hidden' }];
-  return [placement === 'main' || placement === 'submenu' ? { ...known, placement } : known];
+  const shownIn = placement === 'main' || placement === 'submenu' ? placement : known.defaultPlacement;
+  return [{ kind: known.kind, placement: enabled === false ? 'hidden' : shownIn }];
 }

@@ -1,18 +1,22 @@
 import type { EntryKind } from '../data-workspace/entry-names.ts';
 
-interface CreateEntryKindDescriptor {
+export interface CreateEntryKindDescriptor {
   readonly kind: Exclude<EntryKind, 'folder'>;
   readonly defaultPlacement: 'main' | 'submenu';
+  /** Its place among those with the same placement. */
+  readonly order: number;
+  /** False hides the kind until the user wants it in the menu. */
+  readonly defaultEnabled: boolean;
   /** A file name whose icon stands for the kind. */
   readonly example: string;
 }
 
-/** What can be created, in the order of the menu. Folders stand above all of them. */
+/** What can be created. Folders stand above all of them. */
 export const CREATE_ENTRY_KIND_CATALOG: readonly CreateEntryKindDescriptor[] = [
-  { kind: 'markdown', defaultPlacement: 'main', example: 'a.md' },
-  { kind: 'csv', defaultPlacement: 'main', example: 'a.csv' },
-  { kind: 'slides', defaultPlacement: 'main', example: 'a.pptx' },
-  { kind: 'text', defaultPlacement: 'submenu', example: 'a.txt' },
-  { kind: 'html', defaultPlacement: 'submenu', example: 'a.html' },
-  { kind: 'json', defaultPlacement: 'submenu', example: 'a.json' },
+  { kind: 'markdown', defaultPlacement: 'main', order: 1, defaultEnabled: true, example: 'a.md' },
+  { kind: 'csv', defaultPlacement: 'main', order: 2, defaultEnabled: true, example: 'a.csv' },
+  { kind: 'slides', defaultPlacement: 'main', order: 3, defaultEnabled: true, example: 'a.pptx' },
+  { kind: 'text', defaultPlacement: 'submenu', order: 1, defaultEnabled: true, example: 'a.txt' },
+  { kind: 'html', defaultPlacement: 'submenu', order: 2, defaultEnabled: true, example: 'a.html' },
+  { kind: 'json', defaultPlacement: 'submenu', order: 3, defaultEnabled: true, example: 'a.json' },
 ];

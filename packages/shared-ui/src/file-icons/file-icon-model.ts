@@ -91,13 +91,21 @@ export function getFileVisualKind(name: string, type?: string | null): FileVisua
   return getFileSemanticKind(name, type);
 }
 
-/** In small letters and without the dot; null for a name without one. */
-function getFileExtension(name: string): string | null {
+/**
+ * In small letters and without the dot; null for a name without one.
+ *
+ * @public for viewers, which choose by it
+ */
+export function getFileExtension(name: string): string | null {
   return getMatchedExtension(name.trim());
 }
 
-/** The colour of a kind, as a CSS value. */
-function getFileAccent(kind: FileVisualKind): string {
+/**
+ * The colour of a kind, as a CSS value.
+ *
+ * @public for maps of files
+ */
+export function getFileAccent(kind: FileVisualKind): string {
   return KIND_ACCENT[kind];
 }
 

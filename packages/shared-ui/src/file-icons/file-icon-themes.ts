@@ -23,7 +23,8 @@ const LEGACY_FILE_ICON_THEME_ALIASES: Readonly<Record<string, FileIconThemeId>> 
   vscode: 'semantic',
 });
 
-function isFileIconThemeId(value: unknown): value is FileIconThemeId {
+/** @public for settings that come from outside */
+export function isFileIconThemeId(value: unknown): value is FileIconThemeId {
   return typeof value === 'string' && Object.hasOwn(FILE_ICON_THEME_REGISTRY, value);
 }
 

@@ -41,7 +41,13 @@ const MAX_ROUTING_REGIONS = 64;
 let port: NativeSurfacePort | undefined;
 let lastId = 0;
 const regions = new Map<number, RoutingRectangle>();
-const occlusion = createLeaseCounter((held) => port?.setNativeSurfaceOccluded({ occluded: held }));
+const edgeChrome = new Map<number, DOMRectReadOnly>();
+const remeasureListeners = new Set<() => void>();
+const occlusion = createLeaseCounter((held) => {
+  // The layout may have moved while they were hidden.
+  if (!held) for (const measure of remeasureListeners) measure();
+  port?.setNativeSurfaceOccluded({ occluded: held });
+});
 const passthrough = createLeaseCounter((held) => port?.setNativeSurfacePointerPassthrough({ active: held }));
 
 /** Once, before anything is drawn. Without a port, as in tests, leases have no effect. */
@@ -91,6 +97,23 @@ export function createNativeSurfaceRoutingRegion(): RoutingRegion {
     port?.setNativeSurfacePointerRoutingRegions({ regions: list });
   }
   return { id, update, release: () => update(null) };
+}
+
+/** Calls `measure` when edges must be measured at once: native views are about to come back. */
+export function subscribeNativeSurfaceRemeasure(measure: () => void): () => void {
+  remeasureListeners.add(measure);
+  return () => void remeasureListeners.delete(measure);
+}
+
+/** Notes where the line of an edge can be seen; null when it cannot. */
+export function setNativeSurfaceEdgeChrome(regionId: number, rectangle: DOMRectReadOnly | null): void {
+  if (rectangle) edgeChrome.set(regionId, rectangle);
+  else edgeChrome.delete(regionId);
+}
+
+/** @public for native views, which leave the lines of edges free */
+export function getNativeSurfaceEdgeChrome(): readonly DOMRectReadOnly[] {
+  return [...edgeChrome.values()];
 }
 
 /** Tells which region the pointer is over while a native view lies between. */

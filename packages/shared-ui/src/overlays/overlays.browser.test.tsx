@@ -9,7 +9,12 @@ import { AnchoredMenu } from './anchored-menu.tsx';
 import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from './desktop-dialog.tsx';
 import { DesktopMenuItem } from './desktop-menu.tsx';
 import { DesktopSubmenu } from './desktop-submenu.tsx';
-import { connectNativeSurfaces, type NativeSurfacePort } from './native-surfaces.ts';
+import {
+  acquireNativeSurfaceOcclusion,
+  connectNativeSurfaces,
+  getNativeSurfaceEdgeChrome,
+  type NativeSurfacePort,
+} from './native-surfaces.ts';
 import { useNativeSurfaceInteractionLease, useNativeSurfacePaneEdge } from './use-native-surfaces.ts';
 
 const focused = () => document.activeElement?.textContent || document.activeElement?.ariaLabel;
@@ -247,7 +252,11 @@ test('native views make room for what lies on top, and for edges that are dragge
     const setDragging = useNativeSurfaceInteractionLease('edge');
     useNativeSurfacePaneEdge(edge);
     const style = { position: 'fixed', left, top: 10, width: 8.5, height: 20 } as const;
-    return <div ref={setEdge} style={style} onPointerDown={() => setDragging(true)} />;
+    return (
+      <div ref={setEdge} style={style} onPointerDown={() => setDragging(true)}>
+        <span data-pane-edge-chrome />
+      </div>
+    );
   }
   const draw = render([<TestDialog key={1} name="one" />, <TestDialog key={2} name="two" />]);
   draw([<TestDialog key={1} name="one" />]);
@@ -259,9 +268,12 @@ test('native views make room for what lies on top, and for edges that are dragge
   expect(regions()).toEqual([
     { id: expect.any(Number), x: 0, y: 10, width: 5, height: 20, cursor: 'col-resize' },
   ]);
-  document
-    .querySelector('[style*="fixed"]')!
-    .dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  const edge = document.querySelector<HTMLElement>('[style*="fixed"]')!;
+  edge.style.left = '40px';
+  acquireNativeSurfaceOcclusion()(); // an overlay has come and gone
+  expect(regions()).toMatchObject([{ x: 40, width: 9 }]);
+  expect(getNativeSurfaceEdgeChrome()).toMatchObject([{ x: 40 }]);
+  edge.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
   window.dispatchEvent(new Event('blur')); // the end of the drag will not be heard
   expect(port.setNativeSurfacePointerPassthrough.mock.calls).toEqual([
     [{ active: true }],
@@ -269,6 +281,7 @@ test('native views make room for what lies on top, and for edges that are dragge
   ]);
   draw(null);
   expect(regions()).toEqual([]);
+  expect(getNativeSurfaceEdgeChrome()).toEqual([]);
   connectNativeSurfaces(undefined);
 });
 

@@ -4,7 +4,9 @@ import {
   acquireNativeSurfaceOcclusion,
   acquireNativeSurfaceTransition,
   createNativeSurfaceRoutingRegion,
+  setNativeSurfaceEdgeChrome,
   subscribeNativeSurfaceHover,
+  subscribeNativeSurfaceRemeasure,
   type NativeSurfaceLease,
 } from './native-surfaces.ts';
 
@@ -48,14 +50,18 @@ export function useNativeSurfacePaneEdge(element: HTMLElement | null): void {
     const unsubscribe = subscribeNativeSurfaceHover((regionId) =>
       element.toggleAttribute('data-native-hover', regionId === region.id),
     );
-    const measure = () => region.update(measureEdge(element));
     let frame = 0;
-    const schedule = () => {
-      frame ||= requestAnimationFrame(() => {
-        frame = 0;
-        measure();
-      });
+    const measure = () => {
+      cancelAnimationFrame(frame);
+      frame = 0;
+      const line = element.querySelector('[data-pane-edge-chrome]');
+      setNativeSurfaceEdgeChrome(region.id, line?.getBoundingClientRect() ?? null);
+      region.update(measureEdge(element));
     };
+    const schedule = () => {
+      frame ||= requestAnimationFrame(measure);
+    };
+    const endRemeasure = subscribeNativeSurfaceRemeasure(measure);
     measure();
 
     // An edge moves only when it, what lies beside it or what holds it changes its size.
@@ -71,8 +77,10 @@ export function useNativeSurfacePaneEdge(element: HTMLElement | null): void {
       observer.disconnect();
       removeEventListener('resize', schedule);
       document.removeEventListener('scroll', schedule, { capture: true });
+      endRemeasure();
       unsubscribe();
       element.removeAttribute('data-native-hover');
+      setNativeSurfaceEdgeChrome(region.id, null);
       region.release();
     };
   }, [element]);

@@ -18,7 +18,12 @@ import {
   type SidebarResizeHandleProps,
 } from './sidebar-resize-handle.tsx';
 
-type CollapsiblePanePresentationPhase = 'expanded' | 'collapsing' | 'collapsed' | 'expanding' | 'resizing';
+export type CollapsiblePanePresentationPhase =
+  | 'expanded'
+  | 'collapsing'
+  | 'collapsed'
+  | 'expanding'
+  | 'resizing';
 
 export interface CollapsiblePanePresentation {
   /** False only when the pane is fully closed, not while it opens or closes. */

@@ -1,6 +1,6 @@
 /** The logical side of the layout on which the pane sits. */
-type CollapsiblePaneSide = 'inline-start' | 'inline-end';
-type CollapsiblePaneDirection = 'ltr' | 'rtl';
+export type CollapsiblePaneSide = 'inline-start' | 'inline-end';
+export type CollapsiblePaneDirection = 'ltr' | 'rtl';
 
 /** "resizing": the pane follows the pointer. The previews show what letting go would do. */
 export type CollapsiblePaneGesturePhase = 'resizing' | 'collapse-preview' | 'expand-preview';
@@ -49,6 +49,12 @@ interface Point {
   readonly clientY: number;
 }
 
+/**
+ * How long a pane takes to open or close: `--mv-pane-motion-duration` for scripts.
+ *
+ * @public for native views, which follow a moving pane
+ */
+export const COLLAPSIBLE_PANE_MOTION_MS = 360;
 const DRAG_SLOP = 4;
 const LARGEST_DEFAULT_HYSTERESIS = 24;
 

@@ -1,11 +1,11 @@
 import { useLayoutEffect, useRef, type PointerEvent as ReactPointerEvent } from 'react';
 
-interface PaneResizeDragPoint {
+export interface PaneResizeDragPoint {
   readonly clientX: number;
   readonly clientY: number;
 }
 
-interface PaneResizeDragSession {
+export interface PaneResizeDragSession {
   readonly onMove: (point: PaneResizeDragPoint) => void;
   readonly onEnd?: (() => void) | undefined;
   /** Called instead of `onEnd` when the drag is interrupted. */

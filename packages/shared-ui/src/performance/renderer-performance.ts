@@ -15,11 +15,11 @@ const STAGES = [
   'markdown_language_ready',
   'preview_ready',
 ] as const;
-type RendererPerformanceStage = (typeof STAGES)[number];
+export type RendererPerformanceStage = (typeof STAGES)[number];
 type LaterStage = Exclude<RendererPerformanceStage, 'file_select'>;
 
 /** The opening of one file. */
-interface RendererPerformanceTrace {
+export interface RendererPerformanceTrace {
   readonly id: string;
   readonly documentId: string;
   readonly startedAt: number;

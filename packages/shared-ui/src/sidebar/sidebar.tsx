@@ -2,12 +2,16 @@ import type { ComponentProps, ReactNode } from 'react';
 import { joinClassNames } from '../controls/class-names.ts';
 import './sidebar.css';
 
-export function SidebarRoot({ className, ...attributes }: ComponentProps<'section'>): ReactNode {
+export type SidebarRootProps = ComponentProps<'section'>;
+
+export function SidebarRoot({ className, ...attributes }: SidebarRootProps): ReactNode {
   return <section className={joinClassNames('mv-sidebar-root', className)} {...attributes} />;
 }
 
+export type SidebarScrollAreaProps = ComponentProps<'div'>;
+
 /** @public for the sidebars of source control and the cloud */
-export function SidebarScrollArea({ className, ...attributes }: ComponentProps<'div'>): ReactNode {
+export function SidebarScrollArea({ className, ...attributes }: SidebarScrollAreaProps): ReactNode {
   return (
     <div
       className={joinClassNames('mv-sidebar-scroll-area', className)}
@@ -17,8 +21,10 @@ export function SidebarScrollArea({ className, ...attributes }: ComponentProps<'
   );
 }
 
+export type SidebarListProps = ComponentProps<'div'>;
+
 /** @public for the sidebars of source control and the cloud */
-export function SidebarList({ className, ...attributes }: ComponentProps<'div'>): ReactNode {
+export function SidebarList({ className, ...attributes }: SidebarListProps): ReactNode {
   return <div className={joinClassNames('mv-sidebar-list', className)} {...attributes} />;
 }
 
@@ -58,7 +64,35 @@ export function SidebarRow({
   );
 }
 
-interface SidebarEmptyStateProps extends ComponentProps<'div'> {
+export interface SidebarIconButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'aria-label'> {
+  /** The accessible name, and the tooltip unless there is a `title`. */
+  readonly label: string;
+  readonly icon: ReactNode;
+  readonly tone?: 'neutral' | 'primary' | 'danger' | undefined;
+}
+
+/** @public for the sidebars of source control and the cloud */
+export function SidebarIconButton({
+  label,
+  icon,
+  tone = 'neutral',
+  className,
+  ...attributes
+}: SidebarIconButtonProps): ReactNode {
+  return (
+    <button
+      type="button"
+      className={joinClassNames('mv-sidebar-icon-button', tone !== 'neutral' && tone, className)}
+      aria-label={label}
+      title={label}
+      {...attributes}
+    >
+      {icon}
+    </button>
+  );
+}
+
+export interface SidebarEmptyStateProps extends ComponentProps<'div'> {
   readonly compact?: boolean | undefined;
   readonly layout?: 'inline' | 'vertical' | undefined;
   readonly tone?: 'neutral' | 'danger' | undefined;

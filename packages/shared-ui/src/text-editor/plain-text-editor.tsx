@@ -1,80 +1,67 @@
-import { defaultKeymap } from '@codemirror/commands';
-import { RangeSetBuilder, type Extension } from '@codemirror/state';
-import {
-  Decoration,
-  drawSelection,
-  dropCursor,
-  EditorView,
-  keymap,
-  placeholder,
-  ViewPlugin,
-  type DecorationSet,
-} from '@codemirror/view';
+import { ChangeSet } from '@codemirror/state';
 import { useMemo, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { ConflictMarkerBanner } from '../documents/conflict-marker-banner.tsx';
+import { readFileText, writeFileText } from '../documents/file-text-form.ts';
+import { findTextChange } from '../documents/text-changes.ts';
 import './plain-text-editor.css';
+import { isTechnicalTextName } from './technical-text-name.ts';
 import { useTextLabel } from './use-text-label.ts';
-import { useTextView, type TextViewProps } from './use-text-view.ts';
 
-/** Such a text is read by programs too: it runs from left to right, in a font for code. */
-const TECHNICAL_NAME = /\.(env|log|json|ya?ml|toml|tsx?|jsx?|css|html|md)$/i;
+export interface PlainTextEditorProps {
+  readonly content: string;
+  readonly nodeName?: string;
+  readonly readOnly?: boolean;
+  /** Gets the whole new text. */
+  readonly onChange?: ((content: string) => void) | undefined;
+  readonly textSelectionScope?: 'csv';
+}
 
-const textEditing: Extension = [
-  drawSelection(),
-  dropCursor(),
-  EditorView.lineWrapping,
-  keymap.of(defaultKeymap),
-];
-
-/** Edits a text that people write for people: wrapped lines, and nothing beside them. */
-export function PlainTextEditor(props: TextViewProps): ReactNode {
-  const { nodeName = '', readOnly = true } = props;
+/** A text in a simple field, for views that have no editor of their own for their source. */
+export function PlainTextEditor(props: PlainTextEditorProps): ReactNode {
+  const { content, nodeName = '', readOnly = true, onChange, textSelectionScope } = props;
   const { t, locale } = useLocalization();
-  const isTechnical = TECHNICAL_NAME.test(nodeName);
-  const label = useTextLabel(props);
-  const invitation = t('editor.text.placeholder');
-  const settings = useMemo(
-    () => [
-      EditorView.contentAttributes.of({ 'aria-label': label, lang: locale }),
-      isTechnical ? [] : ownLineDirections,
-      readOnly ? [] : placeholder(invitation),
-    ],
-    [label, locale, isTechnical, readOnly, invitation],
-  );
+  const text = useMemo(() => readFileText(content).text.toString(), [content]);
+  const isTechnical = isTechnicalTextName(nodeName);
+  const surface = {
+    'data-technical': isTechnical,
+    dir: isTechnical ? 'ltr' : 'auto',
+    'aria-label': useTextLabel(props),
+  };
   return (
     <div
       className="plain-text-editor"
+      data-mv-selection-scope={textSelectionScope}
+      data-mv-scrollbar="content"
       data-mv-typography-role="content"
-      data-technical={isTechnical}
-      data-document-surface-ready
+      lang={locale}
     >
-      <div ref={useTextView(props, textEditing, settings)} className="plain-text-editor__surface" />
+      <ConflictMarkerBanner content={content} onResolve={readOnly ? undefined : onChange} />
+      <div className="plain-text-editor__rail">
+        {readOnly ? (
+          <pre className="plain-text-editor__surface" role="region" {...surface}>
+            {text}
+          </pre>
+        ) : (
+          <textarea
+            className="plain-text-editor__surface plain-text-editor__input"
+            {...surface}
+            value={text}
+            placeholder={t('editor.text.placeholder')}
+            spellCheck={false}
+            onChange={({ target }) => onChange?.(replaceFileText(content, target.value))}
+          />
+        )}
+      </div>
     </div>
   );
 }
 
-const ownDirection = Decoration.line({ attributes: { dir: 'auto' } });
-
-/** Each line runs as its first letters do. */
-const ownLineDirections: Extension = [
-  EditorView.perLineTextDirection.of(true),
-  ViewPlugin.define(
-    (view) => ({
-      lines: markLines(view),
-      update({ docChanged, viewportChanged }) {
-        if (docChanged || viewportChanged) this.lines = markLines(view);
-      },
-    }),
-    { decorations: ({ lines }) => lines },
-  ),
-];
-
-function markLines({ state, viewport }: EditorView): DecorationSet {
-  const builder = new RangeSetBuilder<Decoration>();
-  for (let position = viewport.from; position <= viewport.to;) {
-    const { from, to } = state.doc.lineAt(position);
-    builder.add(from, from, ownDirection);
-    position = to + 1;
-  }
-  return builder.finish();
+/** A field ends all lines in one way; the file keeps its own line endings, and its byte-order mark. */
+function replaceFileText(content: string, next: string): string {
+  const { text, form } = readFileText(content);
+  const change = findTextChange(text.toString(), next);
+  if (!change) return content;
+  const changes = ChangeSet.of(change, text.length);
+  return writeFileText(changes.apply(text), { ...form, exceptions: form.exceptions.map(changes) });
 }

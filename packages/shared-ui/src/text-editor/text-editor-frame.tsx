@@ -5,13 +5,16 @@ import { useEditableDocumentSource } from '../documents/document-contexts.tsx';
 import { useEditorPaneMenuContributionPublisher } from '../documents/editor-pane-menu-contribution.tsx';
 import type { EditorSourceRevision, EditorSourceSnapshotPort } from '../documents/editor-source.ts';
 import { useStableEventCallback } from '../scrolling/use-stable-event-callback.ts';
-import { createTextPort } from './text-port.ts';
+import { PlainTextEditor } from './plain-text-editor.tsx';
+import { createTextDraft } from './text-draft.ts';
 import './text-editor-frame.css';
 
 type EditorMode = 'live' | 'source';
 
 export interface TextEditorControls {
   readonly canEdit: boolean;
+  /** For a view without a model of its own: gets the whole new text. */
+  readonly onChange: (text: string) => void;
   readonly onSourceRevisionChange: (revision: EditorSourceRevision) => void;
   /** A view gives its port when it comes, and null when it leaves. */
   readonly onSnapshotPortChange: (port: EditorSourceSnapshotPort | null) => void;
@@ -21,7 +24,10 @@ type RenderView = (text: string, controls: TextEditorControls) => ReactNode;
 
 export interface TextEditorFrameProps {
   readonly documentId: string;
+  /** Names what `content` was read from. The frame goes by the text alone. */
+  readonly documentVersion?: string | null | undefined;
   readonly content: string;
+  readonly nodeName: string;
   readonly defaultMode: EditorMode;
   readonly canEdit: boolean;
   /** Leaves the live view alone, without a way to the other one. */
@@ -33,8 +39,11 @@ export interface TextEditorFrameProps {
   readonly liveModeIcon?: 'edit' | 'preview';
   /** "viewer" when the live view scrolls by itself. */
   readonly liveScrollOwner?: 'frame' | 'viewer';
+  /** The views have models that hold the text; otherwise the frame does, and they tell it of every change. */
+  readonly sourceSnapshotMode?: boolean;
   readonly renderLive: RenderView;
-  readonly renderSource: RenderView;
+  /** Without it the source is shown in a plain field. */
+  readonly renderSource?: RenderView;
 }
 
 /** Shows a text document in one of two views, and connects the one that is shown with the open document. */
@@ -44,16 +53,22 @@ export function TextEditorFrame(props: TextEditorFrameProps): ReactNode {
 }
 
 function Frame(props: TextEditorFrameProps): ReactNode {
-  const { content, defaultMode, canEdit, hideSourceView, liveScrollOwner = 'frame' } = props;
+  const { documentId, content, nodeName, canEdit, hideSourceView, sourceSnapshotMode = false } = props;
+  const { liveScrollOwner = 'frame' } = props;
   const source = useEditableDocumentSource();
   const frame = useRef<HTMLElement>(null);
   const port = useRef<EditorSourceSnapshotPort | null>(null);
   const connectedTo = useRef(source);
   const detach = useRef<(() => void) | null>(null);
-  const [chosenMode, setMode] = useState(defaultMode);
+  const [chosenMode, setMode] = useState(props.defaultMode);
   const mode = hideSourceView ? 'live' : chosenMode;
-  const [heldText, setText] = useState(content);
-  const text = source ? heldText : content; // an open document brings its own text
+  const [draft] = useState(() => createTextDraft(documentId, content));
+  const [text, setText] = useState(content);
+  const [lastContent, setLastContent] = useState(content);
+  if (!source && content !== lastContent) {
+    setLastContent(content);
+    setText(content); // an open document brings its newer text itself
+  }
 
   const disconnect = useStableEventCallback(() => {
     detach.current?.();
@@ -76,6 +91,7 @@ function Frame(props: TextEditorFrameProps): ReactNode {
     });
   });
   const onSnapshotPortChange = useStableEventCallback((next: EditorSourceSnapshotPort | null) => {
+    if (!sourceSnapshotMode) return;
     port.current = next;
     if (next) connect(next);
     else disconnect();
@@ -83,18 +99,26 @@ function Frame(props: TextEditorFrameProps): ReactNode {
   const onSourceRevisionChange = useStableEventCallback((revision: EditorSourceRevision) =>
     source?.reportRevision(revision),
   );
+  const onChange = useStableEventCallback((next: string) => {
+    const { revision } = draft.replaceContent(next);
+    setText(next);
+    source?.reportRevision({ revision, origin: 'local-edit' });
+  });
 
-  // A view without a model of its own still has to show what storage brings.
+  // Views without a model of their own still have to show what storage brings.
   useLayoutEffect(() => {
     if (source === connectedTo.current && detach.current) return;
     disconnect();
-    if (source) connect(port.current ?? createTextPort(text));
+    if (!source) return;
+    connect(port.current ?? draft);
+    if (port.current) return;
+    source.reportRevision({ revision: draft.readSnapshot().revision, origin: 'model-initialization' });
   });
   useLayoutEffect(() => disconnect, [disconnect]);
 
   const switchMode = useStableEventCallback((next: EditorMode) => {
     if (next === mode) return;
-    if (port.current) setText(port.current.readSnapshot().content);
+    if (port.current) setText(draft.replaceContent(port.current.readSnapshot().content).content);
     setMode(next);
   });
   const control = useModeControl(props, mode, switchMode);
@@ -104,18 +128,20 @@ function Frame(props: TextEditorFrameProps): ReactNode {
     useStableEventCallback(() => switchMode(mode === 'live' ? 'source' : 'live')),
   );
 
-  const controls = { canEdit, onSourceRevisionChange, onSnapshotPortChange };
   const render = mode === 'live' ? props.renderLive : props.renderSource;
-  const owner = mode === 'live' ? liveScrollOwner : 'viewer';
   return (
     <section ref={frame} className="editor-host">
-      <div
-        className="editor-live-surface"
-        data-scroll-owner={owner}
-        data-mv-scrollbar={owner === 'frame' ? 'content' : undefined}
-      >
-        {render(text, controls)}
-      </div>
+      {render ? (
+        <div
+          className="editor-live-surface"
+          data-scroll-owner={liveScrollOwner}
+          data-mv-scrollbar={liveScrollOwner === 'frame' ? 'content' : undefined}
+        >
+          {render(text, { canEdit, onChange, onSourceRevisionChange, onSnapshotPortChange })}
+        </div>
+      ) : (
+        <PlainTextEditor content={text} nodeName={nodeName} readOnly={!canEdit} onChange={onChange} />
+      )}
       {control}
     </section>
   );

@@ -5,18 +5,19 @@ import { page, userEvent } from 'vitest/browser';
 import { dispatchTypographyChange } from '../appearance/typography-changes.ts';
 import { DocumentModelProvider } from '../documents/document-contexts.tsx';
 import { DocumentModelOwner } from '../documents/document-model-owner.ts';
+import { TextViewDocumentModel } from '../documents/text-view-document-model.ts';
 import { EditorFindHost } from '../editor-find/editor-find-host.tsx';
 import { render } from '../fixtures/render.tsx';
 import '../styles/index.css';
 import { scrollTextViewIntoView } from '../text-view/navigation-intent.ts';
 import { textViewViewportLayout } from '../text-view/viewport-layout.ts';
-import { PlainTextEditor } from './plain-text-editor.tsx';
 import { TextViewCodeEditor } from './text-view-code-editor.tsx';
+import { TextViewProseEditor } from './text-view-prose-editor.tsx';
 
-type Editor = typeof PlainTextEditor;
+type Editor = typeof TextViewProseEditor;
 
 /** An open document in a pane whose size can change. */
-function open(content: string, Editor: Editor = PlainTextEditor, nodeName = 'letter.txt') {
+function open(content: string, Editor: Editor = TextViewProseEditor, nodeName = 'letter.txt') {
   const owner = new DocumentModelOwner();
   const draw = (width: number, isShown: boolean) => (
     <div style={{ display: 'flex', width, height: 400 }}>
@@ -111,6 +112,18 @@ test('a document comes back as it was left', async () => {
   expect(folded()).toBe(1);
 });
 
+test('a text that belongs to another editor can be edited here too, and stays there', async () => {
+  const model = new TextViewDocumentModel('one\r\ntwo');
+  const onChange = vi.fn();
+  const editor = <TextViewCodeEditor model={model} content="" readOnly={false} onChange={onChange} />;
+  const redraw = render(<div style={{ display: 'flex', height: 400 }}>{editor}</div>);
+  await page.getByRole('textbox').click();
+  await userEvent.keyboard('{Control>}{End}{/Control}!');
+  expect(onChange).toHaveBeenCalledExactlyOnceWith('one\r\ntwo!');
+  redraw(null);
+  expect(model.readSnapshot().content).toBe('one\r\ntwo!');
+});
+
 test('finds and replaces from the keyboard, and undo takes it back', async () => {
   const { view } = open('Rose, rose and ROSE.\nNo tulip (a.b)');
   view.focus();
@@ -136,7 +149,7 @@ test.each([
   ['one line of 5 MB', 'x = "y"; '.repeat(560_000)],
   ['200,000 lines', 'x = 1;\n'.repeat(200_000)],
 ])('%s can be edited', async (_, content) => {
-  for (const Editor of [TextViewCodeEditor, PlainTextEditor]) {
+  for (const Editor of [TextViewCodeEditor, TextViewProseEditor]) {
     const document = open(content, Editor, 'a.js');
     const { view } = document;
     await frames();

@@ -1,9 +1,13 @@
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { TextViewProps } from './use-text-view.ts';
+
+interface LabelledText {
+  readonly nodeName?: string | undefined;
+  readonly readOnly?: boolean | undefined;
+}
 
 /** What a screen reader calls the text. */
-export function useTextLabel({ nodeName = '', readOnly = true }: TextViewProps): string {
+export function useTextLabel({ nodeName = '', readOnly = true }: LabelledText): string {
   const { t } = useLocalization();
   const kind = readOnly ? 'read' : 'edit';
   return nodeName === ''

@@ -22,6 +22,10 @@ export interface TextViewProps {
   readonly content: string;
   readonly nodeName?: string;
   readonly readOnly?: boolean;
+  /** Belongs to another editor of the same document, which also disposes it. `content` then counts for nothing. */
+  readonly model?: TextViewDocumentModel | undefined;
+  /** Gets the whole new text. Only for hosts that need it after every key. */
+  readonly onChange?: ((content: string) => void) | undefined;
   readonly onSourceRevisionChange?: (revision: EditorSourceRevision) => void;
   readonly onSnapshotPortChange?: (port: EditorSourceSnapshotPort | null) => void;
 }
@@ -62,7 +66,7 @@ export function useTextView(
   editing: Extension,
   settings: Extension,
 ): RefObject<HTMLDivElement | null> {
-  const { content, readOnly = true } = props;
+  const { content, readOnly = true, model: givenModel } = props;
   const owner = useDocumentModelOwner();
   const document = useEditorTaskOwner()?.instance;
   /** A plain path may stand for several files. */
@@ -81,6 +85,10 @@ export function useTextView(
   const publish = useEffectEvent((port: EditorSourceSnapshotPort | null) =>
     props.onSnapshotPortChange?.(port),
   );
+  const reportEdit = useEffectEvent((shown: EditorView) => {
+    report('local-edit', shown);
+    if (model.current) props.onChange?.(model.current.readSnapshot().content);
+  });
   const createModel = useEffectEvent(() => new TextViewDocumentModel(content));
   const configure = useEffectEvent(() => [
     find.extension, // its marks lie around all others
@@ -91,14 +99,14 @@ export function useTextView(
     slots.access.of(readOnly ? READ_ONLY : EDITABLE),
     EditorView.updateListener.of(({ docChanged, transactions, view: changed }) => {
       const isExternal = transactions.some((each) => each.annotation(externalDocumentUpdate));
-      if (docChanged && !isExternal) report('local-edit', changed);
+      if (docChanged && !isExternal) reportEdit(changed);
     }),
   ]);
 
   const recallPlace = useEffectEvent((length: number) => resource && recallTextPlace(resource, length));
 
   useLayoutEffect(() => {
-    const shownModel = owner ? owner.getOrCreate(MODEL_KIND, createModel) : createModel();
+    const shownModel = givenModel ?? owner?.getOrCreate(MODEL_KIND, createModel) ?? createModel();
     owner?.activate(shownModel);
     const scroll = shownModel.getScrollSnapshot();
     const shown = new EditorView({
@@ -131,18 +139,18 @@ export function useTextView(
       find.dispose();
       shownModel.detachView(shown, shown.plugin(textViewViewportLayout)?.layout.scrollSnapshot());
       shown.destroy();
-      if (!owner) shownModel.dispose();
+      if (!owner && !givenModel) shownModel.dispose();
     };
-  }, [owner, find]);
+  }, [owner, givenModel, find]);
 
   // Where no document session brings newer text, the host does.
   useLayoutEffect(() => {
-    if (!view.current || owner || content === lastContent.current) return;
+    if (!view.current || owner || givenModel || content === lastContent.current) return;
     lastContent.current = content;
     if (model.current?.readSnapshot().content === content) return;
     model.current?.replaceContent(content);
     report('model-initialization', view.current);
-  }, [owner, content]);
+  }, [owner, givenModel, content]);
 
   useLayoutEffect(() => {
     if (view.current) configureSlot(view.current, slots.settings, settings);

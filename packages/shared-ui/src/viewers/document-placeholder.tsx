@@ -7,9 +7,8 @@ import { definePresetViewer } from './preset-viewer.ts';
 import type { PresetViewerRenderContext } from './viewer-contract.ts';
 
 /** Stands for a document that no viewer can show. */
-function DocumentPlaceholder({ document, environment }: PresetViewerRenderContext): ReactNode {
+export function DocumentPlaceholder({ document, openExternalFile }: PresetViewerRenderContext): ReactNode {
   const { t } = useLocalization();
-  const { openExternalFile } = environment;
   return (
     <EmptyState
       icon={<File size={22} strokeWidth={1.75} aria-hidden />}
@@ -27,5 +26,5 @@ function DocumentPlaceholder({ document, environment }: PresetViewerRenderContex
 export const fallbackViewerContribution = definePresetViewer({
   id: 'document-placeholder',
   match: () => true,
-  component: DocumentPlaceholder,
+  render: (context) => <DocumentPlaceholder {...context} />,
 });

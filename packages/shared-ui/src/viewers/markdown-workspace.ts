@@ -75,3 +75,14 @@ interface MarkdownResolvedAssetUrl {
   /** The listener gets every new address, and null when the asset is gone. */
   subscribe?(listener: (url: string | null) => void): () => void;
 }
+
+/** @public for markdown editors that stand outside a workspace */
+export const EMPTY_MARKDOWN_LINK_COMMANDS: MarkdownLinkCommands = Object.freeze({});
+
+/** @public for markdown editors that stand outside a workspace */
+export const EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT: MarkdownWorkspaceEnvironment = Object.freeze({
+  linkGraph: null,
+  linkCommands: EMPTY_MARKDOWN_LINK_COMMANDS,
+  assetUrlResolver: null,
+  assetResolverRevision: 0,
+});

@@ -3,9 +3,9 @@ import { ConflictMarkerBanner } from '../documents/conflict-marker-banner.tsx';
 import { hasConflictMarkers } from '../documents/conflict-markers.ts';
 import { findTextChange } from '../documents/text-changes.ts';
 import { TextViewDocumentModel } from '../documents/text-view-document-model.ts';
-import { PlainTextEditor } from '../text-editor/plain-text-editor.tsx';
 import { TextEditorFrame, type TextEditorControls } from '../text-editor/text-editor-frame.tsx';
 import { TextViewCodeEditor } from '../text-editor/text-view-code-editor.tsx';
+import { TextViewProseEditor } from '../text-editor/text-view-prose-editor.tsx';
 import type { PresetViewerRenderContext } from './viewer-contract.ts';
 
 /** Edits a text that has no other form than its source. */
@@ -16,7 +16,7 @@ export default function TextFileViewer({
   canEdit,
 }: PresetViewerRenderContext): ReactNode {
   const [model, setModel] = useState<TextViewDocumentModel | null>(null);
-  const Editor = format.defaultViewer === 'plain-text' ? PlainTextEditor : TextViewCodeEditor;
+  const Editor = format.defaultViewer === 'plain-text' ? TextViewProseEditor : TextViewCodeEditor;
   const render = (text: string, controls: TextEditorControls): ReactNode => (
     <>
       {model && hasConflictMarkers(text) && <Conflicts model={model} canEdit={canEdit} />}
@@ -37,13 +37,15 @@ export default function TextFileViewer({
   return (
     <TextEditorFrame
       documentId={document.path}
+      documentVersion={document.version}
       content={content}
+      nodeName={document.name}
       defaultMode="live"
       canEdit={canEdit}
       hideSourceView // the text is its own source
       liveScrollOwner="viewer"
+      sourceSnapshotMode
       renderLive={render}
-      renderSource={render}
     />
   );
 }

@@ -1,10 +1,13 @@
-import type { ReactNode } from 'react';
-import type { PresetViewerResourcePolicy } from '#shared/viewers/preset-viewer-manifest.ts';
+import type { ComponentType, ReactNode } from 'react';
+import type { AiEditFile } from '#shared/ai-edits/ai-edit-records.ts';
+import type { PresetViewerDefinition } from '#shared/viewers/parse-preset-viewer-manifest.ts';
+import type { PresetViewerResourcePolicy } from '#shared/viewers/preset-viewer-contract.ts';
 import type { AppPreviewController } from '../core/app-preview.ts';
 import type { DocumentDataNodeKind } from '../core/data-node.ts';
 import type { DataPort, OfficeDocumentConverter } from '../core/data-port.ts';
 import type { FileFormat } from '../core/file-formats.ts';
 import type { DocumentNavigationPort } from '../document-navigation/document-navigation.ts';
+import type { FileIconThemeId } from '../file-icons/file-icon-model.ts';
 import type { DocumentSourceKind } from './document-source-kind.ts';
 import type {
   MarkdownDialectId,
@@ -19,6 +22,8 @@ export interface EditorDocument {
   readonly type: DocumentDataNodeKind;
   /** The whole text as storage has it; anything else can't be edited. */
   readonly content?: string | null | undefined;
+  /** What the list of the folder tells of the text; it may be cut. */
+  readonly preview?: string | null | undefined;
   readonly mimeType?: string | null | undefined;
   /** An address from which the page can load the file. */
   readonly url?: string | null | undefined;
@@ -60,40 +65,108 @@ interface OfficeEditorAction {
   readonly activate: () => void | Promise<void>;
 }
 
-/** What the host offers to every viewer, whatever the document. What it cannot do is absent. */
-export interface ViewerEnvironment {
-  readonly editorInteractionPreferences?: EditorInteractionPreferences | undefined;
-  /** "safe" unless given. */
-  readonly htmlTrustMode?: MarkdownHtmlTrustMode | undefined;
+type OfficeEditorActionResolver = (document: EditorDocument) => readonly OfficeEditorAction[];
+
+/** What viewers get as the host gives it. What it cannot do is absent. */
+interface ViewerHostServices {
   readonly workspaceId?: string | undefined;
   readonly workspaceRoot?: string | null | undefined;
   readonly markdownEnvironment?: MarkdownWorkspaceEnvironment | null | undefined;
   /** Follows links that a viewer finds in its document. */
-  readonly documentNavigation?: DocumentNavigationPort | undefined;
+  readonly documentNavigation?: DocumentNavigationPort | null | undefined;
   readonly contextMapEnvironment?: ContextMapWorkspaceEnvironment | null | undefined;
   readonly appPreview?: AppPreviewController | null | undefined;
   readonly openExternalFile?: ((path: string) => Promise<void>) | undefined;
   readonly convertOfficeDocumentToDocx?: OfficeDocumentConverter | undefined;
-  readonly resolveOfficeEditorActions?:
-    | ((document: EditorDocument) => readonly OfficeEditorAction[])
-    | undefined;
+}
+
+/** What the host offers to every viewer, whatever the document. */
+export interface ViewerEnvironment extends ViewerHostServices {
+  readonly fileIconTheme?: FileIconThemeId | undefined;
+  readonly editorInteractionPreferences?: EditorInteractionPreferences | undefined;
+  /** "safe" unless given. */
+  readonly htmlTrustMode?: MarkdownHtmlTrustMode | undefined;
+  readonly resolveOfficeEditorActions?: OfficeEditorActionResolver | null | undefined;
 }
 
 /** Everything that a viewer gets. */
-export interface PresetViewerRenderContext extends EditorViewerMatch {
+export interface PresetViewerRenderContext extends EditorViewerMatch, ViewerHostServices {
+  /** The document's text, or failing that what is known of it; empty without either. */
   readonly content: string;
   readonly resourcePolicy: PresetViewerResourcePolicy;
-  readonly fileUrl: string | null;
+  /** What an agent has changed in the document, while the user looks through it. */
+  readonly aiEditFile?: AiEditFile | null | undefined;
+  readonly fileUrl?: string | null | undefined;
   readonly fileUrlLoading: boolean;
-  readonly fileUrlError: string | null;
+  readonly fileUrlError?: string | null | undefined;
   readonly loading: boolean;
-  readonly error: string | null;
-  /** Grows with everything that is read anew; what a viewer has opened on its own is then opened again. */
-  readonly inputGeneration: number;
+  readonly error?: string | null | undefined;
   readonly canEdit: boolean;
   /** The viewer offers no view of the source. */
   readonly hideSourceView: boolean;
-  readonly environment: ViewerEnvironment;
+  readonly fileIconTheme: FileIconThemeId;
+  readonly editorInteractionPreferences: EditorInteractionPreferences;
+  readonly htmlTrustMode: MarkdownHtmlTrustMode;
+  readonly officeEditorActions?: readonly OfficeEditorAction[] | undefined;
 }
 
-export type PresetViewerComponent = (context: PresetViewerRenderContext) => ReactNode;
+/** What a pane has to know of the viewer in it. */
+export interface EditorProviderPolicy {
+  /** Follows from what the viewer can do. */
+  readonly profile: 'editable-document' | 'readonly-preview';
+  /** The pane offers the document's source beside this view. */
+  readonly sourceToggle: boolean;
+  /** The viewer also shows what lies beside the document, such as the pictures of a web page. */
+  readonly resourceDependencies?: 'document-directory';
+  /** What the viewer uses of the workspace. */
+  readonly semanticInputs: readonly ('link-graph' | 'asset-resolver')[];
+}
+
+interface ViewerImplementationFields {
+  /** One of those in the manifest. */
+  readonly id: string;
+  readonly providerPolicy?: EditorProviderPolicy;
+  /** Looks only at what it is given; asked often, and in the order of the registry. */
+  readonly match: (match: EditorViewerMatch) => boolean;
+  /** False for a viewer that can do nothing with the beginning of a text. */
+  readonly allowPreviewContent?: boolean;
+  /** Lays out a text that can only be read. What is edited stays as it is stored, or a save would change the file. */
+  readonly normalizeContent?: (content: string, document: EditorDocument) => string;
+  /** Every viewer that edits has it, and may refuse what the host would allow. */
+  readonly isEditable?: (match: EditorViewerMatch & { readonly content: string }) => boolean;
+}
+
+interface EagerPresetViewerImplementation extends ViewerImplementationFields {
+  readonly render: (context: PresetViewerRenderContext) => ReactNode;
+  readonly load?: undefined;
+}
+
+/** Heavy: its code loads when it is first needed. */
+interface LazyPresetViewerImplementation extends ViewerImplementationFields {
+  readonly render?: undefined;
+  readonly load: () => Promise<{ readonly default: ComponentType<PresetViewerRenderContext> }>;
+}
+
+/** Drawn by the host outside the page. */
+interface IsolatedPresetViewerImplementation extends ViewerImplementationFields {
+  readonly render?: undefined;
+  readonly load?: undefined;
+}
+
+export type PresetViewerImplementation =
+  | EagerPresetViewerImplementation
+  | LazyPresetViewerImplementation
+  | IsolatedPresetViewerImplementation;
+
+interface Resolved extends PresetViewerDefinition {
+  readonly providerPolicy: EditorProviderPolicy;
+}
+type EagerPresetViewerContribution = EagerPresetViewerImplementation & Resolved;
+export type LazyPresetViewerContribution = LazyPresetViewerImplementation & Resolved;
+export type IsolatedPresetViewerContribution = IsolatedPresetViewerImplementation & Resolved;
+
+/** A viewer together with what the manifest says of it. */
+export type PresetViewerContribution =
+  | EagerPresetViewerContribution
+  | LazyPresetViewerContribution
+  | IsolatedPresetViewerContribution;

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { render } from '../../fixtures/render.tsx';
 import '../../styles/index.css';
+import { applyTypographyToElement } from '../appearance-root.ts';
 import { subscribeTypographyChanges } from '../typography-changes.ts';
 import { buildTypographyRootProps, resolveTypography } from './resolve-typography.ts';
 import { isTypographyFontDescriptor, TYPOGRAPHY_FONTS } from './typography-fonts.ts';
@@ -35,6 +36,17 @@ test.each([
   const { effectiveFontId, source } = typography.editorContentDecision;
   expect(`${effectiveFontId} ${source}`).toBe(expected);
   expect(typography.editorContentOverride?.id).toBe(effectiveFontId);
+});
+
+test('an element takes the new fonts and loses what was left of the old ones', () => {
+  const element = document.createElement('div');
+  applyTypographyToElement(element, resolveTypography(withContentFont('pt-serif')));
+  expect(element.dataset['fontEditorContent']).toBe('pt-serif');
+  expect(element.style.getPropertyValue('--mv-font-editor-content-user')).toContain('PT Serif');
+  applyTypographyToElement(element, resolveTypography(DEFAULT_TYPOGRAPHY_PREFERENCES));
+  expect(element.dataset).toMatchObject({ fontEditorContentMode: 'follow-theme', fontUi: 'geist-sans' });
+  expect(element.dataset['fontEditorContent']).toBeUndefined();
+  expect(element.style.getPropertyValue('--mv-font-editor-content-user')).toBe('');
 });
 
 test.each(['a; color: red', 'url(a.woff2)', 'VAR (--x)', '', 'a'.repeat(1025)])('%s is no font', (family) => {

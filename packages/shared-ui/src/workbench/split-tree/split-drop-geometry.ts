@@ -3,7 +3,7 @@ import type { WorkbenchSplitDirection, WorkbenchSplitPlacement } from './split-t
 
 export type WorkbenchSplitDropEdge = 'left' | 'right' | 'top' | 'bottom';
 
-interface WorkbenchSplitDropDefinition {
+export interface WorkbenchSplitDropDefinition {
   readonly direction: WorkbenchSplitDirection;
   readonly placement: WorkbenchSplitPlacement;
 }
@@ -19,7 +19,7 @@ const DEFINITIONS: Readonly<Record<WorkbenchSplitDropEdge, WorkbenchSplitDropDef
 /** In a page that runs from right to left, the first child of a split lies on the right. */
 export function workbenchSplitDefinition(
   edge: WorkbenchSplitDropEdge,
-  textDirection: AppTextDirection,
+  textDirection: AppTextDirection = 'ltr',
 ): WorkbenchSplitDropDefinition {
   const mirrored = { left: 'right', right: 'left', top: 'top', bottom: 'bottom' } as const;
   return DEFINITIONS[textDirection === 'rtl' ? mirrored[edge] : edge];

@@ -60,8 +60,12 @@ export function isWorkbenchSplit<Leaf extends WorkbenchSplitLeaf>(
   return node.kind === 'split' && 'first' in node && 'second' in node;
 }
 
-/** Calls `visit` for every node, a split before its children and the first child before the second. */
-function visitWorkbenchSplitNodes<Leaf extends WorkbenchSplitLeaf>(
+/**
+ * Calls `visit` for every node, a split before its children and the first child before the second.
+ *
+ * @public for terminals side by side
+ */
+export function visitWorkbenchSplitNodes<Leaf extends WorkbenchSplitLeaf>(
   node: WorkbenchSplitNode<Leaf>,
   visit: (node: WorkbenchSplitNode<Leaf>) => void,
 ): void {
@@ -89,8 +93,20 @@ export function findWorkbenchSplitLeaf<Leaf extends WorkbenchSplitLeaf>(
   return collectWorkbenchSplitLeaves(node).find((leaf) => leaf.id === leafId) ?? null;
 }
 
-/** The split whose two children are exactly these leaves, in either order. */
-function findDirectSiblingWorkbenchSplit<Leaf extends WorkbenchSplitLeaf>(
+/** @public for terminals side by side */
+export function findWorkbenchSplit<Leaf extends WorkbenchSplitLeaf>(
+  node: WorkbenchSplitNode<Leaf>,
+  splitId: string,
+): WorkbenchSplit<Leaf> | null {
+  return collectSplits(node).find((split) => split.id === splitId) ?? null;
+}
+
+/**
+ * The split whose two children are exactly these leaves, in either order.
+ *
+ * @public for terminals side by side
+ */
+export function findDirectSiblingWorkbenchSplit<Leaf extends WorkbenchSplitLeaf>(
   node: WorkbenchSplitNode<Leaf>,
   leafId: string,
   otherLeafId: string,
@@ -117,8 +133,12 @@ export function replaceWorkbenchSplitNode<Leaf extends WorkbenchSplitLeaf>(
   );
 }
 
-/** Maps the children before their split, which `map` sees with its new children. */
-function mapWorkbenchSplitNodes<Leaf extends WorkbenchSplitLeaf>(
+/**
+ * Maps the children before their split, which `map` sees with its new children.
+ *
+ * @public for terminals side by side
+ */
+export function mapWorkbenchSplitNodes<Leaf extends WorkbenchSplitLeaf>(
   node: WorkbenchSplitNode<Leaf>,
   map: (node: WorkbenchSplitNode<Leaf>) => WorkbenchSplitNode<Leaf>,
 ): WorkbenchSplitNode<Leaf> {

@@ -12,17 +12,13 @@ import { describeFileClipboardNotice } from '#ui/data-workspace/file-clipboard-n
 import { useFileClipboardController } from '#ui/data-workspace/use-file-clipboard-controller.ts';
 import type { DataWorkspaceExplorerSession } from '#ui/data-workspace/workspace-tree.ts';
 import { useExplorerEntryActions } from '#ui/entry-actions/use-explorer-entry-actions.tsx';
+import type { EditorInteractionPreferences } from '#ui/viewers/viewer-contract.ts';
 import { usePreference } from '../preferences/preference.ts';
-import {
-  createNewMenu,
-  experimentalSettings,
-  explorerPane,
-  filesVisibility,
-} from '../preferences/preferences.ts';
+import { createNewMenuSettings, explorerPane, filesVisibilitySettings } from '../preferences/preferences.ts';
 import { useResourceDrags } from '../resource-transfer/use-resource-drags.ts';
 import { usePlatformCapabilities } from '../titlebar/window-state.ts';
 import type { WorkspaceOpenIntent } from '../window-workspaces/window-workspaces.ts';
-import './desktop-workspace.css';
+import './workbench-body.css';
 import { ExplorerFilePresence } from './explorer-file-presence.tsx';
 import { goOnWithNewEntry } from './go-on-with-new-entry.ts';
 import { OpenDocuments } from './open-documents.tsx';
@@ -34,11 +30,12 @@ import { createWorkbenchDataPort, resolveWorkspaceResource } from './workbench-d
 import { createWorkspaceEditorServices } from './workspace-editor-services.ts';
 import { WorkspaceLocationBar } from './workspace-location-bar.tsx';
 
-interface DesktopWorkspaceProps {
+export interface WorkbenchBodyProps {
   readonly desktop: DesktopBridge;
   readonly workspace: WorkbenchWorkspace;
   /** Below the files. */
   readonly navigation: ReactNode;
+  readonly editorInteractionPreferences: EditorInteractionPreferences;
   /** Absent while the window has one folder only. */
   readonly onRemoveFolder?: ((path: string) => void) | undefined;
   /** Which document to open first in a project that was just opened. */
@@ -52,7 +49,7 @@ const explorerSessions = new Map<string, DataWorkspaceExplorerSession>();
 const CAPABILITIES = { create: true, rename: true, delete: true, move: true, copy: true, write: true };
 
 /** The folders of a window and the documents that are open. */
-export function DesktopWorkspace(props: DesktopWorkspaceProps): ReactNode {
+export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
   const { desktop, workspace, navigation } = props;
   const { t } = useLocalization();
   const { folders } = workspace;
@@ -107,7 +104,7 @@ export function DesktopWorkspace(props: DesktopWorkspaceProps): ReactNode {
     dataPort: port,
     rootPath: folders[0]!.uri,
     clipboard,
-    createNewMenu: usePreference(createNewMenu),
+    createNewMenu: usePreference(createNewMenuSettings),
     fileIconTheme,
     primaryModifier: usePlatformCapabilities()?.primaryModifier ?? 'control',
     onRemoveWorkspaceRoot: removeRoot,
@@ -132,11 +129,6 @@ export function DesktopWorkspace(props: DesktopWorkspaceProps): ReactNode {
   const drags = useResourceDrags(desktop, workspace, editors.openDocumentAtPaneEdge);
   const notice = describeFileClipboardNotice(clipboard.notice, t);
   const pane = usePreference(explorerPane);
-  const { enableEditorSaveStatus } = usePreference(experimentalSettings);
-  const editorInteractionPreferences = useMemo(
-    () => ({ showSaveStatus: enableEditorSaveStatus, markdownBlockDragEnabled: false }),
-    [enableEditorSaveStatus],
-  );
 
   async function openAddress(href: string): Promise<void> {
     await desktop.openExternalUrl(href);
@@ -163,10 +155,10 @@ export function DesktopWorkspace(props: DesktopWorkspaceProps): ReactNode {
         initialExplorerSession={explorerSessions.get(workspace.id)}
         onExplorerSessionChange={keepSession}
         refreshKey={change}
-        filesVisibility={usePreference(filesVisibility)}
+        filesVisibility={usePreference(filesVisibilitySettings)}
         fileIconTheme={fileIconTheme}
         folderExpansionStrategy="optimistic"
-        editorInteractionPreferences={editorInteractionPreferences}
+        editorInteractionPreferences={props.editorInteractionPreferences}
         showHeader={false}
         explorerLoadingPresentation="skeleton"
         resizableExplorer

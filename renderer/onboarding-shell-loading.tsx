@@ -1,20 +1,17 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useAppearanceRootProps } from '#ui/appearance/appearance-root-provider.tsx';
-import { PulseGridLoader } from '#ui/controls/loading-indicator.tsx';
 import './home/home-page.css';
-import './restoring-screen.css';
 import { WindowDragRegion } from './titlebar/window-drag-region.tsx';
+import { WindowScreenLoader } from './window-loaders.tsx';
 
 /** Shown at the start, until it is known which folders the window opens. */
-export function RestoringScreen(): ReactNode {
+export function OnboardingShellLoading(): ReactNode {
   const { t } = useLocalization();
   return (
-    <main {...useAppearanceRootProps('onboarding-shell')}>
+    <main {...useAppearanceRootProps('onboarding-shell')} data-mv-scrollbar="content">
       <WindowDragRegion className="onboarding-titlebar" />
-      <div className="restoring-screen-loader">
-        <PulseGridLoader ariaLabel={t('shell.restoring')} />
-      </div>
+      <WindowScreenLoader ariaLabel={t('workspace.restoring.ariaLabel')} />
     </main>
   );
 }

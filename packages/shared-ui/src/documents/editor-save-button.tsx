@@ -2,10 +2,12 @@ import { Check, CircleAlert, Save } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DocumentSessionStatus } from './document-session-types.ts';
-import './save-status-button.css';
+import './editor-save-button.css';
 
-export interface SaveStatusButtonProps {
-  readonly status: DocumentSessionStatus;
+export type SaveStatus = DocumentSessionStatus;
+
+export interface EditorSaveButtonProps {
+  readonly status: SaveStatus;
   /** The user saves, not the application. */
   readonly manual: boolean;
   readonly retryable?: boolean;
@@ -15,12 +17,12 @@ export interface SaveStatusButtonProps {
 const ICON = { size: 14, strokeWidth: 1.75, 'aria-hidden': true } as const;
 
 /** Whether the document is saved, and a way to do it where that is up to the user. */
-export function SaveStatusButton({
+export function EditorSaveButton({
   status,
   manual,
   retryable = true,
   onSave,
-}: SaveStatusButtonProps): ReactNode {
+}: EditorSaveButtonProps): ReactNode {
   const { t } = useLocalization();
   const shortcut = /mac/i.test(navigator.platform) ? 'Cmd+S' : 'Ctrl+S';
   switch (status) {

@@ -4,7 +4,7 @@ const INTRO_MS = 900;
 const REDUCED_MS = 220;
 
 /** Covers the screen at first and fades away. */
-export function EmptyStateIntro({ onComplete }: { readonly onComplete: () => void }): ReactNode {
+export function HomeEmptyStateIntro({ onComplete }: { readonly onComplete: () => void }): ReactNode {
   const complete = useEffectEvent(onComplete);
   useEffect(() => {
     const isReduced = matchMedia('(prefers-reduced-motion: reduce)').matches;

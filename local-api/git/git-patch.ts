@@ -1,0 +1,98 @@
+import type { GitDiffLine, GitFileDiff } from '#shared/workspace-git-history.ts';
+import { stripGitPrefix } from './git-texts.ts';
+
+const GIT_DETAIL_MAX_FILE_DIFF_LINES = 900;
+/** Of all files of a patch together. */
+const GIT_DETAIL_MAX_TOTAL_DIFF_LINES = 4000;
+
+/** What git prints with `--patch`, file by file. Of a long patch only the first lines are kept. */
+export function parseGitPatch(patch: string): readonly GitFileDiff[] {
+  let linesLeft = GIT_DETAIL_MAX_TOTAL_DIFF_LINES;
+  return `\n${patch}`
+    .split('\ndiff --git ') // every line of a file has a mark before it
+    .slice(1)
+    .map((section) => {
+      const file = parseFile(section, Math.min(linesLeft, GIT_DETAIL_MAX_FILE_DIFF_LINES));
+      linesLeft -= file.lines.length;
+      return file;
+    });
+}
+
+function parseFile(section: string, maxLines: number): GitFileDiff {
+  const [names = '', ...rest] = section.split(/\r?\n/);
+  const firstHunk = rest.findIndex((line) => line.startsWith('@@ '));
+  const header = firstHunk < 0 ? rest : rest.slice(0, firstHunk);
+  const find = (start: string) => header.find((line) => line.startsWith(start))?.slice(start.length);
+
+  const oldPath = find('rename from ');
+  const all = firstHunk < 0 ? [] : parseHunks(rest.slice(firstHunk));
+  const lines = all.slice(0, maxLines);
+  const binary = find('Binary files ') !== undefined;
+  const count = (kind: GitDiffLine['kind']) =>
+    binary ? null : all.filter((line) => line.kind === kind).length;
+  return {
+    path: unquote(find('rename to ') ?? secondName(names)),
+    oldPath: oldPath === undefined ? null : unquote(oldPath),
+    status:
+      (oldPath !== undefined && 'renamed') ||
+      (find('new file mode ') !== undefined && 'added') ||
+      (find('deleted file mode ') !== undefined && 'deleted') ||
+      'modified',
+    binary,
+    lines,
+    additions: count('add'),
+    deletions: count('remove'),
+    truncated: lines.length < all.length,
+    omittedLines: all.length - lines.length,
+  };
+}
+
+function parseHunks(hunks: readonly string[]): readonly GitDiffLine[] {
+  let oldLine = 0;
+  let newLine = 0;
+  return hunks.flatMap((line): GitDiffLine | readonly GitDiffLine[] => {
+    const text = line.slice(1);
+    switch (line.charAt(0)) {
+      case '@': {
+        const [, oldStart, newStart] = /^@@ -(\d+)(?:,\d+)? \+(\d+)/.exec(line) ?? [];
+        oldLine = Number(oldStart);
+        newLine = Number(newStart);
+        return { kind: 'hunk', text: line };
+      }
+      case '+':
+        return { kind: 'add', text, newLine: newLine++ };
+      case '-':
+        return { kind: 'remove', text, oldLine: oldLine++ };
+      case ' ':
+        return { kind: 'context', text, oldLine: oldLine++, newLine: newLine++ };
+      default:
+        return []; // "\ No newline at end of file"
+    }
+  });
+}
+
+/** "a/notes.md b/notes.md": both names are the same unless the file was renamed, and may hold blanks. */
+function secondName(names: string): string {
+  const second = names.slice((names.length + 1) / 2);
+  return second.startsWith('"') ? `"${stripGitPrefix(second.slice(1))}` : stripGitPrefix(second);
+}
+
+const ESCAPES: Readonly<Record<string, string>> = {
+  a: '\u0007',
+  b: '\b',
+  f: '\f',
+  n: '\n',
+  r: '\r',
+  t: '\t',
+  v: '\v',
+};
+
+/** Git puts a name in quotes when it holds some, or a control character. */
+function unquote(name: string): string {
+  if (!name.startsWith('"')) return name;
+  return name
+    .slice(1, -1)
+    .replace(/\\(\d{3}|.)/g, (_, code: string) =>
+      code.length === 3 ? String.fromCharCode(Number.parseInt(code, 8)) : (ESCAPES[code] ?? code),
+    );
+}

@@ -1,0 +1,32 @@
+/** The pictures beside the page, by their role. The signs of agents are our own drawings, not their makers' logos. */
+export const RENDERER_ASSET_PATHS = {
+  brand: {
+    /** "dark" is for the dark colour mode. */
+    marro: { dark: 'assets/brand/marro/marro-dark.svg', lite: 'assets/brand/marro/marro-lite.svg' },
+  },
+  icons: {
+    agents: {
+      chatgpt: { light: 'assets/icons/agents/chatgpt.svg' },
+      claude: { light: 'assets/icons/agents/claude.svg' },
+      cursor: { light: 'assets/icons/agents/cursor.svg', dark: 'assets/icons/agents/cursor-dark.svg' },
+      hermes: { light: 'assets/icons/agents/hermes.svg' },
+      manus: { light: 'assets/icons/agents/manus.svg' },
+      opencode: { light: 'assets/icons/agents/opencode.svg' },
+      pi: { light: 'assets/icons/agents/pi.svg', dark: 'assets/icons/agents/pi-dark.svg' },
+      workbuddy: { light: 'assets/icons/agents/workbuddy.svg' },
+      builtInAgent: {
+        light: 'assets/icons/agents/built-in-agent.svg',
+        dark: 'assets/icons/agents/built-in-agent-dark.svg',
+      },
+    },
+  },
+} as const;
+
+/** The address of a picture. No path leads out of the folder that holds them. */
+export function resolveRendererPublicAssetUrl(path: string, base = './'): string {
+  const isUnsafe =
+    /[\\?#]|^[a-z][a-z0-9+.-]*:/i.test(path) || path.split('/').some((name) => /^\.{0,2}$/.test(name));
+  if (isUnsafe)
+    throw new Error(`Renderer public asset paths must be safe repository-relative paths: ${path}`);
+  return `${base}${base.endsWith('/') ? '' : '/'}${path}`;
+}

@@ -1,0 +1,71 @@
+import { fieldsOf, parseFields } from '#shared/fields.ts';
+
+/** What the user has decided about the coding agents of this computer. */
+export interface AgentPreferences {
+  /** Agents that new terminals do not offer. */
+  readonly hiddenTerminalAgentIds: readonly string[];
+  /** Whether past conversations are also looked for in the agents' own histories. */
+  readonly chatHistoryDiscoveryEnabled: boolean;
+  readonly setupSuggestions?: SetupSuggestionPreferences;
+}
+
+/**
+ * Whether to suggest agents that could be set up, and which of them no longer.
+ *
+ * @public for the suggestions themselves
+ */
+export interface SetupSuggestionPreferences {
+  readonly enabled: boolean;
+  readonly dismissedSetupIds: readonly SetupId[];
+  /** A suggestion stays hidden until then, in milliseconds since 1970. */
+  readonly snoozedUntil: Readonly<Partial<Record<SetupId, number>>>;
+}
+
+/** The agents that can be set up from here. */
+const KNOWN_SETUP_IDS = [
+  'codex',
+  'claude',
+  'cursor',
+  'opencode',
+  'pi',
+  'workbuddy-china',
+  'workbuddy-international',
+  'hermes',
+] as const;
+type SetupId = (typeof KNOWN_SETUP_IDS)[number];
+
+const MAX_HIDDEN_AGENTS = 16;
+const AGENT_ID = /^[a-z0-9][a-z0-9._-]{0,79}$/;
+
+export function parseAgentPreferences(text: string | null | undefined): AgentPreferences {
+  const { hiddenTerminalAgentIds, chatHistoryDiscoveryEnabled, setupSuggestions } = parseFields(text) ?? {};
+  const hidden = listOf(hiddenTerminalAgentIds)
+    .filter((id): id is string => typeof id === 'string' && AGENT_ID.test(id))
+    // An earlier release had one agent where there are two now.
+    .flatMap((id) => (id === 'workbuddy' ? ['workbuddy-china', 'workbuddy-international'] : id));
+  return {
+    hiddenTerminalAgentIds: [...new Set(hidden)].slice(0, MAX_HIDDEN_AGENTS),
+    chatHistoryDiscoveryEnabled: chatHistoryDiscoveryEnabled === true,
+    ...(setupSuggestions ? { setupSuggestions: parseSetupSuggestionPreferences(setupSuggestions) } : {}),
+  };
+}
+
+function parseSetupSuggestionPreferences(value: unknown): SetupSuggestionPreferences {
+  const { enabled, dismissedSetupIds, snoozedUntil } = fieldsOf(value);
+  const snoozes = Object.entries(fieldsOf(snoozedUntil)).filter(
+    ([id, time]) => isSetupId(id) && Number.isSafeInteger(time) && Number(time) >= 0,
+  );
+  return {
+    enabled: enabled !== false,
+    dismissedSetupIds: [...new Set(listOf(dismissedSetupIds).filter(isSetupId))],
+    snoozedUntil: Object.fromEntries(snoozes),
+  };
+}
+
+function listOf(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+function isSetupId(value: unknown): value is SetupId {
+  return KNOWN_SETUP_IDS.includes(value as SetupId);
+}

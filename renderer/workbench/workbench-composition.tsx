@@ -1,0 +1,74 @@
+import { useMemo, type ReactNode } from 'react';
+import { WorkbenchBody, type WorkbenchBodyProps } from '../desktop-workspace/workbench-body.tsx';
+import { ShellNavigation, type WorkbenchNavigationState } from '../navigation/shell-navigation.tsx';
+import { usePreference } from '../preferences/preference.ts';
+import { experimentalSettings } from '../preferences/preferences.ts';
+import { useSettingsRegions, type SettingsRegionsInput } from '../settings/use-settings-regions.tsx';
+import { resolveWorkbenchSurface } from './workbench-surfaces.ts';
+
+interface WorkbenchCompositionProps
+  extends
+    Omit<WorkbenchBodyProps, 'navigation' | 'editorInteractionPreferences'>,
+    Pick<
+      WorkbenchNavigationState,
+      'activeView' | 'onNavigate' | 'settingsOpen' | 'onOpenSettings' | 'utilitySlot'
+    > {
+  readonly settings: SettingsRegionsInput;
+}
+
+/** What the window shows below its title bar: the files, and over them the surface that was asked for. */
+export function WorkbenchComposition({
+  activeView,
+  onNavigate,
+  settingsOpen,
+  onOpenSettings,
+  utilitySlot,
+  settings,
+  ...body
+}: WorkbenchCompositionProps): ReactNode {
+  const { enableEditorSaveStatus, enableMarkdownBlockDrag, enableMarkdownHeadingOutline } =
+    usePreference(experimentalSettings);
+  const editorInteractionPreferences = useMemo(
+    () => ({
+      showSaveStatus: enableEditorSaveStatus,
+      markdownBlockDragEnabled: enableMarkdownBlockDrag,
+      markdownHeadingOutlineEnabled: enableMarkdownHeadingOutline,
+    }),
+    [enableEditorSaveStatus, enableMarkdownBlockDrag, enableMarkdownHeadingOutline],
+  );
+  const surface = resolveWorkbenchSurface({
+    activeView,
+    git: null, // source control and the cloud are not built yet
+    cloudEnabled: false,
+    settings: useSettingsRegions(settings),
+  });
+  const { availableSurfaceIds, gitEnabled, resolvedActiveView, resolvedSurface, workspaceChangeCount } =
+    surface;
+  const navigation = (
+    <ShellNavigation
+      {...{ availableSurfaceIds, gitEnabled, workspaceChangeCount }}
+      {...{ onNavigate, settingsOpen, onOpenSettings, utilitySlot }}
+      activeView={resolvedActiveView}
+    />
+  );
+  return (
+    <>
+      <div className="desktop-workbench-body" hidden={resolvedSurface !== null}>
+        <WorkbenchBody
+          {...body}
+          editorInteractionPreferences={editorInteractionPreferences}
+          navigation={resolvedSurface ? null : navigation}
+        />
+      </div>
+      {resolvedSurface && (
+        <div className="desktop-workbench-surface">
+          <aside>
+            {resolvedSurface.sidebar}
+            {navigation}
+          </aside>
+          {resolvedSurface.main}
+        </div>
+      )}
+    </>
+  );
+}
