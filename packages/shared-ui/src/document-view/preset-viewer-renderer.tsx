@@ -1,4 +1,4 @@
-import { Suspense, type ReactNode } from 'react';
+import { Suspense, useEffect, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useMadeFor } from '../documents/use-made-for.ts';
 import { createLazyViewer, type LazyViewer } from '../viewers/lazy-viewer.ts';
@@ -30,19 +30,33 @@ export function PresetViewerRenderer({
   const content = useMadeFor([viewer, canEdit, source.content], () =>
     canEdit ? source.content : (viewer.normalizeContent?.(source.content, document) ?? source.content),
   );
+  const pending = (
+    <DocumentSurfacePending label={t('editor.loadingViewer')}>{loadingIndicator}</DocumentSurfacePending>
+  );
   return (
     <ViewerSurfaceBoundary viewer={viewer}>
-      <Suspense
-        fallback={
-          <DocumentSurfacePending label={t('editor.loadingViewer')}>
-            {loadingIndicator}
-          </DocumentSurfacePending>
-        }
-      >
-        <MountedViewer viewer={viewer} context={{ ...source, content }} />
-      </Suspense>
+      {useHasLoaded(viewer) ? (
+        <Suspense fallback={pending}>
+          <MountedViewer viewer={viewer} context={{ ...source, content }} />
+        </Suspense>
+      ) : (
+        pending
+      )}
     </ViewerSurfaceBoundary>
   );
+}
+
+/** Mounting a viewer that still loads would suspend it, and React shows nothing suspended for the next 300 ms. */
+function useHasLoaded(viewer: PresetViewerContribution): boolean {
+  const lazyViewer = findLazyViewer(viewer);
+  const [settled, setSettled] = useState<LazyViewer | null>(null);
+  const hasLoaded = lazyViewer === null || lazyViewer.isLoaded() || lazyViewer === settled;
+  useEffect(() => {
+    if (hasLoaded) return;
+    const settle = () => setSettled(lazyViewer); // after a failure too, which the viewer then throws
+    lazyViewer.preload().then(settle, settle);
+  }, [hasLoaded, lazyViewer]);
+  return hasLoaded;
 }
 
 function MountedViewer({ viewer, context }: PresetViewerRendererProps): ReactNode {
@@ -92,8 +106,13 @@ function getLazyViewer(viewer: LazyPresetViewerContribution): LazyViewer {
   return made;
 }
 
+/** What has to load before the viewer can draw. */
+function findLazyViewer(viewer: PresetViewerContribution): LazyViewer | null {
+  if (viewer.load) return getLazyViewer(viewer);
+  return viewer.capability === 'edit' ? textFileViewer : null; // all others that edit draw with it
+}
+
 /** Begins to load what draws a document while it is still being read. */
 export async function preloadPresetViewer(viewer: PresetViewerContribution): Promise<void> {
-  if (viewer.load) await getLazyViewer(viewer).preload();
-  else if (viewer.capability === 'edit') await textFileViewer.preload(); // all others that edit draw with it
+  await findLazyViewer(viewer)?.preload();
 }

@@ -8,20 +8,23 @@ export interface LazyViewer {
   readonly Viewer: (context: PresetViewerRenderContext) => ReactNode;
   /** Loads the viewer ahead. A load that has failed is tried again. */
   readonly preload: () => Promise<ViewerComponent>;
+  readonly isLoaded: () => boolean;
 }
 
 export function createLazyViewer(load: () => Promise<{ readonly default: ViewerComponent }>): LazyViewer {
+  let loaded: ViewerComponent | null = null;
   let loading: Promise<ViewerComponent> | null = null;
   let hasFailed = false;
   const preload = (): Promise<ViewerComponent> => {
     if (loading && !hasFailed) return loading;
     hasFailed = false;
-    loading = load().then((module) => module.default);
+    loading = load().then((module) => (loaded = module.default));
     loading.catch(() => void (hasFailed = true));
     return loading;
   };
   return Object.freeze({
-    Viewer: (context) => createElement(use(loading ?? preload()), context),
+    Viewer: (context) => createElement(loaded ?? use(loading ?? preload()), context),
     preload,
+    isLoaded: () => loaded !== null,
   } satisfies LazyViewer);
 }
