@@ -27,7 +27,7 @@ export async function replaceFile(
     await writeFlushed(temporary, content, permissions, steps);
     await steps.beforeReplacing?.();
     await rename(temporary, filePath);
-    await flushFolder(folder);
+    await flushFolder(await folder);
   });
 }
 
@@ -36,7 +36,7 @@ export async function createFile(filePath: string, content: Uint8Array): Promise
   await prepareBeside(filePath, async (temporary, folder) => {
     await writeFlushed(temporary, content);
     await renameWithoutReplacing(temporary, filePath);
-    await flushFolder(folder);
+    await flushFolder(await folder);
   });
 }
 

@@ -15,25 +15,31 @@ export function composeWorkbenchAppPreviewController(
     return { apps: port.appPreview!, path };
   };
   const forward =
-    <Result>(run: (apps: AppPreviewController, path: string) => Promise<Result>) =>
+    <Result>(
+      choose: (apps: AppPreviewController) => ((path: string) => Promise<Result>) | undefined,
+      refusal = '',
+    ) =>
     async (resource: string): Promise<Result> => {
       const { apps, path } = find(resource);
-      return run(apps, path);
+      const run = choose(apps);
+      if (!run) throw new Error(refusal);
+      return run(path);
     };
   return Object.freeze({
-    detect: forward((apps, path) => apps.detect!(path)),
+    detect: forward((apps) => apps.detect, 'App detection is unavailable for this provider.'),
     async configure(request) {
       const { apps, path } = find(request.path);
-      return apps.configure!({ ...request, path });
+      if (!apps.configure) throw new Error('App configuration is unavailable for this provider.');
+      return apps.configure({ ...request, path });
     },
-    start: forward((apps, path) => apps.start(path)),
-    restart: forward((apps, path) => apps.restart!(path)),
-    stop: forward((apps, path) => apps.stop!(path)),
-    getLogs: forward((apps, path) => apps.getLogs!(path)),
-    openExternal: forward((apps, path) => apps.openExternal!(path)),
+    start: forward((apps) => apps.start),
+    restart: forward((apps) => apps.restart, 'App restart is unavailable for this provider.'),
+    stop: forward((apps) => apps.stop, 'App stop is unavailable for this provider.'),
+    getLogs: forward((apps) => apps.getLogs, 'App logs are unavailable for this provider.'),
+    openExternal: forward((apps) => apps.openExternal, 'External App open is unavailable for this provider.'),
     subscribeRuntime(listener) {
-      const subscriptions = controllers.map((apps) => apps.subscribeRuntime!(listener));
-      return () => subscriptions.forEach((unsubscribe) => unsubscribe());
+      const subscriptions = controllers.map((apps) => apps.subscribeRuntime?.(listener));
+      return () => subscriptions.forEach((unsubscribe) => unsubscribe?.());
     },
   } satisfies AppPreviewController);
 }

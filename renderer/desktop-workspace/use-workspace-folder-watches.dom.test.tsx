@@ -4,7 +4,6 @@ import { expect, test } from 'vitest';
 import type { WorkspaceChange, WorkspaceFileBridge } from '#shared/desktop-bridge/workspace-file-bridge.ts';
 import type { Workspace } from '#shared/workspace-record.ts';
 import { createWorkspaceFolder, type WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
-import type { WorkspaceContentChange } from '#ui/core/workspace-content-change.ts';
 import { useWorkspaceFolderWatches } from './use-workspace-folder-watches.ts';
 
 function folder(name: string, watch = true): WorkspaceFolder {
@@ -23,9 +22,11 @@ test('the page follows the folders that it shows, and takes what is uncertain fo
       ready: Promise.resolve({ subscriptionId: '1', rootPath }),
     };
   };
-  let journal: WorkspaceContentChange | null = null;
+  const told: unknown[] = [];
   function Window({ folders }: { readonly folders: readonly WorkspaceFolder[] }) {
-    [journal] = useWorkspaceFolderWatches(folders, desktop);
+    const onWorkspaceContentChanged = (...change: unknown[]) => void told.push(change);
+    const onWorkspaceActivity = ({ name }: WorkspaceFolder) => void told.push(name);
+    useWorkspaceFolderWatches({ folders, onWorkspaceContentChanged, onWorkspaceActivity }, desktop);
     return null;
   }
   const desktop = { watchWorkspace };
@@ -44,7 +45,7 @@ test('the page follows the folders that it shows, and takes what is uncertain fo
   tell({ path: 'a.md', paths: ['a.md'] });
   tell({ eventType: 'error', error: 'No such folder' });
   tell({ recovered: true });
-  expect(journal!.entries.map(({ paths }) => paths)).toEqual([['a.md'], null]);
+  expect(told).toEqual([[['a.md'], 'garden'], 'garden', [null, 'garden'], 'garden']);
   root.unmount();
   expect(listeners.size).toBe(0);
 });

@@ -1,32 +1,31 @@
-import { useEffect, useState } from 'react';
-import type { WorkspaceFileBridge } from '#shared/desktop-bridge/workspace-file-bridge.ts';
-import type { ResourceUri } from '#ui/core/resource-uri.ts';
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { WorkspaceChange, WorkspaceFileBridge } from '#shared/desktop-bridge/workspace-file-bridge.ts';
 import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
-import {
-  appendWorkspaceContentChange,
-  createWorkspaceContentChange,
-  type WorkspaceContentChange,
-} from '#ui/core/workspace-content-change.ts';
 
-type NoteChange = (rootUri?: ResourceUri, paths?: readonly string[] | string | null) => void;
+interface WorkspaceFolderWatchesOptions {
+  readonly folders: readonly WorkspaceFolder[];
+  /** Paths inside the folder; null when it is not known what has changed. */
+  readonly onWorkspaceContentChanged: (paths: readonly string[] | null, folderId: string) => void;
+  /** Something is going on in the folder, whatever it is. */
+  readonly onWorkspaceActivity?: (folder: WorkspaceFolder) => void;
+}
 
-/** The changes in all folders of the window, and a function that reports one before the watch sees it. */
+/** Tells what others change in the folders of the window. */
 export function useWorkspaceFolderWatches(
-  folders: readonly WorkspaceFolder[],
+  options: WorkspaceFolderWatchesOptions,
   desktop: Pick<WorkspaceFileBridge, 'watchWorkspace'>,
-): readonly [WorkspaceContentChange | null, NoteChange] {
-  const [journal, setJournal] = useState<WorkspaceContentChange | null>(null);
-  const [noteChange] = useState(
-    (): NoteChange =>
-      (rootUri, paths = null) =>
-        setJournal((known) => {
-          const sequence = (known?.sequence ?? 0) + 1;
-          const change = createWorkspaceContentChange({ sequence, rootUri: rootUri ?? null, paths });
-          return appendWorkspaceContentChange(known, change);
-        }),
-  );
+): void {
+  const { folders } = options;
   /** By folder path. A folder keeps its watch when others come or go, so that no change is missed. */
   const [watches] = useState(() => new Map<string, () => void>());
+
+  const handleChange = useEffectEvent((rootPath: string, change: WorkspaceChange) => {
+    const { error, recovered, path, paths = path === null ? null : [path] } = change;
+    const folder = folders.find(({ workspace }) => workspace.path === rootPath);
+    if (!folder || (error !== undefined && !recovered)) return;
+    options.onWorkspaceContentChanged(paths, folder.id);
+    options.onWorkspaceActivity?.(folder);
+  });
 
   useEffect(() => {
     const watched = folders.filter(({ capabilities }) => capabilities.watch);
@@ -35,16 +34,14 @@ export function useWorkspaceFolderWatches(
       stop();
       watches.delete(path);
     }
-    for (const { uri, workspace } of watched) {
+    for (const { workspace } of watched) {
       const rootPath = workspace.path;
       if (watches.has(rootPath)) continue;
-      const { stop, ready } = desktop.watchWorkspace(rootPath, ({ error, recovered, paths, path }) => {
-        if (error === undefined || recovered) noteChange(uri, paths ?? path);
-      });
+      const { stop, ready } = desktop.watchWorkspace(rootPath, (change) => handleChange(rootPath, change));
       ready.catch((error: unknown) => console.warn('Unable to watch Workspace Folder:', error));
       watches.set(rootPath, stop);
     }
-  }, [folders, desktop, watches, noteChange]);
+  }, [folders, desktop, watches]);
 
   useEffect(
     () => () => {
@@ -53,5 +50,4 @@ export function useWorkspaceFolderWatches(
     },
     [watches],
   );
-  return [journal, noteChange];
 }

@@ -6,7 +6,7 @@ import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
-import type { DataWorkspaceState } from '#ui/data-workspace/data-workspace-props.ts';
+import { renderSlot, type DataWorkspaceState } from '#ui/data-workspace/data-workspace-props.ts';
 import { DataWorkspace } from '#ui/data-workspace/data-workspace.tsx';
 import { describeFileClipboardNotice } from '#ui/data-workspace/file-clipboard-notice.ts';
 import { useFileClipboardController } from '#ui/data-workspace/use-file-clipboard-controller.ts';
@@ -23,6 +23,7 @@ import { ExplorerFilePresence } from './explorer-file-presence.tsx';
 import { goOnWithNewEntry } from './go-on-with-new-entry.ts';
 import { OpenDocuments } from './open-documents.tsx';
 import { useActiveEntry } from './use-active-entry.ts';
+import { useWorkspaceChanges } from './use-workspace-changes.ts';
 import { useWorkspaceEditors } from './use-workspace-editors.ts';
 import { useWorkspaceFolderWatches } from './use-workspace-folder-watches.ts';
 import { useWorkspaceOpenIntent } from './use-workspace-open-intent.ts';
@@ -60,7 +61,10 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     );
     return createWorkbenchDataPort(workspace, new Map(ports), desktop);
   }, [workspace, folders, desktop]);
-  const [change, noteChange] = useWorkspaceFolderWatches(folders, desktop);
+  const [change, noteChange] = useWorkspaceChanges();
+  const noteFolderChange = (paths: readonly string[] | null, folderId: string) =>
+    noteChange(folders.find(({ id }) => id === folderId)?.uri, paths);
+  useWorkspaceFolderWatches({ folders, onWorkspaceContentChanged: noteFolderChange }, desktop);
 
   const editors = useWorkspaceEditors(workspace, port.resolveNode);
   const { activePath, open, follow, leave } = useActiveEntry(editors);
@@ -89,7 +93,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     workspace: primary,
     onWorkspaceContentChanged: noteChange,
     onResourceMoved: follow,
-    onActivatePath: show,
+    onActivateNode: (node) => open(node.path, node),
   });
   const { onRemoveFolder } = props;
   const removeRoot = useMemo(
@@ -121,7 +125,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     (state: DataWorkspaceState, node: DataNode): ReactNode => (
       <>
         <ExplorerFilePresence workspace={workspace} node={node} />
-        {renderEntryActions?.(state, node)}
+        {renderSlot(renderEntryActions, state, node)}
       </>
     ),
     [workspace, renderEntryActions],
@@ -160,6 +164,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         folderExpansionStrategy="optimistic"
         editorInteractionPreferences={props.editorInteractionPreferences}
         showHeader={false}
+        showExplorerRoot={false}
         explorerLoadingPresentation="skeleton"
         resizableExplorer
         minExplorerWidth={180}

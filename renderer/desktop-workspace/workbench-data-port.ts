@@ -150,22 +150,27 @@ export function createWorkbenchDataPort(
       }
       const refusal = 'A Project root cannot be moved.';
       const { port, path } = findEntry(from, refusal);
-      await port.moveNode!(path, findEntry(to, refusal).path);
+      const { path: nextPath } = findEntry(to, refusal);
+      if (!port.moveNode) throw new Error('Move is unavailable for this provider.');
+      await port.moveNode(path, nextPath);
     },
     async copyNode(from, targetFolder, options) {
       const source = findEntry(from, 'A Project root cannot be copied.');
       const target = find(targetFolder);
-      const copy =
-        source.folder === target.folder
-          ? await source.port.copyNode!(source.path, target.path, options)
-          : await desktop.copyEntryBetweenRoots({
-              sourceRootPath: source.folder.workspace.path,
-              targetRootPath: target.folder.workspace.path,
-              fromPath: source.path,
-              targetFolderPath: target.path,
-              ...options,
-            });
-      return { path: createWorkspaceResourceUri(target.folder.uri, copy.path) };
+      const nameCopy = (copy: { readonly path: string }) => ({
+        path: createWorkspaceResourceUri(target.folder.uri, copy.path),
+      });
+      if (source.folder !== target.folder) {
+        const between = {
+          sourceRootPath: source.folder.workspace.path,
+          targetRootPath: target.folder.workspace.path,
+          fromPath: source.path,
+          targetFolderPath: target.path,
+        };
+        return nameCopy(await desktop.copyEntryBetweenRoots({ ...between, ...options }));
+      }
+      if (!source.port.copyNode) throw new Error('Copy is unavailable for this provider.');
+      return nameCopy(await source.port.copyNode(source.path, target.path, options));
     },
   } satisfies DataPort);
 }

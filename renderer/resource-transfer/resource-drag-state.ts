@@ -1,4 +1,4 @@
-import { useState, useSyncExternalStore } from 'react';
+import { useSyncExternalStore } from 'react';
 import type {
   ResourceDrag,
   ResourceTransferBridge,
@@ -9,6 +9,11 @@ interface ResourceDragStateStore {
   readonly subscribe: (listener: () => void) => () => void;
 }
 
+type ResourceDragBridge = Pick<
+  ResourceTransferBridge,
+  'resourceDragSessionSupported' | 'previewResourceDrag' | 'onResourceDragState'
+>;
+
 /** `dragleave` also comes when the pointer only enters another element, so wait before believing it. */
 const LEAVE_MS = 80;
 
@@ -17,10 +22,7 @@ const LEAVE_MS = 80;
  * browser shows the page only that there are files.
  */
 export function createResourceDragStateStore(
-  desktop: Pick<
-    ResourceTransferBridge,
-    'resourceDragSessionSupported' | 'previewResourceDrag' | 'onResourceDragState'
-  >,
+  desktop: ResourceDragBridge | undefined,
 ): ResourceDragStateStore {
   const listeners = new Set<() => void>();
   let state: ResourceDrag | null = null;
@@ -42,19 +44,19 @@ export function createResourceDragStateStore(
     setState(null);
   }
 
-  async function ask(): Promise<void> {
+  async function ask({ previewResourceDrag }: ResourceDragBridge): Promise<void> {
     const asked = generation;
     knowledge = 'asked';
-    const drag = await desktop.previewResourceDrag().catch(() => undefined);
+    const drag = await previewResourceDrag().catch(() => undefined);
     if (asked !== generation) return;
     knowledge = drag === undefined ? 'none' : 'known';
     if (drag !== undefined) setState(drag);
   }
 
-  function listen(): () => void {
+  function listen(bridge: ResourceDragBridge): () => void {
     const ended = new AbortController();
     const options = { capture: true, signal: ended.signal };
-    const unsubscribe = desktop.onResourceDragState(({ id, entries }) => {
+    const unsubscribe = bridge.onResourceDragState(({ id, entries }) => {
       if (entries === null && id !== state?.id) return; // the end of an earlier drag
       reset();
       if (entries === null) return;
@@ -65,7 +67,7 @@ export function createResourceDragStateStore(
       'dragenter',
       ({ dataTransfer }) => {
         clearTimeout(leaving);
-        if (knowledge === 'none' && dataTransfer?.types.includes('Files')) void ask();
+        if (knowledge === 'none' && dataTransfer?.types.includes('Files')) void ask(bridge);
       },
       options,
     );
@@ -89,7 +91,7 @@ export function createResourceDragStateStore(
   return Object.freeze({
     getSnapshot: () => state,
     subscribe(listener: () => void) {
-      if (listeners.size === 0 && desktop.resourceDragSessionSupported) stop = listen();
+      if (listeners.size === 0 && desktop?.resourceDragSessionSupported) stop = listen(desktop);
       listeners.add(listener);
       return () => {
         if (listeners.delete(listener) && listeners.size === 0) stop();
@@ -98,7 +100,9 @@ export function createResourceDragStateStore(
   });
 }
 
-export function useResourceDragPreview(desktop: ResourceTransferBridge): ResourceDrag | null {
-  const [store] = useState(() => createResourceDragStateStore(desktop));
-  return useSyncExternalStore(store.subscribe, store.getSnapshot);
+/** One for the whole page. */
+const resourceDragStateStore = createResourceDragStateStore(globalThis.marrovekDesktop);
+
+export function useResourceDragPreview(): ResourceDrag | null {
+  return useSyncExternalStore(resourceDragStateStore.subscribe, resourceDragStateStore.getSnapshot);
 }

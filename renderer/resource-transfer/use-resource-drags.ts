@@ -3,10 +3,11 @@ import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import type { DataWorkspaceProps } from '#ui/data-workspace/data-workspace-props.ts';
 import type { EditorPaneFileDrop } from '#ui/editor-area/editor-pane.tsx';
 import type { EditorWorkbench } from '#ui/editor-area/use-editor-workbench.ts';
+import { resolveWorkspaceResource } from '../desktop-workspace/workbench-data-port.ts';
 import { claimDroppedFiles } from './dropped-files.ts';
-import { exportDraggedEntries } from './export-dragged-entries.ts';
 import { useResourceDragPreview } from './resource-drag-state.ts';
 import { useEditorPaneFileDrop } from './use-editor-pane-file-drop.ts';
+import { useExplorerNativeDragExport } from './use-explorer-native-drag-export.ts';
 import { useFailureNotice } from './use-failure-notice.ts';
 
 interface ResourceDrags {
@@ -20,7 +21,7 @@ export function useResourceDrags(
   workspace: WorkbenchWorkspace,
   openDocumentAtPaneEdge: EditorWorkbench['openDocumentAtPaneEdge'],
 ): ResourceDrags {
-  const native = useResourceDragPreview(desktop);
+  const native = useResourceDragPreview();
   const [exportFailed, setExportFailed] = useFailureNotice();
   const fileDrop = useEditorPaneFileDrop(
     desktop,
@@ -28,11 +29,19 @@ export function useResourceDrags(
     workspace.folders[0]!.workspace.id,
     openDocumentAtPaneEdge,
   );
+  const resolve = (resource: string) => {
+    try {
+      return resolveWorkspaceResource(workspace, resource);
+    } catch {
+      return null; // its folder has just been removed
+    }
+  };
+  const exportNodes = useExplorerNativeDragExport(desktop, resolve, setExportFailed);
 
   const explorer: ResourceDrags['explorer'] = {
     resourceDragEntries: native?.entries ?? null,
     onExportNodes(nodes, event) {
-      exportDraggedEntries(workspace, desktop, nodes, event, setExportFailed);
+      exportNodes(nodes, event);
       if (!event.defaultPrevented) fileDrop.begin();
     },
     ...(desktop.resourceDragSessionSupported && {

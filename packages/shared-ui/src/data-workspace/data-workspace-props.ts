@@ -1,4 +1,5 @@
 import type { MouseEvent, ReactNode } from 'react';
+import type { AiEditRequest } from '#shared/ai-edits/ai-edit-records.ts';
 import type { Workspace } from '#shared/workspace-record.ts';
 import type { DataNode, DocumentDataNode } from '../core/data-node.ts';
 import type { DataCapabilities, DataPort } from '../core/data-port.ts';
@@ -20,6 +21,8 @@ export interface DataWorkspaceState {
   /** Where a new entry goes; null is the top level. */
   readonly currentFolderPath: string | null;
   readonly selectedFile: DocumentDataNode | null;
+  /** The first of the folders that are being listed; `ROOT_FOLDER_KEY` is the top level. */
+  readonly loadingPath: string | null;
   readonly loadError: string | null;
   readonly rootLoading: boolean;
   /** The port, whose changes take care of open documents. */
@@ -29,7 +32,8 @@ export interface DataWorkspaceState {
 }
 
 export type DataWorkspaceSlot = ReactNode | ((state: DataWorkspaceState) => ReactNode);
-type DataWorkspaceNodeSlot = (state: DataWorkspaceState, node: DataNode) => ReactNode;
+type DataWorkspaceFolderSlot = DataWorkspaceNodeSlot;
+type DataWorkspaceNodeSlot = ReactNode | ((state: DataWorkspaceState, node: DataNode) => ReactNode);
 
 type TreeProps = Pick<
   ExplorerTreeProps,
@@ -46,7 +50,7 @@ type TreeProps = Pick<
 
 type PreviewProps = Pick<
   FilePreviewProps,
-  'emptySlot' | 'loadingIndicator' | 'markdownDialect' | 'documentSourceKind' | 'viewerExtensionAdapter'
+  'emptySlot' | 'loadingIndicator' | 'documentSourceKind' | 'viewerExtensionAdapter'
 >;
 
 /** What cannot be left to the port. */
@@ -96,26 +100,46 @@ export interface DataWorkspaceProps extends ExplorerPaneOptions, TreeProps, Prev
   readonly collapsedExplorerSlot?: DataWorkspaceSlot | undefined;
   readonly explorerListStartSlot?: DataWorkspaceSlot | undefined;
   readonly explorerListEndSlot?: DataWorkspaceSlot | undefined;
+  /** A row above the tree that stands for its top level; true unless given. */
+  readonly showExplorerRoot?: boolean | undefined;
+  /** Shown in that row when a click on it does something. */
+  readonly explorerRootContentSlot?: DataWorkspaceSlot | undefined;
+  /** Shown in that row when a click on it does nothing. */
+  readonly explorerRootActionSlot?: DataWorkspaceSlot | undefined;
   readonly explorerNodeActionSlot?: DataWorkspaceNodeSlot | undefined;
+  /** For folders that `explorerNodeActionSlot` gives nothing. */
+  readonly explorerFolderActionSlot?: DataWorkspaceFolderSlot | undefined;
   readonly explorerLoadingPresentation?: ExplorerTreeProps['loadingPresentation'] | undefined;
   readonly explorerCutPaths?: ReadonlySet<string> | undefined;
   /** Takes the place of the preview. */
   readonly mainSlot?: DataWorkspaceSlot | undefined;
   /** Above the preview. */
   readonly previewAccessorySlot?: DataWorkspaceSlot | undefined;
+  /** False shows the active file without reading it. */
+  readonly loadActiveFileSource?: FilePreviewProps['loadSource'];
   readonly showPreviewHeader?: FilePreviewProps['showHeader'];
   readonly previewActionSlot?: FilePreviewProps['actionSlot'];
   readonly hidePreviewSourceView?: boolean | undefined;
   readonly editorSaveMode?: FilePreviewProps['saveMode'] | undefined;
+  /** What an agent has changed, while the user looks through it. */
+  readonly aiEditRequest?: AiEditRequest | null | undefined;
 
+  readonly onExplorerRootClick?: ((state: DataWorkspaceState, event: MouseEvent) => void) | undefined;
   readonly onExplorerRootContextMenu?: ((state: DataWorkspaceState, event: MouseEvent) => void) | undefined;
   readonly onExplorerNodeContextMenu?:
     | ((state: DataWorkspaceState, node: DataNode, event: MouseEvent) => void)
     | undefined;
   readonly onCreate?: ((folderPath: string | null, button: HTMLElement) => void) | undefined;
   readonly onMore?: ((state: DataWorkspaceState) => void) | undefined;
+  readonly onAccess?: ((folderPath: string | null) => void) | undefined;
+  /** In place of our own texts. */
+  readonly labels?: { readonly root?: string; readonly loadingWorkspace?: string } | undefined;
 }
 
-export function renderSlot(slot: DataWorkspaceSlot | undefined, state: DataWorkspaceState): ReactNode {
-  return typeof slot === 'function' ? slot(state) : slot;
+/** A slot is content, or a function that makes it of what it is told. */
+export function renderSlot<Told extends readonly unknown[]>(
+  slot: ReactNode | ((...told: Told) => ReactNode),
+  ...told: Told
+): ReactNode {
+  return typeof slot === 'function' ? slot(...told) : slot;
 }

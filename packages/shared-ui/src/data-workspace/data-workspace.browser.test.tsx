@@ -1,3 +1,4 @@
+import { createRef } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { Workspace } from '#shared/workspace-record.ts';
@@ -83,4 +84,74 @@ test('where the user went last is where they arrive, however long each step take
   await expect.element(active('two.md')).toBeInTheDocument();
   await new Promise((resolve) => setTimeout(resolve));
   expect(selected()).toEqual(['two.md']);
+});
+
+test('a host adds to the rows of the tree what it can do with them', async () => {
+  const opened = vi.fn<(path: string | null) => void>();
+  render(
+    <div style={{ display: 'flex', height: 400 }}>
+      <DataWorkspace
+        workspace={workspace}
+        dataPort={port}
+        capabilities={{ accessPoints: true }}
+        onAccess={opened}
+        explorerRootActionSlot={({ tree }) => <button>Sort {tree.length}</button>}
+        explorerNodeActionSlot={(_state, { name }) =>
+          name === 'one.md' ? <button>Pin {name}</button> : null
+        }
+        explorerFolderActionSlot={(_state, { name }) => <button>Add to {name}</button>}
+        mainSlot="Nothing"
+      />
+    </div>,
+  );
+  await expect.element(page.getByRole('button', { name: 'Sort 4' })).toBeVisible();
+  await row('docs').click();
+  await expect.element(page.getByRole('button', { name: 'Add to docs' })).toBeVisible();
+  await row('one.md').hover();
+  await expect.element(page.getByRole('button', { name: 'Pin one.md' })).toBeVisible();
+  await page.getByRole('button', { name: 'Manage access' }).click();
+  expect(opened).toHaveBeenCalledWith('docs');
+});
+
+test('keys on the line beside the tree change its width, and close it where the host allows that', async () => {
+  const resized = vi.fn<(change: number | boolean) => void>();
+  const handle = createRef<HTMLDivElement>();
+  const draw = (closes: boolean) => (
+    <DataWorkspace
+      workspace={workspace}
+      dataPort={port}
+      resizableExplorer
+      defaultExplorerWidth={245}
+      explorerResizeHandleRef={handle}
+      onExplorerWidthChange={resized}
+      onExplorerCollapsedChange={closes ? resized : undefined}
+      mainSlot="Nothing"
+    />
+  );
+  const redraw = render(draw(false));
+  handle.current!.focus();
+  await userEvent.keyboard('{Shift>}{ArrowRight}{/Shift}{ArrowLeft}{End}{Home}{ArrowLeft}');
+  expect(resized.mock.calls.flat()).toEqual([269, 257, 520, 240, 240]);
+  resized.mockClear();
+  redraw(draw(true));
+  await userEvent.keyboard('{ArrowLeft}');
+  expect(resized.mock.calls.flat()).toEqual([240, true]);
+});
+
+test('a host can show a document without reading it', async () => {
+  const readFile = vi.fn<NonNullable<DataPort['readFile']>>(() => new Promise(() => {}));
+  const draw = (loadActiveFileSource: boolean) => (
+    <DataWorkspace
+      workspace={workspace}
+      dataPort={reading}
+      defaultActivePath="one.md"
+      loadActiveFileSource={loadActiveFileSource}
+    />
+  );
+  const reading = { ...port, readFile };
+  const redraw = render(draw(false));
+  await expect.element(page.getByRole('textbox')).toHaveAttribute('aria-readonly', 'true');
+  expect(readFile).not.toHaveBeenCalled();
+  redraw(draw(true));
+  await vi.waitFor(() => expect(readFile).toHaveBeenCalledOnce());
 });

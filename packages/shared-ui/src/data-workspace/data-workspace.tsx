@@ -2,6 +2,7 @@ import type { CSSProperties, ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { getAiEditFileForPath } from '#shared/ai-edits/ai-edit-records.ts';
 import { FilePreview } from '../document-view/file-preview.tsx';
 import { ProjectsHeader } from '../explorer/projects-header.tsx';
 import './data-workspace.css';
@@ -84,12 +85,14 @@ function WorkspacePreview({
         dataPort={state.dataPort}
         environment={state.viewerEnvironment}
         refresh={host.refreshKey}
+        loadSource={host.loadActiveFileSource}
         showHeader={host.showPreviewHeader}
         actionSlot={host.previewActionSlot}
         loadingIndicator={host.loadingIndicator}
         saveMode={host.editorSaveMode}
         hideSourceView={host.hidePreviewSourceView}
-        markdownDialect={host.markdownDialect}
+        aiEditFile={getAiEditFileForPath(host.aiEditRequest, state.activePath)}
+        markdownDialect={host.workspace.markdownDialect}
         documentSourceKind={host.documentSourceKind}
         viewerExtensionAdapter={host.viewerExtensionAdapter}
         emptySlot={isSought ? sought : host.emptySlot}

@@ -50,12 +50,11 @@ test('an entry that cannot be moved does not stop the others, and one that is th
   const nodes = [node('a.md'), node('b.md'), node('docs/c.md')];
   const outcome = await pasteFileClipboard(port, { mode: 'cut', nodes }, 'docs');
   expect(moved).toEqual(['a.md to docs/a.md']);
-  expect(outcome).toEqual({
-    completed: [
-      { previousPath: 'a.md', nextPath: 'docs/a.md' },
-      { previousPath: 'docs/c.md', nextPath: 'docs/c.md' },
-    ],
-    failures: [{ node: nodes[1], message: 'An item with that name already exists.' }],
+  expect(outcome).toMatchObject({
+    completedSourcePaths: ['a.md', 'docs/c.md'],
+    destinationPaths: ['docs/a.md', 'docs/c.md'],
+    destinationNodes: [{ id: 'docs/a.md', name: 'a.md' }, nodes[2]],
+    failures: [{ path: 'b.md', name: 'b.md', message: 'An item with that name already exists.' }],
   });
 });
 

@@ -1,4 +1,4 @@
-import { EllipsisVertical, Plus } from 'lucide-react';
+import { EllipsisVertical, Link, Plus } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { IconButton } from '../controls/button.tsx';
@@ -25,12 +25,13 @@ export function ExplorerColumn({ host, state, pane, children }: ExplorerColumnPr
       className="explorer-column"
       viewportClassName="data-explorer-viewport"
       contentClassName="data-explorer-inner"
-      aria-label={t('shared-ui.explorer.root')}
+      aria-label={host.labels?.root ?? t('shared-ui.explorer.root')}
       side="inline-start"
       collapsed={resize.collapsed}
       frameWidth={resize.width}
       contentWidth={Math.max(resize.width, expandedWidth)}
       gesturePhase={resize.phase}
+      resizeHandleRef={host.explorerResizeHandleRef}
       resizeHandleProps={({ settledCollapsed }) =>
         !host.resizableExplorer
           ? null
@@ -45,7 +46,7 @@ export function ExplorerColumn({ host, state, pane, children }: ExplorerColumnPr
               min: pane.min,
               max: pane.max,
               onPointerDown: resize.onPointerDown,
-              onKeyboardResize: pane.resizeByKeyboard,
+              onKeyboardResize: pane.resizeExplorerByKeyboard,
             }
       }
     >
@@ -88,10 +89,10 @@ export function ExplorerColumn({ host, state, pane, children }: ExplorerColumnPr
 
 function ExplorerToolbar({ host, state }: Pick<ExplorerColumnProps, 'host' | 'state'>): ReactNode {
   const { t } = useLocalization();
-  const { capabilities, onCreate, onMore } = host;
+  const { capabilities, onCreate, onMore, onAccess } = host;
   return (
     <div className="desktop-explorer-toolbar">
-      <span>{t('shared-ui.explorer.root')}</span>
+      <span>{host.labels?.root ?? t('shared-ui.explorer.root')}</span>
       {capabilities?.create && onCreate && (
         <IconButton
           label={t('shared-ui.explorer.create')}
@@ -104,6 +105,13 @@ function ExplorerToolbar({ host, state }: Pick<ExplorerColumnProps, 'host' | 'st
           label={t('shared-ui.explorer.more')}
           icon={<EllipsisVertical size={15} strokeWidth={1.75} aria-hidden />}
           onClick={() => onMore(state)}
+        />
+      )}
+      {capabilities?.accessPoints && onAccess && (
+        <IconButton
+          label={t('shared-ui.explorer.access')}
+          icon={<Link size={15} strokeWidth={1.75} aria-hidden />}
+          onClick={() => onAccess(state.currentFolderPath)}
         />
       )}
     </div>

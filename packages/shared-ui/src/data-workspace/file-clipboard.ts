@@ -2,13 +2,14 @@ import { describeError } from '#shared/describe-error.ts';
 import type { DataNode } from '../core/data-node.ts';
 import type { DataPort } from '../core/data-port.ts';
 import {
+  getDataResourceName,
   getDataResourceParent,
   isDataResourceDescendant,
+  isDataResourceUri,
   isSameDataResource,
   joinDataResourcePath,
 } from '../core/data-resource-path.ts';
 import { withoutNestedNodes } from '../explorer/explorer-drop-rules.ts';
-import type { MoveOperation } from './workspace-tree.ts';
 
 export interface FileClipboard {
   readonly mode: 'copy' | 'cut';
@@ -16,10 +17,13 @@ export interface FileClipboard {
 }
 
 /** What became of several entries. One that fails never stops the others. */
-export interface FileClipboardOutcome {
-  /** In the order of the entries, from where each was to where it is, or its copy. */
-  readonly completed: readonly MoveOperation[];
-  readonly failures: readonly { readonly node: DataNode; readonly message: string }[];
+export interface FileTransferOutcome {
+  /** The first of these has the first of `destinationPaths`, and so on. */
+  readonly completedSourcePaths: readonly string[];
+  readonly destinationPaths: readonly string[];
+  /** The entries as they are there. */
+  readonly destinationNodes: readonly DataNode[];
+  readonly failures: readonly { readonly path: string; readonly name: string; readonly message: string }[];
 }
 
 /** What can be copied or moved as a whole; the folders of the window themselves cannot. */
@@ -38,7 +42,7 @@ export function pasteFileClipboard(
   { copyNode, moveNode }: DataPort,
   { mode, nodes }: FileClipboard,
   targetFolderPath: string | null,
-): Promise<FileClipboardOutcome> {
+): Promise<FileTransferOutcome> {
   return transferAll(nodes, async ({ path, name }) => {
     if (mode === 'copy') {
       if (!copyNode) throw new Error('Copy is not available for this workspace.');
@@ -56,7 +60,7 @@ export function pasteFileClipboard(
 export function duplicateDataNodes(
   { copyNode }: DataPort,
   nodes: readonly DataNode[],
-): Promise<FileClipboardOutcome> {
+): Promise<FileTransferOutcome> {
   return transferAll(nodes, async ({ path }) => {
     if (!copyNode) throw new Error('Copy is not available for this workspace.');
     const copy = await copyNode(path, getDataResourceParent(path), { forceDuplicateName: true });
@@ -67,15 +71,26 @@ export function duplicateDataNodes(
 async function transferAll(
   nodes: readonly DataNode[],
   transfer: (node: DataNode) => Promise<string>,
-): Promise<FileClipboardOutcome> {
-  const completed: MoveOperation[] = [];
-  const failures: { node: DataNode; message: string }[] = [];
+): Promise<FileTransferOutcome> {
+  const completedSourcePaths: string[] = [];
+  const destinationNodes: DataNode[] = [];
+  const failures: FileTransferOutcome['failures'][number][] = [];
   for (const node of nodes) {
+    const { path, name } = node;
     try {
-      completed.push({ previousPath: node.path, nextPath: await transfer(node) });
+      destinationNodes.push(describeAt(await transfer(node), node));
+      completedSourcePaths.push(path);
     } catch (error) {
-      failures.push({ node, message: describeError(error) });
+      failures.push({ path, name, message: describeError(error) });
     }
   }
-  return { completed, failures };
+  const destinationPaths = destinationNodes.map(({ path }) => path);
+  return { completedSourcePaths, destinationPaths, destinationNodes, failures };
+}
+
+function describeAt(path: string, node: DataNode): DataNode {
+  if (path === node.path) return node;
+  const name = getDataResourceName(path);
+  const moved = { ...node, id: path, path, name, children: null }; // its children have moved too
+  return isDataResourceUri(path) ? { ...moved, resourceUri: path } : moved;
 }

@@ -8,6 +8,7 @@ import { withEditorDocumentOperations } from '../documents/document-resource-ope
 import { buildExplorerVisibleModel } from '../explorer/explorer-visible-model.ts';
 import type { ViewerEnvironment } from '../viewers/viewer-contract.ts';
 import type { DataWorkspaceProps, DataWorkspaceState } from './data-workspace-props.ts';
+import { listLoadedNodes } from './loaded-nodes.ts';
 import { getShownNodes } from './shown-nodes.ts';
 import { useWorkspaceNavigation, type WorkspaceNavigation } from './use-workspace-navigation.ts';
 import { useActiveNode, useWorkspaceTree } from './use-workspace-tree.ts';
@@ -43,7 +44,7 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
       ...buildExplorerVisibleModel(shownNodes, { expandedPaths, loadingLabel: '' }).pathToIndex.keys(),
     ],
   });
-  const { activePath, selectedPaths, navigate } = navigation;
+  const { activePath, selectedPaths, requestActiveNodeChange } = navigation;
   const { node: activeNode, isMissing } = useActiveNode(tree, activePath, dataPort, refreshKey);
   useEffect(() => onActiveNodeChange?.(activeNode), [activeNode, onActiveNodeChange]);
   useEffect(() => {
@@ -51,10 +52,11 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
   }, [dataPort, refreshKey]);
 
   const { onOpenExternalUrl } = props;
-  const links = useWorkspaceLinks({ reveal: tree.reveal, navigate, onOpenExternalUrl });
+  const links = useWorkspaceLinks({ tree, requestActiveNodeChange, onOpenExternalUrl });
   const hostEnvironment = useViewerEnvironment(props);
   const viewerEnvironment = useMemo(() => ({ ...hostEnvironment, ...links }), [hostEnvironment, links]);
   const rootLoading = pending || loadingPaths.has(ROOT_FOLDER_KEY);
+  const [loadingPath = null] = loadingPaths;
   const state = useMemo(
     (): DataWorkspaceState => ({
       tree: nodes,
@@ -62,17 +64,27 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
       activeNode,
       selectedPaths: [...selectedPaths],
       get selectedNodes() {
-        return [...selectedPaths].flatMap((path) => tree.find(path) ?? []); // too many for every render
+        return listLoadedNodes(nodes).filter(({ path }) => selectedPaths.has(path)); // too slow for every render
       },
       currentFolderPath: activeNode?.type === 'folder' ? activePath : getDataResourceParent(activePath),
       selectedFile: isDocumentDataNode(activeNode) ? activeNode : null,
+      loadingPath,
       loadError,
       rootLoading,
       dataPort,
       viewerEnvironment,
     }),
-    // oxlint-disable-next-line react/memo-dependencies -- the getter uses the tree
-    [tree, nodes, activePath, activeNode, selectedPaths, loadError, rootLoading, dataPort, viewerEnvironment],
+    [
+      nodes,
+      activePath,
+      activeNode,
+      selectedPaths,
+      loadingPath,
+      loadError,
+      rootLoading,
+      dataPort,
+      viewerEnvironment,
+    ],
   );
 
   return {
@@ -91,7 +103,9 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
     },
     async importFiles(files, targetFolderPath) {
       const node = await tree.importFiles(files, targetFolderPath);
-      if (node) await navigate(node);
+      if (node && (await requestActiveNodeChange(node)) && node.type === 'folder') {
+        await tree.loadFolder(node.path);
+      }
     },
   };
 }

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useState, type Ref } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { CollapsiblePaneGestureCommit } from '../panes/collapsible-pane-gesture.ts';
 import type { SidebarResizeIntent } from '../panes/sidebar-resize-handle.tsx';
@@ -23,6 +23,7 @@ export interface ExplorerPaneOptions {
   readonly onExplorerWidthChange?: ((width: number) => void) | undefined;
   readonly onExplorerCollapsedChange?: ((collapsed: boolean) => void) | undefined;
   readonly onExplorerResizeActiveChange?: ((active: boolean) => void) | undefined;
+  readonly explorerResizeHandleRef?: Ref<HTMLDivElement> | undefined;
 }
 
 export interface ExplorerPaneLayout {
@@ -31,7 +32,7 @@ export interface ExplorerPaneLayout {
   /** The ends of the handle's way. */
   readonly min: number;
   readonly max: number;
-  readonly resizeByKeyboard: (intent: SidebarResizeIntent, accelerated: boolean) => void;
+  readonly resizeExplorerByKeyboard: (intent: SidebarResizeIntent, accelerated: boolean) => void;
 }
 
 const DEFAULT_EXPLORER_WIDTH = 320;
@@ -70,7 +71,7 @@ export function useExplorerPane({
     if (commit.type !== 'resize') onExplorerCollapsedChange?.(commit.type === 'collapse');
   }
 
-  function resizeByKeyboard(intent: SidebarResizeIntent, accelerated: boolean): void {
+  function resizeExplorerByKeyboard(intent: SidebarResizeIntent, accelerated: boolean): void {
     const collapse = { type: 'collapse', restoreWidth: min } as const;
     if (intent === 'maximum') commitExplorerPane({ type: 'expand', width: max });
     else if (intent === 'minimum') {
@@ -99,7 +100,7 @@ export function useExplorerPane({
     onCommit: commitExplorerPane,
     onDragActiveChange: onExplorerResizeActiveChange,
   });
-  return { resize, expandedWidth, min: collapsible ? collapsedWidth : min, max, resizeByKeyboard };
+  return { resize, expandedWidth, min: collapsible ? collapsedWidth : min, max, resizeExplorerByKeyboard };
 }
 
 function clampNumber(value: number, min: number, max: number): number {

@@ -5,7 +5,6 @@ import type { DataNode } from '../core/data-node.ts';
 import type { DataPort } from '../core/data-port.ts';
 import { withEditorDocumentOperations } from '../documents/document-resource-operations.ts';
 import { useStableEventCallback } from '../scrolling/use-stable-event-callback.ts';
-import type { MoveOperation } from './workspace-tree.ts';
 import type { FileClipboardNotice } from './file-clipboard-notice.ts';
 import {
   canPasteInto,
@@ -13,7 +12,7 @@ import {
   pasteFileClipboard,
   selectTransferableNodes,
   type FileClipboard,
-  type FileClipboardOutcome,
+  type FileTransferOutcome,
 } from './file-clipboard.ts';
 
 interface FileClipboardOptions {
@@ -23,12 +22,13 @@ interface FileClipboardOptions {
   readonly onEnterDataView?: () => void;
   readonly onWorkspaceContentChanged: () => void;
   readonly onResourceMoved?: (from: string, to: string) => void | Promise<void>;
-  /** Gets the path of the first entry that was made or moved. */
-  readonly onActivatePath?: (path: string) => unknown;
+  /** Gets the first entry that was made or moved. */
+  readonly onActivateNode?: (node: DataNode) => void | Promise<void>;
 }
 
 /** Copy, cut, paste and duplicate for the explorer. */
 export interface FileClipboardController {
+  readonly clipboard: FileClipboard | null;
   readonly cutPaths: ReadonlySet<string>;
   readonly operation: 'paste' | 'duplicate' | null;
   readonly notice: FileClipboardNotice | null;
@@ -107,14 +107,15 @@ export function useFileClipboardController(options: FileClipboardOptions): FileC
         ? duplicateDataNodes(port, nodes)
         : pasteFileClipboard(port, { mode: mode === 'copy' ? 'copy' : 'cut', nodes }, targetFolderPath));
       if (!isCurrent()) return;
-      const [first] = outcome.completed;
       if (mode === 'move') {
-        const left = outcome.failures.map(({ node }) => node);
+        const moved = new Set(outcome.completedSourcePaths);
+        const left = nodes.filter(({ path }) => !moved.has(path));
         change({ clipboard: left.length > 0 ? { mode: 'cut', nodes: left } : null });
       }
       try {
-        if (mode === 'move') await followMoved(outcome.completed);
-        if (first) await options.onActivatePath?.(first.nextPath);
+        if (mode === 'move') await followMoved(outcome);
+        const [first] = outcome.destinationNodes;
+        if (first) await options.onActivateNode?.(first);
       } finally {
         options.onWorkspaceContentChanged();
       }
@@ -127,9 +128,10 @@ export function useFileClipboardController(options: FileClipboardOptions): FileC
     change({ operation: null, notice: result });
   }
 
-  async function followMoved(moves: readonly MoveOperation[]): Promise<void> {
-    for (const { previousPath, nextPath } of moves) {
-      if (previousPath !== nextPath) await options.onResourceMoved?.(previousPath, nextPath);
+  async function followMoved(outcome: FileTransferOutcome): Promise<void> {
+    for (const [index, from] of outcome.completedSourcePaths.entries()) {
+      const to = outcome.destinationPaths[index]!;
+      if (from !== to) await options.onResourceMoved?.(from, to);
     }
   }
 
@@ -159,6 +161,7 @@ export function useFileClipboardController(options: FileClipboardOptions): FileC
   const canCopy = isIdle && port?.copyNode !== undefined;
   const canCut = isIdle && port?.moveNode !== undefined;
   return {
+    clipboard,
     cutPaths,
     operation,
     notice,
@@ -181,21 +184,14 @@ function createState(workspaceKey: string): ClipboardState {
 }
 
 function describeOutcome(
-  { completed, failures }: FileClipboardOutcome,
+  { completedSourcePaths, failures }: FileTransferOutcome,
   mode: 'copy' | 'move' | 'duplicate',
   target: string,
 ): FileClipboardNotice {
   const [first] = failures;
-  if (!first) return { tone: 'info', code: 'completed', mode, count: completed.length, target };
+  const completedCount = completedSourcePaths.length;
+  if (!first) return { tone: 'info', code: 'completed', mode, count: completedCount, target };
   const { message: detail } = first;
-  return completed.length === 0
-    ? { tone: 'error', code: 'failed', detail }
-    : {
-        tone: 'error',
-        code: 'partial',
-        mode,
-        completedCount: completed.length,
-        failedCount: failures.length,
-        detail,
-      };
+  if (completedCount === 0) return { tone: 'error', code: 'failed', detail };
+  return { tone: 'error', code: 'partial', mode, completedCount, failedCount: failures.length, detail };
 }

@@ -26,8 +26,8 @@ export interface WorkspaceNavigation {
   /** Why the last step was refused. */
   readonly error: string | null;
   /** False when the host refuses it, or when the user has gone somewhere else meanwhile. */
-  readonly navigate: (node: DataNode | null, path?: string | null) => Promise<boolean>;
-  readonly activate: (node: DataNode, intent?: ExplorerSelectionIntent) => Promise<void>;
+  readonly requestActiveNodeChange: (node: DataNode | null, path?: string | null) => Promise<boolean>;
+  readonly activateNode: (node: DataNode, intent?: ExplorerSelectionIntent) => Promise<void>;
   /** Marks everything that the tree shows, and leaves what is active. */
   readonly selectAll: () => void;
   /** Marks a moved entry where it is now. */
@@ -65,29 +65,33 @@ export function useWorkspaceNavigation(options: WorkspaceNavigationOptions): Wor
   const change = (update: (known: View) => Partial<View>) =>
     setView((known) => (known.tree === tree ? { ...known, ...update(known) } : known));
 
-  const navigate = useStableEventCallback(async (node: DataNode | null, to?: string | null) => {
-    const path = to ?? node?.path ?? null;
-    lastRequest.current += 1;
-    const request = lastRequest.current;
-    const isLatest = () => request === lastRequest.current;
-    try {
-      await onActivePathChange?.(path, node);
-    } catch (error) {
-      if (isLatest()) change(() => ({ error: describeError(error) }));
-      return false;
-    }
-    if (isLatest()) change(() => ({ error: null, ownActivePath: path }));
-    return isLatest();
-  });
+  const requestActiveNodeChange = useStableEventCallback(
+    async (node: DataNode | null, to?: string | null) => {
+      const path = to ?? node?.path ?? null;
+      lastRequest.current += 1;
+      const request = lastRequest.current;
+      const isLatest = () => request === lastRequest.current;
+      try {
+        await onActivePathChange?.(path, node);
+      } catch (error) {
+        if (isLatest()) change(() => ({ error: describeError(error) }));
+        return false;
+      }
+      if (isLatest()) change(() => ({ error: null, ownActivePath: path }));
+      return isLatest();
+    },
+  );
 
-  const activate = useStableEventCallback(async (node: DataNode, intent: ExplorerSelectionIntent = {}) => {
-    const selection = selectRow(view.selection, node.path, intent, activePath, getVisiblePaths);
-    tree.dismissErrors();
-    const tracker = getRendererPerformanceTracker();
-    const opening = isDocumentDataNode(node) ? tracker.beginFileSelection(node.path) : '';
-    if (await navigate(node)) change(() => ({ selection, clickedPath: node.path }));
-    else tracker.cancel(opening);
-  });
+  const activateNode = useStableEventCallback(
+    async (node: DataNode, intent: ExplorerSelectionIntent = {}) => {
+      const selection = selectRow(view.selection, node.path, intent, activePath, getVisiblePaths);
+      tree.dismissErrors();
+      const tracker = getRendererPerformanceTracker();
+      const opening = isDocumentDataNode(node) ? tracker.beginFileSelection(node.path) : '';
+      if (await requestActiveNodeChange(node)) change(() => ({ selection, clickedPath: node.path }));
+      else tracker.cancel(opening);
+    },
+  );
 
   const selectAll = useStableEventCallback(() => {
     // The folders of the window themselves can be neither copied nor moved.
@@ -106,15 +110,15 @@ export function useWorkspaceNavigation(options: WorkspaceNavigationOptions): Wor
 
   const followActive = useStableEventCallback(async (moves: readonly MoveOperation[]) => {
     const path = followMoves(activePath, moves);
-    if (path !== null && path !== activePath) await navigate(tree.find(path), path);
+    if (path !== null && path !== activePath) await requestActiveNodeChange(tree.find(path), path);
   });
 
   return {
     activePath,
     selectedPaths: view.selection.paths,
     error: view.error,
-    navigate,
-    activate,
+    requestActiveNodeChange,
+    activateNode,
     selectAll,
     followSelection,
     followActive,

@@ -62,7 +62,7 @@ export function useActiveNode(
     revealedPath.current = activePath;
     if (activePath === null || (isKnown && isRevealed)) return;
     let isCurrent = true;
-    void tree.reveal(activePath).then((found) => {
+    void tree.loadLinkedPathNode(activePath).then((found) => {
       if (isCurrent) setMissingPath(found ? null : activePath);
     });
     return () => void (isCurrent = false);

@@ -1,8 +1,9 @@
 import { useCallback, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DataNode } from '../core/data-node.ts';
 import { defaultDataCapabilities } from '../core/data-port.ts';
 import { ExplorerTree } from '../explorer/explorer-tree.tsx';
-import { renderSlot, type DataWorkspaceProps } from './data-workspace-props.ts';
+import { renderSlot, type DataWorkspaceProps, type DataWorkspaceSlot } from './data-workspace-props.ts';
 import type { DataWorkspaceModel } from './use-data-workspace.ts';
 
 interface WorkspaceExplorerProps {
@@ -14,15 +15,22 @@ interface WorkspaceExplorerProps {
 export function WorkspaceExplorer({ host, model }: WorkspaceExplorerProps): ReactNode {
   const { state, tree, treeState, navigation } = model;
   const { dataPort } = state;
-  const { explorerListStartSlot, explorerListEndSlot, explorerNodeActionSlot } = host;
-  const { onExplorerRootContextMenu, onExplorerNodeContextMenu } = host;
+  const { explorerNodeActionSlot, explorerFolderActionSlot } = host;
+  const { onExplorerRootClick, onExplorerRootContextMenu, onExplorerNodeContextMenu } = host;
+  const { t } = useLocalization();
   const may = { ...defaultDataCapabilities, ...host.capabilities };
   const canMove = may.move && dataPort.moveNode !== undefined;
   const canCopy = may.copy && dataPort.copyNode !== undefined;
   const renderNodeActions = useCallback(
-    (node: DataNode) => explorerNodeActionSlot?.(state, node),
+    (node: DataNode) => renderSlot(explorerNodeActionSlot, state, node),
     [explorerNodeActionSlot, state],
   );
+  const renderFolderActions = useCallback(
+    (folder: DataNode) => renderSlot(explorerFolderActionSlot, state, folder),
+    [explorerFolderActionSlot, state],
+  );
+  const renderInTree = (slot: DataWorkspaceSlot | undefined) =>
+    slot === undefined ? undefined : () => renderSlot(slot, state);
 
   return (
     <ExplorerTree
@@ -35,7 +43,9 @@ export function WorkspaceExplorer({ host, model }: WorkspaceExplorerProps): Reac
       loadingPaths={treeState.loadingPaths}
       rootLoading={state.rootLoading}
       rootError={state.loadError}
-      showRoot={false}
+      showRoot={host.showExplorerRoot}
+      rootLabel={host.labels?.root}
+      loadingLabel={host.labels?.loadingWorkspace ?? t('shared-ui.explorer.loadingWorkspace')}
       loadingPresentation={host.explorerLoadingPresentation}
       fileIconTheme={host.fileIconTheme}
       dragWorkspaceId={host.workspace.id}
@@ -50,18 +60,22 @@ export function WorkspaceExplorer({ host, model }: WorkspaceExplorerProps): Reac
       onDuplicateNodes={canCopy ? host.onDuplicateNodes : undefined}
       onCutNodes={canMove ? host.onCutNodes : undefined}
       onPasteNodes={canCopy || canMove ? host.onPasteNodes : undefined}
-      onSelectNode={(node, intent) => void navigation.activate(node, intent)}
+      onSelectNode={(node, intent) => void navigation.activateNode(node, intent)}
       onSelectAll={navigation.selectAll}
       onToggleFolder={(node, expanded) =>
         void tree.toggleFolder(node, expanded, host.folderExpansionStrategy)
       }
+      onRootClick={onExplorerRootClick && ((event) => onExplorerRootClick(state, event))}
       onRootContextMenu={onExplorerRootContextMenu && ((event) => onExplorerRootContextMenu(state, event))}
       onNodeContextMenu={
         onExplorerNodeContextMenu && ((node, event) => onExplorerNodeContextMenu(state, node, event))
       }
-      renderListStart={explorerListStartSlot ? () => renderSlot(explorerListStartSlot, state) : undefined}
-      renderListEnd={explorerListEndSlot ? () => renderSlot(explorerListEndSlot, state) : undefined}
-      renderNodeActions={explorerNodeActionSlot && renderNodeActions}
+      renderListStart={renderInTree(host.explorerListStartSlot)}
+      renderListEnd={renderInTree(host.explorerListEndSlot)}
+      renderRootContent={renderInTree(host.explorerRootContentSlot)}
+      renderRootActions={renderInTree(host.explorerRootActionSlot)}
+      renderNodeActions={explorerNodeActionSlot === undefined ? undefined : renderNodeActions}
+      renderFolderActions={explorerFolderActionSlot === undefined ? undefined : renderFolderActions}
     />
   );
 }

@@ -137,8 +137,8 @@ test('a snapshot that replaces everything is never mixed with the one before', a
 test('an entry beyond the end of a listing is found, and stays until it is deleted', async () => {
   const { port, entries } = createStorage('a/b.md', 'a/unlisted');
   const tree = await open(port);
-  expect(await tree.reveal('a/unlisted')).toMatchObject({ path: 'a/unlisted' });
-  expect(await tree.reveal('a/missing')).toBeNull();
+  expect(await tree.loadLinkedPathNode('a/unlisted')).toMatchObject({ path: 'a/unlisted' });
+  expect(await tree.loadLinkedPathNode('a/missing')).toBeNull();
   tree.refresh();
   await settle();
   expect(draw(tree)).toBe('a[b.md unlisted]');
@@ -159,7 +159,7 @@ test('a move that fails stops the ones behind it, and the user hears of it', asy
   const inside = tree.find('a/b/c.md')!; // comes along with its folder
   const moved = await tree.moveNodes([folder!, inside, target!, file!, other!], 'to');
   await settle();
-  expect(moved).toEqual([{ previousPath: 'a', nextPath: 'to/a' }]);
+  expect(moved).toEqual([{ previousPath: 'a', previousParentPath: null, nextPath: 'to/a' }]);
   expect(asked.filter((request) => request.startsWith('move'))).toEqual([
     'move a to to/a',
     'move d.md to to/d.md',
@@ -168,4 +168,28 @@ test('a move that fails stops the ones behind it, and the user hears of it', asy
   await tree.toggleFolder(tree.find('to')!, true);
   await settle();
   expect(draw(tree)).toBe('d.md e.md to[f.md a[b[c.md]]]');
+});
+
+test('a moved folder is at its new place at once, open and with all that was in it', async () => {
+  const { port, answers } = createStorage('a/b/c.md', 'to/A.md', 'to/x.md', 'to/Folder/y.md', 'closed/z.md');
+  const files = withEditorDocumentOperations(port);
+  const tree = await open(files, ['a', 'a/b', 'to']);
+  answers.before = async (request) => {
+    if (request.startsWith('list')) await new Promise(() => {}); // storage is slow
+  };
+  await files.moveNode!('a/b', 'to/b');
+  expect(draw(tree)).toBe('a[] to[b[c.md] Folder/ A.md x.md] closed/');
+  expect(tree.find('to/b/c.md')).toMatchObject({ id: 'to/b/c.md' });
+  await files.moveNode!('to/A.md', 'closed/A.md');
+  expect(draw(tree)).toBe('a[] to[b[c.md] Folder/ x.md] closed/');
+});
+
+test('a folder that has become small enough is no longer said to go on', async () => {
+  const last: DataNode = { id: 'a', path: 'a', name: 'a', type: 'file' };
+  let moreFollow = true;
+  const tree = await open({ listChildren: async () => [moreFollow ? { ...last, moreFollow } : last] });
+  moreFollow = false;
+  tree.refresh();
+  await settle();
+  expect(tree.getState().nodes).toEqual([last]);
 });

@@ -3,14 +3,16 @@ import type { DataNode } from '../core/data-node.ts';
 import type { DataPort } from '../core/data-port.ts';
 import {
   collectDataResourceAncestors,
+  getDataResourceName,
   getDataResourceParent,
   joinDataResourcePath,
   normalizeDataResourcePath,
   rebaseDataResourcePath,
 } from '../core/data-resource-path.ts';
 import { subscribeResourceMoves } from '../documents/document-resource-operations.ts';
-import { isValidMoveTargetForNodes, withoutNestedNodes } from '../explorer/explorer-drop-rules.ts';
+import { isValidDataMoveTarget, withoutNestedNodes } from '../explorer/explorer-drop-rules.ts';
 import { reconcileFolderChildren } from '../explorer/explorer-tree-reconciliation.ts';
+import { findDataNode, listLoadedNodes, moveDataNode } from './loaded-nodes.ts';
 
 /** Stands for the top level among the folders that are being listed. */
 export const ROOT_FOLDER_KEY = '__marrovek_workspace_root__';
@@ -39,12 +41,13 @@ export type DataWorkspaceFolderExpansionStrategy = 'load-before-expand' | 'optim
 
 export interface MoveOperation {
   readonly previousPath: string;
+  readonly previousParentPath: string | null;
   readonly nextPath: string;
 }
 
 /**
  * The entries of a workspace as far as they have been asked for. Storage is the truth: after every change the folders
- * are listed again, and nothing is changed here on a guess.
+ * are listed again, and only a move that has been made is shown before that.
  */
 export class WorkspaceTree {
   readonly #listeners = new Set<() => void>();
@@ -115,8 +118,8 @@ export class WorkspaceTree {
     else if (this.find(path)?.children) this.#expand([path]);
     else if (!this.#state.loadingPaths.has(path)) {
       if (strategy === 'optimistic') this.#expand([path]);
-      const isListed = (await this.#list(path)) !== null;
-      if (!isListed) this.#collapse(path);
+      const isLoaded = await this.loadFolder(path);
+      if (!isLoaded) this.#collapse(path);
       else if (strategy === 'load-before-expand') this.#expand([path]);
     }
   };
@@ -130,17 +133,23 @@ export class WorkspaceTree {
 
   readonly find = (path: string): DataNode | null => findDataNode(this.#state.nodes, path);
 
+  /** Lists a folder unless it has been listed; false when that fails. */
+  readonly loadFolder = async (path: string | null): Promise<boolean> => {
+    const isLoaded = path === null ? this.#state.rootLoaded : Boolean(this.find(path)?.children);
+    return isLoaded || (await this.#loadFolderChildren(path)) !== null;
+  };
+
   /** Lists the folders on the way to the entry and opens them; null when there is no such entry. */
-  readonly reveal = async (path: string): Promise<DataNode | null> => {
+  readonly loadLinkedPathNode = async (path: string): Promise<DataNode | null> => {
     const resource = normalizeDataResourcePath(path);
     const listings = this.#listings;
     if (resource === null) return null;
-    if (!this.#state.rootLoaded || listings.has(ROOT_FOLDER_KEY)) await this.#list(null);
+    if (!this.#state.rootLoaded || listings.has(ROOT_FOLDER_KEY)) await this.#loadFolderChildren(null);
     const ancestors = collectDataResourceAncestors(resource);
     for (const ancestor of ancestors) {
       const folder = await this.#findOrResolve(ancestor);
       if (folder?.type !== 'folder' || listings !== this.#listings) return null;
-      if (!folder.children && (await this.#list(ancestor)) === null) return null;
+      if (!(await this.loadFolder(ancestor))) return null;
     }
     const node = await this.#findOrResolve(resource);
     if (listings !== this.#listings) return null;
@@ -157,7 +166,7 @@ export class WorkspaceTree {
     const result = await this.#attempt(target, () => this.#port.importFiles!(files, target));
     await this.#listAgain(target);
     const [first] = result?.paths ?? [];
-    return first === undefined ? null : this.reveal(first);
+    return first === undefined ? null : this.loadLinkedPathNode(first);
   };
 
   /** The moves that were made. The first one that fails is the last one that is tried. */
@@ -167,21 +176,22 @@ export class WorkspaceTree {
     onMoved: (move: MoveOperation) => void | Promise<void> = () => {},
   ): Promise<readonly MoveOperation[]> => {
     const target = this.#chooseTarget(targetFolderPath);
-    const moving = withoutNestedNodes(nodes).filter((node) => isValidMoveTargetForNodes([node], target));
+    const moving = withoutNestedNodes(nodes).filter((node) => isValidDataMoveTarget(node, target));
     const moved: MoveOperation[] = [];
     if (moving.length === 0) return moved;
     await this.#attempt(target, async () => {
       for (const { path, name } of moving) {
-        const move = { previousPath: path, nextPath: joinDataResourcePath(target, name) };
+        const move = {
+          previousPath: path,
+          previousParentPath: getDataResourceParent(path),
+          nextPath: joinDataResourcePath(target, name),
+        };
         await this.#port.moveNode!(move.previousPath, move.nextPath);
         moved.push(move);
         await onMoved(move);
       }
     });
-    const parents = new Set([
-      ...moved.map(({ previousPath }) => getDataResourceParent(previousPath)),
-      target,
-    ]);
+    const parents = new Set([...moved.map(({ previousParentPath }) => previousParentPath), target]);
     await Promise.all([...parents].map((parent) => this.#listAgain(parent)));
     return moved;
   };
@@ -193,7 +203,8 @@ export class WorkspaceTree {
       this.#isStale = false;
       this.#failures.clear();
       if ((await this.#listAgain(null)) === null) continue;
-      const folders = new Set([...this.#state.expandedPaths, ...collectListedFolders(this.#state.nodes)]);
+      const listed = listLoadedNodes(this.#state.nodes).filter(({ children }) => children);
+      const folders = new Set([...this.#state.expandedPaths, ...listed.map(({ path }) => path)]);
       // The outer ones first: what they no longer name is gone.
       for (const path of [...folders].toSorted((one, other) => depthOf(one) - depthOf(other))) {
         if (isCurrent() && this.find(path)?.type === 'folder') await this.#listAgain(path);
@@ -205,12 +216,17 @@ export class WorkspaceTree {
     this.#listExpandedFolders();
   }
 
-  /** A folder that was open is still open under its new name. */
+  /** Nothing blinks while the folders are listed again, and one that was open stays open. */
   readonly #followMove = (previousPath: string, nextPath: string): void => {
-    const paths = [...this.#state.expandedPaths].map((path) =>
-      rebaseDataResourcePath(path, previousPath, nextPath),
-    );
-    this.#update({ expandedPaths: new Set(paths) });
+    const { nodes, expandedPaths } = this.#state;
+    // The row of a renamed entry stays until then: it gets the focus back from the dialog that asked for the name.
+    const isRenamed = getDataResourceName(previousPath) !== getDataResourceName(nextPath);
+    this.#update({
+      nodes: isRenamed ? nodes : moveDataNode(nodes, previousPath, nextPath),
+      expandedPaths: new Set(
+        [...expandedPaths].map((path) => rebaseDataResourcePath(path, previousPath, nextPath)),
+      ),
+    });
   };
 
   #dropListings(): void {
@@ -221,13 +237,13 @@ export class WorkspaceTree {
   /** A listing under way may have been read before the change that is to be shown. */
   async #listAgain(path: string | null): Promise<readonly DataNode[] | null> {
     const listings = this.#listings;
-    await listings.get(path ?? ROOT_FOLDER_KEY);
-    return listings === this.#listings ? this.#list(path) : null;
+    await listings.get(getLoadingKey(path));
+    return listings === this.#listings ? this.#loadFolderChildren(path) : null;
   }
 
   /** Null when the folder could not be listed, or when nobody wants to know any more. */
-  #list(path: string | null): Promise<readonly DataNode[] | null> {
-    const key = path ?? ROOT_FOLDER_KEY;
+  #loadFolderChildren(path: string | null): Promise<readonly DataNode[] | null> {
+    const key = getLoadingKey(path);
     const running = this.#listings.get(key);
     if (running) return running;
     const listing = this.#readFolder(path, key, this.#listings);
@@ -276,7 +292,8 @@ export class WorkspaceTree {
     if (!rootLoaded || this.#refreshing === this.#listings) return; // a refresh comes to all of them
     for (const path of expandedPaths) {
       const node = this.find(path);
-      if (node?.type === 'folder' && !node.children && !this.#failures.has(path)) void this.#list(path);
+      if (node?.type === 'folder' && !node.children && !this.#failures.has(path))
+        void this.#loadFolderChildren(path);
     }
   }
 
@@ -315,7 +332,7 @@ export class WorkspaceTree {
     folderPath: string | null,
     change: () => Promise<Result>,
   ): Promise<Awaited<Result> | null> {
-    const key = folderPath ?? ROOT_FOLDER_KEY;
+    const key = getLoadingKey(folderPath);
     this.dismissErrors();
     this.#update({ loadingPaths: withPaths(this.#state.loadingPaths, [key]) });
     try {
@@ -347,6 +364,11 @@ export class WorkspaceTree {
   }
 }
 
+/** What a folder is called among those that are being listed. */
+function getLoadingKey(folderPath: string | null): string {
+  return folderPath ?? ROOT_FOLDER_KEY;
+}
+
 /** Where an entry is after the moves. */
 export function followMoves<Path extends string | null>(
   path: Path,
@@ -359,23 +381,11 @@ export function followMoves<Path extends string | null>(
   );
 }
 
-function findDataNode(nodes: readonly DataNode[], path: string): DataNode | null {
-  for (const node of nodes) {
-    if (node.path === path) return node;
-    if (node.children && path.startsWith(`${node.path}/`)) return findDataNode(node.children, path);
-  }
-  return null;
-}
-
 /** Most listings bring nothing new. The tree then stays the same, and nothing is drawn again. */
 function isSameListing(known: readonly DataNode[] | null | undefined, listed: readonly DataNode[]): boolean {
   if (known?.length !== listed.length) return false;
-  const fields = ['path', 'name', 'type', 'size', 'modified', 'status', 'preview'] as const;
+  const fields = ['path', 'name', 'type', 'size', 'modified', 'status', 'preview', 'moreFollow'] as const;
   return listed.every((node, index) => fields.every((field) => node[field] === known[index]?.[field]));
-}
-
-function collectListedFolders(nodes: readonly DataNode[]): readonly string[] {
-  return nodes.flatMap(({ path, children }) => (children ? [path, ...collectListedFolders(children)] : []));
 }
 
 function depthOf(path: string): number {

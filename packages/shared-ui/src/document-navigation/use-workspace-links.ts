@@ -1,13 +1,14 @@
 import { useMemo } from 'react';
 import type { DataNode } from '../core/data-node.ts';
+import { normalizeDataResourcePath } from '../core/data-resource-path.ts';
+import type { WorkspaceTree } from '../data-workspace/workspace-tree.ts';
 import { useStableEventCallback } from '../scrolling/use-stable-event-callback.ts';
 import type { ViewerEnvironment } from '../viewers/viewer-contract.ts';
 import { createDocumentNavigationPort } from './document-navigation.ts';
 
 interface WorkspaceLinksOptions {
-  /** Looks for the entry in storage too. */
-  readonly reveal: (path: string) => Promise<DataNode | null>;
-  readonly navigate: (node: DataNode) => Promise<boolean>;
+  readonly tree: Pick<WorkspaceTree, 'loadLinkedPathNode' | 'loadFolder'>;
+  readonly requestActiveNodeChange: (node: DataNode) => Promise<boolean>;
   readonly onOpenExternalUrl: ((href: string) => void | Promise<void>) | undefined;
 }
 
@@ -15,11 +16,14 @@ type WorkspaceLinks = Pick<ViewerEnvironment, 'documentNavigation' | 'markdownEn
 
 /** What viewers need to follow the links in their documents. */
 export function useWorkspaceLinks(options: WorkspaceLinksOptions): WorkspaceLinks {
-  const openCandidates = useStableEventCallback(async (paths: readonly string[]) => {
-    for (const path of paths) {
-      const node = await options.reveal(path);
+  /** Opens the first of them that exists. */
+  const openMarkdownLinkCandidates = useStableEventCallback(async (paths: readonly string[]) => {
+    const { tree, requestActiveNodeChange } = options;
+    for (const path of new Set(paths.map(normalizeDataResourcePath))) {
+      const node = path === null ? null : await tree.loadLinkedPathNode(path);
       if (!node) continue;
-      await options.navigate(node);
+      const isAccepted = await requestActiveNodeChange(node);
+      if (isAccepted && node.type === 'folder') await tree.loadFolder(node.path);
       return;
     }
   });
@@ -30,20 +34,20 @@ export function useWorkspaceLinks(options: WorkspaceLinksOptions): WorkspaceLink
     return {
       // Links between documents wait for the graph that reads them.
       documentNavigation: createDocumentNavigationPort({
-        openWorkspaceCandidates: openCandidates,
+        openWorkspaceCandidates: openMarkdownLinkCandidates,
         ...external,
       }),
       markdownEnvironment: {
         linkGraph: null,
         linkCommands: {
           openWikiLink: ({ exists, path, candidatePaths = [] }) =>
-            void openCandidates(exists && path !== null ? [path] : candidatePaths),
-          openPath: (path) => void openCandidates([path]),
+            void openMarkdownLinkCandidates(exists && path !== null ? [path] : candidatePaths),
+          openPath: (path) => void openMarkdownLinkCandidates([path]),
           ...external,
         },
         assetUrlResolver: null,
         assetResolverRevision: 1,
       },
     };
-  }, [canOpenAddresses, openCandidates, openAddress]);
+  }, [canOpenAddresses, openMarkdownLinkCandidates, openAddress]);
 }

@@ -42,6 +42,8 @@ interface PreviewedDocument {
   readonly environment: ViewerEnvironment;
   /** Tells which files have changed. */
   readonly refresh?: WorkspaceContentChange | null | undefined;
+  /** False shows the document without reading it; nobody can edit it then. */
+  readonly loadSource?: boolean | undefined;
   readonly loadingIndicator?: ReactNode | undefined;
   /** "manual" unless given. */
   readonly saveMode?: EditorSaveMode | undefined;
@@ -77,6 +79,10 @@ export function FilePreview({
 }: FilePreviewProps): ReactNode {
   const { t } = useLocalization();
   const { documentSourceKind: sourceKind = 'local', viewerExtensionAdapter } = shared;
+  const path = node?.path;
+  useLayoutEffect(() => {
+    if (path) getRendererPerformanceTracker().markActiveDocument(path, 'preview_shell_committed');
+  }, [path]);
   const preparation = node
     ? resolveViewerSurfacePreparationForDocument({ ...node, sourceKind }, viewerExtensionAdapter)
     : 'hidden-safe';
@@ -161,6 +167,7 @@ function OpenPreview({
   node,
   dataPort,
   refresh = null,
+  loadSource = true,
   saveMode = 'manual',
   hideSourceView = false,
   onDocumentPersisted,
@@ -170,7 +177,7 @@ function OpenPreview({
     readonly identity: DocumentIdentity;
     readonly onClosed: () => void;
   }): ReactNode {
-  const input = useDocumentInput(node, dataPort, refresh);
+  const input = useDocumentInput(loadSource ? node : null, dataPort, refresh);
   const { content: read, isClosed } = input;
   const tellOfClosing = useEffectEvent(onClosed);
   useLayoutEffect(() => {

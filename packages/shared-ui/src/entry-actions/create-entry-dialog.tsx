@@ -1,54 +1,54 @@
 import { Check } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Input } from '../controls/field.tsx';
-import type { EntryKind } from '../data-workspace/entry-names.ts';
 import type { FileIconThemeId } from '../file-icons/file-icon-model.ts';
 import { EntryKindIcon } from './create-entry-menu.tsx';
 import './entry-actions.css';
 import { EntryDialog } from './entry-dialog.tsx';
+import { getCreateEntryOption } from './entry-kind-catalog.ts';
+import type { ChangeDraft, CreateEntryDraft } from './use-entry-draft.ts';
 
 interface CreateEntryDialogProps {
-  readonly kind: EntryKind;
+  readonly draft: CreateEntryDraft;
   readonly fileIconTheme: FileIconThemeId;
+  readonly onChange: ChangeDraft<CreateEntryDraft>;
   readonly onCancel: () => void;
-  readonly onCreate: (name: string) => Promise<void>;
+  readonly onCreate: () => void;
 }
 
+/** Asks for the name of a new entry, once its kind is chosen. */
 export function CreateEntryDialog(props: CreateEntryDialogProps): ReactNode {
-  const { kind, fileIconTheme, onCancel, onCreate } = props;
+  const { draft, fileIconTheme, onChange, onCancel, onCreate } = props;
+  const { selectedKind, name, error, creatingKind } = draft;
   const { t } = useLocalization();
-  const [name, setName] = useState('');
-  const label = t('workspace.node.kindName', { kind: t(`workspace.node.kind.${kind}`) });
+  if (selectedKind === null) return null;
+  const option = getCreateEntryOption(selectedKind);
+  const label = t('workspace.node.kindName', { kind: t(option.label) });
   return (
     <EntryDialog
-      title={t(`workspace.node.newKind.${kind}`)}
-      icon={<EntryKindIcon kind={kind} theme={fileIconTheme} />}
+      title={t(option.dialogTitle)}
+      icon={<EntryKindIcon option={option} theme={fileIconTheme} />}
       submitLabel={t('workspace.node.create')}
       busyLabel={t('workspace.node.creating')}
+      isBusy={creatingKind !== null}
+      error={error}
       canSubmit={name.trim() !== ''}
-      onSubmit={() => onCreate(name)}
-      onClose={onCancel}
+      onSubmit={onCreate}
+      onCancel={onCancel}
     >
-      {({ isBusy, clearError }) => (
-        <>
-          <Input
-            aria-label={label}
-            placeholder={label}
-            value={name}
-            dir="auto"
-            autoComplete="off"
-            spellCheck={false}
-            disabled={isBusy}
-            data-desktop-dialog-initial-focus="true"
-            onChange={({ target }) => {
-              setName(target.value);
-              clearError();
-            }}
-          />
-          {kind === 'slides' && <SlidesTemplate />}
-        </>
-      )}
+      <Input
+        aria-label={label}
+        placeholder={label}
+        value={name}
+        dir="auto"
+        autoComplete="off"
+        spellCheck={false}
+        disabled={creatingKind !== null}
+        data-desktop-dialog-initial-focus="true"
+        onChange={({ target }) => onChange((known) => ({ ...known, name: target.value, error: null }))}
+      />
+      {selectedKind === 'slides' && <SlidesTemplate />}
     </EntryDialog>
   );
 }

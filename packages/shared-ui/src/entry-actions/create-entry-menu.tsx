@@ -4,64 +4,78 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { EntryKind } from '../data-workspace/entry-names.ts';
 import type { FileIconThemeId } from '../file-icons/file-icon-model.ts';
 import { FileGlyphIcon } from '../file-icons/file-icons.tsx';
-import { ContextMenu } from '../overlays/context-menu.tsx';
 import { DesktopMenuItem, DesktopMenuSeparator } from '../overlays/desktop-menu.tsx';
 import { DesktopSubmenu } from '../overlays/desktop-submenu.tsx';
-import type { CreateNewMenuSettings } from './create-new-menu-settings.ts';
-import { CREATE_ENTRY_KIND_CATALOG } from './entry-kind-catalog.ts';
-import type { MenuPoint } from './menu-point.ts';
+import { getCreateEntryOption, getCreateEntryOptions, type CreateEntryOption } from './entry-kind-catalog.ts';
+import { ExplorerPopover } from './explorer-popover.tsx';
+import type { CreateEntryDraft } from './use-entry-draft.ts';
 
 interface CreateEntryMenuProps {
-  readonly point: MenuPoint;
-  readonly settings: CreateNewMenuSettings;
+  readonly draft: CreateEntryDraft;
+  /** "customFiles" is the submenu. */
+  readonly mainEntries: readonly (EntryKind | 'customFiles')[];
+  readonly submenuItemKinds: readonly EntryKind[];
   readonly fileIconTheme: FileIconThemeId;
   readonly onCancel: () => void;
   readonly onSelectKind: (kind: EntryKind) => void;
 }
 
+const CREATE_MENU_WIDTH = 200;
+
 /** The menu of things to create in a folder. */
 export function CreateEntryMenu(props: CreateEntryMenuProps): ReactNode {
-  const { point, settings, fileIconTheme, onCancel, onSelectKind } = props;
+  const { submenuItemKinds, fileIconTheme, onCancel, onSelectKind } = props;
+  const { anchor } = props.draft;
   const { t } = useLocalization();
-  const renderKind = (kind: EntryKind): ReactNode => (
+  const isSidebarLauncher = anchor.placement === 'auto-end';
+  const mainEntries = props.mainEntries.filter(
+    (entry) => entry !== 'customFiles' || submenuItemKinds.length > 0,
+  );
+
+  const renderOption = (option: CreateEntryOption): ReactNode => (
     <DesktopMenuItem
-      key={kind}
-      icon={<EntryKindIcon kind={kind} theme={fileIconTheme} />}
-      label={t(`workspace.node.kind.${kind}`)}
-      onClick={() => onSelectKind(kind)}
+      key={option.kind}
+      icon={<EntryKindIcon option={option} theme={fileIconTheme} />}
+      label={t(option.label)}
+      onClick={() => onSelectKind(option.kind)}
     />
   );
-  const customFiles = settings.submenu.length > 0 && (
-    <DesktopSubmenu
-      key="customFiles"
-      icon={<FilePlus size={15} strokeWidth={1.75} />}
-      label={t('workspace.node.customFiles')}
-      ariaLabel={t('workspace.node.createCustomFile')}
-    >
-      {settings.submenu.map(renderKind)}
-    </DesktopSubmenu>
-  );
   return (
-    <ContextMenu
-      point={point}
+    <ExplorerPopover
+      anchor={anchor}
+      width={isSidebarLauncher ? Math.max(CREATE_MENU_WIDTH, anchor.width) : CREATE_MENU_WIDTH}
       ariaLabel={t('workspace.node.createNew')}
-      preferredWidth={200}
-      onDismiss={onCancel}
+      id={isSidebarLauncher ? 'desktop-sidebar-create-menu' : undefined}
+      data-sidebar-launcher={isSidebarLauncher || undefined}
+      focusFirstItem={!isSidebarLauncher}
+      onCancel={onCancel}
     >
-      {renderKind('folder')}
-      <DesktopMenuSeparator />
-      {settings.main.map((entry) => (entry === 'customFiles' ? customFiles : renderKind(entry)))}
-    </ContextMenu>
+      {renderOption(getCreateEntryOption('folder'))}
+      {mainEntries.length > 0 && <DesktopMenuSeparator />}
+      {mainEntries.map((entry) =>
+        entry === 'customFiles' ? (
+          <DesktopSubmenu
+            key={entry}
+            icon={<FilePlus size={15} strokeWidth={1.75} />}
+            label={t('workspace.node.customFiles')}
+            ariaLabel={t('workspace.node.createCustomFile')}
+          >
+            {getCreateEntryOptions(submenuItemKinds).map(renderOption)}
+          </DesktopSubmenu>
+        ) : (
+          renderOption(getCreateEntryOption(entry))
+        ),
+      )}
+    </ExplorerPopover>
   );
 }
 
 export function EntryKindIcon({
-  kind,
+  option: { kind, example },
   theme,
 }: {
-  readonly kind: EntryKind;
+  readonly option: CreateEntryOption;
   readonly theme: FileIconThemeId;
 }): ReactNode {
-  const example = CREATE_ENTRY_KIND_CATALOG.find((known) => known.kind === kind)?.example;
-  return <FileGlyphIcon name={example ?? ''} type={kind} size={15} theme={theme} />;
+  return <FileGlyphIcon name={example} type={kind} size={15} theme={theme} />;
 }

@@ -2,17 +2,18 @@ import { Trash2 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { DataNode } from '../core/data-node.ts';
 import { EntryDialog } from './entry-dialog.tsx';
+import type { NodeActionDraft } from './use-entry-draft.ts';
 
 interface DeleteEntriesDialogProps {
-  readonly nodes: readonly DataNode[];
+  readonly draft: NodeActionDraft;
   readonly onCancel: () => void;
-  readonly onDelete: () => Promise<void>;
+  readonly onDelete: () => void;
 }
 
-export function DeleteEntriesDialog({ nodes, onCancel, onDelete }: DeleteEntriesDialogProps): ReactNode {
+export function DeleteEntriesDialog({ draft, onCancel, onDelete }: DeleteEntriesDialogProps): ReactNode {
   const { t } = useLocalization();
+  const { nodes, operation, error } = draft;
   const name = bidiIsolate(nodes[0]!.name);
   return (
     <EntryDialog
@@ -20,11 +21,13 @@ export function DeleteEntriesDialog({ nodes, onCancel, onDelete }: DeleteEntries
       icon={<Trash2 size={15} strokeWidth={1.75} />}
       submitLabel={t('workspace.node.delete')}
       busyLabel={t('workspace.node.deleting')}
+      isBusy={operation === 'delete'}
+      error={error}
       destructive
       onSubmit={onDelete}
-      onClose={onCancel}
+      onCancel={onCancel}
     >
-      {() => t('workspace.node.deleteQuestion', { count: nodes.length, name })}
+      {t('workspace.node.deleteQuestion', { count: nodes.length, name })}
     </EntryDialog>
   );
 }

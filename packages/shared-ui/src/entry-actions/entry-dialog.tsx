@@ -1,4 +1,4 @@
-import { useState, type FormEvent, type ReactNode } from 'react';
+import type { FormEvent, ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '../controls/button.tsx';
 import { describeEntryNameError } from '../data-workspace/entry-names.ts';
@@ -9,47 +9,35 @@ interface EntryDialogProps {
   readonly icon: ReactNode;
   readonly submitLabel: string;
   readonly busyLabel: string;
+  readonly isBusy: boolean;
+  readonly error: unknown;
   readonly canSubmit?: boolean;
   readonly destructive?: boolean;
-  /** The dialog closes when this succeeds, and shows the error when it fails. */
-  readonly onSubmit: () => Promise<void>;
-  readonly onClose: () => void;
-  readonly children: (state: { readonly isBusy: boolean; readonly clearError: () => void }) => ReactNode;
+  readonly onSubmit: () => void;
+  readonly onCancel: () => void;
+  readonly children: ReactNode;
 }
 
-/** The common frame of the dialogs that create, rename and delete entries. */
+/** The common frame of the dialogs that create, rename and delete entries. It stays while one of them works. */
 export function EntryDialog(props: EntryDialogProps): ReactNode {
-  const { title, canSubmit = true, destructive = false, onClose } = props;
+  const { title, isBusy, error, canSubmit = true, destructive = false, onCancel } = props;
   const { t } = useLocalization();
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<unknown>(null);
-
-  async function submit(event: FormEvent): Promise<void> {
+  const submit = (event: FormEvent): void => {
     event.preventDefault();
-    if (isBusy || !canSubmit) return;
-    setBusy(true);
-    setError(null);
-    try {
-      await props.onSubmit();
-      onClose();
-    } catch (reason) {
-      setError(reason);
-      setBusy(false);
-    }
-  }
-
+    if (!isBusy && canSubmit) props.onSubmit();
+  };
   return (
-    <DesktopDialog onClose={isBusy ? undefined : onClose}>
+    <DesktopDialog onClose={isBusy ? undefined : onCancel}>
       <DesktopDialogSurface ariaLabel={title} width={380}>
-        <form onSubmit={(event) => void submit(event)}>
+        <form onSubmit={submit}>
           <DesktopDialogHeader
             title={title}
             leadingIcon={props.icon}
-            onClose={onClose}
+            onClose={onCancel}
             closeDisabled={isBusy}
           />
           <div className="desktop-dialog-body desktop-dialog-fields">
-            {props.children({ isBusy, clearError: () => setError(null) })}
+            {props.children}
             {error !== null && (
               <p className="desktop-dialog-error" role="alert" dir="auto">
                 {describeEntryNameError(error, t)}
@@ -57,7 +45,7 @@ export function EntryDialog(props: EntryDialogProps): ReactNode {
             )}
           </div>
           <footer className="desktop-dialog-footer">
-            <Button data-desktop-dialog-initial-focus={destructive} disabled={isBusy} onClick={onClose}>
+            <Button data-desktop-dialog-initial-focus={destructive} disabled={isBusy} onClick={onCancel}>
               {t('common.action.cancel')}
             </Button>
             <Button type="submit" tone={destructive ? 'danger' : 'primary'} disabled={isBusy || !canSubmit}>

@@ -20,3 +20,19 @@ export const CREATE_ENTRY_KIND_CATALOG: readonly CreateEntryKindDescriptor[] = [
   { kind: 'html', defaultPlacement: 'submenu', order: 2, defaultEnabled: true, example: 'a.html' },
   { kind: 'json', defaultPlacement: 'submenu', order: 3, defaultEnabled: true, example: 'a.json' },
 ];
+
+/** How a kind appears in menus and dialogs. */
+export type CreateEntryOption = ReturnType<typeof getCreateEntryOption>;
+
+export function getCreateEntryOption(kind: EntryKind) {
+  return {
+    kind,
+    label: `workspace.node.kind.${kind}`,
+    dialogTitle: `workspace.node.newKind.${kind}`,
+    example: CREATE_ENTRY_KIND_CATALOG.find((known) => known.kind === kind)?.example ?? '',
+  } as const;
+}
+
+export function getCreateEntryOptions(kinds: readonly EntryKind[]): readonly CreateEntryOption[] {
+  return kinds.map((kind) => getCreateEntryOption(kind));
+}

@@ -4,42 +4,45 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { IconButton, type IconButtonProps } from '../controls/button.tsx';
 import type { DataNode } from '../core/data-node.ts';
-import { belowButton, type MenuPoint } from './menu-point.ts';
 
 interface ExplorerNodeActionButtonsProps {
-  readonly node: DataNode;
-  readonly onCreate: (parentPath: string, point: MenuPoint) => void;
-  readonly onOpenNodeMenu: (node: DataNode, point: MenuPoint) => void;
+  /** Absent in the row that stands for the whole tree. */
+  readonly node?: DataNode;
+  /** Where a new entry goes. */
+  readonly parentPath: string;
+  /** Gets the place of the button, which disappears when the pointer leaves its row. */
+  readonly onCreate: (parentPath: string, button: DOMRectReadOnly) => void;
+  readonly onOpenNodeMenu: (node: DataNode, button: DOMRectReadOnly) => void;
   /** Absent when the folder cannot be removed from the window. */
   readonly onRemoveWorkspaceRoot?: ((node: DataNode) => void) | undefined;
+  readonly showMoreActions?: boolean;
 }
 
 /** The buttons at the end of a row. */
 export function ExplorerNodeActionButtons(props: ExplorerNodeActionButtonsProps): ReactNode {
-  const { node, onCreate, onOpenNodeMenu, onRemoveWorkspaceRoot } = props;
+  const { node, parentPath, onCreate, onOpenNodeMenu, onRemoveWorkspaceRoot, showMoreActions = true } = props;
   const { t } = useLocalization();
-  const name = bidiIsolate(node.name);
-  const isRoot = node.workspaceFolderRoot === true;
+  const name = bidiIsolate(node?.name ?? '');
   return (
     <>
-      {node.type === 'folder' && (
+      {(!node || node.type === 'folder') && (
         <RowActionButton
           label={t('workspace.node.createNew')}
           icon={<Plus size={15} strokeWidth={1.75} aria-hidden />}
           aria-haspopup="menu"
-          onClick={({ currentTarget }) => onCreate(node.path, belowButton(currentTarget))}
+          onClick={({ currentTarget }) => onCreate(parentPath, currentTarget.getBoundingClientRect())}
         />
       )}
-      {!isRoot && (
+      {node && showMoreActions && (
         <RowActionButton
           label={t('workspace.node.moreActionsFor', { name })}
           title={t('workspace.node.moreActions')}
           icon={<EllipsisVertical size={15} strokeWidth={1.75} aria-hidden />}
           aria-haspopup="menu"
-          onClick={({ currentTarget }) => onOpenNodeMenu(node, belowButton(currentTarget))}
+          onClick={({ currentTarget }) => onOpenNodeMenu(node, currentTarget.getBoundingClientRect())}
         />
       )}
-      {isRoot && onRemoveWorkspaceRoot && (
+      {node?.workspaceFolderRoot && onRemoveWorkspaceRoot && (
         <RowActionButton
           label={t('shell.workspaceSwitcher.removeProjectNamed', { name })}
           title={t('shell.workspaceSwitcher.removeProject')}

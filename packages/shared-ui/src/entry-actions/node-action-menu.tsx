@@ -11,68 +11,36 @@ import {
   Trash2,
   type LucideIcon,
 } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { DataNode } from '../core/data-node.ts';
 import { describeEntryNameError } from '../data-workspace/entry-names.ts';
-import type { FileClipboardController } from '../data-workspace/use-file-clipboard-controller.ts';
-import { ContextMenu } from '../overlays/context-menu.tsx';
 import { DesktopMenuItem, DesktopMenuSeparator } from '../overlays/desktop-menu.tsx';
 import './entry-actions.css';
-import type { MenuPoint } from './menu-point.ts';
+import { ExplorerPopover } from './explorer-popover.tsx';
+import type { NodeActionPopoverProps } from './node-action-popover.tsx';
 
-interface NodeActionMenuProps {
-  readonly point: MenuPoint;
-  /** The entry whose menu this is. */
-  readonly node: DataNode;
-  /** The entries to act on: the whole selection when the entry is part of it. */
-  readonly nodes: readonly DataNode[];
-  readonly primaryModifier: 'meta' | 'control';
-  readonly clipboard: FileClipboardController;
-  readonly onClose: () => void;
-  readonly onCreateInside: () => void;
-  readonly onRename: (focus: 'name' | 'type') => void;
-  readonly onDelete: () => void;
-  /** Absent where the host cannot do it. */
-  readonly onOpenInDefaultApp?: (() => Promise<void>) | undefined;
-  readonly onRevealInFinder?: (() => Promise<void>) | undefined;
-}
+const NODE_ACTION_MENU_WIDTH = 240;
 
-type Operation = 'duplicate' | 'open' | 'reveal';
-
-/** The context menu of the explorer. Stays open during slow actions, and shows what went wrong. */
-export function NodeActionMenu(props: NodeActionMenuProps): ReactNode {
-  const { point, node, nodes, clipboard, onClose, onOpenInDefaultApp, onRevealInFinder } = props;
+/** The context menu of an entry. Stays open during slow actions, and shows what went wrong. */
+export function NodeActionMenu(props: NodeActionPopoverProps): ReactNode {
+  const { draft, onChange, onCancel } = props;
+  const { showRevealInFinder = true, showOpenInDefaultApp = true } = props;
+  const { canPaste = false, canCopy = true, canCut = true, canDuplicate = true } = props;
+  const { node, nodes, operation, error } = draft;
   const { t } = useLocalization();
-  const [operation, setOperation] = useState<Operation | null>(null);
-  const [error, setError] = useState<unknown>(null);
-  const isBusy = operation !== null;
   const isFolder = node.type === 'folder';
-  const isSingle = nodes.length === 1;
   const count = nodes.length;
+  const isSingle = count === 1;
 
-  async function run(next: Operation, work: () => Promise<void>): Promise<void> {
-    setOperation(next);
-    setError(null);
-    try {
-      await work();
-      onClose();
-    } catch (reason) {
-      setError(reason);
-      setOperation(null);
-    }
-  }
-  const close = (action: () => unknown) => () => {
-    onClose();
-    action();
-  };
   const shortcut = (key: string) =>
     props.primaryModifier === 'meta' ? `⌘${key}` : t('workspace.node.shortcut', { key });
+  const rename = (renameFocus: 'name' | 'type') => () =>
+    onChange((known) => ({ ...known, mode: 'rename', renameFocus, error: null }));
   const renderItem = (
     Icon: LucideIcon,
     label: string,
-    onClick: () => unknown,
+    onClick: () => void,
     { key = '', enabled = true, destructive = false } = {},
   ): ReactNode => (
     <DesktopMenuItem
@@ -80,75 +48,68 @@ export function NodeActionMenu(props: NodeActionMenuProps): ReactNode {
       label={label}
       trailing={key === '' ? undefined : shortcut(key)}
       destructive={destructive}
-      disabled={isBusy || !enabled}
-      onClick={() => void onClick()}
+      disabled={operation !== null || !enabled}
+      onClick={onClick}
     />
   );
 
   return (
-    <ContextMenu
-      point={point}
+    <ExplorerPopover
+      anchor={draft.anchor}
+      width={NODE_ACTION_MENU_WIDTH}
       ariaLabel={t('workspace.node.actionsFor', { name: bidiIsolate(node.name) })}
-      onDismiss={onClose}
+      onCancel={onCancel}
     >
       {isFolder && (
         <>
           {renderItem(FilePlus, t('workspace.node.newFileOrFolder'), props.onCreateInside)}
-          {renderItem(
-            ClipboardPaste,
-            t('workspace.node.pasteIntoFolder'),
-            close(() => clipboard.pasteNodes(node.path)),
-            { key: 'V', enabled: clipboard.canPasteInto(node.path) },
-          )}
+          {renderItem(ClipboardPaste, t('workspace.node.pasteIntoFolder'), props.onPaste, {
+            key: 'V',
+            enabled: canPaste,
+          })}
           <DesktopMenuSeparator />
         </>
       )}
-      {renderItem(
-        Copy,
-        t('workspace.node.copyItems', { count }),
-        close(() => clipboard.copyNodes(nodes)),
-        { key: 'C', enabled: clipboard.canCopy },
-      )}
-      {renderItem(
-        Scissors,
-        t('workspace.node.cutItems', { count }),
-        close(() => clipboard.cutNodes(nodes)),
-        { key: 'X', enabled: clipboard.canCut },
-      )}
+      {renderItem(Copy, t('workspace.node.copyItems', { count }), props.onCopy, {
+        key: 'C',
+        enabled: canCopy,
+      })}
+      {renderItem(Scissors, t('workspace.node.cutItems', { count }), props.onCut, {
+        key: 'X',
+        enabled: canCut,
+      })}
       {renderItem(
         SquareStack,
         operation === 'duplicate'
           ? t('workspace.node.duplicating')
           : t('workspace.node.duplicateItems', { count }),
-        () => run('duplicate', () => clipboard.duplicateNodes(nodes)),
-        { key: 'D', enabled: clipboard.canDuplicate },
+        props.onDuplicate,
+        { key: 'D', enabled: canDuplicate },
       )}
       <DesktopMenuSeparator />
       {isSingle &&
         !isFolder &&
-        onOpenInDefaultApp &&
+        showOpenInDefaultApp &&
         renderItem(
           ExternalLink,
           t(operation === 'open' ? 'workspace.node.opening' : 'workspace.node.openDefaultApp'),
-          () => run('open', onOpenInDefaultApp),
+          props.onOpenInDefaultApp,
         )}
       {isSingle &&
-        onRevealInFinder &&
+        showRevealInFinder &&
         renderItem(
           FolderSearch,
           t(operation === 'reveal' ? 'workspace.node.opening' : 'workspace.node.revealInFinder'),
-          () => run('reveal', onRevealInFinder),
+          props.onRevealInFinder,
         )}
-      {isSingle && renderItem(Pencil, t('workspace.node.rename'), () => props.onRename('name'))}
-      {isSingle &&
-        !isFolder &&
-        renderItem(FileType, t('workspace.node.changeType'), () => props.onRename('type'))}
+      {isSingle && renderItem(Pencil, t('workspace.node.rename'), rename('name'))}
+      {isSingle && !isFolder && renderItem(FileType, t('workspace.node.changeType'), rename('type'))}
       {renderItem(Trash2, t('workspace.node.deleteItems', { count }), props.onDelete, { destructive: true })}
       {error !== null && (
         <p className="entry-action-error" role="alert" dir="auto">
           {describeEntryNameError(error, t)}
         </p>
       )}
-    </ContextMenu>
+    </ExplorerPopover>
   );
 }

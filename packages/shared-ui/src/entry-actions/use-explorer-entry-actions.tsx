@@ -1,9 +1,8 @@
-import { useCallback, useState, type MouseEvent, type ReactNode } from 'react';
+import { useCallback, type MouseEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DataNode } from '../core/data-node.ts';
 import type { DataPort } from '../core/data-port.ts';
 import type { DataWorkspaceProps, DataWorkspaceState } from '../data-workspace/data-workspace-props.ts';
-import type { EntryKind } from '../data-workspace/entry-names.ts';
 import type { FileClipboardController } from '../data-workspace/use-file-clipboard-controller.ts';
 import { withEditorDocumentOperations } from '../documents/document-resource-operations.ts';
 import type { FileIconThemeId } from '../file-icons/file-icon-model.ts';
@@ -13,9 +12,14 @@ import type { CreateNewMenuSettings } from './create-new-menu-settings.ts';
 import { DeleteEntriesDialog } from './delete-entries-dialog.tsx';
 import { createEntry, deleteEntries, renameEntry } from './entry-operations.ts';
 import { ExplorerNodeActionButtons } from './explorer-node-action-buttons.tsx';
-import { belowButton, type MenuPoint } from './menu-point.ts';
-import { NodeActionMenu } from './node-action-menu.tsx';
-import { RenameEntryDialog } from './rename-entry-dialog.tsx';
+import { joinFileName, splitFileName } from './file-type-options.ts';
+import { NodeActionPopover } from './node-action-popover.tsx';
+import {
+  createButtonAnchor,
+  createPointerAnchor,
+  type ExplorerPopoverAnchor,
+} from './place-explorer-popover.ts';
+import { useEntryDraft, type CreateEntryDraft, type NodeActionDraft } from './use-entry-draft.ts';
 
 interface EntryActionsOptions {
   readonly dataPort: DataPort;
@@ -38,19 +42,6 @@ type EntryActionProps = Pick<
   'explorerNodeActionSlot' | 'onExplorerNodeContextMenu' | 'onExplorerRootContextMenu' | 'onCreate'
 >;
 
-/** The menu or dialog that is open. */
-type Step =
-  | { readonly kind: 'create-menu'; readonly parentPath: string; readonly point: MenuPoint }
-  | { readonly kind: 'create'; readonly parentPath: string; readonly entryKind: EntryKind }
-  | {
-      readonly kind: 'node-menu';
-      readonly node: DataNode;
-      readonly nodes: readonly DataNode[];
-      readonly point: MenuPoint;
-    }
-  | { readonly kind: 'delete'; readonly nodes: readonly DataNode[] }
-  | { readonly kind: 'rename'; readonly node: DataNode; readonly focus: 'name' | 'type' };
-
 /** Creates, renames and deletes entries. Returns the props for the explorer, and the open menu or dialog. */
 export function useExplorerEntryActions(
   options: EntryActionsOptions,
@@ -58,119 +49,162 @@ export function useExplorerEntryActions(
   const { rootPath, clipboard, primaryModifier, fileIconTheme, onRemoveWorkspaceRoot } = options;
   const { t } = useLocalization();
   const port = withEditorDocumentOperations(options.dataPort);
-  const [step, setStep] = useState<Step | null>(null);
-  const close = () => setStep(null);
-
-  async function create(parentPath: string, kind: EntryKind, name: string): Promise<void> {
-    const csvHeaders = [1, 2, 3].map((number) => t('workspace.node.csvColumn', { number }));
-    const path = await createEntry(port, parentPath, kind, name, { csvHeaders });
-    options.onChanged();
-    options.onCreated(path, (await port.resolveNode?.(path).catch(() => null)) ?? null);
-  }
-  async function rename(node: DataNode, name: string): Promise<void> {
-    if (name === node.name) return;
-    const nextPath = await renameEntry(port, node, name);
-    options.onRenamed(node.path, nextPath);
-    options.onChanged();
-  }
-  const remove = (nodes: readonly DataNode[]) =>
-    deleteEntries(port, nodes, options.onDeleted).finally(options.onChanged);
+  const creation = useEntryDraft<CreateEntryDraft>();
+  const action = useEntryDraft<NodeActionDraft>();
+  const { setDraft: setCreation } = creation;
+  const { setDraft: setAction } = action;
 
   const openCreateMenu = useCallback(
-    (parentPath: string, point: MenuPoint) => setStep({ kind: 'create-menu', parentPath, point }),
-    [],
+    (parentPath: string, anchor: ExplorerPopoverAnchor) =>
+      setCreation({ anchor, parentPath, selectedKind: null, name: '', error: null, creatingKind: null }),
+    [setCreation],
   );
   const explorerNodeActionSlot = useCallback(
     (state: DataWorkspaceState, node: DataNode): ReactNode => (
       <ExplorerNodeActionButtons
         node={node}
-        onCreate={openCreateMenu}
-        onOpenNodeMenu={(opened, point) => setStep(createNodeMenu(state, opened, point))}
+        parentPath={node.path}
+        showMoreActions={!node.workspaceFolderRoot}
+        onCreate={(parentPath, button) => openCreateMenu(parentPath, createButtonAnchor(button))}
+        onOpenNodeMenu={(opened, button) =>
+          setAction(createActionDraft(state, opened, createButtonAnchor(button)))
+        }
         onRemoveWorkspaceRoot={onRemoveWorkspaceRoot}
       />
     ),
-    [openCreateMenu, onRemoveWorkspaceRoot],
+    [openCreateMenu, setAction, onRemoveWorkspaceRoot],
   );
   const props: EntryActionProps = {
     explorerNodeActionSlot,
     onExplorerNodeContextMenu(state, node, event: MouseEvent) {
       event.preventDefault();
-      setStep(createNodeMenu(state, node, event));
+      setAction(createActionDraft(state, node, createPointerAnchor(event)));
     },
     onExplorerRootContextMenu(_state, event: MouseEvent) {
       event.preventDefault();
-      openCreateMenu(rootPath, event);
+      openCreateMenu(rootPath, createPointerAnchor(event));
     },
-    onCreate: (folderPath, button) => openCreateMenu(folderPath ?? rootPath, belowButton(button)),
+    onCreate: (folderPath, button) =>
+      openCreateMenu(folderPath ?? rootPath, {
+        ...createButtonAnchor(button.getBoundingClientRect()),
+        placement: 'auto-end',
+      }),
   };
 
-  function renderStep(open: Step): ReactNode {
-    switch (open.kind) {
-      case 'create-menu':
-        return (
-          <CreateEntryMenu
-            point={open.point}
-            fileIconTheme={fileIconTheme}
-            settings={options.createNewMenu}
-            onCancel={close}
-            onSelectKind={(entryKind) => setStep({ kind: 'create', parentPath: open.parentPath, entryKind })}
-          />
-        );
-      case 'create':
-        return (
-          <CreateEntryDialog
-            kind={open.entryKind}
-            fileIconTheme={fileIconTheme}
-            onCancel={close}
-            onCreate={(name) => create(open.parentPath, open.entryKind, name)}
-          />
-        );
-      case 'node-menu': {
-        const { node, nodes, point } = open;
-        const { openExternalFile, revealInFileManager } = port;
-        return (
-          <NodeActionMenu
-            point={point}
-            node={node}
-            nodes={nodes}
-            primaryModifier={primaryModifier}
-            clipboard={clipboard}
-            onClose={close}
-            onCreateInside={() => openCreateMenu(node.path, point)}
-            onRename={(focus) => setStep({ kind: 'rename', node, focus })}
-            onDelete={() => setStep({ kind: 'delete', nodes })}
-            onOpenInDefaultApp={openExternalFile && (() => openExternalFile(node.path))}
-            onRevealInFinder={revealInFileManager && (() => revealInFileManager(node.path))}
-          />
-        );
-      }
-      case 'rename':
-        return (
-          <RenameEntryDialog
-            node={open.node}
-            fileIconTheme={fileIconTheme}
-            focus={open.focus}
-            onCancel={close}
-            onRename={(name) => rename(open.node, name)}
-          />
-        );
-      case 'delete':
-        return (
-          <DeleteEntriesDialog nodes={open.nodes} onCancel={close} onDelete={() => remove(open.nodes)} />
-        );
-      default:
-        return open satisfies never;
+  function renderCreation(draft: CreateEntryDraft): ReactNode {
+    const { parentPath, selectedKind, name } = draft;
+    const cancel = () => setCreation(null);
+    if (selectedKind === null) {
+      return (
+        <CreateEntryMenu
+          draft={draft}
+          mainEntries={options.createNewMenu.main}
+          submenuItemKinds={options.createNewMenu.submenu}
+          fileIconTheme={fileIconTheme}
+          onCancel={cancel}
+          onSelectKind={(kind) => creation.change((known) => ({ ...known, selectedKind: kind }))}
+        />
+      );
     }
+    const create = async (): Promise<void> => {
+      const csvHeaders = [1, 2, 3].map((number) => t('workspace.node.csvColumn', { number }));
+      const path = await createEntry(port, parentPath, selectedKind, name, { csvHeaders });
+      options.onChanged();
+      options.onCreated(path, (await port.resolveNode?.(path).catch(() => null)) ?? null);
+    };
+    return (
+      <CreateEntryDialog
+        draft={draft}
+        fileIconTheme={fileIconTheme}
+        onChange={creation.change}
+        onCancel={cancel}
+        onCreate={() => void creation.run({ creatingKind: selectedKind }, { creatingKind: null }, create)}
+      />
+    );
   }
 
-  return [props, step && renderStep(step)];
+  function renderAction(draft: NodeActionDraft): ReactNode {
+    const { node, nodes } = draft;
+    const cancel = () => setAction(null);
+    const run = (operation: NodeActionDraft['operation'], work: () => Promise<void>) =>
+      void action.run({ operation }, { operation: null }, work);
+    if (draft.mode === 'delete') {
+      const remove = () => deleteEntries(port, nodes, options.onDeleted).finally(options.onChanged);
+      return <DeleteEntriesDialog draft={draft} onCancel={cancel} onDelete={() => run('delete', remove)} />;
+    }
+    const closeAnd = (next: () => unknown) => () => {
+      cancel();
+      next();
+    };
+    const rename = async (): Promise<void> => {
+      const name = readNewName(draft);
+      if (name === node.name) return;
+      const nextPath = await renameEntry(port, node, name);
+      options.onRenamed(node.path, nextPath);
+      options.onChanged();
+    };
+    const { openExternalFile, revealInFileManager } = port;
+    return (
+      <NodeActionPopover
+        draft={draft}
+        primaryModifier={primaryModifier}
+        fileIconTheme={fileIconTheme}
+        showOpenInDefaultApp={openExternalFile !== undefined}
+        showRevealInFinder={revealInFileManager !== undefined}
+        canPaste={clipboard.canPasteInto(node.path)}
+        canCopy={clipboard.canCopy}
+        canCut={clipboard.canCut}
+        canDuplicate={clipboard.canDuplicate}
+        onChange={action.change}
+        onCancel={cancel}
+        onCopy={closeAnd(() => clipboard.copyNodes(nodes))}
+        onCut={closeAnd(() => clipboard.cutNodes(nodes))}
+        onPaste={closeAnd(() => clipboard.pasteNodes(node.path))}
+        onDuplicate={() => run('duplicate', () => clipboard.duplicateNodes(nodes))}
+        onCreateInside={closeAnd(() => openCreateMenu(node.path, draft.anchor))}
+        onRename={() => run('rename', rename)}
+        onDelete={() => action.change((known) => ({ ...known, mode: 'delete', error: null }))}
+        onOpenInDefaultApp={() => run('open', () => openExternalFile!(node.path))}
+        onRevealInFinder={() => run('reveal', () => revealInFileManager!(node.path))}
+      />
+    );
+  }
+
+  const overlay = (
+    <>
+      {creation.draft && renderCreation(creation.draft)}
+      {action.draft && renderAction(action.draft)}
+    </>
+  );
+  return [props, overlay];
 }
 
-function createNodeMenu(
+function createActionDraft(
   { selectedNodes }: DataWorkspaceState,
   node: DataNode,
-  { clientX, clientY }: MenuPoint,
-): Step {
+  anchor: ExplorerPopoverAnchor,
+): NodeActionDraft {
   const isSelected = selectedNodes.some(({ path }) => path === node.path);
-  return { kind: 'node-menu', node, nodes: isSelected ? selectedNodes : [node], point: { clientX, clientY } };
+  const { name, extension } = splitNodeName(node);
+  return {
+    anchor,
+    mode: 'menu',
+    node,
+    nodes: isSelected ? selectedNodes : [node],
+    operation: null,
+    error: null,
+    renameNameValue: name,
+    renameExtensionValue: extension,
+    renameFocus: 'name',
+  };
+}
+
+function readNewName({ node, renameNameValue, renameExtensionValue }: NodeActionDraft): string {
+  if (node.type === 'folder') return renameNameValue.trim();
+  return joinFileName({ name: renameNameValue, extension: renameExtensionValue }, splitFileName(node.name));
+}
+
+/** The dots in the name of a folder mean nothing. */
+function splitNodeName({ name, type }: DataNode): ReturnType<typeof splitFileName> {
+  return type === 'folder' ? { name, extension: '' } : splitFileName(name);
 }

@@ -30,10 +30,13 @@ export function isValidMoveTargetForNodes(
   nodes: readonly Pick<DataNode, 'path'>[],
   targetFolderPath: string | null,
 ): boolean {
-  return nodes.length > 0 && nodes.every(({ path }) => isValidMoveTarget(path, targetFolderPath));
+  return nodes.length > 0 && nodes.every((node) => isValidDataMoveTarget(node, targetFolderPath));
 }
 
-function isValidMoveTarget(path: string, targetFolderPath: string | null): boolean {
+export function isValidDataMoveTarget(
+  { path }: Pick<DataNode, 'path'>,
+  targetFolderPath: string | null,
+): boolean {
   return !(
     isSameDataResource(getDataResourceParent(path), targetFolderPath) ||
     isSameDataResource(path, targetFolderPath) ||

@@ -40,7 +40,7 @@ test('shows expanded folders only, with a placeholder for one that is being list
   expect(pathToIndex.has('docs/old/x.txt')).toBe(false);
   expect(buildExplorerNodeIndex(tree).has('docs/old/x.txt')).toBe(true);
   const last = rows[3] as ExplorerVisibleNodeRow;
-  expect([last.positionInSet, last.countSiblingDisplayNames()]).toEqual([2, new Map([['docs', 2]])]);
+  expect([last.positionInSet, last.siblingDisplayNameCounts()]).toEqual([2, new Map([['docs', 2]])]);
   expect(model([folder('a')], ['a'], ['a']).rows[1]).toMatchObject({ key: 'a:loading', depth: 1 });
   expect(model([folder('a')], ['a']).rows).toHaveLength(1);
   const large = folder('a', [{ ...file('a/b'), moreFollow: true }]);

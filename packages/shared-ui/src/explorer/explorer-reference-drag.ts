@@ -7,7 +7,8 @@ import { isDataResourceUri } from '../core/data-resource-path.ts';
  */
 
 export const EXPLORER_REFERENCE_DRAG_TYPE = 'application/x-marrovek-workspace-entries+json';
-const EXPLORER_REFERENCE_DRAG_VERSION = 2;
+/** @public for others who read or write the payload */
+export const EXPLORER_REFERENCE_DRAG_VERSION = 2;
 export const EXPLORER_TREE_NODE_DRAG_TYPE = 'application/x-marrovek-data-node-path';
 
 const MAX_PAYLOAD_LENGTH = 550_000;
@@ -109,7 +110,12 @@ export function hasReferenceDataTransferSource(transfer: DataTransfer): boolean 
   );
 }
 
-function hasFileReferenceDataTransferSource(transfer: DataTransfer): boolean {
+/**
+ * The same without texts.
+ *
+ * @public for terminals and agents, which take files
+ */
+export function hasFileReferenceDataTransferSource(transfer: DataTransfer): boolean {
   const { types } = transfer;
   return (
     types.includes(EXPLORER_REFERENCE_DRAG_TYPE) ||

@@ -45,7 +45,7 @@ export function ExplorerTreeLoadingRow({
   if (loading && presentation === 'skeleton') {
     return (
       <output className="explorer-tree-skeleton explorer-tree-branch-skeleton" aria-label={label}>
-        <SkeletonRow depth={depth} />
+        <ExplorerTreeSkeletonRow depth={depth} />
       </output>
     );
   }
@@ -61,13 +61,13 @@ export function ExplorerTreeSkeleton({ label }: { readonly label: string }): Rea
   return (
     <output className="explorer-tree-skeleton" aria-label={label} data-testid="explorer-tree-skeleton">
       {[0, 1, 1, 0, 1, 1].map((depth, index) => (
-        <SkeletonRow key={index} depth={depth} />
+        <ExplorerTreeSkeletonRow key={index} depth={depth} />
       ))}
     </output>
   );
 }
 
-function SkeletonRow({ depth }: { readonly depth: number }): ReactNode {
+function ExplorerTreeSkeletonRow({ depth }: { readonly depth: number }): ReactNode {
   return (
     <div
       className="explorer-tree-skeleton-row"

@@ -62,8 +62,10 @@ const STATUS_LETTER: Readonly<Record<DataNodeStatus, string | null>> = {
   moved: 'R',
 };
 
+const EXPLORER_ROW_DOM_ID_PREFIX = 'marrovek-explorer-row';
+
 export function getExplorerRowId(index: number): string {
-  return `marrovek-explorer-row-${index}`;
+  return `${EXPLORER_ROW_DOM_ID_PREFIX}-${index}`;
 }
 
 /** Draws again only when something in it has changed, however long the list. */
@@ -105,9 +107,7 @@ export const TreeNodeRow = memo(
         role="treeitem"
         className={joinClassNames(
           'tree-row',
-          isFolder ? 'folder' : 'file',
-          isRoot && 'workspace-folder-root',
-          isRoot && grouped && 'workspace-group-header',
+          getRowKind(props),
           interaction.selected && 'selected',
           interaction.active && 'active',
           interaction.cut && 'clipboard-cut',
@@ -173,13 +173,17 @@ export const TreeNodeRow = memo(
 type TreeRowContentProps = Pick<TreeNodeRowProps, 'row' | 'grouped' | 'expanded' | 'fileIconTheme'>;
 
 /** A row that is leaving the tree. It can only be looked at. */
-export function TreeGhostRow(props: TreeRowContentProps): ReactNode {
-  const kind = props.row.node.type === 'folder' ? 'folder' : 'file';
+export function ExplorerExitGhostRow(props: TreeRowContentProps): ReactNode {
   return (
-    <div className={`tree-row explorer-tree-exit-ghost-row ${kind}`}>
+    <div className={joinClassNames('tree-row explorer-tree-exit-ghost-row', getRowKind(props))}>
       <TreeRowContent {...props} />
     </div>
   );
+}
+
+function getRowKind({ row: { node }, grouped }: TreeRowContentProps): string {
+  if (!node.workspaceFolderRoot) return node.type === 'folder' ? 'folder' : 'file';
+  return joinClassNames('folder workspace-folder-root', grouped && 'workspace-group-header');
 }
 
 function TreeRowContent({
@@ -286,5 +290,5 @@ function getDropIntent({ currentTarget, clientY }: DragEvent, node: DataNode) {
 function showsExtension(row: ExplorerVisibleNodeRow, extension: string | null): boolean {
   if (extension === null) return false;
   const key = getDisplayNameKey(getExplorerDisplayName(row.node).primary);
-  return (row.countSiblingDisplayNames().get(key) ?? 0) > 1;
+  return (row.siblingDisplayNameCounts().get(key) ?? 0) > 1;
 }

@@ -1,4 +1,5 @@
 import {
+  useCallback,
   useMemo,
   useRef,
   type CSSProperties,
@@ -18,6 +19,7 @@ import { withoutNestedNodes } from './explorer-drop-rules.ts';
 import { runExplorerClipboardKey, type ExplorerClipboardCommands } from './explorer-clipboard-keys.ts';
 import { EXPLORER_MOTION_DURATION_MS, EXPLORER_MOTION_EASING } from './explorer-motion-animation.ts';
 import { ExplorerListEndMotionShell } from './explorer-motion-shell.tsx';
+import { ExplorerRootRow } from './explorer-root-row.tsx';
 import { selectExplorerRowInteraction } from './explorer-row-interaction.ts';
 import { findExplorerKeyTarget } from './explorer-tree-keys.ts';
 import {
@@ -27,8 +29,8 @@ import {
   type ExplorerLoadingPresentation,
 } from './explorer-tree-loading.tsx';
 import {
+  ExplorerExitGhostRow,
   getExplorerRowId,
-  TreeGhostRow,
   TreeNodeRow,
   type ExplorerSelectionIntent,
   type TreeRowActions,
@@ -63,28 +65,41 @@ export interface ExplorerTreeProps
   /** Where a paste lands. */
   readonly currentFolderPath?: string | null | undefined;
   readonly expandedPaths: ReadonlySet<string>;
+  /** For a host that lists one folder at a time. */
+  readonly loadingPath?: string | null | undefined;
   readonly loadingPaths?: ReadonlySet<string> | undefined;
   readonly rootLoading?: boolean | undefined;
   readonly rootError?: string | null | undefined;
   readonly rootLabel?: string | undefined;
   readonly showRoot?: boolean | undefined;
+  readonly loadingLabel?: string | undefined;
   readonly loadingPresentation?: ExplorerLoadingPresentation | undefined;
   readonly fileIconTheme?: FileIconThemeId | undefined;
   /** Names the workspace in drags, so that drops from another one are refused. */
   readonly dragWorkspaceId?: string | undefined;
   readonly dragExportHint?: string | undefined;
   readonly canMoveNodes?: boolean | undefined;
+  /** For a host that moves one entry at a time; `onMoveNodes` takes its place. */
+  readonly onMoveNode?:
+    | ((node: DataNode, targetFolderPath: string | null) => void | Promise<void>)
+    | undefined;
 
   readonly onSelectNode: (node: DataNode, intent?: ExplorerSelectionIntent) => void;
   readonly onSelectAll?: (() => void) | undefined;
   readonly onToggleFolder?: ((node: DataNode, expanded: boolean) => void) | undefined;
   readonly onRootContextMenu?: ((event: MouseEvent) => void) | undefined;
   readonly onNodeContextMenu?: ((node: DataNode, event: MouseEvent) => void) | undefined;
+  /** Makes the root a button. */
+  readonly onRootClick?: ((event: MouseEvent) => void) | undefined;
+  /** Takes the place of the label in that button. */
+  readonly renderRootContent?: (() => ReactNode) | undefined;
   readonly renderListStart?: (() => ReactNode) | undefined;
   readonly renderListEnd?: (() => ReactNode) | undefined;
   readonly renderRootActions?: (() => ReactNode) | undefined;
   /** Another function draws all rows again. */
   readonly renderNodeActions?: ((node: DataNode) => ReactNode) | undefined;
+  /** For folders that `renderNodeActions` gives nothing. */
+  readonly renderFolderActions?: ((node: DataNode) => ReactNode) | undefined;
 }
 
 const NONE: ReadonlySet<string> = new Set();
@@ -92,13 +107,16 @@ const NONE: ReadonlySet<string> = new Set();
 /** The entries of a project. It holds no data and changes none: the host answers every wish with new props. */
 export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
   const { nodes, activePath, expandedPaths, onNodeContextMenu, fileIconTheme = 'default' } = props;
-  const { selectedPaths = NONE, cutPaths = NONE, loadingPaths = NONE } = props;
+  const { selectedPaths = NONE, cutPaths = NONE, loadingPath = null } = props;
+  const { onMoveNode } = props;
   const { rootLoading = false, rootError = null, showRoot = true, loadingPresentation = 'dots' } = props;
   const { t, direction } = useLocalization();
-  const loadingLabel = t('shared-ui.loading');
+  const loadingLabel = props.loadingLabel ?? t('shared-ui.loading');
   const moreLabel = t('shared-ui.explorer.moreFollow');
   const scrollRef = useRef<HTMLDivElement>(null);
 
+  const oneLoadingPath = useMemo(() => (loadingPath ? new Set([loadingPath]) : NONE), [loadingPath]);
+  const { loadingPaths = oneLoadingPath } = props;
   const model = useMemo(
     () => buildExplorerVisibleModel(nodes, { expandedPaths, loadingPaths, loadingLabel, moreLabel }),
     [nodes, expandedPaths, loadingPaths, loadingLabel, moreLabel],
@@ -138,10 +156,16 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
     resourceDragEntries: props.resourceDragEntries,
     onExportNodes: props.onExportNodes,
     onResolveFileDrop: props.onResolveFileDrop,
-    onMoveNodes: props.onMoveNodes,
+    onMoveNodes: props.onMoveNodes ?? (onMoveNode && moveEach(onMoveNode)),
     onImportFiles: props.onImportFiles,
   });
   const rowActions = useRowActions(props);
+  const { renderNodeActions, renderFolderActions } = props;
+  const renderActions = useCallback(
+    (node: DataNode) =>
+      renderNodeActions?.(node) || (node.type === 'folder' ? renderFolderActions?.(node) : null),
+    [renderNodeActions, renderFolderActions],
+  );
   useKeptRowFocus(scrollRef);
   const rowStates = { activePath, selectedPaths, cutPaths, loadingPaths, ...drag };
   const depthOf = ({ depth }: ExplorerVisibleRow): number => (grouped ? Math.max(0, depth - 1) : depth);
@@ -172,7 +196,6 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
     onDragOver: dragOverRoot,
     onDrop: (event: DragEvent) => drag.controller.onRowDrop(event, null),
   };
-  const rootDrop = drag.dropTarget?.rowPath === null ? drag.dropTarget : null;
 
   function renderRow(row: ExplorerVisibleRow, isLeaving: boolean): ReactNode {
     const depth = depthOf(row);
@@ -188,7 +211,7 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
       );
     }
     const content = { row, grouped, expanded: expandedPaths.has(row.path), fileIconTheme };
-    if (isLeaving) return <TreeGhostRow {...content} />;
+    if (isLeaving) return <ExplorerExitGhostRow {...content} />;
     return (
       <TreeNodeRow
         {...content}
@@ -199,7 +222,7 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
         exportHint={props.dragExportHint}
         hasContextMenu={onNodeContextMenu !== undefined}
         actions={rowActions}
-        renderActions={props.renderNodeActions}
+        renderActions={renderActions}
         drag={drag.controller}
       />
     );
@@ -266,19 +289,13 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
     >
       {showRoot && (
         <div className="explorer-tree-root-scope">
-          <div
-            className={joinClassNames(
-              'tree-row root',
-              rootDrop?.valid === true && 'drop-target',
-              rootDrop?.valid === false && 'drop-invalid',
-            )}
-            style={{ '--depth': 0 } as CSSProperties}
-          >
-            <span className="tree-label">{props.rootLabel ?? t('shared-ui.explorer.root')}</span>
-            {props.renderRootActions && (
-              <span className="tree-row-actions root-actions">{props.renderRootActions()}</span>
-            )}
-          </div>
+          <ExplorerRootRow
+            label={props.rootLabel ?? t('shared-ui.explorer.root')}
+            dropValid={drag.dropTarget?.rowPath === null ? drag.dropTarget.valid : null}
+            onRootClick={props.onRootClick}
+            renderRootContent={props.renderRootContent}
+            renderRootActions={props.renderRootActions}
+          />
         </div>
       )}
       {rootError !== null && nodes.length > 0 && (
@@ -313,6 +330,12 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
       </div>
     </div>
   );
+}
+
+function moveEach(onMoveNode: NonNullable<ExplorerTreeProps['onMoveNode']>) {
+  return async (nodes: readonly DataNode[], targetFolderPath: string | null): Promise<void> => {
+    await Promise.all(nodes.map(async (node) => onMoveNode(node, targetFolderPath)));
+  };
 }
 
 /** The same functions for all renders: a host that passes new ones makes no row draw again. */

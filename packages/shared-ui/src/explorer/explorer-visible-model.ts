@@ -13,7 +13,7 @@ export interface ExplorerVisibleNodeRow {
   readonly positionInSet: number;
   readonly setSize: number;
   /** Reads all siblings, so ask only for a row that is drawn. */
-  readonly countSiblingDisplayNames: () => ReadonlyMap<string, number>;
+  readonly siblingDisplayNameCounts: () => ReadonlyMap<string, number>;
 }
 
 /** Stands under an expanded folder that is still being listed, or behind the entries of one that is too large. */
@@ -52,7 +52,7 @@ export function buildExplorerVisibleModel(
 
   const add = (siblings: readonly DataNode[], depth: number, parentPath: string | null): void => {
     let counts: ReadonlyMap<string, number> | undefined;
-    const countSiblingDisplayNames = () => (counts ??= countDisplayNames(siblings));
+    const siblingDisplayNameCounts = () => (counts ??= countDisplayNames(siblings));
     const setSize = siblings.length;
     for (const [position, node] of siblings.entries()) {
       const { path, children } = node;
@@ -68,7 +68,7 @@ export function buildExplorerVisibleModel(
         index,
         positionInSet: position + 1,
         setSize,
-        countSiblingDisplayNames,
+        siblingDisplayNameCounts,
       });
       const isExpanded = node.type === 'folder' && expandedPaths.has(path);
       if (isExpanded && children && children.length > 0) add(children, depth + 1, path);

@@ -4,8 +4,10 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import { IconButton } from '../controls/button.tsx';
 import './projects-header.css';
 
-interface BreadcrumbSegment {
+export interface BreadcrumbSegment {
   readonly label: ReactNode;
+  /** Where the place is, for other surfaces: this header has no links. */
+  readonly href?: string | undefined;
 }
 
 export interface ProjectsHeaderProps {

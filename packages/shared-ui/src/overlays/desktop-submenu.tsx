@@ -5,7 +5,6 @@ import {
   useLayoutEffect,
   useRef,
   useState,
-  type CSSProperties,
   type KeyboardEvent,
   type ReactNode,
 } from 'react';
@@ -21,6 +20,12 @@ interface DesktopSubmenuProps {
   readonly children: ReactNode;
 }
 
+interface SubmenuPlace {
+  readonly side: 'start' | 'end';
+  readonly left: number;
+  readonly top: number;
+}
+
 const WIDTH = 188;
 const MARGIN = 8;
 /** Gives the pointer time to cross other items on its way to the submenu. */
@@ -34,7 +39,8 @@ export function DesktopSubmenu({ icon, label, ariaLabel, children }: DesktopSubm
   const menu = useRef<HTMLDivElement>(null);
   const closing = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
   const entersByKeyboard = useRef(false);
-  const [place, setPlace] = useState<CSSProperties>({});
+  const isGoingBack = useRef(false);
+  const [{ side, ...place }, setPlace] = useState<SubmenuPlace>({ side: 'end', left: 0, top: 0 });
   const isForward = direction === 'ltr';
 
   function open(byKeyboard = false): void {
@@ -49,7 +55,9 @@ export function DesktopSubmenu({ icon, label, ariaLabel, children }: DesktopSubm
   }
   function goBack(): void {
     setOpen(false);
+    isGoingBack.current = true; // the item opens its submenu when it gets the focus, but not now
     item.current?.querySelector('button')?.focus({ preventScroll: true });
+    isGoingBack.current = false;
   }
   function handleKey(event: KeyboardEvent): void {
     const isInside = menu.current?.contains(event.target as Node) ?? false;
@@ -84,8 +92,13 @@ export function DesktopSubmenu({ icon, label, ariaLabel, children }: DesktopSubm
     <div
       ref={item}
       role="presentation"
+      data-open={isOpen}
+      data-submenu-side={side}
       onPointerEnter={() => open()}
       onPointerLeave={closeSoon}
+      onFocus={() => {
+        if (!isGoingBack.current) open();
+      }}
       onBlur={({ currentTarget, relatedTarget }) => {
         if (!currentTarget.contains(relatedTarget)) closeSoon();
       }}
@@ -109,9 +122,10 @@ export function DesktopSubmenu({ icon, label, ariaLabel, children }: DesktopSubm
 }
 
 /** Beside the item where there is room, else on the other side. */
-function findPlace(item: DOMRect, height: number, isForward: boolean): CSSProperties {
+function findPlace(item: DOMRect, height: number, isForward: boolean): SubmenuPlace {
   const hasRoom = isForward ? innerWidth - item.right - MARGIN >= WIDTH : item.left - MARGIN >= WIDTH;
   return {
+    side: hasRoom ? 'end' : 'start',
     left: hasRoom === isForward ? item.right : item.left - WIDTH,
     top: Math.max(MARGIN, Math.min(item.top, innerHeight - MARGIN - height)),
   };
