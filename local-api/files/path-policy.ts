@@ -62,13 +62,15 @@ export async function resolveExistingWorkspacePath(
   rootPath: string,
   relativePath?: string | null,
 ): Promise<string> {
-  const root = await explained('Unable to resolve workspace root', realpath(path.resolve(rootPath)));
-  const candidate = resolveWorkspacePath(root, relativePath);
-  const resolving = realpath(candidate); // while the status is read: every save waits for both
-  resolving.catch(() => {});
-  const status = await explained('Unable to resolve workspace entry', lstat(candidate));
+  const givenRoot = path.resolve(rootPath);
+  const candidate = resolveWorkspacePath(givenRoot, relativePath);
+  const answers = [realpath(givenRoot), lstat(candidate), realpath(candidate)] as const; // a save waits for them
+  for (const answer of answers) answer.catch(() => {});
+  const root = await explained('Unable to resolve workspace root', answers[0]);
+  if (candidate === givenRoot) return root; // the workspace itself may be a link
+  const status = await explained('Unable to resolve workspace entry', answers[1]);
   if (status.isSymbolicLink()) throw new Error(LINK_REFUSED);
-  const resolved = await explained('Unable to resolve workspace entry', resolving);
+  const resolved = await explained('Unable to resolve workspace entry', answers[2]);
   if (!isSameOrInsidePath(root, resolved)) {
     throw new Error('Workspace entry resolves outside the selected workspace.');
   }

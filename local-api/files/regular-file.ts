@@ -1,6 +1,8 @@
 import { constants, type PathLike } from 'node:fs';
 import { open, type FileHandle } from 'node:fs/promises';
 
+const READ_REGULAR_FILE = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+
 /**
  * Opens a file for reading that may have been replaced since it was looked at: it follows no link, and it does not
  * wait for the writer of a pipe.
@@ -10,7 +12,7 @@ export async function openRegularFile(filePath: PathLike): Promise<FileHandle> {
 }
 
 async function openWithSize(filePath: PathLike): Promise<{ file: FileHandle; size: number }> {
-  const file = await open(filePath, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  const file = await open(filePath, READ_REGULAR_FILE);
   try {
     const status = await file.stat();
     if (!status.isFile()) throw new Error('Selected path is not a regular file.');
@@ -21,24 +23,27 @@ async function openWithSize(filePath: PathLike): Promise<{ file: FileHandle; siz
   }
 }
 
-const COMPARED_BYTES = 512 * 1024;
+const COMPARED_BYTES = 256 * 1024;
 
-/** Needs no memory for the whole file. */
+/** Reads all parts at once: a save waits for it. */
 export async function holdsBytes(filePath: PathLike, expected: Uint8Array): Promise<boolean> {
-  const { file, size } = await openWithSize(filePath);
+  const file = await open(filePath, READ_REGULAR_FILE);
   try {
-    if (size !== expected.length) return false;
-    const part = Buffer.allocUnsafeSlow(Math.min(size, COMPARED_BYTES));
-    for (let start = 0; start < size;) {
-      const { bytesRead } = await file.read(part, 0, Math.min(part.length, size - start), start);
-      const end = start + bytesRead;
-      if (bytesRead === 0 || part.compare(expected, start, end, 0, bytesRead) !== 0) return false;
-      start = end;
+    const parts: Promise<boolean>[] = [];
+    for (let start = 0; start < expected.length; start += COMPARED_BYTES) {
+      parts.push(holdsPart(file, start, expected.subarray(start, start + COMPARED_BYTES)));
     }
-    return true;
+    const [{ size }, ...held] = await Promise.all([file.stat(), ...parts]);
+    return size === expected.length && held.every(Boolean);
   } finally {
     await file.close();
   }
+}
+
+async function holdsPart(file: FileHandle, start: number, expected: Uint8Array): Promise<boolean> {
+  const part = Buffer.allocUnsafeSlow(expected.length);
+  const { bytesRead } = await file.read(part, 0, part.length, start);
+  return bytesRead === part.length && part.equals(expected);
 }
 
 /** All bytes of a file, which must not be more than `maxBytes`. */
