@@ -38,8 +38,8 @@ export async function measure(): Promise<readonly Figure[]> {
     await openUpTo(FILES);
     const after = await measureMemory(page);
 
-    const [first = 0, ...others] = times;
-    const [tenth, last] = [median(others.slice(4, 13)), median(others.slice(-9))];
+    const [, first = 0, ...others] = times; // the window has opened one by itself
+    const [tenth, last] = [median(others.slice(3, 12)), median(others.slice(-9))];
     return [
       {
         name: 'Opening the tenth file',
