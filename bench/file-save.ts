@@ -1,8 +1,8 @@
 import { mkdtemp, open, readFile, realpath, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { getWorkspaceFileVersion } from '../local-api/files/versioned-write.ts';
-import { writeWorkspaceTextFile } from '../local-api/workspace/workspace-saves.ts';
+import { getWorkspaceFileVersion } from '#local-api/files/versioned-write.ts';
+import { writeWorkspaceTextFile } from '#local-api/workspace/workspace-saves.ts';
 import { median, type Figure } from './parts/figure.ts';
 
 const MOST_TIMES = 1.5;

@@ -6,7 +6,7 @@ import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { chromium, type Browser } from 'playwright';
 import { launchApplication } from '../e2e/launch.ts';
-import { findBrowser } from '../runtime/chromium/find-browser.ts';
+import { findBrowser } from '#runtime/chromium/find-browser.ts';
 import type { Figure } from './parts/figure.ts';
 import { waitForPage } from './parts/wait-for-page.ts';
 

@@ -2,7 +2,7 @@ import { close, lstat, mkdtempSync, open, read, rmSync, writeFileSync } from 'no
 import { opendir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { listFolderChildren } from '../local-api/workspace/workspace-nodes.ts';
+import { listFolderChildren } from '#local-api/workspace/workspace-nodes.ts';
 import { median, type Figure } from './parts/figure.ts';
 
 const FILES = 50_000;

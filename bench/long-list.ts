@@ -1,6 +1,6 @@
 import { chromium, type Page } from 'playwright';
 import { build, type Rolldown } from 'vite';
-import { findBrowser } from '../runtime/chromium/find-browser.ts';
+import { findBrowser } from '#runtime/chromium/find-browser.ts';
 import { median, type Figure } from './parts/figure.ts';
 
 const ROUNDS = 7;
@@ -52,7 +52,7 @@ async function buildListPage(): Promise<string> {
   const built = (await build({
     configFile: false,
     logLevel: 'warn',
-    build: { write: false, rolldownOptions: { input: 'packages/shared-ui/src/fixtures/long-list.tsx' } },
+    build: { write: false, rolldownOptions: { input: 'ui/fixtures/long-list.tsx' } },
   })) as Rolldown.RolldownOutput;
   const parts = built.output.map((file) => {
     if (file.type === 'chunk') return `<script type="module">${file.code}</script>`;

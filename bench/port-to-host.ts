@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { createTestApplication, startTestDesktop } from '../runtime/chromium/test-desktop.ts';
+import { createTestApplication, startTestDesktop } from '#runtime/chromium/test-desktop.ts';
 import { median, type Figure } from './parts/figure.ts';
 
 const BLOCKS = 100;

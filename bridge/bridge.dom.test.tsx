@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { BridgeKit, Wire } from '#runtime/port.ts';
-import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
-import { listBridgeArguments } from '#shared/desktop-bridge/service-families.ts';
-import type { ViewerHostApiV1 } from '#shared/viewers/viewer-host-api.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { listBridgeArguments } from '#shared/service-families.ts';
+import type { ViewerHostApiV1 } from '#shared/documents/viewers/viewer-host-api.ts';
 
 type Sent = [channel: string, payload?: Wire];
 

@@ -1,4 +1,4 @@
-import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { documentSessionMembers } from './members/document-session-members.ts';
 import { localizationMembers } from './members/localization-members.ts';
 import { createMemberForms } from './members/member-forms.ts';

@@ -1,4 +1,4 @@
-import type { MermaidHostBridge } from '#shared/desktop-bridge/mermaid-host-bridge.ts';
+import type { MermaidHostBridge } from '#shared/previews/mermaid-host-bridge.ts';
 import { createMemberForms } from './members/member-forms.ts';
 
 defineBridge((kit) => {

@@ -1,4 +1,4 @@
-import { VIEWER_HOST_IPC_CHANNELS, type ViewerHostApiV1 } from '#shared/viewers/viewer-host-api.ts';
+import { VIEWER_HOST_IPC_CHANNELS, type ViewerHostApiV1 } from '#shared/documents/viewers/viewer-host-api.ts';
 import { createMemberForms } from './members/member-forms.ts';
 
 defineBridge((kit) => {

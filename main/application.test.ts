@@ -5,8 +5,8 @@ import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { startApplication } from './application.ts';
-import { loadDesktopBuildInfo } from './build-info.ts';
-import { startPageEngine } from './page-engine.ts';
+import { loadDesktopBuildInfo } from './launch/build-info.ts';
+import { startPageEngine } from './launch/page-engine.ts';
 
 let folder: string;
 let notes: string;

@@ -4,12 +4,12 @@ import { fileURLToPath } from 'node:url';
 import { explained } from '#local-api/files/explained-failure.ts';
 import { createChromiumRuntime } from '#runtime/chromium/chromium-runtime.ts';
 import { describeError } from '#shared/describe-error.ts';
-import { resolveRuntimeAppImage } from './app-image.ts';
-import { configureDesktopApplicationIdentity, loadDesktopBuildInfo } from './build-info.ts';
-import { createDesktopLaunchIntent, findMissingFolder } from './launch-intent.ts';
-import { startPageEngine } from './page-engine.ts';
-import { acquireRendererOutputLease } from './renderer-output-lease.ts';
-import { installBrokenStdioGuards } from './stdio-guard.ts';
+import { resolveRuntimeAppImage } from './launch/app-image.ts';
+import { configureDesktopApplicationIdentity, loadDesktopBuildInfo } from './launch/build-info.ts';
+import { createDesktopLaunchIntent, findMissingFolder } from './launch/launch-intent.ts';
+import { startPageEngine } from './launch/page-engine.ts';
+import { acquireRendererOutputLease } from './launch/renderer-output-lease.ts';
+import { installBrokenStdioGuards } from './launch/stdio-guard.ts';
 
 installBrokenStdioGuards();
 process.on('unhandledRejection', reportFailure);

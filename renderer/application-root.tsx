@@ -1,12 +1,12 @@
 import { useState, useSyncExternalStore, type ReactNode } from 'react';
-import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { AppearanceRootProvider } from '#ui/appearance/appearance-root-provider.tsx';
-import { ClassicScrollbarOverlay } from '#ui/scrolling/classic-scrollbar-overlay.tsx';
-import { HomeScreen } from './home/home-screen.tsx';
-import { OnboardingShellLoading } from './onboarding-shell-loading.tsx';
-import { AppearanceChoicesContext } from './settings/appearance-choices.ts';
-import { useWindowAppearance } from './use-window-appearance.ts';
-import { createWindowWorkspaces, type WindowWorkspacesState } from './window-workspaces/window-workspaces.ts';
+import { ClassicScrollbarOverlay } from '#ui/appearance/classic-scrollbars/classic-scrollbar-overlay.tsx';
+import { HomeScreen } from './projects/home/home-screen.tsx';
+import { OnboardingShellLoading } from './projects/home/onboarding-shell-loading.tsx';
+import { AppearanceChoicesContext } from './appearance/appearance-choices.ts';
+import { useWindowAppearance } from './appearance/use-window-appearance.ts';
+import { createWindowWorkspaces, type WindowWorkspacesState } from './projects/window-workspaces.ts';
 import { Workbench } from './workbench/workbench.tsx';
 
 /** The whole window: the workbench with a project, or the home screen. */

@@ -1,5 +1,8 @@
-import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
-import type { InterfaceStyleManifest, SubThemeBootstrap } from './first-paint/first-paint-globals.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type {
+  InterfaceStyleManifest,
+  SubThemeBootstrap,
+} from './appearance/first-paint/first-paint-globals.ts';
 
 declare global {
   /** The link to the main process; a page that runs outside the application has none. */

@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { setTimeout } from 'node:timers/promises';
 import { build as buildPage } from 'vite';
-import { acquireRendererOutputLease } from '../main/renderer-output-lease.ts';
+import { acquireRendererOutputLease } from '../main/launch/renderer-output-lease.ts';
 import { buildNode } from './build-node.mjs';
 import { BUILD_RECORD, buildIsCurrent, describeSources, readBuildRecord } from './sources.mjs';
 

@@ -1,8 +1,8 @@
 import { globSync, readFileSync } from 'node:fs';
-import { compileTheme } from '../main/themes/compile-theme.ts';
-import { parseSingleFileThemeCss } from '../main/themes/single-file-theme.ts';
+import { compileTheme } from '../main/appearance/themes/compile-theme.ts';
+import { parseSingleFileThemeCss } from '../main/appearance/themes/single-file-theme.ts';
 
-const FOLDER = 'packages/shared-ui/src/appearance/sub-themes';
+const FOLDER = 'ui/appearance/sub-themes';
 
 const themes = await Promise.all(
   globSync(`${FOLDER}/*.css`).map(async (sourcePath) => {

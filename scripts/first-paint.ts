@@ -3,7 +3,7 @@ import { build } from 'esbuild';
 import { runnerImport, type Plugin } from 'vite';
 import { builtinSubThemes } from './builtin-sub-themes.ts';
 
-const FOLDER = 'renderer/first-paint';
+const FOLDER = 'renderer/appearance/first-paint';
 
 /**
  * Makes the files that the page loads before it is drawn: classic scripts, since modules wait for the whole document.

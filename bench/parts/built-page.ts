@@ -8,7 +8,7 @@ export async function buildPage(fixture: string): Promise<string> {
     build: {
       write: false,
       rolldownOptions: {
-        input: `packages/shared-ui/src/fixtures/${fixture}`,
+        input: `ui/fixtures/${fixture}`,
         output: { codeSplitting: false },
       },
     },

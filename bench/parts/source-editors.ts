@@ -1,5 +1,5 @@
 import { chromium, type Browser, type Page } from 'playwright';
-import { findBrowser } from '../../runtime/chromium/find-browser.ts';
+import { findBrowser } from '#runtime/chromium/find-browser.ts';
 import { buildPage } from './built-page.ts';
 
 declare global {

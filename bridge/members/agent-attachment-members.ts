@@ -1,5 +1,5 @@
 import type { BridgeKit, Wire } from '#runtime/port.ts';
-import type { AgentAttachmentBridge } from '#shared/desktop-bridge/agent-attachment-bridge.ts';
+import type { AgentAttachmentBridge } from '#shared/agents/agent-attachment-bridge.ts';
 
 const MAX_FILES = 32;
 const MAX_BYTES_IN_FLIGHT = 25 * 1024 * 1024;

@@ -1,12 +1,12 @@
 import type { BridgeKit } from '#runtime/port.ts';
 import { describeError } from '#shared/describe-error.ts';
-import type { DocumentSessionBridge } from '#shared/desktop-bridge/document-session-bridge.ts';
+import type { DocumentSessionBridge } from '#shared/documents/document-session-bridge.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import {
   DOCUMENT_SESSION_CLOSE_CANCELLED_CHANNEL,
   DOCUMENT_SESSION_FLUSH_REQUEST_CHANNEL,
   DOCUMENT_SESSION_FLUSH_RESULT_CHANNEL,
-} from '#shared/document-session-channels.ts';
+} from '#shared/documents/document-session-channels.ts';
 import type { MemberForms } from './member-forms.ts';
 
 type Save = Parameters<DocumentSessionBridge['onDocumentSessionFlushRequested']>[0];

@@ -1,4 +1,4 @@
-import type { LocalizationBridge } from '#shared/desktop-bridge/localization-bridge.ts';
+import type { LocalizationBridge } from '#shared/localization-bridge.ts';
 import type { MemberForms } from './member-forms.ts';
 
 export function localizationMembers({

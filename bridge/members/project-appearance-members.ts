@@ -1,5 +1,5 @@
-import { PROJECT_APPEARANCE_CHANGED_CHANNEL } from '#shared/appearance-channels.ts';
-import type { ProjectAppearanceBridge } from '#shared/desktop-bridge/project-appearance-bridge.ts';
+import { PROJECT_APPEARANCE_CHANGED_CHANNEL } from '#shared/appearance/appearance-channels.ts';
+import type { ProjectAppearanceBridge } from '#shared/appearance/project-appearance-bridge.ts';
 import type { MemberForms } from './member-forms.ts';
 
 export function projectAppearanceMembers({

@@ -1,4 +1,4 @@
-import type { ProjectEntryBridge } from '#shared/desktop-bridge/project-entry-bridge.ts';
+import type { ProjectEntryBridge } from '#shared/projects/project-entry-bridge.ts';
 import type { MemberForms } from './member-forms.ts';
 
 export function projectEntryMembers({ request, inquiry }: MemberForms): ProjectEntryBridge {

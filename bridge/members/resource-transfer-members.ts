@@ -1,4 +1,4 @@
-import type { ResourceTransferBridge } from '#shared/desktop-bridge/resource-transfer-bridge.ts';
+import type { ResourceTransferBridge } from '#shared/files/resource-transfer-bridge.ts';
 import type { MemberForms } from './member-forms.ts';
 import type { NativePaths } from './native-paths.ts';
 

@@ -1,11 +1,7 @@
 import type { BridgeKit } from '#runtime/port.ts';
-import type { AgentAttachmentBridge } from '#shared/desktop-bridge/agent-attachment-bridge.ts';
-import { isBridgeMember, type BridgeMember, type BridgeTable } from '#shared/desktop-bridge/bridge-member.ts';
-import {
-  familyArgument,
-  SERVICE_FAMILIES,
-  type ServiceBridge,
-} from '#shared/desktop-bridge/service-families.ts';
+import type { AgentAttachmentBridge } from '#shared/agents/agent-attachment-bridge.ts';
+import { isBridgeMember, type BridgeMember, type BridgeTable } from '#shared/bridge-member.ts';
+import { familyArgument, SERVICE_FAMILIES, type ServiceBridge } from '#shared/service-families.ts';
 import { agentAttachmentMembers } from './agent-attachment-members.ts';
 import type { MemberForms } from './member-forms.ts';
 

@@ -1,5 +1,5 @@
 import type { BridgeKit } from '#runtime/port.ts';
-import { SESSION_PORT_MESSAGE, type SessionBridge } from '#shared/desktop-bridge/session-bridge.ts';
+import { SESSION_PORT_MESSAGE, type SessionBridge } from '#shared/projects/session-bridge.ts';
 import type { MemberForms } from './member-forms.ts';
 
 export function sessionMembers({ request, inquiry, subscription }: MemberForms): SessionBridge {

@@ -4,8 +4,8 @@ import {
   THEME_OPEN_DIRECTORY_CHANNEL,
   THEME_SELECTION_REQUESTED_CHANNEL,
   THEME_SYNC_NATIVE_MENU_CHANNEL,
-} from '#shared/appearance-channels.ts';
-import type { ThemeBridge } from '#shared/desktop-bridge/theme-bridge.ts';
+} from '#shared/appearance/appearance-channels.ts';
+import type { ThemeBridge } from '#shared/appearance/theme-bridge.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import type { MemberForms } from './member-forms.ts';
 

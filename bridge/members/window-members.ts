@@ -1,5 +1,5 @@
-import { APPEARANCE_WINDOW_BACKGROUND_CHANNEL } from '#shared/appearance-channels.ts';
-import type { WindowBridge } from '#shared/desktop-bridge/window-bridge.ts';
+import { APPEARANCE_WINDOW_BACKGROUND_CHANNEL } from '#shared/appearance/appearance-channels.ts';
+import type { WindowBridge } from '#shared/windows/window-bridge.ts';
 import type { MemberForms } from './member-forms.ts';
 
 export function windowMembers({

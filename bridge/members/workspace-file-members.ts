@@ -1,5 +1,5 @@
 import type { BridgeKit } from '#runtime/port.ts';
-import type { WorkspaceFileBridge } from '#shared/desktop-bridge/workspace-file-bridge.ts';
+import type { WorkspaceFileBridge } from '#shared/files/workspace-file-bridge.ts';
 import type { MemberForms } from './member-forms.ts';
 import type { NativePaths } from './native-paths.ts';
 import { createWorkspaceWatch } from './workspace-watch.ts';

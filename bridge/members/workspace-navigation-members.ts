@@ -1,4 +1,4 @@
-import type { WorkspaceNavigationBridge } from '#shared/desktop-bridge/workspace-navigation-bridge.ts';
+import type { WorkspaceNavigationBridge } from '#shared/projects/workspace-navigation-bridge.ts';
 import type { MemberForms } from './member-forms.ts';
 import type { NativePaths } from './native-paths.ts';
 

@@ -1,6 +1,6 @@
 import type { BridgeKit } from '#runtime/port.ts';
 import { describeError } from '#shared/describe-error.ts';
-import type { WorkspaceChange, WorkspaceFileBridge } from '#shared/desktop-bridge/workspace-file-bridge.ts';
+import type { WorkspaceChange, WorkspaceFileBridge } from '#shared/files/workspace-file-bridge.ts';
 
 interface StartedWatch {
   readonly subscriptionId?: string | null;

@@ -1,9 +1,9 @@
 import path from 'node:path';
-import { createAiEditFile, isEdited, stableContentHash } from '#shared/ai-edits/ai-edit-diff.ts';
-import type { AiEditFile, AiEditRequest } from '#shared/ai-edits/ai-edit-records.ts';
+import { createAiEditFile, isEdited, stableContentHash } from '#shared/files/ai-edits/ai-edit-diff.ts';
+import type { AiEditFile, AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { normalizeEntryPath, parentOfRelativePath } from '../files/path-policy.ts';
-import { resolveLocalWorkspaceIdentity } from '../workspace/workspace-identity.ts';
+import { resolveLocalWorkspaceIdentity } from '../files/workspace-identity.ts';
 import { BaselineTexts } from './baseline-texts.ts';
 import { createReviewTally, isFull, isReviewed, readReviewText, readReviewTexts } from './review-texts.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import registry from '#ui/core/fileFormats.json' with { type: 'json' };
+import registry from '#shared/files/fileFormats.json' with { type: 'json' };
 import {
   classifyLocalFile,
   getMimeType,

@@ -1,6 +1,10 @@
-import registry from '#ui/core/fileFormats.json' with { type: 'json' };
-import { getFileFormatKind, isTextLikeFileFormat, type FileFormatKind } from '#shared/file-format-kind.ts';
-import { createFileFormatLookup, type NamedFormat } from '#shared/file-format-lookup.ts';
+import registry from '#shared/files/fileFormats.json' with { type: 'json' };
+import {
+  getFileFormatKind,
+  isTextLikeFileFormat,
+  type FileFormatKind,
+} from '#shared/files/file-format-kind.ts';
+import { createFileFormatLookup, type NamedFormat } from '#shared/files/file-format-lookup.ts';
 
 /*
  * What the main process makes of a file's name; its content is never looked at. The page answers the same questions

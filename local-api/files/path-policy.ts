@@ -1,6 +1,6 @@
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { looksLikeResourceUri } from '#shared/path-shapes.ts';
+import { looksLikeResourceUri } from '#shared/files/path-shapes.ts';
 import { explained } from './explained-failure.ts';
 
 /*

@@ -1,6 +1,6 @@
 import { readFileSync, watch, type FSWatcher } from 'node:fs';
 import path from 'node:path';
-import { resolveLocalWorkspaceIdentity } from '../workspace/workspace-identity.ts';
+import { resolveLocalWorkspaceIdentity } from './workspace-identity.ts';
 import { isKernelFolder } from './kernel-folders.ts';
 import { joinRelativePath, parentOfRelativePath } from './path-policy.ts';
 import { readEntries, readStatus } from './quick-reads.ts';

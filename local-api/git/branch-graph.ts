@@ -1,4 +1,4 @@
-import type { GitBranchGraph, GitCommitChange, GitHistoryCommit } from '#shared/workspace-git-history.ts';
+import type { GitBranchGraph, GitCommitChange, GitHistoryCommit } from '#shared/git/workspace-git-history.ts';
 import { resolveWorkspacePath } from '../files/path-policy.ts';
 import { askGit, UNASKED } from './ask-git.ts';
 import { parseNameStatus } from './changed-files.ts';

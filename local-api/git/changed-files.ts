@@ -1,4 +1,4 @@
-import type { GitComparisonFileSummary, GitResourceStatus } from '#shared/workspace-git-status.ts';
+import type { GitComparisonFileSummary, GitResourceStatus } from '#shared/git/workspace-git-status.ts';
 import { throwIfGitStatusAborted, UNASKED } from './ask-git.ts';
 import { execGitStreaming } from './git-command.ts';
 import { gitStatusCodeToLabel } from './source-control-resource.ts';

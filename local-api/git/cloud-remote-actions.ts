@@ -1,4 +1,4 @@
-import type { WorkspaceGitStatus } from '#shared/workspace-git-status.ts';
+import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import { resolveWorkspacePath } from '../files/path-policy.ts';
 import { approveCredential, CLOUD_GIT_USERNAME, rejectCredential } from './cloud-credential.ts';
 import { isCloudGitAddress, normalizeGitRemoteName, normalizeGitRemoteUrl } from './cloud-remote-address.ts';

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import type { GitDiffDetail, GitFileDiff } from '#shared/workspace-git-history.ts';
+import type { GitDiffDetail, GitFileDiff } from '#shared/git/workspace-git-history.ts';
 import { explained } from '../files/explained-failure.ts';
 import { MAX_EDITOR_BYTES } from '../files/file-size-limits.ts';
 import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../files/path-policy.ts';

@@ -1,10 +1,10 @@
-import type { MarrovekWorkspaceConfig } from '#shared/marrovek-workspace-config.ts';
+import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
 import type {
   GitBranch,
   GitEffectiveHosting,
   GitRemote,
   GitSyncTarget,
-} from '#shared/workspace-git-status.ts';
+} from '#shared/git/workspace-git-status.ts';
 import { DETACHED } from './git-branches.ts';
 import {
   buildGithubHostingIdentity,

@@ -1,4 +1,4 @@
-import type { GitBranch } from '#shared/workspace-git-status.ts';
+import type { GitBranch } from '#shared/git/workspace-git-status.ts';
 import { askGit } from './ask-git.ts';
 
 /** How a status names a HEAD that is on no branch. */

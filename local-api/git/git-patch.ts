@@ -1,4 +1,4 @@
-import type { GitDiffLine, GitFileDiff } from '#shared/workspace-git-history.ts';
+import type { GitDiffLine, GitFileDiff } from '#shared/git/workspace-git-history.ts';
 import { stripGitPrefix } from './git-texts.ts';
 
 const GIT_DETAIL_MAX_FILE_DIFF_LINES = 900;

@@ -1,4 +1,4 @@
-import type { GitRemote } from '#shared/workspace-git-status.ts';
+import type { GitRemote } from '#shared/git/workspace-git-status.ts';
 import { askGit } from './ask-git.ts';
 
 /** The repository's remotes in git's order; none when git cannot tell. */

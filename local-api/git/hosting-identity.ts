@@ -1,5 +1,5 @@
-import { REPOSITORY_PROVIDERS } from '#shared/project-repository-address.ts';
-import type { GitHostingIdentity, GitRemote } from '#shared/workspace-git-status.ts';
+import { REPOSITORY_PROVIDERS } from '#shared/projects/project-repository-address.ts';
+import type { GitHostingIdentity, GitRemote } from '#shared/git/workspace-git-status.ts';
 import { parseMarrovekRemoteInfo } from './marrovek-remote.ts';
 
 const { host: GITHUB } = REPOSITORY_PROVIDERS.github;

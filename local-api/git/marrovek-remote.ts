@@ -1,4 +1,4 @@
-import type { MarrovekGitLocator } from '#shared/workspace-record.ts';
+import type { MarrovekGitLocator } from '#shared/projects/workspace-record.ts';
 import { readGitRemotes } from './git-remotes.ts';
 
 /** A repository on the product's cloud. Its host is a matter of deployment, so the path alone tells it. */

@@ -1,4 +1,4 @@
-import type { GitStatusEntry } from '#shared/workspace-git-status.ts';
+import type { GitStatusEntry } from '#shared/git/workspace-git-status.ts';
 
 interface PorcelainStatus {
   /** Such as "branch.head". */

@@ -3,7 +3,7 @@ import type {
   GitResourceGroupId,
   GitResourceStatus,
   GitSourceControlResource,
-} from '#shared/workspace-git-status.ts';
+} from '#shared/git/workspace-git-status.ts';
 
 const STATUS_BY_LETTER: Readonly<Record<string, GitResourceStatus>> = {
   M: 'modified',

@@ -5,7 +5,7 @@ import type {
   GitSourceControlSnapshot,
   GitStatusEntry,
   GitSyncTarget,
-} from '#shared/workspace-git-status.ts';
+} from '#shared/git/workspace-git-status.ts';
 import { normalizeRelativePath } from '../files/path-policy.ts';
 import { describeStagedPaths } from './commit-message.ts';
 import { DETACHED } from './git-branches.ts';

@@ -1,4 +1,4 @@
-import type { WorkspaceGitStatus } from '#shared/workspace-git-status.ts';
+import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import { resolveWorkspacePath } from '../files/path-policy.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 import { explainedByGit } from './git-failure.ts';

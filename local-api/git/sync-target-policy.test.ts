@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { MarrovekWorkspaceConfig } from '#shared/marrovek-workspace-config.ts';
-import type { GitBranch, GitRemote, GitSyncTarget } from '#shared/workspace-git-status.ts';
+import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
+import type { GitBranch, GitRemote, GitSyncTarget } from '#shared/git/workspace-git-status.ts';
 import { resolveGitEffectiveHosting } from './effective-hosting.ts';
 import { chooseGitSyncTarget } from './sync-target-policy.ts';
 

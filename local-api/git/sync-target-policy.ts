@@ -1,5 +1,5 @@
-import type { MarrovekWorkspaceConfig } from '#shared/marrovek-workspace-config.ts';
-import type { GitBranch, GitRemote } from '#shared/workspace-git-status.ts';
+import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
+import type { GitBranch, GitRemote } from '#shared/git/workspace-git-status.ts';
 import { DETACHED } from './git-branches.ts';
 import { isMarrovekRemote } from './hosting-identity.ts';
 

@@ -1,5 +1,5 @@
-import type { MarrovekWorkspaceConfig } from '#shared/marrovek-workspace-config.ts';
-import type { GitBranch, GitRemote, GitSyncTarget } from '#shared/workspace-git-status.ts';
+import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
+import type { GitBranch, GitRemote, GitSyncTarget } from '#shared/git/workspace-git-status.ts';
 import { askGit } from './ask-git.ts';
 import { readChangedFiles, summarizeFiles } from './changed-files.ts';
 import { parseGitAheadBehindCounts } from './git-texts.ts';

@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { describeError } from '#shared/describe-error.ts';
 import { fieldsOf, usableText } from '#shared/fields.ts';
-import type { MarrovekWorkspaceConfig, SyncService } from '#shared/marrovek-workspace-config.ts';
+import type { MarrovekWorkspaceConfig, SyncService } from '#shared/git/marrovek-workspace-config.ts';
 import { allowMissing } from '../files/allow-missing.ts';
 import { explained } from '../files/explained-failure.ts';
 import { resolveExistingWorkspacePath } from '../files/path-policy.ts';

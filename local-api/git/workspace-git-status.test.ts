@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { GitStatusEntry, WorkspaceGitStatus } from '#shared/workspace-git-status.ts';
+import type { GitStatusEntry, WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import { makeTestFolder } from '../test-folder.ts';
 import { normalizeCommitMessage } from './commit-message.ts';
 import { runTestGit } from './run-test-git.ts';

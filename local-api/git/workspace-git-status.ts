@@ -1,6 +1,10 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
-import type { GitOperationKind, GitStatusEntry, WorkspaceGitStatus } from '#shared/workspace-git-status.ts';
+import type {
+  GitOperationKind,
+  GitStatusEntry,
+  WorkspaceGitStatus,
+} from '#shared/git/workspace-git-status.ts';
 import { explained } from '../files/explained-failure.ts';
 import { resolveWorkspacePath } from '../files/path-policy.ts';
 import { askGit, throwIfGitStatusAborted, UNASKED } from './ask-git.ts';

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
-import type { ProjectSource, ProjectTemplateOrigin } from '#shared/project-entry-records.ts';
+import type { ProjectSource, ProjectTemplateOrigin } from '#shared/projects/project-entry-records.ts';
 import {
   requireRelativeTemplatePath,
   validateTemplatePlan,

@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
-import type { WorkspaceTemplateResult } from '#shared/desktop-bridge/workspace-file-bridge.ts';
+import type { WorkspaceTemplateResult } from '#shared/files/workspace-file-bridge.ts';
 import { explained } from '../files/explained-failure.ts';
 import { joinRelativePath, normalizeEntryPath, resolveExistingWorkspacePath } from '../files/path-policy.ts';
 import { renameWithoutReplacing } from '../files/rename-without-replacing.ts';

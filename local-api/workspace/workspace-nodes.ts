@@ -7,7 +7,7 @@ import { classifyLocalFile, getMimeType, isLocalFilePreviewable } from '../files
 import { formatFileSize } from '../files/format-file-size.ts';
 import { joinRelativePath, normalizeEntryPath, resolveExistingWorkspacePath } from '../files/path-policy.ts';
 import { readBeginning, readStatus } from '../files/quick-reads.ts';
-import type { WorkspaceNode } from '#shared/workspace-file-records.ts';
+import type { WorkspaceNode } from '#shared/files/workspace-file-records.ts';
 
 interface FoundEntry {
   readonly name: string;

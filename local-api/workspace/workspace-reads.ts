@@ -9,7 +9,7 @@ import { openFileRange, type FileRange, type RangeRequest } from '../files/open-
 import { normalizeEntryPath } from '../files/path-policy.ts';
 import { openRegularFile, readRegularFile } from '../files/regular-file.ts';
 import { getWorkspaceFileVersion } from '../files/versioned-write.ts';
-import type { WorkspaceTextFile } from '#shared/workspace-file-records.ts';
+import type { WorkspaceTextFile } from '#shared/files/workspace-file-records.ts';
 import { findWorkspaceFile } from './find-workspace-file.ts';
 
 interface WorkspaceFileStatus {

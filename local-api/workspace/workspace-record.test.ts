@@ -2,7 +2,7 @@ import { mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
-import { createFileSystemIdentity, createWorkspaceInstanceId } from './workspace-identity.ts';
+import { createFileSystemIdentity, createWorkspaceInstanceId } from '../files/workspace-identity.ts';
 import { createWorkspaceFromPath } from './workspace-record.ts';
 
 let root: string;

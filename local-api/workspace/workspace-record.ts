@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
-import type { MarrovekGitLocator, Workspace } from '#shared/workspace-record.ts';
-import { resolveLocalWorkspaceIdentity } from './workspace-identity.ts';
+import type { MarrovekGitLocator, Workspace } from '#shared/projects/workspace-record.ts';
+import { resolveLocalWorkspaceIdentity } from '../files/workspace-identity.ts';
 
 /** What a workspace record tells of the folder's repository and configuration. No operation fails for a folder without them. */
 export interface WorkspaceRecordSources {

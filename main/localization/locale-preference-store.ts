@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { allowMissing } from '#local-api/files/allow-missing.ts';
 import type { AppLanguagePreference } from '#shared/localization-contract.ts';
-import { writeDurableFile } from '../durable-file.ts';
+import { writeDurableFile } from '#local-api/files/durable-file.ts';
 
 /** The user's choice of a language, in a file of its own. */
 export interface LocalePreferenceStore {

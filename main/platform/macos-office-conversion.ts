@@ -4,7 +4,13 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { explained } from '#local-api/files/explained-failure.ts';
 import { resolveExistingWorkspacePath } from '#local-api/files/path-policy.ts';
-import type { OfficeDocumentConverter } from '../workspace-files/office-conversions.ts';
+
+/** Makes a DOCX package of an older word-processing file. Only some systems can do that. */
+export type OfficeDocumentConverter = (
+  rootPath: string,
+  relativePath: string,
+  options: { readonly signal: AbortSignal },
+) => Promise<{ readonly bytes: Uint8Array; readonly warnings: readonly string[] }>;
 
 const MAX_OFFICE_CONVERSION_INPUT_BYTES = 25 * 1024 * 1024;
 const MAX_OFFICE_CONVERSION_OUTPUT_BYTES = 8 * 1024 * 1024;

@@ -5,11 +5,13 @@ import {
   type DesktopPlatform,
   type DesktopTarget,
 } from '#shared/desktop/platform-contract.ts';
-import { createWindowChrome, type WindowChrome } from '../window-chrome.ts';
-import type { OfficeDocumentConverter } from '../workspace-files/office-conversions.ts';
-import { createCompanionAppPort, type CompanionAppPort } from './companion-apps.ts';
-import { createExecutableDiscoveryPort, type ExecutableDiscoveryPort } from './executable-discovery.ts';
-import { convertMacosOfficeDocumentToDocx } from './macos-office-conversion.ts';
+import { createWindowChrome, type WindowChrome } from './window-chrome.ts';
+import { createCompanionAppPort, type CompanionAppPort } from '#local-api/programs/companion-apps.ts';
+import {
+  createExecutableDiscoveryPort,
+  type ExecutableDiscoveryPort,
+} from '#local-api/programs/executable-discovery.ts';
+import { convertMacosOfficeDocumentToDocx, type OfficeDocumentConverter } from './macos-office-conversion.ts';
 
 /** Where the application meets the differences between the systems that it runs on. */
 export interface DesktopPlatformHost {

@@ -3,12 +3,12 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { resolveWindowsTitleBarSymbolColor } from './caption-symbols.ts';
-import { readUserCommandEnvironment } from './command-environment.ts';
-import { createCompanionAppPort } from './companion-apps.ts';
-import { runDiscoveryIo } from './discovery-io.ts';
+import { readUserCommandEnvironment } from '#local-api/programs/command-environment.ts';
+import { createCompanionAppPort } from '#local-api/programs/companion-apps.ts';
+import { runDiscoveryIo } from '#local-api/programs/discovery-io.ts';
 import { convertMacosOfficeDocumentToDocx } from './macos-office-conversion.ts';
-import { resolveProcessInvocation } from './process-invocation.ts';
-import { runBoundedProcessProbe } from './process-probe.ts';
+import { resolveProcessInvocation } from '#local-api/programs/process-invocation.ts';
+import { runBoundedProcessProbe } from '#local-api/programs/process-probe.ts';
 
 let folder: string;
 beforeEach(() => void (folder = makeTestFolder()));

@@ -1,9 +1,13 @@
 import { useRef, useState, type ChangeEvent, type FormEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { FeedbackSubmission } from '#shared/feedback-submission.ts';
-import { Button } from '#ui/controls/button.tsx';
-import { Field, Input, TextArea } from '#ui/controls/field.tsx';
-import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from '#ui/overlays/desktop-dialog.tsx';
+import type { FeedbackSubmission } from '#shared/desktop/feedback-submission.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { Field, Input, TextArea } from '#ui/kit/controls/field.tsx';
+import {
+  DesktopDialog,
+  DesktopDialogHeader,
+  DesktopDialogSurface,
+} from '#ui/kit/overlays/desktop-dialog.tsx';
 import './feedback-dialog.css';
 import { downscaleFeedbackScreenshot } from './feedback-screenshot.ts';
 

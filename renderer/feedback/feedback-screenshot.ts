@@ -1,4 +1,4 @@
-import type { FeedbackSubmission } from '#shared/feedback-submission.ts';
+import type { FeedbackSubmission } from '#shared/desktop/feedback-submission.ts';
 
 const MAX_EDGE = 1920;
 const MAX_BYTES = 3 * 1024 * 1024;

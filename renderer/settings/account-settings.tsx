@@ -2,10 +2,10 @@ import { LogOut } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { describeError } from '#shared/describe-error.ts';
-import type { Unsubscribe } from '#shared/desktop-bridge/unsubscribe.ts';
-import { Button } from '#ui/controls/button.tsx';
-import { joinClassNames } from '#ui/controls/class-names.ts';
-import { StatusBadge } from '#ui/controls/status-badge.tsx';
+import type { Unsubscribe } from '#shared/unsubscribe.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { joinClassNames } from '#ui/kit/controls/class-names.ts';
+import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
 import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from './settings-parts.tsx';
 
 interface CloudPublicSession {

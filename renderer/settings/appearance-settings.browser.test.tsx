@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { BUILTIN_SUB_THEME_CATALOG } from '#ui/appearance/sub-theme-catalog.ts';
 import { render } from '#ui/fixtures/render.tsx';
-import '#ui/styles/index.css';
+import '#ui/kit/styles/index.css';
 import { ThemePackSettings } from './theme-pack-settings.tsx';
 
 test('a theme that is gone is named, a broken one is explained, and a new one is taken', async () => {

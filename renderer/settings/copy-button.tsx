@@ -1,7 +1,7 @@
 import { Check, Copy } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { IconButton } from '#ui/controls/button.tsx';
+import { IconButton } from '#ui/kit/controls/button.tsx';
 
 const COPIED_MS = 1500;
 

@@ -1,4 +1,4 @@
-import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 
 /** The bridge when the service behind these optional members exists. */
 export type DesktopWith<Name extends keyof DesktopBridge> = DesktopBridge &

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { ExperimentalSettings } from '../preferences/experimental-settings.ts';
 import { usePreference } from '../preferences/preference.ts';
 import { experimentalSettings } from '../preferences/preferences.ts';

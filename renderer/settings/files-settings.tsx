@@ -1,11 +1,11 @@
 import { Check, RotateCcw } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { Button } from '#ui/controls/button.tsx';
-import { Field, TextArea } from '#ui/controls/field.tsx';
-import { placeInCreateNewMenu } from '#ui/entry-actions/create-new-menu-settings.ts';
-import { CREATE_ENTRY_KIND_CATALOG } from '#ui/entry-actions/entry-kind-catalog.ts';
-import { DEFAULT_EXCLUDE_PATTERNS, parseExcludePatterns } from '#ui/explorer/files-visibility.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { Field, TextArea } from '#ui/kit/controls/field.tsx';
+import { placeInCreateNewMenu } from '#ui/explorer/entry-actions/create-new-menu-settings.ts';
+import { CREATE_ENTRY_KIND_CATALOG } from '#ui/explorer/entry-actions/entry-kind-catalog.ts';
+import { DEFAULT_EXCLUDE_PATTERNS, parseExcludePatterns } from '#ui/explorer/tree/files-visibility.ts';
 import { usePreference } from '../preferences/preference.ts';
 import { createNewMenuSettings, filesVisibilitySettings } from '../preferences/preferences.ts';
 import {

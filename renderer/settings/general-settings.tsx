@@ -1,10 +1,10 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { isSelectableAppLanguagePreference, resolveSystemLocale } from '#localization/locale-resolution.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
-import type { DesktopBuildInfo } from '#shared/desktop-build-identity.ts';
-import { Select } from '#ui/controls/field.tsx';
-import type { TitlebarActionName } from '../titlebar/titlebar-actions.tsx';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
+import { Select } from '#ui/kit/controls/field.tsx';
+import type { TitlebarActionName } from '../window/titlebar/titlebar-actions.tsx';
 import { CopyButton } from './copy-button.tsx';
 import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from './settings-parts.tsx';
 import { TitlebarActionsRows } from './titlebar-actions-rows.tsx';

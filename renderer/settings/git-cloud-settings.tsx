@@ -1,7 +1,7 @@
 import { RefreshCw } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { IconButton } from '#ui/controls/button.tsx';
+import { IconButton } from '#ui/kit/controls/button.tsx';
 import { CopyButton } from './copy-button.tsx';
 import { DesktopSettingsSubsection, DesktopSettingsValueRow, SettingsPage } from './settings-parts.tsx';
 import { ProjectSyncSettingsForm } from './project-sync-settings-form.tsx';

@@ -3,9 +3,9 @@ import { useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { describeError } from '#shared/describe-error.ts';
-import type { Workspace } from '#shared/workspace-record.ts';
-import { Button } from '#ui/controls/button.tsx';
-import { ConfirmDialog } from '#ui/overlays/confirm-dialog.tsx';
+import type { Workspace } from '#shared/projects/workspace-record.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
 import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from './settings-parts.tsx';
 
 interface LocalProjectSettingsProps {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { USAGE_DATA_ADDRESS } from '../deployment.ts';
+import { USAGE_DATA_ADDRESS } from '../preferences/deployment.ts';
 import type { DesktopWith } from './desktop-members.ts';
 import { SettingsPage, SettingsSwitchRow } from './settings-parts.tsx';
 import { useRemoteState } from './use-remote-state.ts';

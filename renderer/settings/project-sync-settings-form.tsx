@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { MarrovekWorkspaceConfig, SyncService } from '#shared/marrovek-workspace-config.ts';
+import type { MarrovekWorkspaceConfig, SyncService } from '#shared/git/marrovek-workspace-config.ts';
 import { SettingsSelectRow, SettingsSwitchRow } from './settings-parts.tsx';
 
 interface ProjectSyncSettingsFormProps {

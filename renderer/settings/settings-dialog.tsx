@@ -1,7 +1,11 @@
 import { Settings } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from '#ui/overlays/desktop-dialog.tsx';
+import {
+  DesktopDialog,
+  DesktopDialogHeader,
+  DesktopDialogSurface,
+} from '#ui/kit/overlays/desktop-dialog.tsx';
 import { useSettingsRegions, type SettingsRegionsInput } from './use-settings-regions.tsx';
 
 export function DesktopSettingsDialog({

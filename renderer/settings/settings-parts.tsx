@@ -1,7 +1,7 @@
 import { useId, type ReactNode } from 'react';
-import { DesktopSettingsSwitch } from '#ui/controls/choice.tsx';
-import { joinClassNames } from '#ui/controls/class-names.ts';
-import { Select } from '#ui/controls/field.tsx';
+import { DesktopSettingsSwitch } from '#ui/kit/controls/choice.tsx';
+import { joinClassNames } from '#ui/kit/controls/class-names.ts';
+import { Select } from '#ui/kit/controls/field.tsx';
 import './settings.css';
 
 /** One page of the settings. */

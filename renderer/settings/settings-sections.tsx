@@ -13,12 +13,12 @@ import {
 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { PageMessageId } from '#localization/message-ids.ts';
-import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
-import type { Workspace } from '#shared/workspace-record.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type { Workspace } from '#shared/projects/workspace-record.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
-import type { TitlebarActionName } from '../titlebar/titlebar-actions.tsx';
+import type { TitlebarActionName } from '../window/titlebar/titlebar-actions.tsx';
 import { AccountSettingsSection, type CloudAccountPort } from './account-settings.tsx';
-import { useAppearanceChoices } from './appearance-choices.ts';
+import { useAppearanceChoices } from '../appearance/appearance-choices.ts';
 import { AppearanceSettingsSection } from './appearance-settings.tsx';
 import { hasMembers } from './desktop-members.ts';
 import { ExperimentalSettingsSection } from './experimental-settings-page.tsx';

@@ -1,13 +1,13 @@
 import { useState, type ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import type { AgentActivityEnrollmentSnapshot } from '#shared/agent-activity-enrollment.ts';
-import type { DesktopBridge } from '#shared/desktop-bridge/desktop-bridge.ts';
-import type { WorkspaceChange } from '#shared/desktop-bridge/workspace-file-bridge.ts';
-import type { MarrovekWorkspaceConfig } from '#shared/marrovek-workspace-config.ts';
-import type { TelemetryState } from '#shared/telemetry-state.ts';
+import type { AgentActivityEnrollmentSnapshot } from '#shared/agents/agent-activity-enrollment.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type { WorkspaceChange } from '#shared/files/workspace-file-bridge.ts';
+import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
+import type { TelemetryState } from '#shared/desktop/telemetry-state.ts';
 import { render } from '#ui/fixtures/render.tsx';
-import '#ui/styles/index.css';
+import '#ui/kit/styles/index.css';
 import { DesktopSettingsDialog } from './settings-dialog.tsx';
 import type { SettingsContext } from './settings-sections.tsx';
 

@@ -1,13 +1,13 @@
 import { Monitor, Moon, Sun, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
+import type { ColorMode } from '#shared/appearance/sub-theme-first-paint.ts';
 import { appearanceDecisionAllows, type AppearancePolicyDecision } from '#ui/appearance/appearance-policy.ts';
 import { DEFAULT_MARKDOWN_PRESENTATION } from '#ui/appearance/markdown-presentation.ts';
 import { getRootThemeDefinition, type ThemeMode } from '#ui/appearance/root-theme.ts';
 import { SubThemeStyleHost } from '#ui/appearance/sub-theme-style-host.tsx';
 import type { SubTheme } from '#ui/appearance/sub-theme.ts';
-import { joinClassNames } from '#ui/controls/class-names.ts';
+import { joinClassNames } from '#ui/kit/controls/class-names.ts';
 import './theme-mode-setting.css';
 
 const THEME_MODE_OPTIONS: Readonly<Record<ThemeMode, LucideIcon>> = {

@@ -1,12 +1,12 @@
 import { FolderOpen, Plus } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { ColorMode } from '#shared/sub-theme-first-paint.ts';
+import type { ColorMode } from '#shared/appearance/sub-theme-first-paint.ts';
 import { getRootThemeDefinition } from '#ui/appearance/root-theme.ts';
 import { listSelectableSubThemes } from '#ui/appearance/sub-theme-catalog.ts';
 import type { ThemePackCatalog } from '#ui/appearance/use-theme-pack-catalog.ts';
-import { Button, IconButton } from '#ui/controls/button.tsx';
-import { Select } from '#ui/controls/field.tsx';
+import { Button, IconButton } from '#ui/kit/controls/button.tsx';
+import { Select } from '#ui/kit/controls/field.tsx';
 import { SettingsRow } from './settings-parts.tsx';
 
 interface ThemePackSettingsProps {

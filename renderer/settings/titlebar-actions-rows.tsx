@@ -3,7 +3,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import { usePreference } from '../preferences/preference.ts';
 import { titlebarActionsSettings } from '../preferences/preferences.ts';
 import { placeTitlebarAction } from '../preferences/titlebar-actions-settings.ts';
-import type { TitlebarActionName } from '../titlebar/titlebar-actions.tsx';
+import type { TitlebarActionName } from '../window/titlebar/titlebar-actions.tsx';
 import { DesktopSettingsSubsection, SettingsSelectRow } from './settings-parts.tsx';
 
 const HIDDEN = 'hidden';

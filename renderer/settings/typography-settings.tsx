@@ -7,7 +7,7 @@ import {
   type TypographyPreferences,
 } from '#ui/appearance/typography/typography-preferences.ts';
 import { TYPOGRAPHY_SCALES } from '#ui/appearance/typography/typography-scales.ts';
-import { SegmentedControl } from '#ui/controls/choice.tsx';
+import { SegmentedControl } from '#ui/kit/controls/choice.tsx';
 import { SettingsPage, SettingsRow, SettingsSelectRow } from './settings-parts.tsx';
 import { TypographyPreview } from './typography-preview.tsx';
 

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { Unsubscribe } from '#shared/desktop-bridge/unsubscribe.ts';
+import type { Unsubscribe } from '#shared/unsubscribe.ts';
 
 interface RemoteState<State> {
   /** Null until the first answer. */

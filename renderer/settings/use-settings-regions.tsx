@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { SidebarRoot, SidebarRow } from '#ui/sidebar/sidebar.tsx';
-import type { WorkbenchSurfaceRegions } from '../workbench/workbench-surfaces.ts';
+import { SidebarRoot, SidebarRow } from '#ui/kit/sidebar/sidebar.tsx';
+import type { WorkbenchSurfaceRegions } from '../window/navigation/workbench-surfaces.ts';
 import { DesktopSidebarGroup } from './settings-parts.tsx';
 import { getSettingsSectionGroups, type SettingsContext } from './settings-sections.tsx';
 

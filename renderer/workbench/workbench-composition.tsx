@@ -1,10 +1,10 @@
 import { useMemo, type ReactNode } from 'react';
-import { WorkbenchBody, type WorkbenchBodyProps } from '../desktop-workspace/workbench-body.tsx';
-import { ShellNavigation, type WorkbenchNavigationState } from '../navigation/shell-navigation.tsx';
+import { WorkbenchBody, type WorkbenchBodyProps } from '../files/workbench-body.tsx';
+import { ShellNavigation, type WorkbenchNavigationState } from '../window/navigation/shell-navigation.tsx';
 import { usePreference } from '../preferences/preference.ts';
 import { experimentalSettings } from '../preferences/preferences.ts';
 import { useSettingsRegions, type SettingsRegionsInput } from '../settings/use-settings-regions.tsx';
-import { resolveWorkbenchSurface } from './workbench-surfaces.ts';
+import { resolveWorkbenchSurface } from '../window/navigation/workbench-surfaces.ts';
 
 interface WorkbenchCompositionProps
   extends

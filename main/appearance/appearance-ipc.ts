@@ -1,0 +1,29 @@
+import type { DesktopRuntime } from '#runtime/port.ts';
+import { APPEARANCE_WINDOW_BACKGROUND_CHANNEL } from '#shared/appearance/appearance-channels.ts';
+import { fieldsOf } from '#shared/fields.ts';
+import type { TrustedIpcMain } from '../trusted-ipc.ts';
+import type { WindowChrome } from '../platform/window-chrome.ts';
+
+const OPAQUE_COLOR = /^#[0-9a-f]{6}$/i;
+
+/** Gives the window behind a page the page's own colours, and the system's parts of all windows its colour mode. */
+export function registerAppearanceIpcHandlers(
+  ipc: TrustedIpcMain,
+  runtime: Pick<DesktopRuntime, 'windowOf' | 'colorMode'>,
+  chrome: Pick<WindowChrome, 'synchronizeAppearance'>,
+): void {
+  ipc.on(APPEARANCE_WINDOW_BACKGROUND_CHANNEL, ({ page }, request) => {
+    const { background, titlebarBackground, themeSource } = fieldsOf(request);
+    if (typeof background !== 'string' || !OPAQUE_COLOR.test(background)) return;
+    if (themeSource !== 'system' && themeSource !== 'light' && themeSource !== 'dark') return;
+    const window = runtime.windowOf(page);
+    if (!window || window.closed) return;
+    runtime.colorMode(themeSource);
+    window.change({ background });
+    chrome.synchronizeAppearance?.(window, {
+      background,
+      themeSource,
+      titlebarBackground: typeof titlebarBackground === 'string' ? titlebarBackground : null,
+    });
+  });
+}

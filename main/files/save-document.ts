@@ -1,0 +1,45 @@
+import { readWorkspaceTextFile } from '#local-api/workspace/workspace-reads.ts';
+import { writeWorkspaceTextFile } from '#local-api/workspace/workspace-saves.ts';
+import { describeError } from '#shared/describe-error.ts';
+import type { WriteFileFailure, WriteFileResult } from '#shared/files/workspace-file-bridge.ts';
+
+/** Saves a document's text. What can become of it is an answer: the page holds the only copy until it has one. */
+export async function saveDocument(
+  rootPath: string,
+  relativePath: string,
+  edited: { readonly content?: unknown; readonly expectedVersion?: unknown },
+): Promise<WriteFileResult> {
+  try {
+    const saved = await writeWorkspaceTextFile(rootPath, relativePath, edited.content, edited);
+    return { ok: true, version: saved.version };
+  } catch (error) {
+    if (codeOf(error) !== 'WORKSPACE_VERSION_CONFLICT') return classifyWorkspaceWriteFailure(error);
+  }
+  const { content, version } = await readWorkspaceTextFile(rootPath, relativePath);
+  if (content === null) {
+    // The page takes over what a conflict holds, and would lose the user's text to something that is none.
+    const message = 'Another program has changed this file, and it no longer holds text.';
+    return { ok: false, kind: 'io', message };
+  }
+  return { ok: false, kind: 'conflict', content, version };
+}
+
+const KIND_BY_CODE: Readonly<Record<string, WriteFileFailure['kind']>> = {
+  ENOENT: 'not-found',
+  EACCES: 'permission-denied',
+  EPERM: 'permission-denied',
+};
+
+function classifyWorkspaceWriteFailure(error: unknown): WriteFileFailure {
+  return {
+    ok: false,
+    kind: KIND_BY_CODE[codeOf(error) ?? ''] ?? 'io',
+    message: describeError(error),
+  };
+}
+
+/** The system's own code, also behind an explanation. */
+function codeOf(error: unknown): string | undefined {
+  const { code, cause }: { code?: string; cause?: unknown } = Object(error);
+  return code ?? (cause === undefined ? undefined : codeOf(cause));
+}

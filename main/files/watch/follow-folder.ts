@@ -1,0 +1,138 @@
+import { isTemporaryName } from '#local-api/files/temporary-path.ts';
+import type { FolderTreeChange, FolderTreeWatch } from '#local-api/files/watch-each-folder.ts';
+import { watchFolderTree } from '#local-api/files/watch-folder-tree.ts';
+import type { WorkspaceChange } from '#shared/files/workspace-file-bridge.ts';
+import { createQuietTimer } from './quiet-timer.ts';
+
+export interface FolderListener {
+  /** Each event as it comes, thousands at a time. Without a path, anything in the folder may have changed. */
+  noticed(event: WorkspaceChange): void;
+  /**
+   * What has changed since the last call, told once it is quiet; failures and recoveries at once. `change` is for those
+   * who look at single files: when a folder was exchanged, it names none of the `changedPaths`.
+   */
+  changed(change: WorkspaceChange, changedPaths: readonly string[] | null): void;
+}
+
+export interface FollowedFolder {
+  /** Completes when the folder is watched, or could not be for now. */
+  readonly ready: Promise<void>;
+  /** For the moments when the user comes back: finds what the system does not tell. */
+  lookAgain(): void;
+  dispose(): void;
+}
+
+type RearmReason = NonNullable<WorkspaceChange['reason']>;
+
+/** Quiet time after the last change before the changes are told. */
+export const DEBOUNCE_MS = 200;
+const LONGEST_WAIT_MS = 2000;
+const WORKSPACE_WATCH_MAX_PENDING_PATHS = 4096;
+const WORKSPACE_WATCH_REARM_MIN_DELAY_MS = 250;
+const WORKSPACE_WATCH_REARM_MAX_DELAY_MS = 30_000;
+
+/** Tells what changes in a folder, whoever changes it, and goes on when the folder comes back after it had gone. */
+export function followFolder(
+  rootPath: string,
+  listener: FolderListener,
+  logger: Pick<Console, 'warn'>,
+): FollowedFolder {
+  let tree: FolderTreeWatch | null = null;
+  let isPartial = false;
+  let rearmTimer: NodeJS.Timeout | null = null;
+  let rearmDelay = WORKSPACE_WATCH_REARM_MIN_DELAY_MS;
+  /** Null when anything may have changed. */
+  let pendingPaths: Set<string> | null = new Set();
+  let folderWasExchanged = false;
+  let lastKind: FolderTreeChange['kind'] = 'change';
+  const debounce = createQuietTimer(deliver, DEBOUNCE_MS, LONGEST_WAIT_MS);
+  const ready = arm(null);
+
+  async function arm(reason: RearmReason | null): Promise<void> {
+    tree?.close();
+    isPartial = false;
+    const armed = watchFolderTree(rootPath, isIgnored, {
+      changed: ({ kind, path, wholeFolder }) => receive(kind, path, wholeFolder),
+      lost() {
+        receive('rename', null);
+        rearm('watcher-recovered');
+      },
+      failed: fail,
+      limited() {
+        isPartial = true;
+        logger.warn('There are too many folders to watch them all. Some changes are found later.', {
+          rootPath,
+        });
+      },
+    });
+    tree = armed;
+    try {
+      await armed.ready;
+      if (tree !== armed) return;
+      rearmDelay = WORKSPACE_WATCH_REARM_MIN_DELAY_MS;
+      if (reason !== null) announce({ rootPath, eventType: 'change', path: null, recovered: true, reason });
+    } catch (error) {
+      if (tree === armed) fail(error as Error);
+    }
+  }
+
+  function fail({ message }: Error): void {
+    announce({ rootPath, eventType: 'error', path: null, error: message });
+    rearm('watcher-error');
+  }
+
+  function rearm(reason: RearmReason): void {
+    if (rearmTimer !== null) return;
+    const delayMs = rearmDelay;
+    rearmDelay = Math.min(delayMs * 2, WORKSPACE_WATCH_REARM_MAX_DELAY_MS);
+    logger.warn('workspace content watcher re-arm scheduled', { rootPath, reason, delayMs });
+    rearmTimer = setTimeout(() => {
+      rearmTimer = null;
+      void arm(reason);
+    }, delayMs).unref();
+  }
+
+  function announce(event: WorkspaceChange): void {
+    listener.noticed(event);
+    listener.changed(event, null);
+  }
+
+  function receive(kind: FolderTreeChange['kind'], path: string | null, wholeFolder = false): void {
+    lastKind = kind;
+    if (wholeFolder) folderWasExchanged = true;
+    const isFull = pendingPaths?.size === WORKSPACE_WATCH_MAX_PENDING_PATHS;
+    if (path === null || (isFull && !pendingPaths?.has(path))) pendingPaths = null;
+    else pendingPaths?.add(path);
+    listener.noticed({ rootPath, eventType: kind, path });
+    debounce.touch();
+  }
+
+  function deliver(): void {
+    const paths = pendingPaths && [...pendingPaths];
+    const change = { rootPath, eventType: lastKind, path: null };
+    listener.changed(paths && !folderWasExchanged ? { ...change, paths } : change, paths);
+    pendingPaths = new Set();
+    folderWasExchanged = false;
+  }
+
+  return Object.freeze({
+    ready,
+    lookAgain() {
+      void tree?.checkRoot();
+      if (isPartial) receive('change', null);
+    },
+    dispose() {
+      tree?.close();
+      tree = null;
+      debounce.cancel();
+      if (rearmTimer !== null) clearTimeout(rearmTimer);
+    },
+  });
+}
+
+/** The repository's own files have a watch of their own, and half-written ones are no news. */
+function isIgnored(changedPath: string): boolean {
+  if (!/(?:^|\/)\./.test(changedPath)) return false; // asked thousands of times at once
+  const names = changedPath.split('/');
+  return names[0] === '.git' || names.some(isTemporaryName);
+}

@@ -1,0 +1,209 @@
+import path from 'node:path';
+import {
+  disposeWorkspaceEditReview,
+  flushWorkspaceEditReviewChanges,
+  initializeWorkspaceEditReview,
+  noteWorkspaceEditReviewPath,
+  WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS,
+} from '#local-api/edit-review/edit-review.ts';
+import type { Off, Page, Wire } from '#runtime/port.ts';
+import type { WorkspaceChange } from '#shared/files/workspace-file-bridge.ts';
+import type { WindowCompanion } from '../../windows/application-windows.ts';
+import { DEBOUNCE_MS, followFolder, type FollowedFolder } from './follow-folder.ts';
+import { createOwnSaves, type OwnSaves } from './own-saves.ts';
+import { createQuietTimer, type QuietTimer } from './quiet-timer.ts';
+
+type ActivityListener = (event: WorkspaceChange) => void;
+
+/**
+ * Tells windows and services what changes in the folders that they follow. A folder is watched once, for as long as
+ * anybody follows it. All root paths are canonical.
+ */
+export interface WorkspaceWatchService extends WindowCompanion {
+  /** Completes when the folder is watched, or could not be for now. */
+  start(
+    page: Page,
+    rootPath: string,
+  ): Promise<{ readonly subscriptionId: string; readonly rootPath: string }>;
+  /** Does nothing for the subscription of another page. */
+  stop(subscriptionId: unknown, pageId: number): void;
+  stopForWindow(pageId: number): void;
+  stopForWorkspaceRoot(pageId: number, rootPath: string): void;
+  /** The listener is told of everything at once; without a path, anything in the folder may have changed. */
+  subscribeActivity(rootPath: string, listener: ActivityListener): Off;
+  /** The page that has saved the file is not told of that change. */
+  noteInternalWrite(save: {
+    readonly rootPath: string;
+    readonly path: string;
+    readonly senderId: number;
+    readonly version: string;
+  }): void;
+  /** How many folders are watched. */
+  getWatcherCount(): number;
+  closeAll(): void;
+}
+
+interface Subscription {
+  readonly page: Page;
+  readonly rootPath: string;
+}
+
+interface WatchedRoot {
+  readonly folder: FollowedFolder;
+  readonly ownSaves: OwnSaves;
+  readonly reviewTimer: QuietTimer;
+  readonly activityListeners: Set<{ readonly listener: ActivityListener }>;
+}
+
+/** An agent may work for hours without a break. */
+const LONGEST_REVIEW_WAIT_MS = 10_000;
+
+export function createWorkspaceWatchService({
+  logger = console,
+}: { readonly logger?: Pick<Console, 'warn'> } = {}): WorkspaceWatchService {
+  const roots = new Map<string, WatchedRoot>();
+  const subscriptions = new Map<string, Subscription>();
+  let lastSubscription = 0;
+
+  function watchRoot(rootPath: string): WatchedRoot {
+    const known = roots.get(rootPath);
+    if (known) return known;
+    const reviewTimer = createQuietTimer(
+      () => void sendReview(rootPath),
+      WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS - DEBOUNCE_MS,
+      LONGEST_REVIEW_WAIT_MS,
+    );
+    const root: WatchedRoot = {
+      folder: followFolder(
+        rootPath,
+        {
+          noticed: (event) => tellListeners(root, event),
+          changed(change, changedPaths) {
+            void sendChange(root, change);
+            if (change.eventType === 'error') return;
+            for (const changed of changedPaths ?? [null]) noteWorkspaceEditReviewPath(rootPath, changed);
+            reviewTimer.touch();
+          },
+        },
+        logger,
+      ),
+      ownSaves: createOwnSaves(rootPath),
+      reviewTimer,
+      activityListeners: new Set(),
+    };
+    roots.set(rootPath, root);
+    void beginReview(rootPath, root.folder);
+    return root;
+  }
+
+  /** Later than the watch, which finds what is changed during the look through the folder. */
+  async function beginReview(rootPath: string, folder: FollowedFolder): Promise<void> {
+    await folder.ready;
+    if (roots.get(rootPath)?.folder !== folder) return;
+    await initializeWorkspaceEditReview(rootPath).catch((error: unknown) => {
+      logger.warn('Unable to initialize edit review baseline:', error);
+    });
+  }
+
+  function tellListeners({ activityListeners }: WatchedRoot, event: WorkspaceChange): void {
+    for (const { listener } of activityListeners) {
+      try {
+        listener(event);
+      } catch (error) {
+        logger.warn('Workspace activity listener failed:', error);
+      }
+    }
+  }
+
+  async function sendChange({ ownSaves }: WatchedRoot, change: WorkspaceChange): Promise<void> {
+    const savers = await ownSaves.findCurrent(change.paths ?? []);
+    for (const page of pagesFollowing(change.rootPath)) {
+      const paths = change.paths?.filter((changed) => savers.get(changed) !== page.id);
+      const [onlyPath = null] = paths?.length === 1 ? paths : [];
+      if (paths?.length === 0) continue;
+      page.send('workspace:changed', paths ? { ...change, path: onlyPath, paths } : { ...change });
+    }
+  }
+
+  async function sendReview(rootPath: string): Promise<void> {
+    try {
+      const request = await flushWorkspaceEditReviewChanges(rootPath);
+      if (request === null) return;
+      const review = { rootPath, request } as unknown as Wire;
+      for (const page of pagesFollowing(rootPath)) page.send('ai-edit-review:updated', review);
+    } catch (error) {
+      logger.warn('Unable to flush edit review changes:', error);
+    }
+  }
+
+  /** Each page once: its bridge passes an event on to all who listen. */
+  function pagesFollowing(rootPath: string): ReadonlySet<Page> {
+    const followers = [...subscriptions.values()].filter((one) => one.rootPath === rootPath);
+    return new Set(followers.map(({ page }) => page));
+  }
+
+  async function start(page: Page, rootPath: string) {
+    lastSubscription += 1;
+    const subscriptionId = `workspace-watch-${lastSubscription}-${Date.now().toString(36)}`;
+    subscriptions.set(subscriptionId, { page, rootPath });
+    await watchRoot(rootPath).folder.ready;
+    return { subscriptionId, rootPath };
+  }
+
+  function stopWhere(isMeant: (subscription: Subscription, id: string) => boolean): void {
+    for (const [id, subscription] of subscriptions) {
+      if (!isMeant(subscription, id)) continue;
+      subscriptions.delete(id);
+      endIfUnused(subscription.rootPath);
+    }
+  }
+
+  function endIfUnused(rootPath: string): void {
+    const root = roots.get(rootPath);
+    if (!root || root.activityListeners.size > 0 || pagesFollowing(rootPath).size > 0) return;
+    roots.delete(rootPath);
+    root.folder.dispose();
+    root.reviewTimer.cancel();
+    disposeWorkspaceEditReview(rootPath);
+  }
+
+  function subscribeActivity(folderPath: string, listener: ActivityListener): Off {
+    const rootPath = path.resolve(folderPath);
+    const subscriber = { listener };
+    const { activityListeners } = watchRoot(rootPath);
+    activityListeners.add(subscriber);
+    return () => {
+      if (activityListeners.delete(subscriber)) endIfUnused(rootPath);
+    };
+  }
+
+  const stopForWindow = (pageId: number) => stopWhere(({ page }) => page.id === pageId);
+
+  return Object.freeze({
+    start,
+    stop: (subscriptionId: unknown, pageId: number) =>
+      stopWhere(({ page }, id) => id === subscriptionId && page.id === pageId),
+    stopForWindow,
+    stopForWorkspaceRoot: (pageId: number, rootPath: string) =>
+      stopWhere((one) => one.page.id === pageId && one.rootPath === rootPath),
+    subscribeActivity,
+    noteInternalWrite: ({ rootPath, path: savedPath, ...save }) =>
+      roots.get(rootPath)?.ownSaves.note(savedPath, save),
+    getWatcherCount: () => roots.size,
+    closeAll() {
+      stopWhere(() => true);
+      for (const [rootPath, { activityListeners }] of roots) {
+        activityListeners.clear();
+        endIfUnused(rootPath);
+      }
+    },
+
+    focused({ page }) {
+      for (const { page: follower, rootPath } of subscriptions.values()) {
+        if (follower === page) roots.get(rootPath)?.folder.lookAgain();
+      }
+    },
+    documentGone: ({ page }) => stopForWindow(page.id),
+    pageDestroyed: ({ page }) => stopForWindow(page.id),
+  } satisfies WorkspaceWatchService);
+}

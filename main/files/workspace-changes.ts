@@ -1,0 +1,87 @@
+import type { WriteFileResult } from '#shared/files/workspace-file-bridge.ts';
+import { saveDocument } from './save-document.ts';
+
+/** Those who follow what happens in the folders, and who may take the user's own changes for somebody else's. */
+export interface FolderFollowers {
+  /** Automatic commits wait until no change is under way. */
+  readonly mutations: { run<Result>(rootPath: string, change: () => Promise<Result>): Promise<Result> };
+  /** The window that has saved a document hears nothing of its own save. */
+  readonly watches: {
+    noteInternalWrite(write: {
+      readonly rootPath: string;
+      readonly path: string;
+      readonly senderId: number;
+      readonly version: string;
+    }): unknown;
+  };
+  /** Only what others have changed is offered for review. */
+  readonly editReview?: {
+    absorb(rootPath: string, relativePath: string, savedText?: string): Promise<void>;
+  };
+  /** Source control has to look, although no watch reports the save. */
+  readonly gitMetadata?: { invalidateWorkingTree(rootPath: string): void };
+}
+
+/** Changes that the user makes to a folder in a window. */
+export interface WorkspaceChanges {
+  /** `pathsOf` names the entries that are not as they were. */
+  run<Result>(
+    rootPath: string,
+    change: () => Promise<Result>,
+    pathsOf: (result: Result) => readonly string[],
+  ): Promise<Result>;
+  save(
+    senderId: number,
+    rootPath: string,
+    document: { readonly path: string; readonly content?: unknown; readonly expectedVersion?: unknown },
+  ): Promise<WriteFileResult>;
+}
+
+export function createWorkspaceChanges(
+  { mutations, watches, editReview, gitMetadata }: FolderFollowers,
+  logger: Pick<Console, 'warn'> = console,
+): WorkspaceChanges {
+  /** The change is on disk, so nothing may report it as failed any more: the page would make it again. */
+  async function tell(failure: string, follower: () => unknown): Promise<void> {
+    try {
+      await follower();
+    } catch (error) {
+      logger.warn(failure, error);
+    }
+  }
+
+  /** Looks at the files again, which nobody has to wait for. */
+  function absorb(rootPath: string, changed: string, savedText?: string): void {
+    void tell('Unable to reconcile edit review after a workspace mutation:', () =>
+      editReview?.absorb(rootPath, changed, savedText),
+    );
+  }
+
+  function run<Result>(
+    rootPath: string,
+    change: () => Promise<Result>,
+    pathsOf: (result: Result) => readonly string[],
+  ): Promise<Result> {
+    return mutations.run(rootPath, async () => {
+      const result = await change();
+      for (const changed of pathsOf(result)) absorb(rootPath, changed);
+      return result;
+    });
+  }
+
+  const save: WorkspaceChanges['save'] = (senderId, rootPath, { path, ...edited }) =>
+    mutations.run(rootPath, async () => {
+      const result = await saveDocument(rootPath, path, edited);
+      if (!result.ok) return result;
+      await tell('Unable to attribute internal workspace write:', () =>
+        watches.noteInternalWrite({ rootPath, path, senderId, version: result.version }),
+      );
+      await tell('Unable to invalidate Git after workspace write:', () =>
+        gitMetadata?.invalidateWorkingTree(rootPath),
+      );
+      absorb(rootPath, path, edited.content as string);
+      return result;
+    });
+
+  return Object.freeze({ run, save });
+}

@@ -1,9 +1,0 @@
-import type { DesktopPlatformHost } from '../platform/platform-host.ts';
-import type { TrustedIpcMain } from '../trusted-ipc.ts';
-
-export function registerPlatformIpcHandlers(
-  ipc: TrustedIpcMain,
-  { getCapabilities }: Pick<DesktopPlatformHost, 'getCapabilities'>,
-): void {
-  ipc.handle('platform:get-capabilities', () => ({ ...getCapabilities() }));
-}

@@ -1,0 +1,88 @@
+import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
+import path from 'node:path';
+import { allowMissing } from '#local-api/files/allow-missing.ts';
+import { prepareBeside } from '#local-api/files/prepare-beside.ts';
+import { renameWithoutReplacing } from '#local-api/files/rename-without-replacing.ts';
+import { isTemporaryName } from '#local-api/files/temporary-path.ts';
+import { cloneGitRepository } from '#local-api/git/git-command.ts';
+import { GitFailure } from '#local-api/git/git-failure.ts';
+import { REPOSITORY_PROVIDERS } from '#shared/projects/project-repository-address.ts';
+import type { NativeTranslator } from '../../localization/native-catalog-loader.ts';
+import { explainTakenName, ProjectEntryError, type GitRepository } from './project-entry-rules.ts';
+
+const REFUSED_LOGIN =
+  /authentication failed|could not read username|permission denied \(publickey|terminal prompts disabled/i;
+const UNREACHABLE =
+  /could not resolve host|network is unreachable|connection (?:timed out|refused)|failed to connect/i;
+/** Git's last word on any failed connection; nothing but advice follows. */
+const NO_CONNECTION = 'fatal: Could not read from remote repository.';
+
+const STAGING_NAME = 'marrovek-clone-';
+/** Much longer than a clone may take. */
+const ABANDONED_MS = 60 * 60 * 1000;
+
+/**
+ * Clones into a new folder of the repository's name and answers its path. The folder gets the name when the clone is
+ * complete, and never that of something else.
+ */
+export async function cloneRepository(
+  parentPath: string,
+  repository: GitRepository,
+  t: NativeTranslator,
+  signal: AbortSignal,
+): Promise<string> {
+  const { name, url } = repository;
+  const projectPath = path.join(parentPath, name);
+  if (await lstat(projectPath).catch(allowMissing)) throw explainTakenName(name, t);
+  removeAbandonedClones(parentPath).catch(() => {}); // the next clone tries again
+  try {
+    return await prepareBeside(path.join(parentPath, `${STAGING_NAME}${name}-`), async (stagingPath) => {
+      await mkdir(stagingPath);
+      await cloneGitRepository(stagingPath, url, { signal });
+      await renameWithoutReplacing(stagingPath, projectPath);
+      return projectPath;
+    });
+  } catch (error) {
+    throw explainCloneFailure(error, repository, t);
+  }
+}
+
+/** Whoever kills the application while it clones leaves a hidden folder behind. */
+async function removeAbandonedClones(parentPath: string): Promise<void> {
+  for (const name of await readdir(parentPath)) {
+    if (!name.startsWith(`.${STAGING_NAME}`) || !isTemporaryName(name)) continue;
+    const stagingPath = path.join(parentPath, name);
+    const { mtimeMs } = await lstat(stagingPath);
+    if (Date.now() - mtimeMs > ABANDONED_MS) await rm(stagingPath, { recursive: true });
+  }
+}
+
+function explainCloneFailure(
+  error: unknown,
+  { name, provider }: GitRepository,
+  t: NativeTranslator,
+): ProjectEntryError {
+  const failure = error as NodeJS.ErrnoException;
+  if (failure.code === 'EEXIST') return explainTakenName(name, t);
+  if (failure.name === 'AbortError') {
+    return new ProjectEntryError('CLONE_CANCELLED', 'Repository cloning was cancelled.');
+  }
+  // A clone that was ended for taking too long has reported nothing but progress.
+  const report = error instanceof GitFailure && !error.killed ? error.stderr : '';
+  const { label } = REPOSITORY_PROVIDERS[provider];
+  if (REFUSED_LOGIN.test(report)) {
+    const text = t('native.projectEntry.loginRefused', { provider: label });
+    return new ProjectEntryError('CLONE_AUTHENTICATION_FAILED', text);
+  }
+  if (UNREACHABLE.test(report)) {
+    return new ProjectEntryError('CLONE_FAILED', t('native.projectEntry.unreachable', { provider: label }));
+  }
+  return new ProjectEntryError('CLONE_FAILED', findReason(report) || failure.message);
+}
+
+/** The first thing that went wrong, which has brought about the others. */
+function findReason(report: string): string | undefined {
+  const [beforeAdvice = ''] = report.split(NO_CONNECTION);
+  const lines = beforeAdvice.trim().split(/[\r\n]+/);
+  return lines.find((line) => line.startsWith('fatal: ')) ?? lines.at(-1);
+}

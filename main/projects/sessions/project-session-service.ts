@@ -1,0 +1,179 @@
+import type { Page, Wire } from '#runtime/port.ts';
+import {
+  PROJECT_SESSION_CHANGED,
+  PROJECT_SESSION_READ,
+  projectSessionError,
+  type ProjectSessionSnapshot,
+} from '#shared/projects/project-session-contract.ts';
+import type { TrustedIpcMain } from '../../trusted-ipc.ts';
+import type { FolderEntry } from '../../windows/window-workspace-state.ts';
+import { createProjectCloser, type ProjectParticipants } from './project-close.ts';
+import { ProjectOperationRegistry, type ProjectOperation } from './project-operation-registry.ts';
+import {
+  identityChanged,
+  projectIdOf,
+  ProjectSessionRegistry,
+  type ProjectRecord,
+} from './project-session-registry.ts';
+
+type ProjectCloseResult =
+  | { readonly closed: true }
+  | { readonly closed: false; readonly failures: readonly string[] };
+
+/** A window's authority over project folders: every request that names a project is resolved here. */
+export interface ProjectSessionService {
+  open(ownerId: number, folder: FolderEntry): ProjectRecord;
+  /**
+   * The window's project at this folder, opened when there is none. A folder that was replaced by another one
+   * under the same name gets a new project, unless the window still shows the old one.
+   */
+  retainForPresentation(ownerId: number, folder: FolderEntry, isShown: boolean): Promise<ProjectRecord>;
+  snapshot(ownerId: number): ProjectSessionSnapshot;
+  assertWindowOpen(ownerId: number): void;
+  /** The folders whose files the window may read and write, also while their tasks are being stopped. */
+  roots(ownerId: number): readonly string[];
+  folders(ownerId: number): readonly FolderEntry[];
+  require(
+    ownerId: number,
+    context: unknown,
+    options?: { allowClosing?: boolean; allowClosed?: boolean },
+  ): ProjectRecord;
+  run<T>(
+    ownerId: number,
+    context: unknown,
+    action: (operation: ProjectOperation) => T | Promise<T>,
+  ): Promise<T>;
+  close(ownerId: number, context: unknown): Promise<ProjectCloseResult>;
+  closeRoot(ownerId: number, rootPath: string): Promise<{ readonly closed: true }>;
+  /** All of these projects or none: after a failure the window can go on working in every folder. */
+  closeRoots(ownerId: number, rootPaths: readonly string[]): Promise<{ readonly closed: true }>;
+  /** The same for all projects of a window, which gets no new ones meanwhile. */
+  closeWindow(ownerId: number): Promise<{ readonly closed: boolean }>;
+  closeAllWindows(): Promise<void>;
+  releaseWindow(ownerId: number): boolean;
+}
+
+const CLOSE_TIMEOUT_MS = 10_000;
+
+export function createProjectSessionService(dependencies: {
+  participants: ProjectParticipants;
+  getSender(ownerId: number): Page | null;
+  closeTimeoutMs?: number;
+}): ProjectSessionService {
+  const registry = new ProjectSessionRegistry();
+  const operations = new ProjectOperationRegistry();
+  const closer = createProjectCloser(
+    registry,
+    operations,
+    dependencies.participants,
+    publish,
+    dependencies.closeTimeoutMs ?? CLOSE_TIMEOUT_MS,
+  );
+
+  function publish(ownerId: number): void {
+    registry.window(ownerId).revision += 1;
+    const page = dependencies.getSender(ownerId);
+    if (page && !page.destroyed) page.send(PROJECT_SESSION_CHANGED, asWire(registry.snapshot(ownerId)));
+  }
+
+  function open(ownerId: number, folder: FolderEntry): ProjectRecord {
+    const record = registry.open(ownerId, folder);
+    publish(ownerId);
+    return record;
+  }
+
+  async function retainForPresentation(ownerId: number, folder: FolderEntry, isShown: boolean) {
+    const known = registry.records(ownerId).find((record) => record.rootPath === folder.path);
+    if (!known) return open(ownerId, folder);
+    if (known.projectId === projectIdOf(folder)) return known;
+    if (isShown) throw identityChanged();
+    await closeRoot(ownerId, folder.path);
+    return open(ownerId, folder);
+  }
+
+  async function closeRecord(record: ProjectRecord): Promise<ProjectCloseResult> {
+    const closed = (await closer.stop(record)) && (await closer.finish(record));
+    return closed ? { closed: true } : { closed: false, failures: [...record.failures] };
+  }
+
+  function closeRoot(ownerId: number, rootPath: string): Promise<{ closed: true }> {
+    return closeRoots(ownerId, [rootPath]);
+  }
+
+  async function closeRoots(ownerId: number, rootPaths: readonly string[]): Promise<{ closed: true }> {
+    const records = registry.records(ownerId).filter(({ rootPath }) => rootPaths.includes(rootPath));
+    if (await closeAll(records)) return { closed: true };
+    reopen(records);
+    const message = 'Some project resources could not be closed. Retry closing the project.';
+    throw projectSessionError('PROJECT_CLOSE_FAILED', message, true);
+  }
+
+  async function closeWindow(ownerId: number): Promise<{ closed: boolean }> {
+    const entry = registry.window(ownerId);
+    entry.closing = true;
+    const records = registry.records(ownerId);
+    const closed = await closeAll(records);
+    if (!closed) {
+      entry.closing = false;
+      reopen(records);
+    }
+    return { closed };
+  }
+
+  async function closeAll(records: readonly ProjectRecord[]): Promise<boolean> {
+    return (await all(records, closer.stop)) && (await all(records, closer.finish));
+  }
+
+  function reopen(records: readonly ProjectRecord[]): void {
+    for (const record of records) {
+      if (record.state === 'closed') open(record.ownerId, record.folder);
+      else closer.resume(record);
+    }
+  }
+
+  async function closeAllWindows(): Promise<void> {
+    const results = await Promise.all(registry.ownerIds().map(closeWindow));
+    if (results.every(({ closed }) => closed)) return;
+    throw projectSessionError('PROJECT_CLOSE_FAILED', 'Some project resources could not be stopped.', true);
+  }
+
+  function releaseWindow(ownerId: number): boolean {
+    if (registry.records(ownerId).length > 0 || operations.isBusy(ownerId)) return false;
+    registry.release(ownerId);
+    return true;
+  }
+
+  return Object.freeze({
+    open,
+    retainForPresentation,
+    snapshot: (ownerId: number) => registry.snapshot(ownerId),
+    assertWindowOpen: (ownerId: number) => registry.assertWindowOpen(ownerId),
+    roots: (ownerId: number) => registry.records(ownerId).map((record) => record.rootPath),
+    folders: (ownerId: number) => registry.records(ownerId).map((record) => record.folder),
+    require: registry.require.bind(registry),
+    run: <T>(ownerId: number, context: unknown, action: (operation: ProjectOperation) => T | Promise<T>) =>
+      operations.run(registry.require(ownerId, context), action),
+    close: (ownerId: number, context: unknown) =>
+      closeRecord(registry.require(ownerId, context, { allowClosing: true, allowClosed: true })),
+    closeRoot,
+    closeRoots,
+    closeWindow,
+    closeAllWindows,
+    releaseWindow,
+  });
+}
+
+export function registerProjectSessionIpc(ipc: TrustedIpcMain, sessions: ProjectSessionService): void {
+  ipc.handle(PROJECT_SESSION_READ, ({ page }) => asWire(sessions.snapshot(page.id)));
+}
+
+async function all<T>(items: readonly T[], step: (item: T) => Promise<boolean>): Promise<boolean> {
+  return (await Promise.all(items.map(step))).every(Boolean);
+}
+
+function asWire(snapshot: ProjectSessionSnapshot): Wire {
+  return {
+    ...snapshot,
+    projects: snapshot.projects.map((project) => ({ ...project, failures: [...project.failures] })),
+  };
+}

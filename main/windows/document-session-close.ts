@@ -1,0 +1,165 @@
+import type { AppWindow, Dialogs, Off, Page, Refusable } from '#runtime/port.ts';
+import {
+  DOCUMENT_SESSION_CLOSE_CANCELLED_CHANNEL,
+  type DocumentFlushReason,
+} from '#shared/documents/document-session-channels.ts';
+import { createDocumentFlushes, DEFAULT_TIMEOUT_MS, type FlushResult } from './document-flush.ts';
+import type { NativeTranslator } from '../localization/native-catalog-loader.ts';
+import type { TrustedIpcMain } from '../trusted-ipc.ts';
+
+export interface DocumentSessionCloseCoordinator {
+  /** From now on the window closes through its gate. */
+  attachWindow(window: AppWindow): Off;
+  registerIpc(ipc: Pick<TrustedIpcMain, 'on'>): void;
+  /** Saves the page's open documents for another reason than a close; never fails. */
+  requestFlush(page: Page, reason?: DocumentFlushReason, signal?: AbortSignal): Promise<FlushResult>;
+}
+
+interface CloseDependencies {
+  dialogs: Pick<Dialogs, 'ask'>;
+  /** Stops what runs for the window's folders; false when something did not stop. */
+  closeResources(window: AppWindow): Promise<boolean>;
+  onCloseCancelled(): void;
+  t: NativeTranslator;
+  timeoutMs?: number;
+}
+
+interface Gate {
+  allowClose: boolean;
+  closeInProgress: boolean;
+  /** The page has loaded, and no other document has replaced it since. */
+  rendererReady: boolean;
+}
+
+/**
+ * No window closes before its documents are saved:
+ *
+ *     close asked ──> save the documents ──> stop the window's tasks ──> close
+ *                          │ failed               │ not stopped
+ *                     ask the user ──keep──> the window stays open
+ */
+export function createDocumentSessionCloseCoordinator(
+  dependencies: CloseDependencies,
+): DocumentSessionCloseCoordinator {
+  const { dialogs, t, onCloseCancelled } = dependencies;
+  const flushes = createDocumentFlushes(dependencies.timeoutMs ?? DEFAULT_TIMEOUT_MS);
+  const gateByPageId = new Map<number, Gate>();
+
+  function attachWindow(window: AppWindow): Off {
+    const { page } = window;
+    if (gateByPageId.has(page.id)) return () => {};
+    const gate: Gate = { allowClose: false, closeInProgress: false, rendererReady: false };
+    gateByPageId.set(page.id, gate);
+    const documentGone = () => {
+      gate.rendererReady = false;
+      flushes.abandon(page, 'The renderer stopped before its documents finished saving.');
+    };
+    const offs = [
+      page.on('loaded', () => void (gate.rendererReady = true)),
+      page.on('navigating', ({ sameDocument }) => sameDocument || documentGone()),
+      page.on('crashed', documentGone),
+      window.on('closing', (event) => onClosing(window, gate, event)),
+      window.on('closed', () => {
+        flushes.abandon(page, 'The window closed before its documents were saved.');
+        detach();
+      }),
+    ];
+    const detach = () => {
+      offs.forEach((off) => off());
+      gateByPageId.delete(page.id);
+    };
+    return detach;
+  }
+
+  function onClosing(window: AppWindow, gate: Gate, event: Refusable): void {
+    if (gate.allowClose) return;
+    event.refuse();
+    if (gate.closeInProgress) return;
+    gate.closeInProgress = true;
+    void closeInOrder(window, gate).catch((error: unknown) => {
+      gate.closeInProgress = false;
+      onCloseCancelled();
+      console.error('Unable to coordinate document flush before closing:', error);
+    });
+  }
+
+  async function closeInOrder(window: AppWindow, gate: Gate): Promise<void> {
+    const flush = await flushBeforeClose(window, gate);
+    if (window.closed) return;
+    if (!flush.ok && !(await confirmLoss(window, flush))) return keepOpen(window, gate, flush);
+
+    const stopped = await dependencies.closeResources(window).catch((error: unknown) => {
+      console.error('Unable to stop project resources before closing:', error);
+      return false;
+    });
+    if (window.closed) return;
+    if (!stopped) {
+      keepOpen(window, gate, flush);
+      await dialogs.ask(
+        {
+          kind: 'warning',
+          buttons: [t('native.documentClose.keepOpen')],
+          default: 0,
+          cancel: 0,
+          message: t('native.projectClose.message'),
+          detail: t('native.projectClose.detail'),
+        },
+        window,
+      );
+      return;
+    }
+    gate.allowClose = true;
+    window.act('close');
+  }
+
+  async function flushBeforeClose(window: AppWindow, gate: Gate): Promise<FlushResult> {
+    if (gate.rendererReady && !window.page.destroyed) return flushes.request(window.page, 'app-close');
+    return { ok: true, kind: null, error: null, requestId: null }; // no page, nothing to save
+  }
+
+  async function confirmLoss(window: AppWindow, flush: FlushResult): Promise<boolean> {
+    console.warn('Document flush failed before close:', flush.error);
+    try {
+      const choice = await dialogs.ask(
+        {
+          kind: 'warning',
+          buttons: [t('native.documentClose.keepOpen'), t('native.documentClose.closeAnyway')],
+          default: 0,
+          cancel: 0,
+          message: t('native.documentClose.message'),
+          detail: t('native.documentClose.detail'),
+        },
+        window,
+      );
+      return choice === 1;
+    } catch (error) {
+      sendCloseCancelled(window, flush);
+      throw error;
+    }
+  }
+
+  function keepOpen(window: AppWindow, gate: Gate, flush: FlushResult): void {
+    gate.closeInProgress = false;
+    sendCloseCancelled(window, flush);
+    onCloseCancelled();
+  }
+
+  function sendCloseCancelled({ closed: gone, page }: AppWindow, { requestId }: FlushResult): void {
+    if (requestId === null || gone || page.destroyed) return;
+    page.send(DOCUMENT_SESSION_CLOSE_CANCELLED_CHANNEL, { requestId });
+  }
+
+  async function requestFlush(
+    page: Page,
+    reason: DocumentFlushReason = 'git-auto-commit',
+    signal?: AbortSignal,
+  ): Promise<FlushResult> {
+    if (gateByPageId.get(page.id)?.rendererReady && !page.destroyed) {
+      return flushes.request(page, reason, signal);
+    }
+    const error = 'The workspace renderer is unavailable.';
+    return { ok: false, kind: 'renderer-unavailable', error, requestId: null };
+  }
+
+  return Object.freeze({ attachWindow, registerIpc: flushes.registerIpc, requestFlush });
+}

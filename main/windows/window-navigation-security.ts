@@ -1,0 +1,54 @@
+import type { Page } from '#runtime/port.ts';
+import {
+  findSafeExternalUrl,
+  hasControlCharacter,
+  type ExternalNavigationService,
+} from '../platform/external-navigation.ts';
+import { isAllowedPdfResource, isEmbeddedPdfFrame } from './pdf-containment.ts';
+import { isTrustedApplicationFrameUrl } from '../trusted-ipc.ts';
+
+type NavigationDecision =
+  | { readonly action: 'allow-application' }
+  | { readonly action: 'open-external'; readonly url: string }
+  | { readonly action: 'deny' };
+
+/** Keeps a window's page on the application: links to elsewhere open in the system's browser or nowhere. */
+export function installWindowNavigationSecurity(
+  page: Page,
+  applicationUrl: string,
+  externalNavigation: Pick<ExternalNavigationService, 'openDetached'>,
+): void {
+  page.on('navigate', (event) => {
+    const { address, frame } = event;
+    if (frame.parent !== null) {
+      const refused = isEmbeddedPdfFrame(frame) && !isAllowedPdfResource(address);
+      if (refused || shouldBlockEmbeddedFrameNavigation(address, applicationUrl)) event.refuse();
+      return;
+    }
+    const decision = classifyWindowNavigation(address, applicationUrl);
+    if (decision.action === 'allow-application') return;
+    event.refuse();
+    if (decision.action === 'open-external') externalNavigation.openDetached(decision.url);
+  });
+
+  page.on('new-window', ({ address }) => {
+    const decision = classifyWindowNavigation(address, applicationUrl);
+    if (decision.action === 'open-external') externalNavigation.openDetached(decision.url);
+  });
+}
+
+function classifyWindowNavigation(address: string, applicationUrl: string): NavigationDecision {
+  if (hasControlCharacter(address)) return { action: 'deny' };
+  if (isTrustedApplicationFrameUrl(address, applicationUrl)) return { action: 'allow-application' };
+  const url = findSafeExternalUrl(address);
+  return url === null ? { action: 'deny' } : { action: 'open-external', url };
+}
+
+/**
+ * Previews run other people's scripts in frames with an origin of their own. Such a frame must never get the
+ * application's origin, whatever else its address says.
+ */
+function shouldBlockEmbeddedFrameNavigation(address: string, applicationUrl: string): boolean {
+  const target = URL.parse(address);
+  return target === null || target.origin === new URL(applicationUrl).origin;
+}

@@ -1,5 +1,0 @@
-import { mergeCatalogNamespaces } from '../message-catalog.ts';
-
-export default mergeCatalogNamespaces(
-  import.meta.glob('../../../locales/renderer/ko/*.json', { eager: true, import: 'default' }),
-);

@@ -1,0 +1,18 @@
+import type { ReactNode } from 'react';
+import { AgentFilePresenceBadge } from '../agents/agent-file-presence-badge.tsx';
+import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
+import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
+import { agentFilePresenceStore } from '../agents/agent-file-presence-store.ts';
+import { resolveWorkspaceResource } from './workbench-data-port.ts';
+
+interface ExplorerFilePresenceProps {
+  readonly workspace: WorkbenchWorkspace;
+  readonly node: DataNode;
+}
+
+/** Shows in a row of the explorer that an agent works on the file. */
+export function ExplorerFilePresence({ workspace, node }: ExplorerFilePresenceProps): ReactNode {
+  if (!agentFilePresenceStore || !isDocumentDataNode(node)) return null;
+  const path = resolveWorkspaceResource(workspace, node.path).providerPath ?? '';
+  return <AgentFilePresenceBadge path={path} store={agentFilePresenceStore} variant="explorer" />;
+}

@@ -1,0 +1,125 @@
+import { memo, useEffect, useMemo, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { AgentFilePresenceBadge } from '../agents/agent-file-presence-badge.tsx';
+import { InlineLoading } from '#ui/kit/controls/loading-indicator.tsx';
+import { getDataResourceName } from '#ui/core/data-resource-path.ts';
+import { getWorkspaceResourcePath } from '#ui/core/resource-uri.ts';
+import {
+  workspaceContentChangeMatchesResource,
+  type WorkspaceContentChange,
+} from '#ui/core/workspace-content-change.ts';
+import type { DataWorkspaceState } from '#ui/explorer/workspace/data-workspace-props.ts';
+import { FilePreview, type FilePreviewProps } from '#ui/editor-area/document-view/file-preview.tsx';
+import { EditorPaneMenuContributionProvider } from '#ui/documents/editing/editor-pane-menu-contribution.tsx';
+import { onUnsavedDocument } from '#ui/documents/editing/unsaved-documents.ts';
+import type { EditorInput } from '#ui/editor-area/panes/editor-group.ts';
+import type { EditorPaneReports } from '#ui/editor-area/panes/editor-pane-container.tsx';
+import type { EditorPaneFileDrop } from '#ui/editor-area/panes/editor-pane.tsx';
+import { EditorSplitView } from '#ui/editor-area/panes/editor-split-view.tsx';
+import type { EditorWorkbench } from '#ui/editor-area/panes/use-editor-workbench.ts';
+import { EditorFindContributionProvider } from '#ui/viewers/find/editor-find-context.tsx';
+import { agentFilePresenceStore } from '../agents/agent-file-presence-store.ts';
+import { createDocumentNode } from './document-node.ts';
+import { useExternalOpening } from './use-external-opening.ts';
+
+interface OpenDocumentsProps {
+  readonly editors: EditorWorkbench;
+  readonly files: DataWorkspaceState;
+  readonly change: WorkspaceContentChange | null;
+  readonly fileDrop: EditorPaneFileDrop;
+}
+
+/** The documents of the window, side by side. */
+export function OpenDocuments({ editors, files, change, fileDrop }: OpenDocumentsProps): ReactNode {
+  const { dataPort, viewerEnvironment } = files;
+  const { openDocument } = editors;
+  const { t } = useLocalization();
+  const external = useExternalOpening(dataPort);
+  const environment = useMemo(
+    () => ({ ...viewerEnvironment, openExternalFile: external.open }),
+    [viewerEnvironment, external.open],
+  );
+  useEffect(
+    () =>
+      onUnsavedDocument((resource) =>
+        openDocument(createDocumentNode(resource, getDataResourceName(resource))),
+      ),
+    [openDocument],
+  );
+  const renderDocument = (editor: EditorInput, reports: EditorPaneReports): ReactNode => (
+    <EditorPaneDocument
+      editor={editor}
+      reports={reports}
+      dataPort={dataPort}
+      environment={environment}
+      refresh={change}
+    />
+  );
+  return (
+    <>
+      {external.failure !== null && (
+        <div className="desktop-workspace-surface-alert" role="alert" dir="auto">
+          {t('workspace.node.error.operationFailedDetail', {
+            detail: bidiIsolate(explainFailure(external.failure, t)),
+          })}
+        </div>
+      )}
+      <EditorSplitView
+        editorGroup={editors.state}
+        layout={editors.paneLayout}
+        refreshSequence={change?.sequence ?? 0}
+        renderDocument={renderDocument}
+        fileDrop={fileDrop}
+        onOpenExternal={(path) => void external.open(path)}
+        onClosePane={editors.closePane}
+        onFocusPane={editors.focusPane}
+        onMovePane={editors.movePane}
+        onResizeSplit={editors.resizeSplit}
+      />
+    </>
+  );
+}
+
+interface EditorPaneDocumentProps extends Pick<FilePreviewProps, 'dataPort' | 'environment' | 'refresh'> {
+  readonly editor: EditorInput;
+  readonly reports: EditorPaneReports;
+}
+
+/** Does not render again when only the layout of the panes changes, or a file that it does not show. */
+const EditorPaneDocument = memo(({ editor, reports, ...preview }: EditorPaneDocumentProps): ReactNode => {
+  const { t } = useLocalization();
+  return (
+    <EditorFindContributionProvider onCommandChange={reports.onFindCommandChange}>
+      <EditorPaneMenuContributionProvider onContributionChange={reports.onMenuContributionChange}>
+        {agentFilePresenceStore && editor.rootUri && (
+          <AgentFilePresenceBadge
+            path={getWorkspaceResourcePath(editor.rootUri, editor.resourceUri) ?? ''}
+            store={agentFilePresenceStore}
+          />
+        )}
+        <FilePreview
+          {...preview}
+          node={createDocumentNode(editor.resource, editor.label)}
+          showHeader={false}
+          saveMode="auto"
+          loadingIndicator={<InlineLoading label={null} ariaLabel={t('editor.loadingFile')} />}
+        />
+      </EditorPaneMenuContributionProvider>
+    </EditorFindContributionProvider>
+  );
+}, areEditorPaneDocumentPropsEqual);
+
+function areEditorPaneDocumentPropsEqual(
+  { refresh: seen, ...before }: EditorPaneDocumentProps,
+  { refresh, ...after }: EditorPaneDocumentProps,
+): boolean {
+  return (
+    before.editor === after.editor &&
+    before.reports === after.reports &&
+    before.dataPort === after.dataPort &&
+    before.environment === after.environment &&
+    !workspaceContentChangeMatchesResource(refresh, after.editor.resource, seen?.sequence)
+  );
+}

@@ -1,0 +1,49 @@
+import { useEffect, useEffectEvent } from 'react';
+import { describeError } from '#shared/describe-error.ts';
+import type { DataNode } from '#ui/core/data-node.ts';
+import type { DataPort } from '#ui/core/data-port.ts';
+import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
+import type { WorkspaceOpenIntent } from '../projects/window-workspaces.ts';
+import { resolveWorkspaceOpenTarget } from './workspace-open-target.ts';
+
+interface WorkspaceOpenIntentOptions {
+  readonly intent: WorkspaceOpenIntent | null;
+  readonly dataPort: DataPort;
+  readonly folders: readonly WorkspaceFolder[];
+  /** The stored editors have been restored. */
+  readonly editorHydrated: boolean;
+  readonly hasOpenEditors: boolean;
+  readonly openDocument: (node: DataNode) => void;
+  readonly onError: (message: string) => void;
+  readonly consume: (intentId: string) => void;
+}
+
+/** Opens a first document once a project has been opened. */
+export function useWorkspaceOpenIntent(options: WorkspaceOpenIntentOptions): void {
+  const { intent, dataPort, folders, editorHydrated } = options;
+  const finish = useEffectEvent((opened: WorkspaceOpenIntent, node: DataNode | null) => {
+    if (node) options.openDocument(node);
+    options.consume(opened.id);
+  });
+  const fail = useEffectEvent((opened: WorkspaceOpenIntent, error: unknown) => {
+    options.onError(describeError(error));
+    options.consume(opened.id);
+  });
+  const keepsEditors = useEffectEvent(
+    ({ preferredOpenPath }: WorkspaceOpenIntent) => preferredOpenPath === undefined && options.hasOpenEditors,
+  );
+
+  useEffect(() => {
+    if (!intent || !editorHydrated || folders.length === 0) return;
+    if (keepsEditors(intent)) {
+      finish(intent, null);
+      return;
+    }
+    let isAbandoned = false;
+    resolveWorkspaceOpenTarget(dataPort, folders, intent).then(
+      (node) => isAbandoned || finish(intent, node),
+      (error: unknown) => isAbandoned || fail(intent, error),
+    );
+    return () => void (isAbandoned = true);
+  }, [intent, dataPort, folders, editorHydrated]);
+}

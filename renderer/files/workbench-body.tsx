@@ -1,0 +1,207 @@
+import { useCallback, useMemo, useState, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
+import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
+import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
+import { renderSlot, type DataWorkspaceState } from '#ui/explorer/workspace/data-workspace-props.ts';
+import { DataWorkspace } from '#ui/explorer/workspace/data-workspace.tsx';
+import { describeFileClipboardNotice } from '#ui/explorer/workspace/file-clipboard-notice.ts';
+import { useFileClipboardController } from '#ui/explorer/workspace/use-file-clipboard-controller.ts';
+import type { DataWorkspaceExplorerSession } from '#ui/explorer/workspace/workspace-tree.ts';
+import { useExplorerEntryActions } from '#ui/explorer/entry-actions/use-explorer-entry-actions.tsx';
+import type { EditorInteractionPreferences } from '#ui/viewers/viewer-contract.ts';
+import { usePreference } from '../preferences/preference.ts';
+import { createNewMenuSettings, explorerPane, filesVisibilitySettings } from '../preferences/preferences.ts';
+import { useResourceDrags } from './transfer/use-resource-drags.ts';
+import { usePlatformCapabilities } from '../window/titlebar/window-state.ts';
+import type { WorkspaceOpenIntent } from '../projects/window-workspaces.ts';
+import './workbench-body.css';
+import { ExplorerFilePresence } from './explorer-file-presence.tsx';
+import { goOnWithNewEntry } from './go-on-with-new-entry.ts';
+import { OpenDocuments } from './open-documents.tsx';
+import { useActiveEntry } from './use-active-entry.ts';
+import { useWorkspaceChanges } from './use-workspace-changes.ts';
+import { useWorkspaceEditors } from './use-workspace-editors.ts';
+import { useWorkspaceFolderWatches } from './use-workspace-folder-watches.ts';
+import { useWorkspaceOpenIntent } from './use-workspace-open-intent.ts';
+import { createWorkbenchDataPort, resolveWorkspaceResource } from './workbench-data-port.ts';
+import { createWorkspaceEditorServices } from './workspace-editor-services.ts';
+import { WorkspaceLocationBar } from './workspace-location-bar.tsx';
+
+export interface WorkbenchBodyProps {
+  readonly desktop: DesktopBridge;
+  readonly workspace: WorkbenchWorkspace;
+  /** Below the files. */
+  readonly navigation: ReactNode;
+  readonly editorInteractionPreferences: EditorInteractionPreferences;
+  /** Absent while the window has one folder only. */
+  readonly onRemoveFolder?: ((path: string) => void) | undefined;
+  /** Which document to open first in a project that was just opened. */
+  readonly openIntent: WorkspaceOpenIntent | null;
+  readonly onIntentConsumed: (intentId: string) => void;
+}
+
+/** What the explorer had loaded and expanded in each workspace, for the life of the page. */
+const explorerSessions = new Map<string, DataWorkspaceExplorerSession>();
+
+const CAPABILITIES = { create: true, rename: true, delete: true, move: true, copy: true, write: true };
+
+/** The folders of a window and the documents that are open. */
+export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
+  const { desktop, workspace, navigation } = props;
+  const { t } = useLocalization();
+  const { folders } = workspace;
+  const { workspace: primary } = folders[0]!;
+  const port = useMemo(() => {
+    const ports = folders.map(
+      ({ id, workspace: { path } }) => [id, createWorkspaceEditorServices(path, desktop)] as const,
+    );
+    return createWorkbenchDataPort(workspace, new Map(ports), desktop);
+  }, [workspace, folders, desktop]);
+  const [change, noteChange] = useWorkspaceChanges();
+  const noteFolderChange = (paths: readonly string[] | null, folderId: string) =>
+    noteChange(folders.find(({ id }) => id === folderId)?.uri, paths);
+  useWorkspaceFolderWatches({ folders, onWorkspaceContentChanged: noteFolderChange }, desktop);
+
+  const editors = useWorkspaceEditors(workspace, port.resolveNode);
+  const { activePath, open, follow, leave } = useActiveEntry(editors);
+
+  /** False when there is no such entry. */
+  async function show(path: string): Promise<boolean> {
+    const node = await port.resolveNode(path).catch(() => null);
+    if (node) open(node.path, node);
+    return node !== null;
+  }
+
+  const [openError, setOpenError] = useState<string | null>(null);
+  useWorkspaceOpenIntent({
+    intent: props.openIntent,
+    dataPort: port,
+    folders,
+    editorHydrated: editors.hydrated,
+    hasOpenEditors: editors.state.editors.length > 0,
+    openDocument: editors.openDocument,
+    onError: setOpenError,
+    consume: props.onIntentConsumed,
+  });
+
+  const clipboard = useFileClipboardController({
+    dataPort: port,
+    workspace: primary,
+    onWorkspaceContentChanged: noteChange,
+    onResourceMoved: follow,
+    onActivateNode: (node) => open(node.path, node),
+  });
+  const { onRemoveFolder } = props;
+  const removeRoot = useMemo(
+    () =>
+      onRemoveFolder &&
+      (({ path }: DataNode) =>
+        onRemoveFolder(resolveWorkspaceResource(workspace, path).folder.workspace.path)),
+    [onRemoveFolder, workspace],
+  );
+  const { fileIconTheme } = useAppearance();
+  const [entryActions, entryOverlay] = useExplorerEntryActions({
+    dataPort: port,
+    rootPath: folders[0]!.uri,
+    clipboard,
+    createNewMenu: usePreference(createNewMenuSettings),
+    fileIconTheme,
+    primaryModifier: usePlatformCapabilities()?.primaryModifier ?? 'control',
+    onRemoveWorkspaceRoot: removeRoot,
+    onChanged: noteChange,
+    onCreated(path, node) {
+      open(path, node);
+      goOnWithNewEntry(path, isDocumentDataNode(node));
+    },
+    onRenamed: follow,
+    onDeleted: leave,
+  });
+  const renderEntryActions = entryActions.explorerNodeActionSlot;
+  const explorerNodeActionSlot = useCallback(
+    (state: DataWorkspaceState, node: DataNode): ReactNode => (
+      <>
+        <ExplorerFilePresence workspace={workspace} node={node} />
+        {renderSlot(renderEntryActions, state, node)}
+      </>
+    ),
+    [workspace, renderEntryActions],
+  );
+  const drags = useResourceDrags(desktop, workspace, editors.openDocumentAtPaneEdge);
+  const notice = describeFileClipboardNotice(clipboard.notice, t);
+  const pane = usePreference(explorerPane);
+
+  async function openAddress(href: string): Promise<void> {
+    await desktop.openExternalUrl(href);
+  }
+  const renderDocuments = (files: DataWorkspaceState): ReactNode => (
+    <OpenDocuments editors={editors} files={files} change={change} fileDrop={drags.fileDrop} />
+  );
+  const keepSession = useCallback(
+    (session: DataWorkspaceExplorerSession) => void explorerSessions.set(workspace.id, session),
+    [workspace.id],
+  );
+
+  return (
+    <>
+      <WorkspaceLocationBar folders={folders} activePath={activePath} show={show} />
+      <DataWorkspace
+        workspace={primary}
+        dataPort={port}
+        capabilities={CAPABILITIES}
+        activePath={activePath}
+        onActivePathChange={open}
+        onOpenExternalUrl={openAddress}
+        onResourceMove={follow}
+        initialExplorerSession={explorerSessions.get(workspace.id)}
+        onExplorerSessionChange={keepSession}
+        refreshKey={change}
+        filesVisibility={usePreference(filesVisibilitySettings)}
+        fileIconTheme={fileIconTheme}
+        folderExpansionStrategy="optimistic"
+        editorInteractionPreferences={props.editorInteractionPreferences}
+        showHeader={false}
+        showExplorerRoot={false}
+        explorerLoadingPresentation="skeleton"
+        resizableExplorer
+        minExplorerWidth={180}
+        maxExplorerWidth={480}
+        collapsedExplorerWidth={0}
+        explorerWidth={pane.width}
+        explorerCollapsed={pane.collapsed}
+        onExplorerWidthChange={(width) => explorerPane.set({ width })}
+        onExplorerCollapsedChange={(collapsed) => explorerPane.set({ collapsed })}
+        {...entryActions}
+        explorerNodeActionSlot={explorerNodeActionSlot}
+        {...drags.explorer}
+        explorerCutPaths={clipboard.cutPaths}
+        onCopyNodes={clipboard.copyNodes}
+        onCutNodes={clipboard.cutNodes}
+        onPasteNodes={(folderPath) => clipboard.pasteNodes(folderPath ?? folders[0]!.uri)}
+        onDuplicateNodes={clipboard.duplicateNodes}
+        explorerFooterSlot={
+          <>
+            {notice !== null && (
+              <output className="desktop-file-operation-notice" data-tone={clipboard.notice?.tone} dir="auto">
+                {notice}
+              </output>
+            )}
+            {openError !== null && (
+              <output className="desktop-file-operation-notice" data-tone="error" dir="auto">
+                {t('workspace.node.error.operationFailedDetail', {
+                  detail: bidiIsolate(explainFailure(openError, t)),
+                })}
+              </output>
+            )}
+            {navigation}
+          </>
+        }
+        mainSlot={renderDocuments}
+      />
+      {entryOverlay}
+    </>
+  );
+}

@@ -1,0 +1,209 @@
+import { describeError } from '#shared/describe-error.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type {
+  CompositionResult,
+  OpenWorkspaceResult,
+} from '#shared/projects/workspace-navigation-results.ts';
+import type { Workspace } from '#shared/projects/workspace-record.ts';
+import {
+  createWorkbenchWorkspace,
+  createWorkspaceFolder,
+  WorkbenchWorkspaceContext,
+  type WorkbenchWorkspace,
+} from '#ui/core/workbench-workspace.ts';
+import { holdEditorRuntimeAdmission } from '#ui/documents/tasks/runtime-admission.ts';
+import { closeDocumentsOfLeavingFolders } from './close-documents-of-folders.ts';
+
+/** Asks the workbench to open a first document in a folder that was just opened. */
+export interface WorkspaceOpenIntent {
+  readonly id: string;
+  readonly kind: 'restored' | 'opened' | 'created' | 'switched';
+  readonly workspacePath: string;
+  /** Relative to the folder. */
+  readonly preferredOpenPath?: string;
+}
+
+export type WindowWorkspacesState =
+  | { readonly phase: 'restoring' }
+  | { readonly phase: 'home'; readonly error: string | null }
+  | {
+      readonly phase: 'open';
+      readonly context: WorkbenchWorkspaceContext;
+      readonly workspace: WorkbenchWorkspace;
+      readonly openIntent: WorkspaceOpenIntent | null;
+    };
+
+/**
+ * Which folders the window shows. The main process opens and closes folders; before it is asked to close one, the page
+ * saves the documents in it.
+ */
+export interface WindowWorkspaces {
+  readonly getState: () => WindowWorkspacesState;
+  readonly subscribe: (listener: () => void) => () => void;
+  /** Shows the folders that the main process has opened. False when it has opened none in this window. */
+  readonly show: (
+    opened: OpenWorkspaceResult | null,
+    wishes?: Partial<WorkspaceOpenIntent>,
+  ) => Promise<boolean>;
+  readonly openFolder: () => Promise<boolean>;
+  readonly openRecent: (folderPath: string) => Promise<boolean>;
+  readonly openDropped: (folder: File) => Promise<boolean>;
+  readonly addFolder: () => Promise<void>;
+  readonly addRecent: (folderPath: string) => Promise<void>;
+  readonly removeFolder: (folderPath: string) => Promise<void>;
+  readonly goHome: () => Promise<void>;
+  /** Goes home, and removes the project from the recent ones. */
+  readonly forgetProject: () => Promise<void>;
+  readonly consumeIntent: (intentId: string) => void;
+}
+
+type Navigation = Pick<
+  DesktopBridge,
+  | 'getInitialWorkspace'
+  | 'selectFolder'
+  | 'openWorkspaceInCurrentWindow'
+  | 'openDroppedWorkspaceInCurrentWindow'
+  | 'selectFolderToAttach'
+  | 'attachFolder'
+  | 'detachFolder'
+  | 'showHomepage'
+  | 'forgetLastWorkspace'
+  | 'onWorkspaceOpenRequested'
+>;
+
+export function createWindowWorkspaces(desktop: Navigation): WindowWorkspaces {
+  const listeners = new Set<() => void>();
+  let state: WindowWorkspacesState = { phase: 'restoring' };
+
+  function setState(next: WindowWorkspacesState): void {
+    state = next;
+    for (const listener of listeners) listener();
+  }
+
+  function open(workspaceId: string, workspaces: readonly Workspace[], intent: WorkspaceOpenIntent): void {
+    const context = new WorkbenchWorkspaceContext(createWorkbenchWorkspace(workspaces, { id: workspaceId }));
+    closeDocumentsOfLeavingFolders(context);
+    context.onDidChangeWorkspaceFolders(() => {
+      const workspace = context.getWorkspace();
+      const leaving = workspace.folders.length === 0; // another screen is about to replace the workbench
+      if (!leaving && state.phase === 'open' && state.context === context) setState({ ...state, workspace });
+    });
+    setState({ phase: 'open', context, workspace: context.getWorkspace(), openIntent: intent });
+  }
+
+  /**
+   * The main process still accepts saves to the old folders, so their documents are saved and closed now. If that
+   * fails, the window goes back to them.
+   */
+  async function show(
+    opened: OpenWorkspaceResult | null,
+    wishes?: Partial<WorkspaceOpenIntent>,
+  ): Promise<boolean> {
+    if (opened?.status !== 'opened-current') return false; // cancelled, or shown by another window
+    const { workspaceId, workspace, workspaces = [workspace] } = opened;
+    const kind = state.phase === 'open' ? 'switched' : 'opened';
+    const [left] = state.phase === 'open' ? state.workspace.folders : [];
+    try {
+      await leaveFolders();
+    } catch (error) {
+      if (left) await desktop.openWorkspaceInCurrentWindow(left.workspace.path);
+      throw error;
+    }
+    open(workspaceId, workspaces, createIntent(opened.path, kind, wishes));
+    return true;
+  }
+
+  async function leaveFolders(): Promise<void> {
+    if (state.phase === 'open') await state.context.replaceFolders([]);
+  }
+
+  async function restore(): Promise<void> {
+    try {
+      const { workspaceId, workspaces, error } = await desktop.getInitialWorkspace();
+      const [first] = workspaces;
+      if (workspaceId === null || !first) return setState({ phase: 'home', error });
+      open(workspaceId, workspaces, createIntent(first.path, 'restored'));
+    } catch (error) {
+      setState({ phase: 'home', error: describeError(error) });
+    }
+  }
+
+  async function take(result: CompositionResult | null): Promise<void> {
+    if (state.phase !== 'open' || result?.status !== 'attached-current') return;
+    const { context } = state;
+    const known = new Set(context.getWorkspace().folders.map(({ workspace }) => workspace.path));
+    for (const workspace of result.workspaces) {
+      if (!known.has(workspace.path)) await context.attachFolder(createWorkspaceFolder(workspace));
+    }
+  }
+
+  async function removeFolder(folderPath: string): Promise<void> {
+    if (state.phase !== 'open') return;
+    const { context } = state;
+    const folder = context.getWorkspace().folders.find(({ workspace }) => workspace.path === folderPath);
+    if (!folder) return;
+    if (context.getWorkspace().folders.length === 1) return goHome();
+    await context.detachFolder(folder.id); // saves its documents
+    try {
+      await desktop.detachFolder(folderPath);
+    } catch (error) {
+      await context.attachFolder(folder, folder.index);
+      throw error;
+    }
+  }
+
+  /** `release` is the request that makes the main process close the folders. */
+  async function goHome(release: () => Promise<unknown> = desktop.showHomepage): Promise<void> {
+    const left = state.phase === 'open' ? state : null;
+    const admitEditors = holdEditorRuntimeAdmission(); // text typed after the documents have closed would be lost
+    try {
+      await leaveFolders();
+      await release().catch(async (error: unknown) => {
+        await left?.context.replaceFolders(left.workspace.folders);
+        throw error;
+      });
+      setState({ phase: 'home', error: null });
+    } finally {
+      admitEditors();
+    }
+  }
+
+  const openRecent = async (folderPath: string) =>
+    show(await desktop.openWorkspaceInCurrentWindow(folderPath));
+
+  desktop.onWorkspaceOpenRequested(({ rootPath }) => {
+    openRecent(rootPath).catch((error: unknown) => {
+      console.error('The requested folder could not be shown:', error);
+    });
+  });
+  void restore();
+
+  return Object.freeze({
+    getState: () => state,
+    subscribe(listener: () => void) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    show,
+    openFolder: async () => show(await desktop.selectFolder()),
+    openRecent,
+    openDropped: async (folder: File) => show(await desktop.openDroppedWorkspaceInCurrentWindow(folder)),
+    addFolder: async () => take(await desktop.selectFolderToAttach()),
+    addRecent: async (folderPath: string) => take(await desktop.attachFolder(folderPath)),
+    removeFolder,
+    goHome: () => goHome(),
+    forgetProject: () => goHome(desktop.forgetLastWorkspace),
+    consumeIntent(intentId: string) {
+      if (state.phase === 'open' && state.openIntent?.id === intentId)
+        setState({ ...state, openIntent: null });
+    },
+  });
+}
+
+function createIntent(
+  workspacePath: string,
+  kind: WorkspaceOpenIntent['kind'],
+  wishes: Partial<WorkspaceOpenIntent> = {},
+): WorkspaceOpenIntent {
+  return { id: crypto.randomUUID(), kind, workspacePath, ...wishes };
+}

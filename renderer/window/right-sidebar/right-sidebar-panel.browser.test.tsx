@@ -1,0 +1,43 @@
+import { useRef, useState, type ReactNode } from 'react';
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from '#ui/fixtures/render.tsx';
+import '#ui/kit/styles/index.css';
+import { RightSidebarPanel } from './right-sidebar-panel.tsx';
+import { useMeasuredElementWidth } from './use-measured-element-width.ts';
+
+function Tool(): ReactNode {
+  const element = useRef<HTMLParagraphElement>(null);
+  return <p ref={element}>{`As wide as ${useMeasuredElementWidth(element)}`}</p>;
+}
+
+function Panel(): ReactNode {
+  const [open, setOpen] = useState(true);
+  const [width, setWidth] = useState(400);
+  return (
+    <div style={{ display: 'flex', justifyContent: 'end', height: 200, width: 900 }}>
+      <output>{`${open ? 'open' : 'closed'} ${width}`}</output>
+      <RightSidebarPanel resizable open={open} width={width} onOpenChange={setOpen} onWidthChange={setWidth}>
+        <Tool />
+      </RightSidebarPanel>
+    </div>
+  );
+}
+
+test('the edge follows the keys, and closes the pane below its smallest width', async () => {
+  render(<Panel />);
+  const edge = page.getByRole('separator');
+  const state = page.getByRole('status');
+  (edge.element() as HTMLElement).focus();
+  for (const [keys, expected] of [
+    ['{ArrowLeft}', 'open 412'],
+    ['{Shift>}{ArrowRight}{/Shift}', 'open 388'],
+    ['{End}', 'open 760'],
+    ['{Home}', 'closed 320'],
+    ['{End}', 'open 760'],
+  ] as const) {
+    await userEvent.keyboard(keys);
+    await expect.element(state).toHaveTextContent(expected);
+  }
+  await expect.element(page.getByText('As wide as 760')).toBeVisible();
+});

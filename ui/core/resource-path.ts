@@ -1,0 +1,49 @@
+import { isRootedFilesystemPath, looksLikeResourceUri } from '#shared/files/path-shapes.ts';
+
+/** A path inside one folder: names joined by "/", in the one form in which such paths are compared. */
+export type CanonicalResourcePath = string & { readonly kind: 'resource-path' };
+
+/** "." and ".." inside the path stay as they are. */
+export function canonicalizeResourcePath(path: string): CanonicalResourcePath {
+  if (looksLikeResourceUri(path)) {
+    throw new TypeError('Resource URI-like values cannot be canonicalized as provider-relative paths.');
+  }
+  if (isRootedFilesystemPath(path)) {
+    throw new TypeError('Host filesystem paths cannot be used as provider-relative resource paths.');
+  }
+  const canonical = path
+    .replaceAll('\\', '/')
+    .replace(/^\.\/+/, '')
+    .replace(/\/{2,}/g, '/')
+    .replace(/\/$/, '');
+  if (canonical === '') throw new TypeError('Resource path must not be empty.');
+  return canonical as CanonicalResourcePath;
+}
+
+export function isSameOrDescendantResourcePath(candidate: string, ancestor: string): boolean {
+  return isAtOrBelow(canonicalizeResourcePath(candidate), canonicalizeResourcePath(ancestor));
+}
+
+/** Where the candidate lies after `previousResource`, which may hold it, has become `nextResource`. */
+export function rebaseResourcePath(
+  candidate: string,
+  previousResource: string,
+  nextResource: string,
+): CanonicalResourcePath {
+  return moveAlong(
+    canonicalizeResourcePath(candidate),
+    canonicalizeResourcePath(previousResource),
+    canonicalizeResourcePath(nextResource),
+  ) as CanonicalResourcePath;
+}
+
+/** By whole names: "docs2/a" is not below "docs". Everything is below the empty path. */
+export function isAtOrBelow(path: string, ancestor: string): boolean {
+  const { length } = ancestor;
+  return path.startsWith(ancestor) && (path.length === length || length === 0 || path[length] === '/');
+}
+
+/** `rebaseResourcePath` for paths whose form is known. */
+export function moveAlong(path: string, previous: string, next: string): string {
+  return isAtOrBelow(path, previous) ? next + path.slice(previous.length) : path;
+}

@@ -1,0 +1,100 @@
+import { useMemo, useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { Button } from '../../kit/controls/button.tsx';
+import { StatusBadge } from '../../kit/controls/status-badge.tsx';
+import './conflict-marker-banner.css';
+import {
+  parseConflictMarkers,
+  resolveConflictMarkers,
+  type ConflictBlock,
+  type ConflictChoice,
+} from './conflict-markers.ts';
+
+export interface ConflictMarkerBannerProps {
+  /** The whole text of the document. */
+  readonly content: string;
+  /** Gets the whole text without the resolved conflicts. Without it they are only shown. */
+  readonly onResolve?: ((content: string) => void) | undefined;
+}
+
+/** Stands over a text that git could not merge, and helps to clean it up. */
+export function ConflictMarkerBanner({ content, onResolve }: ConflictMarkerBannerProps): ReactNode {
+  const { t } = useLocalization();
+  const blocks = useMemo(() => parseConflictMarkers(content), [content]);
+  const [isOpen, setOpen] = useState(false);
+  if (blocks.length === 0) return null;
+  const resolveAll = (choice: ConflictChoice) => onResolve?.(resolveConflictMarkers(content, choice));
+  const resolveOne = ({ startLine }: ConflictBlock, choice: ConflictChoice): string =>
+    resolveConflictMarkers(content, (block) => (block.startLine === startLine ? block[choice] : null));
+
+  return (
+    <section className="conflict-marker-banner">
+      <div className="conflict-marker-banner-row">
+        <span className="conflict-marker-badge">
+          <StatusBadge tone="warning">{t('editor.conflict.badge')}</StatusBadge>
+        </span>
+        <span className="conflict-marker-copy">{t('editor.conflict.summary', { count: blocks.length })}</span>
+        {onResolve && (
+          <span className="conflict-marker-actions">
+            <Button onClick={() => resolveAll('ours')}>{t('editor.conflict.keepServer')}</Button>
+            <Button onClick={() => resolveAll('theirs')}>{t('editor.conflict.keepIncoming')}</Button>
+          </span>
+        )}
+        <Button tone="quiet" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          {t(isOpen ? 'editor.conflict.hideBlocks' : 'editor.conflict.showBlocks')}
+        </Button>
+      </div>
+      {isOpen && (
+        <div className="conflict-marker-blocks">
+          {blocks.map((block, index) => (
+            <article key={`${block.startLine}:${block.endLine}`} className="conflict-marker-block">
+              <div className="conflict-marker-block-title">
+                {t('editor.conflict.blockPosition', {
+                  index: index + 1,
+                  total: blocks.length,
+                  line: block.startLine + 1,
+                })}
+              </div>
+              <div className="conflict-marker-sides">
+                {(['ours', 'theirs'] as const).map((choice) => (
+                  <ConflictSide
+                    key={choice}
+                    block={block}
+                    choice={choice}
+                    onPick={onResolve && (() => onResolve(resolveOne(block, choice)))}
+                  />
+                ))}
+              </div>
+            </article>
+          ))}
+        </div>
+      )}
+    </section>
+  );
+}
+
+function ConflictSide({
+  block,
+  choice,
+  onPick,
+}: {
+  readonly block: ConflictBlock;
+  readonly choice: ConflictChoice;
+  readonly onPick: (() => void) | undefined;
+}): ReactNode {
+  const { t } = useLocalization();
+  const label = choice === 'ours' ? block.oursLabel : block.theirsLabel;
+  return (
+    <div className="conflict-marker-side">
+      <div className="conflict-marker-side-title">
+        <span dir="auto">
+          {label || t(choice === 'ours' ? 'editor.conflict.current' : 'editor.conflict.incoming')}
+        </span>
+        {onPick && <Button onClick={onPick}>{t('editor.conflict.pick')}</Button>}
+      </div>
+      <pre dir="auto" data-mv-scrollbar="content">
+        {block[choice] || ' '}
+      </pre>
+    </div>
+  );
+}

@@ -1,0 +1,276 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type {
+  DocumentPersistenceRequest,
+  DocumentPersistenceResult,
+} from '../../core/document-persistence.ts';
+import { DocumentEditingSession } from './document-editing-session.ts';
+import { externalDocumentUpdate, TextViewDocumentModel } from './text-view-document-model.ts';
+
+/** A document on a disk that answers when the test wants it to. */
+function open(text: string) {
+  const disk = { text };
+  const waiting: ((isLost: boolean) => void)[] = [];
+  const versionOf = (content: string) => `of ${content}`;
+  const save = ({ content, baseVersion }: DocumentPersistenceRequest): DocumentPersistenceResult => {
+    const version = versionOf(disk.text);
+    if (version !== baseVersion) return { ok: false, kind: 'conflict', content: disk.text, version };
+    disk.text = content;
+    return { ok: true, version: versionOf(content) };
+  };
+  const persist = vi.fn(async (request: DocumentPersistenceRequest) => {
+    const result = save(request);
+    const isLost = await new Promise<boolean>((resolve) => waiting.push(resolve));
+    if (isLost) throw new Error('lost');
+    return result;
+  });
+  const session = new DocumentEditingSession({
+    documentId: 'a.md',
+    initialContent: text,
+    initialVersion: versionOf(text),
+    saveMode: 'auto',
+    persistence: { kind: 'local-fs', storageIdentity: 'test', persist },
+  });
+  const show = (model: TextViewDocumentModel): (() => void) => {
+    model.subscribeTransactions((transaction) => {
+      if (transaction.annotation(externalDocumentUpdate)) return;
+      session.reportRevision({ revision: model.revision, origin: 'local-edit' });
+    });
+    return session.attachSource(model);
+  };
+  const editor = new TextViewDocumentModel(text);
+  const hide = show(editor);
+  let group = 0;
+  return {
+    disk,
+    session,
+    editor,
+    persist,
+    show,
+    hide,
+    text: () => editor.readSnapshot().content,
+    type(insert: string, from = editor.editorState.doc.length) {
+      const edit = { from, to: from, expectedText: '', insert };
+      expect(editor.applyLocalEdits(editor.revision, [edit], `${(group += 1)}`)).toBe(true);
+    },
+    /** The disk answers every save that has been made, or its answer is lost. */
+    async answer(isLost = false) {
+      await settle();
+      for (const resolve of waiting.splice(0)) resolve(isLost);
+      await settle();
+    },
+    read: () => session.reconcileExternalBaseline(disk.text, versionOf(disk.text)),
+  };
+}
+
+async function settle(): Promise<void> {
+  for (let tick = 0; tick < 20; tick += 1) await Promise.resolve();
+}
+
+test('all that is typed in one go is saved at once, and what comes meanwhile after it', async () => {
+  const { type, answer, persist, disk, session } = open('');
+  type('a');
+  type('b');
+  await settle();
+  expect(persist).toHaveBeenCalledTimes(1);
+  for (const letter of 'cde') type(letter);
+  await answer();
+  await answer();
+  expect(persist.mock.calls.map(([{ content }]) => content)).toEqual(['ab', 'abcde']);
+  expect(disk.text).toBe('abcde');
+  expect(session.getState()).toMatchObject({ status: 'saved', storageVersion: 'of abcde' });
+});
+
+test('a long text is saved between key presses, and at once when the window closes', async () => {
+  const { type, answer, persist, disk, session } = open('long '.repeat(20_000));
+  type('a');
+  await settle();
+  type('b');
+  await settle();
+  expect(persist).not.toHaveBeenCalled();
+  await vi.waitUntil(() => persist.mock.calls.length > 0);
+  await answer();
+  expect(disk.text).toMatch(/ab$/);
+  type('c');
+  const closed = session.flushCurrent('app-close');
+  await answer();
+  await closed;
+  expect(disk.text).toMatch(/abc$/);
+  expect(persist).toHaveBeenCalledTimes(2);
+});
+
+test('a document that nobody has edited is never written, whatever its editor makes of it', async () => {
+  const { session, persist, show, hide } = open('{"a":1}');
+  hide();
+  const tidy = new TextViewDocumentModel('{\n  "a": 1\n}');
+  show(tidy);
+  expect(tidy.readSnapshot().content).toBe('{"a":1}');
+  session.reportRevision({ revision: tidy.revision, origin: 'model-initialization' });
+  await session.requestSave();
+  await session.flushCurrent('app-close');
+  expect(persist).not.toHaveBeenCalled();
+});
+
+test('a lost answer is no reason to take one’s own text for somebody else’s', async () => {
+  const { type, answer, text, disk, editor, session } = open('');
+  type('a');
+  await answer(true);
+  expect(session.getState()).toMatchObject({ status: 'error', error: { detail: 'lost' } });
+  type('b');
+  await answer();
+  await answer();
+  expect([text(), disk.text]).toEqual(['ab', 'ab']);
+
+  type('c');
+  await answer(true);
+  editor.moveHistory('undo'); // back to what was stored before; but the disk has more
+  await answer();
+  await answer();
+  expect([text(), disk.text]).toEqual(['ab', 'ab']);
+  expect(session.getState().hasReplacedText).toBe(false);
+});
+
+test('what could not be saved is saved by itself as soon as that is possible, and the user is told until then', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { type, answer, persist, disk, session } = open('');
+  persist.mockResolvedValueOnce({ ok: false, kind: 'io', message: 'The disk is full.' });
+  type('a');
+  await settle();
+  expect(persist).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(session.getState().status).toBe('error');
+  await answer();
+  expect(disk.text).toBe('a');
+  expect(session.getState()).toMatchObject({ status: 'saved', error: null });
+});
+
+test.each([
+  ['another line', 'one\ntwo\n', 'one\ntwo\nthree\n', 'one!\ntwo\nthree\n', false],
+  ['the same line', 'one\n', 'other\n', 'other\n', true],
+])('text that was typed while another program changed %s', async (_, before, theirs, after, isReplaced) => {
+  const { type, answer, text, disk, session } = open(before);
+  disk.text = theirs;
+  type('!', 3);
+  await answer();
+  await answer();
+  expect([text(), disk.text]).toEqual([after, after]);
+  expect(session.getState().hasReplacedText).toBe(isReplaced);
+});
+
+test('a slow formatter takes nothing back that was saved while it worked', async () => {
+  const { type, answer, text, disk, read } = open('let  a\n\n');
+  type(' =', 6);
+  await answer();
+  const formatted = 'let a =\n\n';
+  type(' 1', 8);
+  await answer();
+  disk.text = formatted;
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(['let  a = 1\n\n', 'let  a = 1\n\n']);
+});
+
+test('text that another one has replaced comes back, and no close forgets it unasked', async () => {
+  const { type, answer, text, disk, editor, session } = open('one');
+  disk.text = 'other';
+  type('!');
+  await answer();
+  expect(text()).toBe('other');
+  for (const reason of ['app-close', 'document-close'] as const) {
+    await expect(session.flushCurrent(reason)).rejects.toThrow('Undo brings the typed text back.');
+  }
+
+  editor.moveHistory('undo');
+  await answer();
+  await session.flushCurrent('document-close');
+  expect([text(), disk.text]).toEqual(['one!', 'one!']);
+  expect(session.getState().hasReplacedText).toBe(false);
+});
+
+test.each([
+  ['beside it', 'one\n\n', 'ONE\n\n', ['one!\n\ntwo']],
+  ['in its place', 'one', 'ONE ', ['one!', 'ONE two']],
+])('what was typed %s after another text had come stays too', async (_, before, theirs, broughtBack) => {
+  const { type, answer, text, disk, session } = open(before);
+  disk.text = theirs;
+  type('!', 3);
+  await answer();
+  type('two');
+  await answer();
+  for (const expected of broughtBack) {
+    expect(session.getState().hasReplacedText).toBe(true);
+    session.bringBackReplacedText();
+    await answer();
+    expect([text(), disk.text]).toEqual([expected, expected]);
+  }
+  expect(session.getState().hasReplacedText).toBe(false);
+});
+
+test('a save that is seen on disk before its answer takes nothing back', async () => {
+  const { type, answer, text, disk, read } = open('');
+  type('a');
+  await settle();
+  type('b');
+  expect(read()).toBe('acknowledged');
+  expect(text()).toBe('ab');
+  await answer();
+  await answer();
+  expect(disk.text).toBe('ab');
+  disk.text = 'other';
+  expect([read(), text()]).toEqual(['applied', 'other']);
+});
+
+test('what slips in while a document is moved is saved afterwards, under its new name', async () => {
+  const { answer, persist, session, editor } = open('');
+  const release = await session.prepareOperation();
+  const { revision } = editor.replaceContent('pasted');
+  session.reportRevision({ revision, origin: 'local-edit' });
+  session.rebindDocument('b.md');
+  await settle();
+  expect(persist).not.toHaveBeenCalled();
+  release();
+  await answer();
+  expect(persist.mock.lastCall).toMatchObject([{ path: 'b.md', content: 'pasted' }]);
+});
+
+test('a file that is deleted and comes back gets what had not been saved', async () => {
+  const { type, answer, disk, editor, session, read } = open('one');
+  session.setSaveMode('manual');
+  type('!');
+  session.markStorageUnavailable('gone');
+  expect(editor.editable).toBe(false);
+  await expect(session.flushCurrent('document-close')).rejects.toThrow('gone');
+  session.setSaveMode('auto');
+  read();
+  await answer();
+  expect(disk.text).toBe('one!');
+  expect(editor.editable).toBe(true);
+});
+
+test('the newest text goes from one editor to the next, and an earlier one never returns', async () => {
+  const { type, answer, disk, session, show, hide } = open('one');
+  session.setSaveMode('manual');
+  type(' two');
+  hide();
+  const next = new TextViewDocumentModel('one');
+  const hideNext = show(next);
+  expect(next.readSnapshot().content).toBe('one two');
+  next.applyLocalEdits(next.revision, [{ from: 7, to: 7, expectedText: '', insert: ' three' }], 'g');
+  void session.requestSave();
+  await answer();
+  hideNext();
+  const last = new TextViewDocumentModel('one two');
+  show(last);
+  expect([last.readSnapshot().content, disk.text]).toEqual(['one two three', 'one two three']);
+});
+
+test('a model that ends leaves its unsaved text behind', async () => {
+  const { type, answer, disk, editor, session, hide } = open('one');
+  type(' two');
+  hide();
+  session.releaseSource(editor);
+  editor.dispose();
+  await answer();
+  await answer();
+  expect(disk.text).toBe('one two');
+});

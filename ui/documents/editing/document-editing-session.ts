@@ -1,0 +1,590 @@
+import { describeError } from '#shared/describe-error.ts';
+import type {
+  DocumentPersistencePort,
+  DocumentPersistenceReason,
+  DocumentPersistenceResult,
+} from '../../core/document-persistence.ts';
+import { createImmediateAutoSaveScheduler } from './auto-save-scheduler.ts';
+import type {
+  DocumentEditingSessionHandle,
+  DocumentEditingSessionOptions,
+  DocumentPersistedCommit,
+  DocumentSessionDrainReason,
+  DocumentSessionState,
+  DocumentSessionStatus,
+  DocumentSessionView,
+  EditorSaveMode,
+  ExternalBaselineResult,
+} from './document-session-types.ts';
+import { invalidateDocumentStorageReads } from './document-storage-reads.ts';
+import { DocumentTextHolders } from './document-text-holders.ts';
+import type {
+  EditorSourceRevision,
+  EditorSourceSnapshot,
+  EditorSourceSnapshotPort,
+} from './editor-source.ts';
+import { differInSpaceOnly, mergeTexts } from './text-changes.ts';
+
+interface Waiter {
+  resolve(): void;
+  reject(error: Error): void;
+}
+
+/** A wish that the newest text be stored. It is read only when its turn comes. */
+interface Save {
+  reason: DocumentPersistenceReason;
+  readonly waiters: Waiter[];
+}
+
+interface Write extends Save {
+  readonly text: EditorSourceSnapshot;
+  /** How many edits the text holds. */
+  readonly edits: number;
+  readonly baseVersion: string | null;
+  readonly epoch: number;
+  readonly ended: Promise<void>;
+}
+
+/** What the user had typed, and the text that has taken its place. */
+interface ReplacedText {
+  readonly content: string;
+  readonly by: string;
+}
+
+const REASON_PRIORITY: Readonly<Record<DocumentPersistenceReason, number>> = {
+  edit: 0,
+  manual: 2,
+  'document-close': 4,
+  'document-switch': 5,
+  'workspace-switch': 6,
+  'git-auto-commit': 7,
+  destroy: 8,
+  'app-close': 9,
+};
+const SAVED_STATUS_DURATION_MS = 1200;
+/** Handing over a long text keeps the page busy; with pauses of this measure hardly any key press has to wait for it. */
+const CHARACTERS_PER_MS_OF_PAUSE = 2000;
+/** More answers in a row are not lost while storage still works. */
+const MAX_UNCONFIRMED_TEXTS = 16;
+/** So long a formatter may need from reading the file to writing it. */
+const FORMATTER_MS = 3000;
+/** A disk has room again, or a drive is back, without telling anybody. */
+const TRY_AGAIN_MS = 5000;
+
+/**
+ * Stores what the user types into one document.
+ *
+ *     edits ──> wanted save ──> write ──ok──> stored
+ *                    ^            │──failed──> error, until a later try succeeds
+ *                    └──(newer)───┘──conflict──> both texts, when they don't touch the same lines; else
+ *                                      the other one, and the typed one can be brought back
+ *
+ * At most one write runs and one save waits. Every write names the version that it replaces, so nobody else's text is
+ * ever overwritten unseen. Only edits that the user has made are stored, never what an editor makes of a file.
+ */
+export class DocumentEditingSession implements DocumentEditingSessionHandle {
+  readonly #persistence: DocumentPersistencePort;
+  readonly #onPersisted: ((commit: DocumentPersistedCommit) => void) | undefined;
+  readonly #holders = new DocumentTextHolders();
+  readonly #views = new Set<DocumentSessionView>();
+  readonly #listeners = new Set<() => void>();
+  readonly #drains: DocumentSessionDrainReason[] = [];
+  readonly #autoSaves = createImmediateAutoSaveScheduler(() => this.#autoSave());
+  #documentId: string;
+  #saveMode: EditorSaveMode;
+  #stored: { readonly content: string; readonly version: string | null };
+  #edits = 0;
+  #storedEdits = 0;
+  #currentRevision: string | null = null;
+  #persistedRevision: string | null = null;
+  #wanted: Save | null = null;
+  #write: Write | null = null;
+  /** Answers to writes of an earlier epoch no longer count. */
+  #epoch = 0;
+  /** Texts whose writes have failed; each may have been stored all the same. */
+  #unconfirmed: readonly string[] = [];
+  /** What the user's saves have stored lately, the newest last. */
+  #lately: readonly { readonly content: string; readonly savedAt: number }[] = [];
+  /** The newest last. */
+  #replaced: readonly ReplacedText[] = [];
+  #error: string | null = null;
+  #unavailable: string | null = null;
+  #savedTimer: ReturnType<typeof setTimeout> | undefined;
+  #tryAgainTimer: ReturnType<typeof setTimeout> | undefined;
+  #operations = 0;
+  #disposed = false;
+  #state: DocumentSessionState;
+
+  constructor(options: DocumentEditingSessionOptions) {
+    this.#documentId = options.documentId;
+    this.#stored = { content: options.initialContent, version: options.initialVersion ?? null };
+    this.#saveMode = options.saveMode;
+    this.#persistence = options.persistence;
+    this.#onPersisted = options.onPersisted;
+    this.#state = this.#describe();
+  }
+
+  get documentId(): string {
+    return this.#documentId;
+  }
+
+  get #hasUnstoredEdits(): boolean {
+    return this.#edits !== this.#storedEdits;
+  }
+
+  getState(): DocumentSessionState {
+    return this.#state;
+  }
+
+  subscribe(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  getPersistedBaseline(): { readonly content: string; readonly version: string | null } {
+    return this.#stored;
+  }
+
+  /** A write whose answer no longer counts is a change too: it may still reach the file. */
+  hasUnpersistedChanges(): boolean {
+    return this.#hasUnstoredEdits || this.#write !== null;
+  }
+
+  /** Nobody shows it and nobody has ever changed it: the file holds all there is. */
+  get isUntouched(): boolean {
+    const hasNews = this.#edits > 0 || this.#replaced.length > 0 || this.#unavailable !== null;
+    return !hasNews && this.#views.size === 0 && this.#operations === 0;
+  }
+
+  // Editors
+
+  attachSource(source: EditorSourceSnapshotPort): () => void {
+    if (this.#disposed) return () => {};
+    const storedText = () => (this.#hasUnstoredEdits ? null : this.#stored.content);
+    this.#holders.attach(source, storedText());
+    return () => this.#holders.detach(source, storedText());
+  }
+
+  /** Called before a model ends that may hold the text. */
+  releaseSource(model: EditorSourceSnapshotPort): void {
+    this.#holders.release(model, this.#hasUnstoredEdits);
+  }
+
+  reportRevision({ revision, origin }: EditorSourceRevision): void {
+    if (this.#disposed) return;
+    this.#currentRevision = revision;
+    if (origin === 'local-edit') {
+      this.#edits += 1;
+      this.#scheduleAutoSave();
+    } else if (!this.#hasUnstoredEdits) {
+      this.#persistedRevision = revision;
+    }
+    this.#publish();
+  }
+
+  /**
+   * Shows what the user had typed before somebody else's text took its place, with what they have typed since. Where
+   * the two don't go together, they change places. It counts as a new edit.
+   */
+  bringBackReplacedText(): void {
+    const replaced = this.#replaced.at(-1);
+    const shown = this.#holders.read();
+    if (!replaced || !shown) return;
+    const both = mergeTexts(replaced.by, shown.content, replaced.content);
+    const text = this.#holders.replace(both ?? replaced.content);
+    if (!text) return; // there is no editor to show it in
+    const earlier = this.#replaced.slice(0, -1);
+    const swapped = { content: shown.content, by: replaced.content };
+    this.#replaced = both === null ? [...earlier, swapped] : earlier;
+    this.reportRevision({ revision: text.revision, origin: 'local-edit' });
+  }
+
+  dismissReplacedText(): void {
+    this.#replaced = this.#replaced.slice(0, -1);
+    this.#publish();
+  }
+
+  /** Gives up what has not been stored, because the user wants it so. */
+  discardChanges(): void {
+    this.#holders.replace(this.#stored.content);
+    this.#storedEdits = this.#edits;
+    this.#replaced = [];
+    this.#error = null;
+    this.#endEpoch();
+    this.#write = null; // it may never be answered
+    this.#publish();
+  }
+
+  // Saving
+
+  setSaveMode(mode: EditorSaveMode): void {
+    this.#saveMode = mode;
+    if (mode === 'auto') this.#scheduleAutoSave();
+    else this.#autoSaves.cancel();
+  }
+
+  async requestSave(): Promise<void> {
+    if (this.#hasUnstoredEdits) await this.#save('manual');
+  }
+
+  async flushCurrent(reason: DocumentSessionDrainReason = 'app-close'): Promise<void> {
+    const replacedBefore = this.#replaced;
+    this.#drains.push(reason);
+    try {
+      if (this.#unavailable === null) await this.#holders.prepareDetach();
+      while (this.hasUnpersistedChanges()) {
+        if (this.#hasUnstoredEdits) await this.#save(reason);
+        else await this.#write?.ended;
+      }
+    } finally {
+      this.#drains.splice(this.#drains.indexOf(reason), 1);
+    }
+    this.#refuseToForget(reason, replacedBefore);
+  }
+
+  /** What the user had typed would end with the document: they choose which text stays. */
+  #refuseToForget(reason: DocumentSessionDrainReason, replacedBefore: unknown): void {
+    if (this.#replaced.length === 0 || reason === 'document-switch' || reason === 'destroy') return;
+    if (reason === 'git-auto-commit' && this.#replaced === replacedBefore) return;
+    throw new Error('Another program changed the file during editing. Undo brings the typed text back.');
+  }
+
+  #scheduleAutoSave(): void {
+    this.#autoSaves.schedule(Math.floor(this.#stored.content.length / CHARACTERS_PER_MS_OF_PAUSE));
+  }
+
+  #autoSave(): void {
+    const due = this.#saveMode === 'auto' && this.#hasUnstoredEdits && this.#unavailable === null;
+    if (!due || this.#disposed || this.#operations > 0) return;
+    this.#save('edit').catch(() => {}); // the state shows it
+  }
+
+  /** Completes when everything that is typed by now is stored. */
+  async #save(reason: DocumentPersistenceReason): Promise<void> {
+    if (this.#unavailable !== null) throw new Error(this.#unavailable);
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    const write = this.#write;
+    if (write?.epoch === this.#epoch && write.edits === this.#edits) {
+      write.waiters.push({ resolve, reject });
+    } else {
+      this.#want({ reason, waiters: [{ resolve, reject }] });
+      this.#writeNext();
+    }
+    await promise;
+  }
+
+  #want({ reason, waiters }: Save): void {
+    const earlier = this.#wanted;
+    this.#wanted = {
+      reason: strongest([reason, ...(earlier ? [earlier.reason] : [])]),
+      waiters: [...(earlier?.waiters ?? []), ...waiters],
+    };
+  }
+
+  #writeNext(): void {
+    const save = this.#wanted;
+    if (!save || this.#write) return;
+    this.#wanted = null;
+    let text: EditorSourceSnapshot | null;
+    try {
+      text = this.#holders.read();
+      if (!text) throw new Error(`Unable to flush ${this.#documentId}: its editor source is unavailable.`);
+    } catch (error) {
+      this.#fail(save, describeError(error));
+      return;
+    }
+    this.#currentRevision = text.revision;
+    if (text.content === this.#stored.content && this.#unconfirmed.length === 0) {
+      this.#markStored(text, this.#edits);
+      settle(save.waiters);
+      this.#publish();
+      return;
+    }
+    const { promise: ended, resolve: end } = Promise.withResolvers<void>();
+    const reason = strongest([save.reason, ...this.#drains]);
+    const write: Write = {
+      ...save,
+      reason,
+      text,
+      edits: this.#edits,
+      baseVersion: this.#stored.version,
+      epoch: this.#epoch,
+      ended,
+    };
+    this.#write = write;
+    this.#publish();
+    void this.#persist(write).then((result) => {
+      if (this.#write === write) this.#write = null;
+      try {
+        if (write.epoch === this.#epoch) this.#takeAnswer(write, result);
+      } catch (error) {
+        this.#fail(write, describeError(error)); // an editor could not show what the file holds now
+      }
+      end();
+      this.#writeNext();
+    });
+  }
+
+  async #persist({ text, reason, baseVersion }: Write): Promise<DocumentPersistenceResult> {
+    const path = this.#documentId;
+    try {
+      const request = { path, ...text, baseVersion, reason };
+      return await this.#persistence.persist(request);
+    } catch (error) {
+      return { ok: false, kind: 'io', message: describeError(error) };
+    } finally {
+      invalidateDocumentStorageReads(this.#persistence, path);
+    }
+  }
+
+  #takeAnswer(write: Write, result: DocumentPersistenceResult): void {
+    const { text } = write;
+    if (result.ok) {
+      this.#remember(text.content);
+      this.#stored = { content: text.content, version: result.version };
+      this.#markStored(text, write.edits);
+      if (this.#replaced.some(({ content }) => content === text.content)) {
+        this.#replaced = this.#replaced.filter(({ content }) => content !== text.content); // undo has brought it back
+      }
+      settle(write.waiters);
+      const { reason } = write;
+      this.#tellHost(
+        Object.freeze({ documentId: this.#documentId, ...text, reason, version: result.version }),
+      );
+      if (!this.hasUnpersistedChanges() && !this.#disposed) this.#showSaved();
+      this.#publish();
+    } else if (result.kind !== 'conflict') {
+      this.#doubt(write);
+      this.#fail(write, result.message);
+    } else if (result.version !== write.baseVersion && this.#followStorage(result.content, result.version)) {
+      this.#want(write); // once more, over the version that is there now
+    } else {
+      this.#adopt(result.content, result.version);
+    }
+  }
+
+  #markStored(text: EditorSourceSnapshot, edits: number): void {
+    this.#storedEdits = edits;
+    this.#persistedRevision = text.revision;
+    this.#unconfirmed = [];
+    this.#error = null;
+  }
+
+  #doubt({ text }: Write): void {
+    this.#unconfirmed = [...this.#unconfirmed, text.content].slice(-MAX_UNCONFIRMED_TEXTS);
+  }
+
+  #fail(save: Save, message: string): void {
+    if (this.#wanted) {
+      this.#want({ reason: this.#wanted.reason, waiters: save.waiters }); // a newer text is about to be tried
+      return;
+    }
+    this.#error = message;
+    this.#publish();
+    settle(save.waiters, message);
+    clearTimeout(this.#tryAgainTimer);
+    this.#tryAgainTimer = setTimeout(() => this.#autoSave(), TRY_AGAIN_MS);
+  }
+
+  #tellHost(commit: DocumentPersistedCommit): void {
+    try {
+      this.#onPersisted?.(commit);
+    } catch (error) {
+      console.error('Unable to apply persisted document acknowledgement:', error);
+    }
+  }
+
+  // What others do to the file
+
+  reconcileExternalBaseline(content: string, version: string | null = null): ExternalBaselineResult {
+    const write = this.#write?.epoch === this.#epoch ? this.#write : null;
+    const isRecovery = this.#unavailable !== null;
+    this.#unavailable = null;
+    if (isRecovery) this.#updateInput();
+    if (write?.text.content === content) return 'acknowledged'; // seen before the answer has come
+
+    const isKnown = this.#isOwn(content) || this.#holders.read()?.content === content;
+    const isSameVersion = version !== null && version === this.#stored.version;
+    if (!isSameVersion && !this.#followStorage(content, version)) this.#adopt(content, version);
+    this.#scheduleAutoSave();
+    this.#publish();
+    return isKnown ? 'acknowledged' : 'applied';
+  }
+
+  #isOwn(content: string): boolean {
+    return content === this.#stored.content || this.#unconfirmed.includes(content);
+  }
+
+  /** Goes on from what storage holds now, where that leaves everything in place that the user has typed. */
+  #followStorage(content: string, version: string | null): boolean {
+    if (!this.#isOwn(content)) {
+      const base = this.#findBaseOf(content);
+      const isOverwritten = base !== this.#stored.content;
+      if (!(this.#hasUnstoredEdits || isOverwritten) || !this.#holders.hasEditor) return false;
+      const merged = mergeTexts(base, this.#holders.read()!.content, content);
+      if (merged === null) return false;
+      this.#holders.replace(merged);
+      if (isOverwritten) this.#edits += 1; // it has to be stored once more
+    }
+    this.#stored = { content, version: version ?? this.#stored.version };
+    this.#unconfirmed = [];
+    return true;
+  }
+
+  /**
+   * Usually another program has changed what is stored. But a formatter that took its time has read an earlier text, and
+   * its answer lacks what was saved meanwhile.
+   */
+  #findBaseOf(content: string): string {
+    const stored = this.#stored.content;
+    const savedAt = this.#lately.at(-1)?.savedAt ?? Number.NEGATIVE_INFINITY;
+    if (performance.now() - savedAt > FORMATTER_MS || differInSpaceOnly(stored, content)) return stored;
+    return this.#lately.findLast((save) => differInSpaceOnly(save.content, content))?.content ?? stored;
+  }
+
+  #remember(content: string): void {
+    const savedAt = performance.now();
+    const wasThereLately = (_: unknown, index: number): boolean =>
+      savedAt - (this.#lately[index + 1]?.savedAt ?? savedAt) < FORMATTER_MS;
+    this.#lately = [...this.#lately.filter(wasThereLately), { content, savedAt }];
+  }
+
+  /** Storage wins. What the user had typed stays in the editor's history, and here until it is no longer wanted. */
+  #adopt(content: string, version: string | null): void {
+    const held = this.#holders.read();
+    const isShown = held?.content === content;
+    const text = isShown ? held : this.#holders.replace(content);
+    if (held && !isShown && this.#hasUnstoredEdits) {
+      this.#replaced = [...this.#replaced, { content: held.content, by: content }];
+    }
+    this.#stored = { content, version };
+    this.#storedEdits = this.#edits;
+    this.#currentRevision = text?.revision ?? null;
+    this.#persistedRevision = this.#currentRevision;
+    this.#unconfirmed = [];
+    this.#error = null;
+    this.#endEpoch();
+    this.#publish();
+  }
+
+  /** The file is gone. The text stays and can be copied; `reconcileExternalBaseline` is the way back. */
+  markStorageUnavailable(detail: string): void {
+    this.#unavailable = detail;
+    if (this.#write?.epoch === this.#epoch) this.#doubt(this.#write);
+    this.#endEpoch(detail);
+    this.#updateInput();
+    this.#publish();
+  }
+
+  #endEpoch(failure?: string): void {
+    this.#epoch += 1;
+    const waiters = [...(this.#write?.waiters.splice(0) ?? []), ...(this.#wanted?.waiters ?? [])];
+    this.#wanted = null;
+    settle(waiters, failure);
+  }
+
+  // What happens to the document
+
+  registerView(view: DocumentSessionView): () => void {
+    this.#views.add(view);
+    view.setInputEnabled(!this.#isFrozen);
+    return () => void this.#views.delete(view);
+  }
+
+  /** Nothing more can be typed until the returned function is called. */
+  async prepareOperation(): Promise<() => void> {
+    if (this.#disposed) throw new Error('The document has already been closed.');
+    for (const view of this.#views) view.prepare();
+    await this.#holders.prepareDetach();
+    this.#operations += 1;
+    this.#updateInput();
+    let released = false;
+    return () => {
+      if (released) return;
+      released = true;
+      this.#operations -= 1;
+      this.#updateInput();
+      this.#scheduleAutoSave();
+    };
+  }
+
+  /** The document has another path now. */
+  rebindDocument(documentId: string): void {
+    if (this.#write) throw new Error('Cannot move a document before its writes finish.');
+    invalidateDocumentStorageReads(this.#persistence, this.#documentId);
+    this.#documentId = documentId;
+    this.#error = null;
+    this.#publish();
+  }
+
+  get #isFrozen(): boolean {
+    return this.#disposed || this.#operations > 0;
+  }
+
+  #updateInput(): void {
+    for (const view of this.#views) view.setInputEnabled(!this.#isFrozen);
+    this.#holders.setInputEnabled(!this.#isFrozen && this.#unavailable === null);
+  }
+
+  /** Editors are let go. What is not stored yet still is by a later flush. */
+  dispose(): void {
+    if (this.#disposed) return;
+    this.#disposed = true;
+    this.#updateInput();
+    this.#holders.releaseAll(this.#hasUnstoredEdits);
+    this.#views.clear();
+    this.#listeners.clear();
+    this.#autoSaves.dispose();
+    clearTimeout(this.#savedTimer);
+    clearTimeout(this.#tryAgainTimer);
+  }
+
+  // What others see
+
+  #showSaved(): void {
+    clearTimeout(this.#savedTimer);
+    this.#savedTimer = setTimeout(() => {
+      this.#savedTimer = undefined;
+      this.#publish();
+    }, SAVED_STATUS_DURATION_MS);
+  }
+
+  #publish(): void {
+    const next = this.#describe();
+    if (JSON.stringify(next) === JSON.stringify(this.#state)) return;
+    this.#state = next;
+    for (const listener of this.#listeners) listener();
+  }
+
+  #describe(): DocumentSessionState {
+    const detail = this.#unavailable ?? this.#error;
+    return Object.freeze({
+      documentId: this.#documentId,
+      status: this.#status,
+      error: detail === null ? null : Object.freeze({ code: 'persistence-failed', detail }),
+      currentRevision: this.#currentRevision,
+      persistedRevision: this.#persistedRevision,
+      storageVersion: this.#stored.version,
+      isFileMissing: this.#unavailable !== null,
+      hasReplacedText: this.#replaced.length > 0,
+    });
+  }
+
+  get #status(): DocumentSessionStatus {
+    if (this.#unavailable !== null || this.#error !== null) return 'error';
+    if (this.#write?.epoch === this.#epoch) return 'saving';
+    if (this.#hasUnstoredEdits) return 'dirty';
+    return this.#savedTimer === undefined ? 'clean' : 'saved';
+  }
+}
+
+function strongest(reasons: readonly DocumentPersistenceReason[]): DocumentPersistenceReason {
+  return reasons.reduce((one, other) => (REASON_PRIORITY[other] > REASON_PRIORITY[one] ? other : one));
+}
+
+function settle(waiters: readonly Waiter[], failure?: string): void {
+  for (const { resolve, reject } of waiters) {
+    if (failure === undefined) resolve();
+    else reject(new Error(failure));
+  }
+}

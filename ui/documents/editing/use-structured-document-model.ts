@@ -1,0 +1,74 @@
+import { useLayoutEffect, useSyncExternalStore, type KeyboardEvent as ReactKeyboardEvent } from 'react';
+import { useDocumentModelOwner, useEditableDocumentSource } from './document-contexts.tsx';
+import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
+import { StructuredDocumentModel, type StructuredDocumentSnapshot } from './structured-document-model.ts';
+
+interface StructuredDocumentOptions<Document> {
+  /** The id of the format. */
+  readonly kind: string;
+  readonly documentId: string;
+  readonly content: string;
+  readonly canEdit: boolean;
+  readonly parse: (content: string) => { readonly document: Document; readonly error: string | null };
+  readonly serialize: (document: Document) => string;
+}
+
+interface StructuredDocument<Document> {
+  readonly model: StructuredDocumentModel<Document>;
+  readonly state: StructuredDocumentSnapshot<Document>;
+  edit(document: Document): void;
+  /** Undo and redo for the element that has the focus. */
+  onHistoryKeyDown(event: ReactKeyboardEvent): void;
+}
+
+/** Connects the editor of a structured format with the open document. */
+export function useStructuredDocumentModel<Document>({
+  kind,
+  documentId,
+  content,
+  canEdit,
+  parse,
+  serialize,
+}: StructuredDocumentOptions<Document>): StructuredDocument<Document> {
+  const owner = useDocumentModelOwner();
+  const source = useEditableDocumentSource();
+  // Newer content reaches the model through the session.
+  const model = useMadeFor([owner, kind, documentId], () => {
+    const create = () => new StructuredDocumentModel(kind, content, parse, serialize);
+    return owner ? owner.getOrCreate(kind, create) : create();
+  });
+  const state = useSyncExternalStore(model.subscribe, model.getSnapshot);
+
+  useLayoutEffect(() => {
+    owner?.activate(model);
+    if (!source) return;
+    const detach = source.attachSource(model);
+    source.reportRevision({ revision: model.getSnapshot().revision, origin: 'model-initialization' });
+    return detach;
+  }, [owner, source, model]);
+
+  useLayoutEffect(() => {
+    if (!source && model.getSnapshot().content !== content) model.replaceContent(content);
+  }, [source, model, content]);
+
+  function reportEdit(): void {
+    source?.reportRevision({ revision: model.getSnapshot().revision, origin: 'local-edit' });
+  }
+
+  return {
+    model,
+    state,
+    edit(document) {
+      if (canEdit && model.edit(document)) reportEdit();
+    },
+    onHistoryKeyDown(event) {
+      if (!canEdit || event.nativeEvent.isComposing || event.altKey) return;
+      const key = event.key.toLowerCase();
+      if (!(event.ctrlKey || event.metaKey) || (key !== 'z' && key !== 'y')) return;
+      event.preventDefault();
+      event.stopPropagation();
+      const isStep = key === 'y' || event.shiftKey ? model.redo() : model.undo();
+      if (isStep) reportEdit();
+    },
+  };
+}

@@ -1,0 +1,191 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { DocumentDataNode } from '../../core/data-node.ts';
+import type { DataPort } from '../../core/data-port.ts';
+import { createWorkspaceContentChange } from '../../core/workspace-content-change.ts';
+import {
+  getAllDocumentWorkingCopies,
+  getOrCreateDocumentWorkingCopy,
+  releaseDocumentWorkingCopies,
+} from '../editing/document-working-copies.ts';
+import {
+  type DocumentInputNeeds,
+  getDocumentInputRuntime,
+  invalidateDocumentInputs,
+  retireAllDocumentInputs,
+} from './document-input-runtime.ts';
+import { getEditorStorageIdentity } from './editor-storage-identity.ts';
+import { acquireFileResource, settleFileResourceReleases } from './file-resource-pool.ts';
+
+afterEach(retireAllDocumentInputs);
+
+const textOnly: DocumentInputNeeds = { content: true, fileUrl: false, folder: false };
+const textAndUrl: DocumentInputNeeds = { content: true, fileUrl: true, folder: true };
+const note: DocumentDataNode = { id: 'a', path: 'docs/note.html', name: 'note.html', type: 'html' };
+const settled = () => new Promise((done) => setTimeout(done, 5));
+
+/** One file with a version that grows, and every address that was given out or taken back. */
+function setUp() {
+  const file = { version: 1, exists: true, hasFolder: false };
+  const given: string[] = [];
+  const revoked: string[] = [];
+  const port = {
+    listChildren: async () => [],
+    resolveNode: async () => {
+      if (file.hasFolder) return { ...note, type: 'folder' as const };
+      return file.exists ? note : null;
+    },
+    readFile: vi.fn(async () => {
+      if (!file.exists) throw new Error('No such file.');
+      const { version } = file;
+      return { ...note, content: `text ${version}`, version: `v${version}` };
+    }),
+    getFileUrl: vi.fn(async (_: string, { expectedVersion = 'any' } = {}) => {
+      given.push(`${expectedVersion}#${given.length}`);
+      return given.at(-1)!;
+    }),
+    revokeFileUrl: async (url: string) => void revoked.push(url),
+  } satisfies DataPort;
+  let sequence = 0;
+  /** Without a path anything may have changed. */
+  const change = (path?: string): void => {
+    sequence += 1;
+    invalidateDocumentInputs(
+      getEditorStorageIdentity(port),
+      createWorkspaceContentChange({ sequence, paths: path ?? null }),
+    );
+  };
+  return { port, file, given, revoked, change };
+}
+
+test('all views of a document share one read, and see every new version', async () => {
+  const { port, file, change } = setUp();
+  const runtime = getDocumentInputRuntime(port, note, textOnly);
+  expect(getDocumentInputRuntime(port, { ...note, name: 'other' }, textOnly)).toBe(runtime);
+  runtime.subscribe(() => {});
+  runtime.subscribe(() => {});
+  await settled();
+  expect(runtime.getSnapshot()).toMatchObject({
+    content: { content: 'text 1' },
+    loading: false,
+    generation: 1,
+  });
+  expect(port.readFile).toHaveBeenCalledOnce();
+  file.version = 2;
+  change('docs/note.html');
+  expect(runtime.getSnapshot().content?.content).toBe('text 1');
+  await settled();
+  expect(runtime.getSnapshot().content?.content).toBe('text 2');
+  change('docs/other.md');
+  await settled();
+  expect(port.readFile).toHaveBeenCalledTimes(2);
+});
+
+test('text and address belong to one version, and a neighbour brings a new address', async () => {
+  const { port, given, revoked, change } = setUp();
+  const runtime = getDocumentInputRuntime(port, note, textAndUrl);
+  runtime.subscribe(() => {});
+  await settled();
+  expect(runtime.getSnapshot().fileUrl).toBe('v1#0');
+  change('docs/style.css');
+  await settled();
+  expect(runtime.getSnapshot()).toMatchObject({ fileUrl: 'v1#1', content: { version: 'v1' } });
+  change();
+  await settled();
+  expect(runtime.getSnapshot().fileUrl).toBe('v1#2');
+  retireAllDocumentInputs();
+  await settleFileResourceReleases();
+  expect(revoked.toSorted()).toEqual(given.toSorted());
+  expect(runtime.getSnapshot()).toMatchObject({ content: null, fileUrl: null });
+});
+
+test.each([
+  ['nothing', false],
+  ['a folder', true],
+])(
+  'a document that cannot be read stays on the screen, one with %s in its place does not',
+  async (_, hasFolder) => {
+    const { port, file, change } = setUp();
+    const runtime = getDocumentInputRuntime(port, note, textOnly);
+    runtime.subscribe(() => {});
+    await settled();
+    port.readFile.mockRejectedValueOnce(new Error('The drive is away.'));
+    change(note.path);
+    await settled();
+    expect(runtime.getSnapshot()).toMatchObject({
+      content: { content: 'text 1' },
+      error: 'The drive is away.',
+    });
+    Object.assign(file, { exists: false, hasFolder });
+    change(note.path);
+    await settled();
+    expect(runtime.getSnapshot()).toMatchObject({ content: null, isGone: true });
+  },
+);
+
+test('a document that could not be read is read again when the user comes back to it', async () => {
+  const { port } = setUp();
+  port.readFile.mockRejectedValueOnce(new Error('The drive is away.'));
+  const runtime = getDocumentInputRuntime(port, note, textOnly);
+  const leave = runtime.subscribe(() => {});
+  await settled();
+  expect(runtime.getSnapshot().error).toBe('The drive is away.');
+  leave();
+  runtime.subscribe(() => {});
+  await settled();
+  expect(runtime.getSnapshot()).toMatchObject({ content: { content: 'text 1' }, error: null });
+});
+
+test('of the documents out of sight, those that nobody has changed are closed in the end', async () => {
+  const { port } = setUp();
+  const documents = Array.from({ length: 25 }, (_, number) => {
+    const path = `${number}.txt`;
+    const leave = getDocumentInputRuntime(port, { ...note, path }, textOnly).subscribe(() => {});
+    const persistence = {
+      kind: 'local-fs',
+      storageIdentity: getEditorStorageIdentity(port),
+      persist: async () => ({ ok: true, version: 'v2' }) as const,
+    } as const;
+    const document = { documentId: path, initialContent: '', saveMode: 'auto', persistence } as const;
+    return { path, leave, session: getOrCreateDocumentWorkingCopy(document).session };
+  });
+  documents[1]!.session.reportRevision({ revision: 'typed', origin: 'local-edit' });
+  for (const { leave } of documents) leave();
+  const open = new Set<string>(getAllDocumentWorkingCopies().map(({ identity }) => identity.resourcePath));
+  expect(documents.map(({ path }) => path).filter((path) => !open.has(path))).toEqual([
+    '0.txt',
+    '2.txt',
+    '3.txt',
+    '4.txt',
+  ]);
+  releaseDocumentWorkingCopies(getAllDocumentWorkingCopies());
+});
+
+test('an address is handed back once, when its last holder has left, also when it comes too late', async () => {
+  const { port, given, revoked } = setUp();
+  const [first, second] = await Promise.all([
+    acquireFileResource(port, 'a.png'),
+    acquireFileResource(port, './a.png'),
+  ]);
+  expect(first.url).toBe(second.url);
+  first.revoke();
+  first.revoke();
+  await settleFileResourceReleases();
+  expect(revoked).toEqual([]);
+  second.revoke();
+  const controller = new AbortController();
+  const late = acquireFileResource(port, 'b.png', {}, controller.signal);
+  controller.abort();
+  await expect(late).rejects.toMatchObject({ name: 'AbortError' });
+  await settleFileResourceReleases();
+  expect(revoked).toEqual(given);
+});
+
+test('a port that keeps an address is asked again', async () => {
+  const { port } = setUp();
+  const revokeFileUrl = vi.fn().mockRejectedValueOnce(new Error('busy')).mockResolvedValue(undefined);
+  const handle = await acquireFileResource({ ...port, revokeFileUrl }, 'a.png');
+  handle.revoke();
+  await expect(settleFileResourceReleases()).rejects.toThrow('busy');
+  await settleFileResourceReleases();
+  expect(revokeFileUrl).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,269 @@
+import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { DocumentDataNode } from '../../core/data-node.ts';
+import type { DataPort } from '../../core/data-port.ts';
+import { createWorkspaceContentChange } from '../../core/workspace-content-change.ts';
+import { invalidateDocumentInputs } from '../../documents/inputs/document-input-runtime.ts';
+import { closeAllDocumentWorkingCopies } from '../../documents/editing/close-documents.ts';
+import { withEditorDocumentOperations } from '../../documents/editing/document-resource-operations.ts';
+import type { EditorSaveMode } from '../../documents/editing/document-session-types.ts';
+import { render } from '../../fixtures/render.tsx';
+import '../../kit/styles/index.css';
+import { useDocumentAssetImport, useEditorPreviewServices } from './document-services.tsx';
+import { DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
+import { FilePreview } from './file-preview.tsx';
+import { useVisibleFrameReadiness } from './use-visible-frame-readiness.ts';
+
+const ENVIRONMENT = {};
+let folders = 0;
+
+/** A folder whose files are shown one at a time. */
+function open(files: Record<string, string | null>, saveMode: EditorSaveMode = 'auto') {
+  const storageIdentity = `folder ${(folders += 1)}`;
+  let changes = 0;
+  const versionOf = (text: string | null) => `of ${text}`;
+  const node = (path: string): DocumentDataNode => ({ id: path, path, name: path, type: 'text' });
+  const reading = { path: '', answer: Promise.resolve() };
+  const port: DataPort = withEditorDocumentOperations({
+    listChildren: async () => [],
+    resolveNode: async (path) => (path in files ? node(path) : null),
+    async readFile(path) {
+      if (path === reading.path) await reading.answer;
+      const content = files[path];
+      if (content === undefined) throw new Error('no such file');
+      return { path, name: path, type: 'text', content, version: versionOf(content) };
+    },
+    async renameNode(from, to) {
+      files[to] = files[from]!;
+      delete files[from];
+    },
+    documentPersistence: {
+      kind: 'local-fs',
+      storageIdentity,
+      async persist({ path, content, baseVersion }) {
+        const current = files[path];
+        if (typeof current !== 'string') return { ok: false, kind: 'not-found', message: 'no such file' };
+        const version = versionOf(current);
+        if (version !== baseVersion) return { ok: false, kind: 'conflict', content: current, version };
+        files[path] = content;
+        return { ok: true, version: versionOf(content) };
+      },
+    },
+  });
+  let show = (_path: string): void => {};
+  function Files(): ReactNode {
+    const [path, setPath] = useState(Object.keys(files)[0]!);
+    show = setPath;
+    return (
+      <div style={{ display: 'flex', height: 400 }}>
+        <FilePreview node={node(path)} dataPort={port} environment={ENVIRONMENT} saveMode={saveMode} />
+      </div>
+    );
+  }
+  render(<Files />);
+  return {
+    files,
+    port,
+    reading,
+    show: (path: string) => show(path),
+    changeOutside(path: string, text: string | null | undefined) {
+      if (text === undefined) delete files[path];
+      else files[path] = text;
+      changes += 1;
+      const change = createWorkspaceContentChange({ sequence: changes, paths: [path] });
+      invalidateDocumentInputs(storageIdentity, change);
+    },
+  };
+}
+
+const editor = () => page.getByRole('textbox').last();
+const shown = () => document.querySelector('.is-committed .cm-content')?.textContent;
+const type = async (text: string) => {
+  await editor().click();
+  await userEvent.keyboard(`{Control>}{End}{/Control}${text}`);
+};
+
+afterEach(() => closeAllDocumentWorkingCopies('app-close').catch(() => {}));
+
+test('what is typed is stored, and nothing else of the file changes', async () => {
+  const { files, show } = open({ 'a.txt': 'one\r\ntwo', 'b.txt': '' });
+  await expect.element(editor()).toHaveTextContent('onetwo');
+  await type('!');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one\r\ntwo!'));
+  show('b.txt');
+  await vi.waitFor(() => expect(shown()).not.toContain('one'));
+  await type('b');
+  await vi.waitFor(() => expect(files['b.txt']).toBe('b'));
+  show('a.txt');
+  await expect.element(editor()).toHaveTextContent('onetwo!');
+  await userEvent.click(editor());
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one\r\ntwo'));
+});
+
+test('a document stays in view until the next one has been read', async () => {
+  const { show, reading } = open({ 'a.txt': 'first', 'b.txt': 'second', 'c.txt': 'third' });
+  await expect.element(editor()).toHaveTextContent('first');
+  const { promise, resolve } = Promise.withResolvers<void>();
+  Object.assign(reading, { path: 'b.txt', answer: promise });
+  show('b.txt');
+  await vi.waitFor(() => expect(document.querySelector('.is-staging [role="status"]')).not.toBeNull());
+  expect(shown()).toContain('first');
+  show('c.txt');
+  await vi.waitFor(() => expect(shown()).toContain('third'));
+  resolve();
+  show('b.txt');
+  await vi.waitFor(() => expect(shown()).toContain('second'));
+});
+
+test('a view that changes in every frame is shown too', async () => {
+  const ready = vi.fn();
+  function Clock(): ReactNode {
+    const element = useRef<HTMLTimeElement>(null);
+    useEffect(() => {
+      let frame = 0;
+      const tick = (time: number): void => {
+        if (element.current) element.current.textContent = `${time}`;
+        frame = requestAnimationFrame(tick);
+      };
+      tick(0);
+      return () => cancelAnimationFrame(frame);
+    }, []);
+    return <time ref={element} />;
+  }
+  render(
+    <DocumentSurfaceReadinessBoundary readinessKey="clock" onReady={ready}>
+      <Clock />
+    </DocumentSurfaceReadinessBoundary>,
+  );
+  await vi.waitFor(() => expect(ready).toHaveBeenCalledOnce());
+});
+
+test('the user saves by hand, and their text stays when the file goes', async () => {
+  const { files, changeOutside } = open({ 'a.txt': 'one' }, 'manual');
+  await type(' two');
+  expect(files['a.txt']).toBe('one');
+  await userEvent.keyboard('{Control>}s{/Control}');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one two'));
+
+  await type(' three');
+  changeOutside('a.txt', undefined);
+  const notice = page.getByText('This file no longer exists. You can still copy its text from here.');
+  await expect.element(notice).toBeInTheDocument();
+  await userEvent.keyboard('x');
+  await expect.element(editor()).toHaveTextContent('one two three');
+  changeOutside('a.txt', 'one two');
+  await expect.element(notice).not.toBeInTheDocument();
+  await type('!');
+  await userEvent.keyboard('{Control>}s{/Control}');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one two three!'));
+});
+
+test('text that another program has replaced can be brought back', async () => {
+  const { files, changeOutside } = open({ 'a.txt': 'one' }, 'manual');
+  await type(' two');
+  changeOutside('a.txt', 'other');
+  await expect.element(editor()).toHaveTextContent('other');
+  await page.getByRole('button', { name: 'Bring back my text' }).click();
+  await expect.element(editor()).toHaveTextContent('one two');
+  await userEvent.click(editor());
+  await userEvent.keyboard('{Control>}s{/Control}');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one two'));
+});
+
+test('a formatter takes no space from whoever is typing', async () => {
+  const { files, changeOutside } = open({ 'a.txt': 'one \nend\n' });
+  await type('{Control>}{Home}{/Control}{End}two ');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one two \nend\n'));
+  changeOutside('a.txt', 'one two\nend!\n');
+  await vi.waitFor(() => expect(shown()).toContain('end!'));
+  await userEvent.keyboard('three');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one two three\nend!\n'));
+});
+
+test('a renamed document is saved first, and goes on under its new name', async () => {
+  const { files, port, show } = open({ 'a.txt': 'one' }, 'manual');
+  await type(' two');
+  await port.renameNode!('a.txt', 'b.txt');
+  expect(files).toEqual({ 'b.txt': 'one two' });
+  show('b.txt');
+  await expect.element(editor()).toHaveTextContent('one two');
+  await userEvent.click(editor());
+  await userEvent.keyboard('{Control>}z{/Control}{Control>}s{/Control}');
+  await vi.waitFor(() => expect(files).toEqual({ 'b.txt': 'one' }));
+});
+
+test('a document that was closed and yet stays on the screen is opened again', async () => {
+  const { files } = open({ 'a.txt': 'one' });
+  await type(' two');
+  await closeAllDocumentWorkingCopies('workspace-switch');
+  await expect.element(editor()).toHaveTextContent('one two');
+  await type('!');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one two!'));
+});
+
+test('a merge conflict is settled with one click, which undo takes back', async () => {
+  const conflict = 'a\r\n<<<<<<< ours\r\n1\r\n=======\r\n2\r\n>>>>>>> theirs\r\nb';
+  const { files } = open({ 'a.txt': conflict });
+  await page.getByRole('button', { name: 'Keep all incoming' }).click();
+  await vi.waitFor(() => expect(files['a.txt']).toBe('a\r\n2\r\nb'));
+  await userEvent.click(editor());
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await vi.waitFor(() => expect(files['a.txt']).toBe(conflict));
+});
+
+test('a file that is no text cannot be edited, and says so', async () => {
+  open({ 'a.txt': null });
+  await expect
+    .element(page.getByText('This file isn’t UTF-8 text. Editing it here would damage it.'))
+    .toBeInTheDocument();
+  await expect.element(page.getByRole('textbox')).not.toBeInTheDocument();
+});
+
+test('a viewer pack finds what the storage of its document can do, and hears when the document changes', async () => {
+  const importImage = vi.fn(async () => ({ path: 'image.png' }));
+  const port: DataPort = {
+    listChildren: async () => [],
+    getFileUrl: () => 'blob:none',
+    previewServices: { database: { open: vi.fn() } },
+    editorAssets: { importImage },
+  };
+  function Viewer(): ReactNode {
+    const { services, revision } = useEditorPreviewServices();
+    const assets = useDocumentAssetImport();
+    return <p>{`${Object.keys(services ?? {}).join()} ${assets === port.editorAssets} ${revision}`}</p>;
+  }
+  const node = { id: 'a.cad', path: 'a.cad', name: 'a.cad', type: 'file' } as const;
+  const pack = { enabled: true, viewer: {}, formats: [{ extensions: ['cad'], mimeTypes: [] }] };
+  const adapter = { snapshot: { contributions: [pack] }, renderSurface: () => <Viewer /> };
+  const draw = (sequence: number) => (
+    <FilePreview
+      node={node}
+      dataPort={port}
+      environment={ENVIRONMENT}
+      viewerExtensionAdapter={adapter as never}
+      refresh={createWorkspaceContentChange({ sequence, paths: ['a.cad'] })}
+    />
+  );
+  const redraw = render(draw(1));
+  const said = page.getByText(/^database true/);
+  await expect.element(said).toBeVisible();
+  const before = said.element().textContent;
+  redraw(draw(2));
+  await vi.waitFor(() => expect(said.element().textContent).not.toBe(before));
+});
+
+test('an embedded page counts as visible only after it has loaded, each time anew', async () => {
+  const seen: string[] = [];
+  function Page({ text }: { readonly text: string }): ReactNode {
+    const { ready, onFrameLoad } = useVisibleFrameReadiness(text);
+    useEffect(() => void seen.push(`${text} ${ready}`), [text, ready]);
+    return <iframe key={text} title={text} sandbox="" srcDoc={text} onLoad={onFrameLoad} />;
+  }
+  const redraw = render(<Page text="a" />);
+  await vi.waitFor(() => expect(seen).toEqual(['a false', 'a true']));
+  redraw(<Page text="b" />);
+  redraw(<Page text="a" />);
+  await vi.waitFor(() => expect(seen.slice(2)).toEqual(['b false', 'a false', 'a true']));
+});

@@ -1,0 +1,68 @@
+import { useState, type ReactNode } from 'react';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from '../../fixtures/render.tsx';
+import '../../kit/styles/index.css';
+import { EditorSplitView } from './editor-split-view.tsx';
+import * as transitions from './editor-workbench-state.ts';
+
+/** Two documents side by side; the first is a web page, which begins anew when its frame leaves the window. */
+function openTwo() {
+  let loads = 0;
+  function Editors(): ReactNode {
+    const [state, setState] = useState(() => {
+      const one = transitions.openDocument(transitions.EMPTY_EDITOR_WORKBENCH, 'page', 'page');
+      return transitions.openDocumentAtPaneEdge(one, 'b', 'b', 'editor-pane-1', 'horizontal', 'second');
+    });
+    return (
+      <div className="app-shell" style={{ display: 'flex', height: 400 }}>
+        <EditorSplitView
+          editorGroup={state.group}
+          layout={state.layout}
+          refreshSequence={0}
+          fileDrop={{ dropIntent: null, dropFailed: false, over() {}, leave() {}, drop() {} }}
+          onOpenExternal={() => {}}
+          renderDocument={({ label }) =>
+            label === 'page' ? (
+              <iframe title="page" sandbox="" srcDoc="" onLoad={() => void (loads += 1)} />
+            ) : (
+              label
+            )
+          }
+          onClosePane={(id) => setState(transitions.closePane(state, id))}
+          onFocusPane={(id) => setState(transitions.focusPane(state, id))}
+          onMovePane={(...move) => setState(transitions.movePane(state, ...move))}
+          onResizeSplit={(...size) => setState(transitions.resizeSplit(state, ...size))}
+        />
+      </div>
+    );
+  }
+  render(<Editors />);
+  return { loads: () => loads };
+}
+
+const pane = (name: string) => page.getByRole('region', { name: new RegExp(`\\b${name}\\b`) });
+const handleOf = (name: string) => pane(name).getByRole('button', { name: /Drag to move/ });
+const left = (name: string) => pane(name).element().getBoundingClientRect().left;
+
+test('a document goes on undisturbed wherever its pane is moved', async () => {
+  const { loads } = openTwo();
+  await vi.waitFor(() => expect(loads()).toBe(1));
+  await handleOf('page').click();
+  await expect.element(page.getByRole('menu')).toBeVisible();
+
+  const { width, height } = pane('b').element().getBoundingClientRect();
+  await userEvent.dragAndDrop(handleOf('page'), pane('b'), {
+    targetPosition: { x: width - 5, y: height / 2 },
+  });
+  await vi.waitFor(() => expect(left('page')).toBeGreaterThan(left('b')));
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
+  expect(document.activeElement).toBe(handleOf('page').element());
+
+  await handleOf('b').click();
+  await page.getByRole('menuitem', { name: 'Close pane' }).click();
+  await expect.element(pane('b')).not.toBeInTheDocument();
+  expect(document.querySelectorAll('.desktop-editor-pane')).toHaveLength(1);
+  await new Promise(requestAnimationFrame);
+  expect(loads()).toBe(1);
+});

@@ -1,0 +1,72 @@
+import { Check } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { Input } from '../../kit/controls/field.tsx';
+import type { FileIconThemeId } from '../../kit/file-icons/file-icon-model.ts';
+import { EntryKindIcon } from './create-entry-menu.tsx';
+import './entry-actions.css';
+import { EntryDialog } from './entry-dialog.tsx';
+import { getCreateEntryOption } from './entry-kind-catalog.ts';
+import type { ChangeDraft, CreateEntryDraft } from './use-entry-draft.ts';
+
+interface CreateEntryDialogProps {
+  readonly draft: CreateEntryDraft;
+  readonly fileIconTheme: FileIconThemeId;
+  readonly onChange: ChangeDraft<CreateEntryDraft>;
+  readonly onCancel: () => void;
+  readonly onCreate: () => void;
+}
+
+/** Asks for the name of a new entry, once its kind is chosen. */
+export function CreateEntryDialog(props: CreateEntryDialogProps): ReactNode {
+  const { draft, fileIconTheme, onChange, onCancel, onCreate } = props;
+  const { selectedKind, name, error, creatingKind } = draft;
+  const { t } = useLocalization();
+  if (selectedKind === null) return null;
+  const option = getCreateEntryOption(selectedKind);
+  const label = t('workspace.node.kindName', { kind: t(option.label) });
+  return (
+    <EntryDialog
+      title={t(option.dialogTitle)}
+      icon={<EntryKindIcon option={option} theme={fileIconTheme} />}
+      submitLabel={t('workspace.node.create')}
+      busyLabel={t('workspace.node.creating')}
+      isBusy={creatingKind !== null}
+      error={error}
+      canSubmit={name.trim() !== ''}
+      onSubmit={onCreate}
+      onCancel={onCancel}
+    >
+      <Input
+        aria-label={label}
+        placeholder={label}
+        value={name}
+        dir="auto"
+        autoComplete="off"
+        spellCheck={false}
+        disabled={creatingKind !== null}
+        data-desktop-dialog-initial-focus="true"
+        onChange={({ target }) => onChange((known) => ({ ...known, name: target.value, error: null }))}
+      />
+      {selectedKind === 'slides' && <SlidesTemplate />}
+    </EntryDialog>
+  );
+}
+
+/** There is one template so far. */
+function SlidesTemplate(): ReactNode {
+  const { t } = useLocalization();
+  return (
+    <section className="entry-slides-template" aria-label={t('workspace.node.create.slides.templateLabel')}>
+      <span className="entry-slides-preview" aria-hidden>
+        <small>{t('workspace.node.create.slides.brand')}</small>
+        <strong>{t('workspace.node.create.slides.previewTitle')}</strong>
+      </span>
+      <span>
+        <strong>{t('workspace.node.create.slides.defaultTemplate')}</strong>
+        <small>{t('workspace.node.create.slides.defaultTemplateDetail')}</small>
+      </span>
+      <Check size={14} strokeWidth={1.75} aria-hidden />
+    </section>
+  );
+}

@@ -1,0 +1,44 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { DataNode } from '../../core/data-node.ts';
+import { render } from '../../fixtures/render.tsx';
+import '../../kit/styles/index.css';
+import { ExplorerTree, type ExplorerTreeProps } from './explorer-tree.tsx';
+
+const describe = (name: string, type: DataNode['type']): DataNode => ({ id: name, path: name, name, type });
+const nodes = [describe('docs', 'folder'), describe('old', 'folder'), describe('a.txt', 'text')];
+
+test('a host fills the root and the folders, and moves one entry at a time', async () => {
+  const onRootClick = vi.fn<() => void>();
+  const onMoveNode = vi.fn<NonNullable<ExplorerTreeProps['onMoveNode']>>();
+  render(
+    <ExplorerTree
+      nodes={nodes}
+      activePath={null}
+      selectedPaths={new Set(['old', 'a.txt'])}
+      expandedPaths={new Set(['docs'])}
+      loadingPath="docs"
+      loadingLabel="Fetching"
+      canMoveNodes
+      onSelectNode={() => {}}
+      onMoveNode={onMoveNode}
+      onRootClick={onRootClick}
+      renderRootContent={() => 'Garden'}
+      renderNodeActions={({ path }) => path === 'old' && <button>Open</button>}
+      renderFolderActions={({ name }) => <button>Add to {name}</button>}
+    />,
+  );
+  await page.getByRole('button', { name: 'Garden' }).click();
+  expect(onRootClick).toHaveBeenCalledOnce();
+  await expect.element(page.getByLabelText('Fetching')).toBeInTheDocument();
+  const actions = [...document.querySelectorAll('.tree-row-actions')].map(({ textContent }) => textContent);
+  expect(actions).toEqual(['Add to docs', 'Open']);
+
+  await page.getByRole('treeitem', { name: 'a.txt' }).dropTo(page.getByRole('treeitem', { name: 'docs' }));
+  await vi.waitFor(() =>
+    expect(onMoveNode.mock.calls.map(([{ path }, to]) => [path, to])).toEqual([
+      ['old', 'docs'],
+      ['a.txt', 'docs'],
+    ]),
+  );
+});

@@ -1,0 +1,102 @@
+import type { DataNode } from '../../core/data-node.ts';
+import { getDataResourceParent, isDataResourceUri } from '../../core/data-resource-path.ts';
+import { moveAlong } from '../../core/resource-path.ts';
+
+/* The entries of a workspace as far as they are loaded: folders with their children, which are never changed in place. */
+
+/** Every loaded entry, each folder before what is in it. */
+export function listLoadedNodes(nodes: readonly DataNode[], found: DataNode[] = []): readonly DataNode[] {
+  for (const node of nodes) {
+    found.push(node);
+    if (node.children) listLoadedNodes(node.children, found);
+  }
+  return found;
+}
+
+/**
+ * Every document that another one may link to.
+ *
+ * @public for the links between documents
+ */
+export function collectLinkableNodes(nodes: readonly DataNode[]): readonly DataNode[] {
+  return listLoadedNodes(nodes).filter(({ type }) => type !== 'folder');
+}
+
+/**
+ * Whether the links in a document are written in markdown.
+ *
+ * @public for the links between documents
+ */
+export function isMarkdownNodeLike({ type, name, path }: Pick<DataNode, 'type' | 'name' | 'path'>): boolean {
+  return type === 'markdown' || [name, path].some((text) => /\.(md|markdown)$/i.test(text));
+}
+
+export function findDataNode(nodes: readonly DataNode[], path: string): DataNode | null {
+  for (const node of nodes) {
+    if (node.path === path) return node;
+    if (node.children && path.startsWith(`${node.path}/`)) return findDataNode(node.children, path);
+  }
+  return null;
+}
+
+const byName = new Intl.Collator(undefined, { sensitivity: 'base' });
+
+/** As listings have them: folders first, then by name. */
+function sortDataNodes(nodes: readonly DataNode[]): readonly DataNode[] {
+  const rank = ({ type }: DataNode) => (type === 'folder' ? 0 : 1);
+  return nodes.toSorted((one, other) => rank(one) - rank(other) || byName.compare(one.name, other.name));
+}
+
+/**
+ * Shows an entry at its new place, with all that is loaded below it. It disappears where the folder there has not been
+ * listed: it would look like the only entry.
+ */
+export function moveDataNode(
+  nodes: readonly DataNode[],
+  previousPath: string,
+  nextPath: string,
+): readonly DataNode[] {
+  const node = findDataNode(nodes, previousPath);
+  if (!node) return nodes;
+  const parent = getDataResourceParent(previousPath);
+  const others = getLoadedChildren(nodes, parent)?.filter((child) => child !== node) ?? [];
+  const left = withChildren(nodes, parent, others);
+
+  const target = getDataResourceParent(nextPath);
+  const there = getLoadedChildren(left, target)?.filter(({ path }) => path !== nextPath);
+  if (!there) return left;
+  const moved = rebaseDataNode(node, previousPath, nextPath);
+  return withChildren(left, target, sortDataNodes([...there, moved]));
+}
+
+function getLoadedChildren(nodes: readonly DataNode[], folderPath: string | null) {
+  return folderPath === null ? nodes : findDataNode(nodes, folderPath)?.children;
+}
+
+/** All other folders stay the same records, so that their rows are not drawn again. */
+function withChildren(
+  nodes: readonly DataNode[],
+  folderPath: string | null,
+  children: readonly DataNode[],
+): readonly DataNode[] {
+  if (folderPath === null) return children;
+  return nodes.map((node) => {
+    if (node.path === folderPath) return { ...node, children };
+    return node.children && folderPath.startsWith(`${node.path}/`)
+      ? { ...node, children: withChildren(node.children, folderPath, children) }
+      : node;
+  });
+}
+
+function rebaseDataNode(node: DataNode, previousPath: string, nextPath: string): DataNode {
+  const path = moveAlong(node.path, previousPath, nextPath);
+  return {
+    ...node,
+    path,
+    id: node.id === node.path ? path : node.id,
+    ...(isDataResourceUri(path) && { resourceUri: path }),
+    ...(node.children && {
+      children: node.children.map((child) => rebaseDataNode(child, previousPath, nextPath)),
+    }),
+  };
+}

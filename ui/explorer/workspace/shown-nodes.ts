@@ -1,0 +1,35 @@
+import type { DataNode } from '../../core/data-node.ts';
+import { collectDataResourceAncestors } from '../../core/data-resource-path.ts';
+import { createFilesVisibilityTest, type FilesVisibilitySettings } from '../tree/files-visibility.ts';
+import type { WorkspaceTree } from './workspace-tree.ts';
+
+/** The rows of the explorer. The only folder of a window has none of its own: its entries are the top level. */
+export function getShownNodes(
+  nodes: readonly DataNode[],
+  visibility: FilesVisibilitySettings | undefined,
+): readonly DataNode[] {
+  const [only, ...others] = nodes;
+  const topLevel = only?.workspaceFolderRoot && others.length === 0 ? (only.children ?? []) : nodes;
+  return visibility ? filterNodes(topLevel, createFilesVisibilityTest(visibility)) : topLevel;
+}
+
+function filterNodes(
+  nodes: readonly DataNode[],
+  isVisible: (node: DataNode) => boolean,
+): readonly DataNode[] {
+  return nodes
+    .filter((node) => node.workspaceFolderRoot || isVisible(node))
+    .map((node) => (node.children ? { ...node, children: filterNodes(node.children, isVisible) } : node));
+}
+
+/** The names on the way to an entry, beginning with the workspace's or its folder's. */
+export function getBreadcrumb(
+  tree: WorkspaceTree,
+  workspaceName: string,
+  path: string | null,
+): readonly string[] {
+  const places = path === null ? [] : [...collectDataResourceAncestors(path), path];
+  const nodes = places.flatMap((place) => tree.find(place) ?? []);
+  const names = nodes.map(({ name }) => name);
+  return nodes[0]?.workspaceFolderRoot ? names : [workspaceName, ...names];
+}

@@ -1,0 +1,145 @@
+import { useEffect, useMemo } from 'react';
+import { isDocumentDataNode, type DataNode } from '../../core/data-node.ts';
+import { getDataResourceParent } from '../../core/data-resource-path.ts';
+import { useWorkspaceLinks } from './use-workspace-links.ts';
+import { getEditorStorageIdentity } from '../../documents/inputs/editor-storage-identity.ts';
+import { invalidateDocumentInputs } from '../../documents/inputs/document-input-runtime.ts';
+import { withEditorDocumentOperations } from '../../documents/editing/document-resource-operations.ts';
+import { buildExplorerVisibleModel } from '../tree/explorer-visible-model.ts';
+import type { ViewerEnvironment } from '../../viewers/viewer-contract.ts';
+import type { DataWorkspaceProps, DataWorkspaceState } from './data-workspace-props.ts';
+import { listLoadedNodes } from './loaded-nodes.ts';
+import { getShownNodes } from './shown-nodes.ts';
+import { useWorkspaceNavigation, type WorkspaceNavigation } from './use-workspace-navigation.ts';
+import { useActiveNode, useWorkspaceTree } from './use-workspace-tree.ts';
+import { ROOT_FOLDER_KEY, type WorkspaceTree, type WorkspaceTreeState } from './workspace-tree.ts';
+
+export interface DataWorkspaceModel {
+  readonly state: DataWorkspaceState;
+  readonly tree: WorkspaceTree;
+  readonly treeState: WorkspaceTreeState;
+  readonly navigation: WorkspaceNavigation;
+  /** The top level of the explorer. */
+  readonly shownNodes: readonly DataNode[];
+  /** Storage has nothing at the active path. */
+  readonly isMissing: boolean;
+  readonly moveNodes: (nodes: readonly DataNode[], targetFolderPath: string | null) => Promise<void>;
+  readonly importFiles: (files: readonly File[], targetFolderPath: string | null) => Promise<void>;
+}
+
+/** Everything about a workspace that is not its look. */
+export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel {
+  const { refreshKey, filesVisibility, onActiveNodeChange, onResourceMove } = props;
+  const dataPort = withEditorDocumentOperations(props.dataPort);
+  const [tree, treeState] = useWorkspaceTree(dataPort, props);
+  const { nodes, expandedPaths, loadingPaths, error: loadError, pending } = treeState;
+  const shownNodes = useMemo(() => getShownNodes(nodes, filesVisibility), [nodes, filesVisibility]);
+
+  const navigation = useWorkspaceNavigation({
+    tree,
+    activePath: props.activePath,
+    defaultActivePath: props.defaultActivePath ?? null,
+    onActivePathChange: props.onActivePathChange,
+    getVisiblePaths: () => [
+      ...buildExplorerVisibleModel(shownNodes, { expandedPaths, loadingLabel: '' }).pathToIndex.keys(),
+    ],
+  });
+  const { activePath, selectedPaths, requestActiveNodeChange } = navigation;
+  const { node: activeNode, isMissing } = useActiveNode(tree, activePath, dataPort, refreshKey);
+  useEffect(() => onActiveNodeChange?.(activeNode), [activeNode, onActiveNodeChange]);
+  useEffect(() => {
+    if (refreshKey) invalidateDocumentInputs(getEditorStorageIdentity(dataPort), refreshKey);
+  }, [dataPort, refreshKey]);
+
+  const { onOpenExternalUrl } = props;
+  const links = useWorkspaceLinks({ tree, requestActiveNodeChange, onOpenExternalUrl });
+  const hostEnvironment = useViewerEnvironment(props);
+  const viewerEnvironment = useMemo(() => ({ ...hostEnvironment, ...links }), [hostEnvironment, links]);
+  const rootLoading = pending || loadingPaths.has(ROOT_FOLDER_KEY);
+  const [loadingPath = null] = loadingPaths;
+  const state = useMemo(
+    (): DataWorkspaceState => ({
+      tree: nodes,
+      activePath,
+      activeNode,
+      selectedPaths: [...selectedPaths],
+      get selectedNodes() {
+        return listLoadedNodes(nodes).filter(({ path }) => selectedPaths.has(path)); // too slow for every render
+      },
+      currentFolderPath: activeNode?.type === 'folder' ? activePath : getDataResourceParent(activePath),
+      selectedFile: isDocumentDataNode(activeNode) ? activeNode : null,
+      loadingPath,
+      loadError,
+      rootLoading,
+      dataPort,
+      viewerEnvironment,
+    }),
+    [
+      nodes,
+      activePath,
+      activeNode,
+      selectedPaths,
+      loadingPath,
+      loadError,
+      rootLoading,
+      dataPort,
+      viewerEnvironment,
+    ],
+  );
+
+  return {
+    state,
+    tree,
+    treeState,
+    navigation,
+    shownNodes,
+    isMissing,
+    async moveNodes(moving, targetFolderPath) {
+      const moves = await tree.moveNodes(moving, targetFolderPath, (move) => {
+        navigation.followSelection(move); // before the host makes the new path the active one
+        return onResourceMove?.(move.previousPath, move.nextPath);
+      });
+      await navigation.followActive(moves);
+    },
+    async importFiles(files, targetFolderPath) {
+      const node = await tree.importFiles(files, targetFolderPath);
+      if (node && (await requestActiveNodeChange(node)) && node.type === 'folder') {
+        await tree.loadFolder(node.path);
+      }
+    },
+  };
+}
+
+/** What the port and the host offer to the viewers of documents. */
+function useViewerEnvironment({
+  workspace,
+  dataPort,
+  fileIconTheme,
+  editorInteractionPreferences,
+  htmlTrustMode,
+  resolveOfficeEditorActions,
+}: DataWorkspaceProps): ViewerEnvironment {
+  const { id: workspaceId, path: workspaceRoot } = workspace;
+  return useMemo(() => {
+    const { appPreview, openExternalFile, convertOfficeDocumentToDocx } = dataPort;
+    return {
+      workspaceId,
+      workspaceRoot,
+      appPreview,
+      openExternalFile,
+      convertOfficeDocumentToDocx,
+      fileIconTheme,
+      editorInteractionPreferences,
+      htmlTrustMode,
+      resolveOfficeEditorActions,
+    };
+  }, [
+    workspaceId,
+    workspaceRoot,
+    dataPort,
+    fileIconTheme,
+    editorInteractionPreferences,
+    htmlTrustMode,
+    resolveOfficeEditorActions,
+  ]);
+}

@@ -1,0 +1,305 @@
+import { useRef, useState, type ReactNode } from 'react';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { Button } from '../controls/button.tsx';
+import { SegmentedControl } from '../controls/choice.tsx';
+import { render } from '../../fixtures/render.tsx';
+import '../styles/index.css';
+import { AnchoredMenu } from './anchored-menu.tsx';
+import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from './desktop-dialog.tsx';
+import { DesktopMenuItem } from './desktop-menu.tsx';
+import { DesktopSubmenu } from './desktop-submenu.tsx';
+import {
+  acquireNativeSurfaceOcclusion,
+  connectNativeSurfaces,
+  getNativeSurfaceEdgeChrome,
+  type NativeSurfacePort,
+} from './native-surfaces.ts';
+import { useNativeSurfaceInteractionLease, useNativeSurfacePaneEdge } from './use-native-surfaces.ts';
+
+const focused = () => document.activeElement?.textContent || document.activeElement?.ariaLabel;
+const press = (keys: string) => userEvent.keyboard(keys);
+
+interface TestDialogProps {
+  readonly name: string;
+  readonly onClose?: () => void;
+  readonly children?: ReactNode;
+}
+
+function TestDialog({ name, onClose, children }: TestDialogProps): ReactNode {
+  return (
+    <DesktopDialog onClose={onClose}>
+      <DesktopDialogSurface ariaLabel={name}>
+        <DesktopDialogHeader title={name} onClose={onClose} />
+        {children}
+        <Button disabled>Not now</Button>
+        <Button data-desktop-dialog-initial-focus="true">Save {name}</Button>
+      </DesktopDialogSurface>
+    </DesktopDialog>
+  );
+}
+
+/** A button whose menu holds three items, of which one opens a dialog. */
+function TestMenu(): ReactNode {
+  const anchorRef = useRef<HTMLSpanElement>(null);
+  const [open, setOpen] = useState(false);
+  const [dialog, setDialog] = useState(false);
+  const [renamed, setRenamed] = useState(false);
+  return (
+    <>
+      <span ref={anchorRef}>
+        <Button aria-haspopup="menu" aria-expanded={open} onClick={() => setOpen(!open)}>
+          Actions
+        </Button>
+      </span>
+      <Button>After</Button>
+      <AnchoredMenu open={open} anchorRef={anchorRef} ariaLabel="Actions" onDismiss={() => setOpen(false)}>
+        {!renamed && <DesktopMenuItem label="Rename" onClick={() => setRenamed(true)} />}
+        <DesktopMenuItem label="Duplicate" disabled />
+        <DesktopMenuItem
+          label="Delete …"
+          onClick={() => {
+            setOpen(false);
+            setDialog(true);
+          }}
+        />
+      </AnchoredMenu>
+      {dialog && <TestDialog name="Deletion" onClose={() => setDialog(false)} />}
+    </>
+  );
+}
+
+test('a dialog keeps the focus, and gives it back when it closes', async () => {
+  function Stack(): ReactNode {
+    const [depth, setDepth] = useState(0);
+    return (
+      <>
+        <Button onClick={() => setDepth(1)}>Open</Button>
+        {depth > 0 && (
+          <TestDialog name="one" onClose={() => setDepth(0)}>
+            <Button onClick={() => setDepth(2)}>More</Button>
+          </TestDialog>
+        )}
+        {depth > 1 && <TestDialog name="two" onClose={() => setDepth(1)} />}
+      </>
+    );
+  }
+  render(<Stack />);
+  await page.getByRole('button', { name: 'Open' }).click();
+  await expect.element(page.getByRole('dialog', { name: 'one' })).toBeInTheDocument();
+  expect(focused()).toBe('Save one');
+  await press('{Tab}');
+  expect(focused()).toBe('Close'); // the first again
+  await press('{Tab}{Enter}');
+  expect(focused()).toBe('Save two');
+  await press('{Shift>}{Tab}{Tab}{/Shift}');
+  expect(focused()).toBe('Save two');
+  await press('{Escape}');
+  expect(focused()).toBe('More'); // only the upper one has closed
+  await press('{Escape}');
+  expect(focused()).toBe('Open');
+});
+
+test('the Tab key stays in a dialog that ends with radio buttons', async () => {
+  const options = ['Light', 'Dark'].map((value) => ({ value, label: value }));
+  render(
+    <DesktopDialog>
+      <DesktopDialogSurface ariaLabel="Look">
+        <Button data-desktop-dialog-initial-focus="true">Reset</Button>
+        <SegmentedControl label="Mode" value="Light" options={options} onChange={() => {}} />
+      </DesktopDialogSurface>
+    </DesktopDialog>,
+  );
+  await press('{Tab}');
+  expect(focused()).toBe('Light');
+  await press('{Tab}');
+  expect(focused()).toBe('Reset');
+});
+
+test('what is disabled while it works gets the focus back', async () => {
+  const dialog = (isBusy: boolean) => (
+    <TestDialog name="it">
+      <Button disabled={isBusy}>Share</Button>
+    </TestDialog>
+  );
+  const draw = render(dialog(false));
+  await press('{Shift>}{Tab}{/Shift}');
+  expect(focused()).toBe('Share');
+  draw(dialog(true));
+  await vi.waitFor(() => expect(document.activeElement).toBe(document.body));
+  draw(dialog(false));
+  await vi.waitFor(() => expect(focused()).toBe('Share'));
+});
+
+test('only a whole click on the backdrop closes a dialog', async () => {
+  const onClose = vi.fn<() => void>();
+  const draw = render(<TestDialog name="Question" onClose={onClose} />);
+  const backdrop = document.querySelector('.desktop-dialog-backdrop')!;
+  const inside = page.getByRole('dialog').element();
+  const click = (from: Element, to: Element) => {
+    from.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+    to.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+  };
+  click(inside, backdrop);
+  click(backdrop, inside);
+  expect(onClose).not.toHaveBeenCalled();
+  click(backdrop, backdrop);
+  expect(onClose).toHaveBeenCalledTimes(1);
+
+  draw(
+    <DesktopDialog onClose={onClose} dismissalPolicy="action-required">
+      <DesktopDialogSurface ariaLabel="Question" />
+    </DesktopDialog>,
+  );
+  click(backdrop, backdrop);
+  await press('{Escape}');
+  expect(onClose).toHaveBeenCalledTimes(1);
+});
+
+test('a menu is used with the keyboard alone', async () => {
+  render(<TestMenu />);
+  await press('{Tab}{Enter}');
+  await expect.element(page.getByRole('menu', { name: 'Actions' })).toBeVisible();
+  expect(focused()).toBe('Rename');
+  await press('{ArrowDown}');
+  expect(focused()).toBe('Delete …'); // over what is disabled
+  await press('{ArrowDown}');
+  expect(focused()).toBe('Rename');
+  await press('d');
+  expect(focused()).toBe('Delete …');
+  await press('{Home}{Enter}{ArrowDown}'); // the chosen item has gone, the menu stays
+  expect(focused()).toBe('Delete …');
+
+  await press('{Escape}');
+  expect(focused()).toBe('Actions');
+  await press('{Enter}{Tab}');
+  expect(focused()).toBe('After');
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
+
+  // Through the menu into a dialog and back.
+  await press('{Shift>}{Tab}{/Shift}{Enter}{End}{Enter}');
+  expect(focused()).toBe('Save Deletion');
+  await press('{Escape}');
+  expect(focused()).toBe('Actions');
+});
+
+test('a submenu has keys of its own, and goes when they lead elsewhere', async () => {
+  const anchorRef = { current: document.body };
+  render(
+    <AnchoredMenu open anchorRef={anchorRef} ariaLabel="New" onDismiss={() => {}}>
+      <DesktopSubmenu label="Files" ariaLabel="Files">
+        <DesktopMenuItem label="Table" />
+      </DesktopSubmenu>
+      <DesktopMenuItem label="Folder" />
+    </AnchoredMenu>,
+  );
+  await press('{ArrowDown}{ArrowRight}{ArrowDown}f');
+  expect(focused()).toBe('Table');
+  await press('{Escape}');
+  expect(focused()).toBe('Files');
+  await page.getByRole('menuitem', { name: 'Files' }).hover();
+  await expect.element(page.getByRole('menuitem', { name: 'Table' })).toBeVisible();
+  await press('{ArrowDown}');
+  expect(focused()).toBe('Folder');
+  await expect.element(page.getByRole('menuitem', { name: 'Table' })).not.toBeInTheDocument();
+});
+
+test('what closes a menu leaves the dialog below it', async () => {
+  const onClose = vi.fn<() => void>();
+  render(
+    <TestDialog name="Below" onClose={onClose}>
+      <TestMenu />
+    </TestDialog>,
+  );
+  await page.getByRole('button', { name: 'Actions' }).click();
+  await expect.element(page.getByRole('menu')).toBeVisible();
+  await press('{Escape}');
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
+  expect(onClose).not.toHaveBeenCalled();
+  expect(focused()).toBe('Actions');
+
+  await page.getByRole('button', { name: 'Actions' }).click();
+  await userEvent.click(document.querySelector('.desktop-dialog-backdrop')!, { position: { x: 5, y: 5 } });
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
+  expect(onClose).not.toHaveBeenCalled();
+  await press('{Escape}');
+  expect(onClose).toHaveBeenCalledTimes(1);
+});
+
+test('a press elsewhere dismisses a menu, one on its button closes it once', async () => {
+  render(<TestMenu />);
+  const trigger = page.getByRole('button', { name: 'Actions' });
+  await trigger.click();
+  await trigger.click();
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
+  await trigger.click();
+  await page.getByRole('button', { name: 'After' }).click();
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
+  expect(focused()).toBe('After');
+});
+
+test('native views make room for what lies on top, and for edges that are dragged', async () => {
+  const port = {
+    setNativeSurfaceOccluded: vi.fn<NativeSurfacePort['setNativeSurfaceOccluded']>(),
+    setNativeSurfacePointerPassthrough: vi.fn<NativeSurfacePort['setNativeSurfacePointerPassthrough']>(),
+    setNativeSurfacePointerRoutingRegions:
+      vi.fn<NativeSurfacePort['setNativeSurfacePointerRoutingRegions']>(),
+    onNativeSurfacePointerHover: () => () => {},
+  };
+  connectNativeSurfaces(port);
+  function Edge({ left }: { readonly left: number }): ReactNode {
+    const [edge, setEdge] = useState<HTMLElement | null>(null);
+    const setDragging = useNativeSurfaceInteractionLease('edge');
+    useNativeSurfacePaneEdge(edge);
+    const style = { position: 'fixed', left, top: 10, width: 8.5, height: 20 } as const;
+    return (
+      <div ref={setEdge} style={style} onPointerDown={() => setDragging(true)}>
+        <span data-pane-edge-chrome />
+      </div>
+    );
+  }
+  const draw = render([<TestDialog key={1} name="one" />, <TestDialog key={2} name="two" />]);
+  draw([<TestDialog key={1} name="one" />]);
+  expect(port.setNativeSurfaceOccluded.mock.calls).toEqual([[{ occluded: true }]]);
+  draw(<Edge left={-4} />);
+  expect(port.setNativeSurfaceOccluded).toHaveBeenLastCalledWith({ occluded: false });
+
+  const regions = () => port.setNativeSurfacePointerRoutingRegions.mock.lastCall?.[0]?.regions;
+  expect(regions()).toEqual([
+    { id: expect.any(Number), x: 0, y: 10, width: 5, height: 20, cursor: 'col-resize' },
+  ]);
+  const edge = document.querySelector<HTMLElement>('[style*="fixed"]')!;
+  edge.style.left = '40px';
+  acquireNativeSurfaceOcclusion()(); // an overlay has come and gone
+  expect(regions()).toMatchObject([{ x: 40, width: 9 }]);
+  expect(getNativeSurfaceEdgeChrome()).toMatchObject([{ x: 40 }]);
+  edge.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  window.dispatchEvent(new Event('blur')); // the end of the drag will not be heard
+  expect(port.setNativeSurfacePointerPassthrough.mock.calls).toEqual([
+    [{ active: true }],
+    [{ active: false }],
+  ]);
+  draw(null);
+  expect(regions()).toEqual([]);
+  expect(getNativeSurfaceEdgeChrome()).toEqual([]);
+  connectNativeSurfaces(undefined);
+});
+
+test.each(['ltr', 'rtl'])('overlays stay inside a small window with large text (%s)', async (direction) => {
+  await page.viewport(640, 520);
+  render(
+    <div style={{ padding: 20, fontSize: 20 }}>
+      <TestMenu />
+    </div>,
+  );
+  document.documentElement.dir = direction;
+  const boundsOf = (role: 'button' | 'menu' | 'dialog') =>
+    page.getByRole(role).first().element().getBoundingClientRect();
+  await page.getByRole('button', { name: 'Actions' }).click();
+  const side = direction === 'rtl' ? 'right' : 'left';
+  expect(boundsOf('menu')[side]).toBe(boundsOf('button')[side]);
+
+  await press('{End}{Enter}');
+  expect(boundsOf('dialog').left).toBeGreaterThan(0);
+  expect(boundsOf('dialog').right).toBeLessThan(640);
+});

@@ -1,0 +1,67 @@
+import { useRef, type ReactNode } from 'react';
+import { expect, test, vi } from 'vitest';
+import { render } from '../../fixtures/render.tsx';
+import { EditorFindRegistrationContext, useRegisterEditorFindAdapter } from './editor-find-context.tsx';
+import type { EditorFindAdapter } from './editor-find-contract.ts';
+import { getCsvFindMatchKey, useCsvFindAdapter } from './use-csv-find-adapter.ts';
+
+interface TableProps {
+  readonly rows: readonly { readonly cells: readonly string[] }[];
+}
+
+/** Marks every match with a dot, and the current one with a star. */
+function Table({ rows }: TableProps): ReactNode {
+  const table = useRef<HTMLTableElement>(null);
+  const { adapter, currentMatch, matchKeys } = useCsvFindAdapter(rows, table);
+  useRegisterEditorFindAdapter(adapter);
+  const mark = (key: string): string => {
+    if (currentMatch && getCsvFindMatchKey(currentMatch) === key) return '*';
+    return matchKeys.has(key) ? '.' : '';
+  };
+  return (
+    <table ref={table}>
+      <tbody>
+        {rows.map(({ cells }, rowIndex) => (
+          <tr key={cells.join()}>
+            {cells.map((cell, columnIndex) => (
+              <td key={cell}>
+                {mark(`${rowIndex}:${columnIndex}`)}
+                <input data-csv-row={rowIndex} data-csv-column={columnIndex} defaultValue={cell} />
+              </td>
+            ))}
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}
+
+const marks = () => [...document.querySelectorAll('td')].map(({ textContent }) => textContent).join('|');
+
+test('finds cells row by row, and goes on when the table changes', async () => {
+  Element.prototype.scrollIntoView = vi.fn();
+  const register = vi.fn<(adapter: EditorFindAdapter) => () => void>(() => () => {});
+  const draw = (...rows: readonly (readonly string[])[]) => (
+    <EditorFindRegistrationContext value={register}>
+      <Table rows={rows.map((cells) => ({ cells }))} />
+    </EditorFindRegistrationContext>
+  );
+  const redraw = render(draw(['Rose', 'red'], ['Primrose', 'RED rose']));
+  await vi.waitFor(() => expect(register).toHaveBeenCalledOnce());
+  const find = register.mock.calls[0]![0];
+  expect(find.setQuery('ROSE')).toEqual({ current: 1, total: 3 });
+  expect(find.move('previous')).toEqual({ current: 3, total: 3 });
+  await vi.waitFor(() => expect(marks()).toBe('.||.|*'));
+  find.focusEditor();
+  expect(document.activeElement).toHaveProperty('value', 'RED rose');
+
+  const told = vi.fn();
+  find.subscribe!(told);
+  redraw(draw(['a rose', 'b']));
+  expect(marks()).toBe('*|');
+  expect(told).toHaveBeenLastCalledWith({ current: 1, total: 1 });
+  find.clear();
+  await vi.waitFor(() => expect(marks()).toBe('|'));
+  find.focusEditor();
+  expect(document.activeElement).toHaveProperty('value', 'a rose');
+});

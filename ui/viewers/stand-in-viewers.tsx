@@ -1,0 +1,104 @@
+import { DocumentPlaceholder } from './document-placeholder.tsx';
+import { definePresetViewer } from './preset-viewer.ts';
+import { textFileViewer } from './text/text-viewers.tsx';
+import type { PresetViewerRenderContext } from './viewer-contract.ts';
+
+/*
+ * The viewers that have no view of their own yet: texts open as their source, everything else as a placeholder.
+ * Whoever builds a view takes its contribution from here into a file beside it.
+ */
+
+const renderSource = (context: PresetViewerRenderContext) => <textFileViewer.Viewer {...context} />;
+const loadSource = () => import('./text/text-file-viewer.tsx');
+const renderPlaceholder = (context: PresetViewerRenderContext) => <DocumentPlaceholder {...context} />;
+const loadPlaceholder = async () => ({ default: DocumentPlaceholder });
+const isEditable = () => true;
+
+export const contextMapViewerContribution = definePresetViewer({
+  id: 'context-map',
+  match: ({ format }) => format.id === 'context-map',
+  isEditable,
+  load: loadSource,
+});
+
+export const appPreviewViewerContribution = definePresetViewer({
+  id: 'app-preview',
+  match: ({ document, format }) => document.type === 'app' || format.defaultViewer === 'app-preview',
+  render: renderSource,
+});
+
+export const markdownViewerContribution = definePresetViewer({
+  id: 'markdown',
+  providerPolicy: {
+    profile: 'editable-document',
+    sourceToggle: true,
+    semanticInputs: ['link-graph', 'asset-resolver'],
+  },
+  match: ({ document, format }) => document.type === 'markdown' || format.defaultViewer === 'markdown-editor',
+  isEditable,
+  load: loadSource,
+});
+
+export const zodirAdozViewerContribution = definePresetViewer({
+  id: 'zodiradoz',
+  match: ({ format }) => format.id === 'zodiradoz',
+  isEditable,
+  load: loadSource,
+});
+
+export const csvTableViewerContribution = definePresetViewer({
+  id: 'csv-table',
+  match: ({ format }) => format.defaultViewer === 'csv-table',
+  isEditable,
+  render: renderSource,
+});
+
+export const htmlViewerContribution = definePresetViewer({
+  id: 'html-artifact',
+  providerPolicy: {
+    profile: 'editable-document',
+    sourceToggle: true,
+    resourceDependencies: 'document-directory',
+    semanticInputs: [],
+  },
+  match: ({ document, format }) => document.type === 'html' || format.defaultViewer === 'html-artifact',
+  allowPreviewContent: false,
+  isEditable,
+  render: renderSource,
+});
+
+export const imageViewerContribution = definePresetViewer({
+  id: 'image-preview',
+  match: ({ document, format }) => document.type === 'image' || format.defaultViewer === 'image-preview',
+  render: renderPlaceholder,
+});
+
+export const pdfViewerContribution = definePresetViewer({
+  id: 'pdf-preview',
+  match: ({ document, format }) => document.type === 'pdf' || format.defaultViewer === 'pdf-preview',
+  render: renderPlaceholder,
+});
+
+export const databaseViewerContribution = definePresetViewer({
+  id: 'database-preview',
+  match: ({ format }) => format.defaultViewer === 'database-preview',
+  load: loadPlaceholder,
+});
+
+export const officeViewerContribution = definePresetViewer({
+  id: 'office-preview',
+  match: ({ format }) => format.defaultViewer === 'office-preview',
+  load: loadPlaceholder,
+});
+
+export const audioViewerContribution = definePresetViewer({
+  id: 'audio-preview',
+  match: ({ document, format }) => document.type === 'audio' || format.defaultViewer === 'audio-preview',
+  render: renderPlaceholder,
+});
+
+export const videoViewerContribution = definePresetViewer({
+  id: 'video-preview',
+  match: ({ document, format }) => document.type === 'video' || format.defaultViewer === 'video-preview',
+  render: renderPlaceholder,
+});

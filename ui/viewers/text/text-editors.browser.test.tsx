@@ -1,0 +1,162 @@
+import { foldCode } from '@codemirror/language';
+import { EditorView } from '@codemirror/view';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { dispatchTypographyChange } from '../../appearance/typography-changes.ts';
+import { DocumentModelProvider } from '../../documents/editing/document-contexts.tsx';
+import { DocumentModelOwner } from '../../documents/editing/document-model-owner.ts';
+import { TextViewDocumentModel } from '../../documents/editing/text-view-document-model.ts';
+import { EditorFindHost } from '../find/editor-find-host.tsx';
+import { render } from '../../fixtures/render.tsx';
+import '../../kit/styles/index.css';
+import { scrollTextViewIntoView } from './navigation-intent.ts';
+import { textViewViewportLayout } from './viewport-layout.ts';
+import { TextViewCodeEditor } from './text-view-code-editor.tsx';
+import { TextViewProseEditor } from './text-view-prose-editor.tsx';
+
+type Editor = typeof TextViewProseEditor;
+
+/** An open document in a pane whose size can change. */
+function open(content: string, Editor: Editor = TextViewProseEditor, nodeName = 'letter.txt') {
+  const owner = new DocumentModelOwner();
+  const draw = (width: number, isShown: boolean) => (
+    <div style={{ display: 'flex', width, height: 400 }}>
+      <DocumentModelProvider owner={owner}>
+        <EditorFindHost documentId={nodeName}>
+          {isShown && <Editor content={content} nodeName={nodeName} readOnly={false} />}
+        </EditorFindHost>
+      </DocumentModelProvider>
+    </div>
+  );
+  const redraw = render(draw(700, true));
+  return {
+    resize: (width: number) => redraw(draw(width, true)),
+    hide: () => redraw(draw(700, false)),
+    show: () => redraw(draw(700, true)),
+    get view() {
+      return EditorView.findFromDOM(document.querySelector('.cm-editor')!)!;
+    },
+  };
+}
+
+const frames = async (count = 3): Promise<void> => {
+  for (let frame = 0; frame < count; frame += 1) await new Promise(requestAnimationFrame);
+};
+
+/** The number at the beginning of the uppermost paragraph, and how far it lies below the edge. */
+function firstVisible(view: EditorView): { readonly position: number; readonly top: number } {
+  const { top } = view.scrollDOM.getBoundingClientRect();
+  const position = view.posAtCoords({ x: view.contentDOM.getBoundingClientRect().left + 40, y: top + 1 })!;
+  return { position, top: view.coordsAtPos(position, 1)!.top - top };
+}
+
+const LETTER = Array.from({ length: 400 }, (_, index) => `${index} ${'flowers in July '.repeat(index % 40)}`);
+
+test('whoever reads stays at their line when the pane and the letters change their size', async () => {
+  const { resize, view } = open(LETTER.join('\n'));
+  await frames();
+  await document.fonts.ready; // on a busy machine they come late, and then the lines break elsewhere
+  await frames();
+  view.scrollDOM.scrollTop = 5000;
+  await frames();
+  const before = firstVisible(view);
+  const { top } = view.scrollDOM.getBoundingClientRect();
+  const expectSameLine = () =>
+    expect(Math.abs(view.coordsAtPos(before.position, 1)!.top - top - before.top)).toBeLessThan(5);
+  for (const width of [420, 560, 300, 700]) {
+    resize(width);
+    await frames();
+    expectSameLine();
+  }
+  const { style } = document.documentElement;
+  style.setProperty('--mv-user-text-size-content', '22px');
+  onTestFinished(() => void style.removeProperty('--mv-user-text-size-content'));
+  dispatchTypographyChange(document, { generation: 1, phase: 'ready' });
+  await frames();
+  expectSameLine();
+
+  resize(500);
+  scrollTextViewIntoView(view, view.state.doc.length);
+  await frames();
+  expect(view.viewport.to).toBe(view.state.doc.length);
+  expect(view.plugin(textViewViewportLayout)!.layout.snapshot().faulted).toBe(false);
+});
+
+test('scrolling through wrapped lines goes on as far as the hand does', async () => {
+  const { view } = open(LETTER.join('\n'));
+  await frames();
+  for (let top = 0; top < 9000; top += 300) {
+    view.scrollDOM.scrollTop = top;
+    await frames(1);
+    expect(Math.abs(view.scrollDOM.scrollTop - top)).toBeLessThan(2);
+  }
+});
+
+test('a document comes back as it was left', async () => {
+  const code = Array.from({ length: 500 }, (_, index) => `function f${index}() {\n  return ${index};\n}`);
+  const document = open(code.join('\n'), TextViewCodeEditor, 'a.ts');
+  await frames();
+  const { view } = document;
+  scrollTextViewIntoView(view, view.state.doc.line(700).from, { y: 'start' });
+  view.dispatch({ selection: { anchor: view.state.doc.line(706).from } });
+  await frames();
+  await vi.waitFor(() => expect(window.document.querySelector('.code-keyword')).not.toBeNull());
+  foldCode(view);
+  const before = { ...firstVisible(view), head: view.state.selection.main.head };
+  const folded = () => window.document.querySelectorAll('.cm-foldPlaceholder').length;
+  expect(folded()).toBe(1);
+  document.hide();
+  document.show();
+  await frames();
+  expect({ ...firstVisible(document.view), head: document.view.state.selection.main.head }).toEqual(before);
+  expect(folded()).toBe(1);
+});
+
+test('a text that belongs to another editor can be edited here too, and stays there', async () => {
+  const model = new TextViewDocumentModel('one\r\ntwo');
+  const onChange = vi.fn();
+  const editor = <TextViewCodeEditor model={model} content="" readOnly={false} onChange={onChange} />;
+  const redraw = render(<div style={{ display: 'flex', height: 400 }}>{editor}</div>);
+  await page.getByRole('textbox').click();
+  await userEvent.keyboard('{Control>}{End}{/Control}!');
+  expect(onChange).toHaveBeenCalledExactlyOnceWith('one\r\ntwo!');
+  redraw(null);
+  expect(model.readSnapshot().content).toBe('one\r\ntwo!');
+});
+
+test('finds and replaces from the keyboard, and undo takes it back', async () => {
+  const { view } = open('Rose, rose and ROSE.\nNo tulip (a.b)');
+  view.focus();
+  await userEvent.keyboard('{Control>}f{/Control}rose');
+  const result = page.getByRole('status');
+  await expect.element(result).toHaveTextContent('1 of 3');
+  await userEvent.keyboard('{Enter}{Enter}{Enter}{Shift>}{Enter}{/Shift}');
+  await expect.element(result).toHaveTextContent('3 of 3');
+  await userEvent.keyboard('{Control>}h{/Control}{Tab}{Tab}{Tab}{Tab}lily{Enter}');
+  expect(view.state.doc.line(1).text).toBe('Rose, rose and lily.');
+  await expect.element(result).toHaveTextContent('1 of 2');
+  await page.getByRole('button', { name: 'Replace all' }).click();
+  expect(view.state.doc.line(1).text).toBe('lily, lily and lily.');
+  await userEvent.keyboard('{Escape}{Control>}z{/Control}');
+  expect(view.state.doc.line(1).text).toBe('Rose, rose and lily.');
+  await userEvent.keyboard('{Control>}f{/Control}A.B');
+  await expect.element(result).toHaveTextContent('1 of 1');
+  await userEvent.keyboard('{Escape}{Control>}{Home}{Shift>}{ArrowRight}{/Shift}f{/Control}'); // what is selected
+  await expect.element(result).toHaveTextContent('1 of 2');
+});
+
+test.each([
+  ['one line of 5 MB', 'x = "y"; '.repeat(560_000)],
+  ['200,000 lines', 'x = 1;\n'.repeat(200_000)],
+])('%s can be edited', async (_, content) => {
+  for (const Editor of [TextViewCodeEditor, TextViewProseEditor]) {
+    const document = open(content, Editor, 'a.js');
+    const { view } = document;
+    await frames();
+    view.focus();
+    await userEvent.keyboard('{Control>}{End}{/Control}!');
+    expect(view.state.doc.length).toBe(content.length + 1);
+    expect(view.contentDOM.textContent.length).toBeLessThan(100_000);
+    document.hide();
+  }
+});

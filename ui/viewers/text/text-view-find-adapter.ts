@@ -1,0 +1,185 @@
+import { SearchCursor } from '@codemirror/search';
+import { StateEffect, StateField, type Extension } from '@codemirror/state';
+import { Decoration, EditorView, type DecorationSet } from '@codemirror/view';
+import { scrollTextViewIntoView } from './navigation-intent.ts';
+import {
+  NOTHING_FOUND,
+  type EditorFindAdapter,
+  type EditorFindDirection,
+  type EditorFindResult,
+} from '../find/editor-find-contract.ts';
+
+interface Match {
+  readonly from: number;
+  readonly to: number;
+}
+
+const setHighlights = StateEffect.define<{ readonly matches: readonly Match[]; readonly current: number }>();
+const match = Decoration.mark({ class: 'editor-find-match' });
+const currentMatch = Decoration.mark({ class: 'editor-find-match editor-find-match--current' });
+
+const highlights = StateField.define<DecorationSet>({
+  create: () => Decoration.none,
+  update(marks, transaction) {
+    const effect = transaction.effects.findLast((each) => each.is(setHighlights));
+    if (!effect) return marks.map(transaction.changes);
+    const { matches, current } = effect.value;
+    return Decoration.set(
+      matches.map(({ from, to }, index) => (index === current ? currentMatch : match).range(from, to)),
+    );
+  },
+  provide: (field) => EditorView.decorations.from(field),
+});
+
+/** Finds plain text, in any letter case, in one text view. */
+export class TextViewFindAdapter implements EditorFindAdapter {
+  /** Belongs into the view's configuration. */
+  readonly extension: Extension;
+  #view: EditorView | null = null;
+  #query = '';
+  #matches: readonly Match[] = [];
+  #current = -1;
+  readonly #listeners = new Set<(result: EditorFindResult) => void>();
+
+  constructor() {
+    const search = EditorView.updateListener.of(({ docChanged }) => {
+      // The view must have finished its update before it can take the next one.
+      if (docChanged && this.#query !== '')
+        queueMicrotask(() => this.#search({ nearest: false, reveal: false }));
+    });
+    this.extension = [highlights, search];
+  }
+
+  attach(view: EditorView): void {
+    this.#view = view;
+  }
+
+  dispose(): void {
+    this.#view = null;
+    this.#matches = [];
+    this.#current = -1;
+    this.#listeners.clear();
+  }
+
+  setQuery(query: string): EditorFindResult {
+    if (query === '' && this.#query === '') return NOTHING_FOUND; // every document begins so
+    this.#query = query;
+    return this.#search({ nearest: true, reveal: true });
+  }
+
+  move(direction: EditorFindDirection): EditorFindResult {
+    const { length } = this.#matches;
+    if (this.#view === null || length === 0) return this.#result();
+    this.#current = (this.#current + (direction === 'next' ? 1 : -1) + length) % length;
+    this.#show(true);
+    return this.#publish();
+  }
+
+  clear(): void {
+    this.#query = '';
+    this.#matches = [];
+    this.#current = -1;
+    this.#show(false);
+  }
+
+  focusEditor(): void {
+    this.#view?.focus();
+  }
+
+  getSelectedText(): string {
+    if (!this.#view) return '';
+    const { doc, selection } = this.#view.state;
+    const { from, to } = selection.main;
+    return to <= doc.lineAt(from).to ? doc.sliceString(from, to) : '';
+  }
+
+  canReplace(): boolean {
+    return this.#view?.state.readOnly === false;
+  }
+
+  replace(replacement: string): EditorFindResult {
+    const target = this.#matches[this.#current];
+    if (!this.#view || !target || !this.canReplace()) return this.#result();
+    const { from, to } = target;
+    this.#view.dispatch({
+      changes: { from, to, insert: replacement },
+      selection: { anchor: from + replacement.length },
+      userEvent: 'input.replace',
+    });
+    return this.#search({ nearest: true, reveal: true });
+  }
+
+  /** One step for undo. */
+  replaceAll(replacement: string): EditorFindResult {
+    if (!this.#view || this.#matches.length === 0 || !this.canReplace()) return this.#result();
+    const changes = this.#matches.map(({ from, to }) => ({ from, to, insert: replacement }));
+    this.#view.dispatch({ changes, userEvent: 'input.replace.all' });
+    return this.#search({ nearest: true, reveal: false });
+  }
+
+  subscribe(listener: (result: EditorFindResult) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  #search({ nearest, reveal }: { readonly nearest: boolean; readonly reveal: boolean }): EditorFindResult {
+    const view = this.#view;
+    this.#matches = view && this.#query !== '' ? findAll(view, this.#query) : [];
+    const isOutside = this.#current < 0 || this.#current >= this.#matches.length;
+    if (this.#matches.length === 0) this.#current = -1;
+    else if (view && (nearest || isOutside)) {
+      const { from } = view.state.selection.main;
+      this.#current = Math.max(
+        0,
+        this.#matches.findIndex((each) => each.from >= from),
+      );
+    }
+    this.#show(reveal);
+    return this.#publish();
+  }
+
+  #show(reveal: boolean): void {
+    const target = reveal ? this.#matches[this.#current] : undefined;
+    const view = this.#view;
+    view?.dispatch({
+      effects: setHighlights.of({ matches: this.#matches, current: this.#current }),
+      ...(target && { selection: { anchor: target.from, head: target.to } }),
+    });
+    if (view && target) scrollTextViewIntoView(view, target.from, { y: 'center' });
+  }
+
+  #result(): EditorFindResult {
+    const { length } = this.#matches;
+    return length === 0 ? NOTHING_FOUND : { current: this.#current + 1, total: length };
+  }
+
+  #publish(): EditorFindResult {
+    const result = this.#result();
+    for (const listener of this.#listeners) listener(result);
+    return result;
+  }
+}
+
+/** Line by line, since the component's own search of a whole text takes longer than a frame. */
+function findAll({ state: { doc } }: EditorView, query: string): readonly Match[] {
+  const wanted = fold(query);
+  const matches: Match[] = [];
+  let start = 0;
+  for (const line of doc.iterLines()) {
+    const folded = fold(line);
+    if (folded.length === line.length) {
+      for (let at = folded.indexOf(wanted); at >= 0; at = folded.indexOf(wanted, at + wanted.length)) {
+        matches.push({ from: start + at, to: start + at + wanted.length });
+      }
+    } else {
+      const found = new SearchCursor(doc, query, start, start + line.length, (text) => text.toLowerCase());
+      for (const { from, to } of found) matches.push({ from, to }); // letters that fold to several
+    }
+    start += line.length + 1;
+  }
+  return matches;
+}
+
+function fold(text: string): string {
+  return text.normalize('NFKD').toLowerCase();
+}

@@ -1,0 +1,169 @@
+import { historyKeymap } from '@codemirror/commands';
+import { Compartment, EditorState, type Extension } from '@codemirror/state';
+import { EditorView, highlightSpecialChars, keymap } from '@codemirror/view';
+import { useEffectEvent, useLayoutEffect, useRef, useState, type RefObject } from 'react';
+import { subscribeTypographyChanges } from '../../appearance/typography-changes.ts';
+import { isDataResourceUri } from '../../core/data-resource-path.ts';
+import { useDocumentModelOwner } from '../../documents/editing/document-contexts.tsx';
+import type {
+  EditorSourceRevision,
+  EditorSourceSnapshotPort,
+} from '../../documents/editing/editor-source.ts';
+import {
+  externalDocumentUpdate,
+  getTextViewDocumentRevision,
+  TextViewDocumentModel,
+} from '../../documents/editing/text-view-document-model.ts';
+import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
+import { TextViewFindAdapter } from './text-view-find-adapter.ts';
+import { useEditorTaskOwner } from '../../documents/tasks/editor-task-context.tsx';
+import { recallTextPlace, rememberTextPlace } from './text-places.ts';
+import { textViewViewportLayout } from './viewport-layout.ts';
+
+export interface TextViewProps {
+  /** The text as the host has it. A document that is open elsewhere already shows its own. */
+  readonly content: string;
+  readonly nodeName?: string;
+  readonly readOnly?: boolean;
+  /** Belongs to another editor of the same document, which also disposes it. `content` then counts for nothing. */
+  readonly model?: TextViewDocumentModel | undefined;
+  /** Gets the whole new text. Only for hosts that need it after every key. */
+  readonly onChange?: ((content: string) => void) | undefined;
+  readonly onSourceRevisionChange?: (revision: EditorSourceRevision) => void;
+  readonly onSnapshotPortChange?: (port: EditorSourceSnapshotPort | null) => void;
+}
+
+/** One for all editors of text, so that a file keeps its history when a new name gives it another editor. */
+const MODEL_KIND = 'text-view-code';
+
+/** A file that is dropped would put all its text into this one. */
+function refuseFiles({ dataTransfer }: DragEvent): boolean {
+  if (!dataTransfer?.types.includes('Files')) return false;
+  dataTransfer.dropEffect = 'none';
+  return true;
+}
+
+const textViewing: Extension = [
+  EditorView.domEventHandlers({ dragover: refuseFiles, drop: refuseFiles }),
+  // A file that holds one is no text, and could not be opened again.
+  EditorView.clipboardInputFilter.of((text) => text.replaceAll('\0', '')),
+  EditorView.editorAttributes.of({ 'data-mv-selection-renderer': 'drawn' }),
+  EditorView.contentAttributes.of({ tabindex: '0' }), // the keyboard scrolls also what it can't edit
+  highlightSpecialChars(),
+  keymap.of(historyKeymap),
+  textViewViewportLayout,
+];
+
+const READ_ONLY: Extension = [EditorState.readOnly.of(true), EditorView.editable.of(false)];
+const EDITABLE: Extension = [];
+
+/**
+ * Shows the document's text in the element that gets the reference. Typing never copies the whole text: the document
+ * asks for it when it saves.
+ *
+ * @param editing Read once.
+ * @param settings Taken over whenever it is another one.
+ */
+export function useTextView(
+  props: TextViewProps,
+  editing: Extension,
+  settings: Extension,
+): RefObject<HTMLDivElement | null> {
+  const { content, readOnly = true, model: givenModel } = props;
+  const owner = useDocumentModelOwner();
+  const document = useEditorTaskOwner()?.instance;
+  /** A plain path may stand for several files. */
+  const resource = isDataResourceUri(document) ? document : null;
+  const host = useRef<HTMLDivElement>(null);
+  const view = useRef<EditorView | null>(null);
+  const [slots] = useState(() => ({ access: new Compartment(), settings: new Compartment() }));
+  const [find] = useState(() => new TextViewFindAdapter());
+  const lastContent = useRef(content);
+  const model = useRef<TextViewDocumentModel | null>(null);
+  useRegisterEditorFindAdapter(find);
+
+  const report = useEffectEvent((origin: EditorSourceRevision['origin'], shown: EditorView) =>
+    props.onSourceRevisionChange?.({ revision: getTextViewDocumentRevision(shown.state.doc), origin }),
+  );
+  const publish = useEffectEvent((port: EditorSourceSnapshotPort | null) =>
+    props.onSnapshotPortChange?.(port),
+  );
+  const reportEdit = useEffectEvent((shown: EditorView) => {
+    report('local-edit', shown);
+    if (model.current) props.onChange?.(model.current.readSnapshot().content);
+  });
+  const createModel = useEffectEvent(() => new TextViewDocumentModel(content));
+  const configure = useEffectEvent(() => [
+    find.extension, // its marks lie around all others
+    editing,
+    textViewing,
+    resource === null ? [] : rememberTextPlace(resource),
+    slots.settings.of(settings),
+    slots.access.of(readOnly ? READ_ONLY : EDITABLE),
+    EditorView.updateListener.of(({ docChanged, transactions, view: changed }) => {
+      const isExternal = transactions.some((each) => each.annotation(externalDocumentUpdate));
+      if (docChanged && !isExternal) reportEdit(changed);
+    }),
+  ]);
+
+  const recallPlace = useEffectEvent((length: number) => resource && recallTextPlace(resource, length));
+
+  useLayoutEffect(() => {
+    const shownModel = givenModel ?? owner?.getOrCreate(MODEL_KIND, createModel) ?? createModel();
+    owner?.activate(shownModel);
+    const scroll = shownModel.getScrollSnapshot();
+    const shown = new EditorView({
+      state: shownModel.createViewState(configure()),
+      ...(scroll && { scrollTo: scroll }),
+      dispatchTransactions: (transactions, target) => shownModel.acceptTransactions(transactions, target),
+    });
+    host.current!.append(shown.dom); // only now, since its creation asks for the page's layout
+    shownModel.attachView(shown);
+    const place = scroll ? null : recallPlace(shown.state.doc.length);
+    if (place) shown.dispatch(place);
+    shown.scrollDOM.dataset['mvScrollbar'] = 'content';
+    find.attach(shown);
+    const endTypography = subscribeTypographyChanges(globalThis.document, () =>
+      shown.plugin(textViewViewportLayout)?.layout.invalidate('typography'),
+    );
+    publish({
+      retainedSource: shownModel,
+      readSnapshot: shownModel.readSnapshot,
+      replaceContent: shownModel.replaceContent,
+      prepareDetach: shownModel.prepareDetach,
+      setInputEnabled: shownModel.setInputEnabled,
+    });
+    report('model-initialization', shown);
+    model.current = shownModel;
+    view.current = shown;
+    return () => {
+      endTypography();
+      publish(null);
+      find.dispose();
+      shownModel.detachView(shown, shown.plugin(textViewViewportLayout)?.layout.scrollSnapshot());
+      shown.destroy();
+      if (!owner && !givenModel) shownModel.dispose();
+    };
+  }, [owner, givenModel, find]);
+
+  // Where no document session brings newer text, the host does.
+  useLayoutEffect(() => {
+    if (!view.current || owner || givenModel || content === lastContent.current) return;
+    lastContent.current = content;
+    if (model.current?.readSnapshot().content === content) return;
+    model.current?.replaceContent(content);
+    report('model-initialization', view.current);
+  }, [owner, givenModel, content]);
+
+  useLayoutEffect(() => {
+    if (view.current) configureSlot(view.current, slots.settings, settings);
+  }, [slots, settings]);
+  useLayoutEffect(() => {
+    if (view.current) configureSlot(view.current, slots.access, readOnly ? READ_ONLY : EDITABLE);
+  }, [slots, readOnly]);
+  return host;
+}
+
+function configureSlot(view: EditorView, slot: Compartment, extension: Extension): void {
+  if (slot.get(view.state) !== extension) view.dispatch({ effects: slot.reconfigure(extension) });
+}
