@@ -16,7 +16,7 @@ export interface MarkdownWorkspaceEnvironment {
   readonly assetResolverRevision: number;
 }
 
-interface MarkdownLinkGraph {
+export interface MarkdownLinkGraph {
   /** Another one means that links may lead elsewhere now. */
   readonly revision: number;
   readonly documentCount: number;
@@ -27,7 +27,7 @@ interface MarkdownLinkGraph {
   getBacklinks?(path: string): readonly MarkdownBacklink[];
 }
 
-interface MarkdownWikiLinkResolvedTarget {
+export interface MarkdownWikiLinkResolvedTarget {
   readonly exists: boolean;
   /** Several documents fit; `candidatePaths` names them. */
   readonly ambiguous: boolean;
@@ -55,13 +55,13 @@ interface MarkdownBacklinkReference {
   readonly label: string;
 }
 
-interface MarkdownLinkCommands {
+export interface MarkdownLinkCommands {
   openWikiLink?(target: MarkdownWikiLinkResolvedTarget, sourcePath: string): void;
   openPath?(path: string): void;
   openExternalUrl?(href: string): void | Promise<void>;
 }
 
-type MarkdownAssetUrlResolver = (
+export type MarkdownAssetUrlResolver = (
   sourcePath: string,
   href: string,
   signal?: AbortSignal,

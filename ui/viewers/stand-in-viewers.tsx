@@ -27,18 +27,6 @@ export const appPreviewViewerContribution = definePresetViewer({
   render: renderSource,
 });
 
-export const markdownViewerContribution = definePresetViewer({
-  id: 'markdown',
-  providerPolicy: {
-    profile: 'editable-document',
-    sourceToggle: true,
-    semanticInputs: ['link-graph', 'asset-resolver'],
-  },
-  match: ({ document, format }) => document.type === 'markdown' || format.defaultViewer === 'markdown-editor',
-  isEditable,
-  load: loadSource,
-});
-
 export const zodirAdozViewerContribution = definePresetViewer({
   id: 'zodiradoz',
   match: ({ format }) => format.id === 'zodiradoz',

@@ -13,6 +13,7 @@ import {
 } from '../core/file-formats.ts';
 import type { DocumentInputNeeds } from '../documents/inputs/document-input-runtime.ts';
 import { fallbackViewerContribution } from './document-placeholder.tsx';
+import { markdownViewerContribution } from './markdown/markdown-viewer-contribution.ts';
 import { normalizePresetViewerContribution } from './preset-viewer.ts';
 import {
   appPreviewViewerContribution,
@@ -22,7 +23,6 @@ import {
   databaseViewerContribution,
   htmlViewerContribution,
   imageViewerContribution,
-  markdownViewerContribution,
   officeViewerContribution,
   pdfViewerContribution,
   videoViewerContribution,

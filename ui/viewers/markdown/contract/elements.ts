@@ -1,0 +1,112 @@
+import type {
+  MarkdownCodeSourceReference,
+  MarkdownHtmlBlockMetrics,
+  MarkdownHtmlBlockStatus,
+  MarkdownImageDisplayMode,
+  MarkdownInlineHtml,
+  MarkdownMdxComponentModel,
+  MarkdownMediaReferenceKind,
+  MarkdownTableAlignment,
+  MarkdownTableRow,
+  MarkdownVideoModel,
+} from './feature-data.ts';
+
+/*
+ * What a document means: one element for each construct that can look different from its source. All positions are
+ * offsets into the document, in UTF-16 units; `to` is the first position behind.
+ */
+
+export interface SourceRange {
+  readonly from: number;
+  readonly to: number;
+}
+
+interface ElementBase extends SourceRange {
+  /** The syntax that is hidden or replaced, in the order of the source. */
+  readonly markerRanges: readonly SourceRange[];
+  /** What stays visible between the markers. */
+  readonly contentRange?: SourceRange;
+  /** Of a block: the line on which it begins; of some features' blocks `lineTo` is the end of the last line. */
+  readonly lineFrom?: number;
+  readonly lineTo?: number;
+}
+
+export type MarkdownPlainElementKind =
+  | 'blockquote'
+  | 'emphasis'
+  | 'escape'
+  | 'heading'
+  | 'inlineCode'
+  | 'link'
+  | 'list'
+  | 'quoteMark'
+  | 'rule'
+  | 'strike'
+  | 'strong'
+  | 'wikiLink';
+
+export interface MarkdownPlainElement extends ElementBase {
+  readonly kind: MarkdownPlainElementKind;
+  /** Of a heading: 1 to 6; of a list item: how many lists are around it. */
+  readonly level?: number;
+}
+
+export interface MarkdownInlineHtmlElement extends ElementBase {
+  readonly kind: 'inlineHtml';
+  readonly inlineHtml: MarkdownInlineHtml;
+}
+
+/** What the kinds that features own carry besides their ranges. */
+interface BlockDataByKind {
+  fence: {
+    readonly language: string;
+    readonly sourceReference: MarkdownCodeSourceReference | null;
+    readonly code: string;
+  };
+  htmlBlock: {
+    readonly tagName: string | null;
+    readonly status: MarkdownHtmlBlockStatus;
+    readonly diagnostic: string | null;
+    readonly source: string;
+    readonly metrics: MarkdownHtmlBlockMetrics;
+  };
+  table: {
+    readonly alignments: readonly MarkdownTableAlignment[];
+    readonly rows: readonly MarkdownTableRow[];
+    readonly rowCount: number;
+    readonly cellCount: number;
+    readonly sourceBytes: number;
+    /** It stayed within the limits of the table model. */
+    readonly modelComplete: boolean;
+    readonly refinementValid: boolean;
+  };
+  mdxComponent: { readonly component: MarkdownMdxComponentModel };
+  mathBlock: { readonly source: string };
+  mathInline: { readonly source: string };
+  task: { readonly checked: boolean };
+  video: { readonly model: MarkdownVideoModel };
+  image: {
+    readonly alt: string;
+    readonly href: string;
+    readonly title: string | null;
+    readonly referenceKind: MarkdownMediaReferenceKind;
+    readonly displayMode: MarkdownImageDisplayMode;
+  };
+}
+
+type BlockDataKind = keyof BlockDataByKind;
+
+export type MarkdownElementBlockData = {
+  readonly [Kind in BlockDataKind]: { readonly kind: Kind } & BlockDataByKind[Kind];
+}[BlockDataKind];
+
+type DataElement = {
+  readonly [Kind in BlockDataKind]: ElementBase & {
+    readonly kind: Kind;
+    readonly blockData: { readonly kind: Kind } & BlockDataByKind[Kind];
+  };
+}[BlockDataKind];
+
+export type MarkdownElement = MarkdownPlainElement | MarkdownInlineHtmlElement | DataElement;
+export type MarkdownElementKind = MarkdownElement['kind'];
+export type MarkdownElementOf<Kind extends MarkdownElementKind> = Extract<MarkdownElement, { kind: Kind }>;

@@ -1,0 +1,102 @@
+import type { SourceRange } from './elements.ts';
+
+/*
+ * What features read out of the source. Plain values: they know no parser, page or storage, and travel unchanged from
+ * an element into its plan.
+ */
+
+/** A block of code that quotes lines of a file. The first line is 1, and the last one belongs to it. */
+export interface MarkdownCodeSourceReference {
+  readonly path: string;
+  readonly startLine: number;
+  readonly endLine: number;
+}
+
+export type MarkdownTableAlignment = 'left' | 'center' | 'right' | null;
+
+export interface MarkdownTableCell extends SourceRange {
+  /** Trimmed, with escaped pipes as plain ones. */
+  readonly text: string;
+  /** False for what a short row lacks. */
+  readonly editable: boolean;
+}
+
+export interface MarkdownTableRow {
+  readonly cells: readonly MarkdownTableCell[];
+  readonly header: boolean;
+  readonly lineTo: number;
+}
+
+export interface MarkdownHtmlAttribute extends SourceRange {
+  /** In lower case. */
+  readonly name: string;
+  /** As it was written, without quotes; null for an attribute without a value. */
+  readonly value: string | null;
+}
+
+export interface MarkdownInlineHtml extends SourceRange {
+  readonly kind: 'inlineHtml';
+  /** In lower case. */
+  readonly tagName: string;
+  readonly openingMarker: SourceRange;
+  readonly contentRange: SourceRange | null;
+  readonly closingMarker: SourceRange | null;
+  readonly attributes: readonly MarkdownHtmlAttribute[];
+  readonly status: 'complete' | 'incomplete' | 'malformed';
+  /** The paragraph or heading around it. */
+  readonly containerFrom: number;
+  readonly containerTo: number;
+}
+
+/** How much there would be to draw. */
+export interface MarkdownHtmlBlockMetrics {
+  readonly logicalItems: number;
+  readonly estimatedDomNodes: number;
+  readonly nestingDepth: number;
+  readonly assetCount: number;
+}
+
+export type MarkdownHtmlBlockStatus = 'complete' | 'incomplete' | 'malformed' | 'unsupported';
+export type MarkdownHtmlBlockRenderProfile = 'safe-block' | 'safe-block-with-media' | 'external-web-embed';
+
+export interface MarkdownMdxTab {
+  readonly label: string;
+  readonly content: string;
+}
+
+export interface MarkdownMdxComponentModel {
+  readonly kind: 'tabs' | 'unknown';
+  readonly name: string;
+  readonly status: 'complete' | 'malformed' | 'unsupported';
+  readonly source: string;
+  readonly tabs: readonly MarkdownMdxTab[];
+  /** Why the block stays source. */
+  readonly diagnostic: string | null;
+  readonly metrics: MarkdownHtmlBlockMetrics;
+}
+
+/** `![a](picture.png)` is relative to the document, `![[picture]]` is looked up among all documents. */
+export type MarkdownMediaReferenceKind = 'markdown-path' | 'wiki-target';
+/** A picture alone on its line is a block. */
+export type MarkdownImageDisplayMode = 'inline' | 'block';
+
+interface MediaReference {
+  readonly href: string;
+  readonly referenceKind: MarkdownMediaReferenceKind;
+}
+
+export interface MarkdownVideoSource extends MediaReference {
+  readonly type: string | null;
+}
+
+export interface MarkdownVideoModel {
+  readonly sources: readonly MarkdownVideoSource[];
+  readonly title: string | null;
+  readonly poster: MediaReference | null;
+  readonly width: number | null;
+  readonly height: number | null;
+  readonly loop: boolean;
+  readonly muted: boolean;
+  readonly playsInline: boolean;
+  readonly preload: 'none' | 'metadata';
+}

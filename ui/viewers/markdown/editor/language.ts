@@ -1,0 +1,16 @@
+import { markdown, markdownLanguage } from '@codemirror/lang-markdown';
+import type { Extension } from '@codemirror/state';
+import { markdownFeatureCompositionFacet, type MarkdownFeatureComposition } from '../contract/feature.ts';
+import { markdownCoreGrammar } from '../syntax/grammar.ts';
+
+export function markdownLanguageExtension(features: MarkdownFeatureComposition): Extension {
+  return [
+    markdownFeatureCompositionFacet.of(features),
+    markdown({
+      base: markdownLanguage,
+      extensions: [...markdownCoreGrammar, ...features.parserExtensions],
+      addKeymap: false,
+      completeHTMLTags: false,
+    }),
+  ];
+}

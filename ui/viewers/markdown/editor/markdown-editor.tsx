@@ -1,0 +1,123 @@
+import { defaultKeymap } from '@codemirror/commands';
+import type { Extension } from '@codemirror/state';
+import { drawSelection, dropCursor, EditorView, keymap, placeholder } from '@codemirror/view';
+import { useMemo, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import {
+  EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT,
+  type MarkdownDialectId,
+  type MarkdownHtmlTrustMode,
+  type MarkdownWorkspaceEnvironment,
+} from '../../markdown-workspace.ts';
+import { useTextLabel } from '../../text/use-text-label.ts';
+import { useTextView, type TextViewProps } from '../../text/use-text-view.ts';
+import { markdownDialectFacet, resolveMarkdownDialect } from '../contract/dialect.ts';
+import {
+  markdownAssetResolverRevisionFacet,
+  markdownAssetUrlResolverFacet,
+  markdownDocumentPathFacet,
+  markdownHtmlTrustModeFacet,
+  markdownLinkCommandsFacet,
+  markdownLinkGraphFacet,
+  markdownWorkspaceIdFacet,
+  markdownWorkspaceRootFacet,
+} from '../contract/host-context.ts';
+import { markdownLocalizationFacet } from '../contract/localization.ts';
+import { markdownPointerSelectionExtension } from '../live-preview/pointer-selection.ts';
+import { markdownProjectionExtension } from '../live-preview/projection.ts';
+import { markdownFocusExtension } from '../live-preview/reveal-state.ts';
+import { getMarkdownFeatureComposition } from '../plans/feature-composition.ts';
+import { markdownLanguageExtension } from './language.ts';
+import './markdown-editor.css';
+import { parseAhead } from './parse-ahead.ts';
+
+interface MarkdownEditorProps extends TextViewProps {
+  /** Draws the text as it reads; otherwise it is seen as it was typed. */
+  readonly livePreview: boolean;
+  readonly documentPath?: string;
+  /** Of the project; the name of the file decides without it. */
+  readonly markdownDialect?: MarkdownDialectId | null | undefined;
+  readonly htmlTrustMode?: MarkdownHtmlTrustMode;
+  readonly workspaceId?: string | undefined;
+  readonly workspaceRoot?: string | null | undefined;
+  readonly environment?: MarkdownWorkspaceEnvironment | null | undefined;
+}
+
+const textEditing: Extension = [
+  drawSelection(),
+  dropCursor(),
+  EditorView.lineWrapping,
+  keymap.of(defaultKeymap),
+];
+
+const LIVE_PREVIEWS: Readonly<Record<MarkdownDialectId, Extension>> = {
+  'marro-gfm': createLivePreview('marro-gfm'),
+  'dervalin-mdx': createLivePreview('dervalin-mdx'),
+};
+
+function createLivePreview(dialect: MarkdownDialectId): Extension {
+  const features = getMarkdownFeatureComposition(dialect);
+  return [
+    markdownDialectFacet.of(dialect),
+    markdownLanguageExtension(features),
+    markdownPointerSelectionExtension,
+    markdownFocusExtension,
+    features.livePreviewExtensions,
+    markdownProjectionExtension,
+    parseAhead,
+  ];
+}
+
+/** Writes markdown: what is written looks as it will read, and its marks show only around the caret. */
+export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
+  const { readOnly = true, livePreview, documentPath = '', markdownDialect, htmlTrustMode = 'safe' } = props;
+  const { workspaceId = '', workspaceRoot = null } = props;
+  const environment = props.environment ?? EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT;
+  const { linkGraph, linkCommands, assetUrlResolver, assetResolverRevision } = environment;
+  const localization = useLocalization();
+  const { t, locale } = localization;
+  const label = useTextLabel(props);
+  const { dialect } = resolveMarkdownDialect({ documentPath, explicitDialect: markdownDialect });
+
+  const context = useMemo(
+    () => [
+      markdownHtmlTrustModeFacet.of(htmlTrustMode),
+      markdownLinkGraphFacet.of(linkGraph),
+      markdownLinkCommandsFacet.of(linkCommands),
+      markdownDocumentPathFacet.of(documentPath),
+      markdownAssetUrlResolverFacet.of(assetUrlResolver),
+      markdownAssetResolverRevisionFacet.of(assetResolverRevision),
+      markdownWorkspaceIdFacet.of(workspaceId),
+      markdownWorkspaceRootFacet.of(workspaceRoot),
+    ],
+    [
+      htmlTrustMode,
+      linkGraph,
+      linkCommands,
+      documentPath,
+      assetUrlResolver,
+      assetResolverRevision,
+      workspaceId,
+      workspaceRoot,
+    ],
+  );
+  const settings = useMemo(
+    () => [
+      EditorView.contentAttributes.of({ 'aria-label': label, lang: locale }),
+      readOnly ? [] : placeholder(t('editor.text.placeholder')),
+      markdownLocalizationFacet.of(localization),
+      context,
+      livePreview ? LIVE_PREVIEWS[dialect] : [],
+    ],
+    [label, locale, readOnly, t, localization, context, livePreview, dialect],
+  );
+  return (
+    <div
+      ref={useTextView(props, textEditing, settings)}
+      className="markdown-codemirror-editor"
+      data-mv-typography-role="content"
+      data-live-preview={livePreview}
+      data-document-surface-ready
+    />
+  );
+}

@@ -1,0 +1,50 @@
+import type { ReactNode } from 'react';
+import { TextEditorFrame, type TextEditorControls } from '../../text/text-editor-frame.tsx';
+import type { PresetViewerRenderContext } from '../../viewer-contract.ts';
+import { MarkdownEditor } from './markdown-editor.tsx';
+
+/** Both views are one editor, so that caret, place and history stay when the reader changes between them. */
+export default function MarkdownViewer({
+  document,
+  content,
+  canEdit,
+  hideSourceView,
+  htmlTrustMode,
+  workspaceId,
+  workspaceRoot,
+  markdownEnvironment,
+}: PresetViewerRenderContext): ReactNode {
+  const renderAs = (livePreview: boolean) => (text: string, controls: TextEditorControls) => (
+    <MarkdownEditor
+      content={text}
+      nodeName={document.name}
+      readOnly={!controls.canEdit}
+      livePreview={livePreview}
+      documentPath={document.path}
+      markdownDialect={document.markdownDialect}
+      htmlTrustMode={htmlTrustMode}
+      workspaceId={workspaceId}
+      workspaceRoot={workspaceRoot}
+      environment={markdownEnvironment}
+      onSourceRevisionChange={controls.onSourceRevisionChange}
+      onSnapshotPortChange={controls.onSnapshotPortChange}
+    />
+  );
+  return (
+    <TextEditorFrame
+      documentId={document.path}
+      documentVersion={document.version}
+      content={content}
+      nodeName={document.name}
+      defaultMode="live"
+      canEdit={canEdit}
+      hideSourceView={hideSourceView}
+      enableModeToggleShortcut
+      modeControlPlacement="pane-menu"
+      liveScrollOwner="viewer"
+      sourceSnapshotMode
+      renderLive={renderAs(true)}
+      renderSource={renderAs(false)}
+    />
+  );
+}

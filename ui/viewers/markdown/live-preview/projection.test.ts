@@ -1,0 +1,145 @@
+import { ensureSyntaxTree, syntaxTreeAvailable } from '@codemirror/language';
+import { EditorState, type TransactionSpec } from '@codemirror/state';
+import { WidgetType } from '@codemirror/view';
+import { expect, test } from 'vitest';
+import { defineMarkdownFeature } from '../contract/feature.ts';
+import { BLOCK_EMBED_CAPABILITIES } from '../contract/plans.ts';
+import { createMarkdownBlockComplexity, MARKDOWN_RICH_BLOCK_EXECUTION } from '../contract/render-budget.ts';
+import { markdownLanguageExtension } from '../editor/language.ts';
+import { createMarkdownFeatureComposition } from '../plans/feature-composition.ts';
+import { markdownProjectionExtension, markdownProjectionField } from './projection.ts';
+
+class TextWidget extends WidgetType {
+  readonly text: string;
+
+  constructor(text: string) {
+    super();
+    this.text = text;
+  }
+
+  override toDOM(): HTMLElement {
+    throw new Error('Nothing is shown here.');
+  }
+}
+
+/** Fences and tables, as the smallest feature that replaces blocks. */
+const blocks = defineMarkdownFeature({
+  id: 'blocks',
+  semanticKinds: ['mathBlock'],
+  inlineWidgetKinds: [],
+  blockWidgetKinds: ['mathBlock'],
+  syntaxNodes: ['FencedCode', 'Table'],
+  collectNode: ({ from, to }, { doc }) => ({
+    kind: 'mathBlock',
+    from,
+    to,
+    markerRanges: [],
+    blockData: { kind: 'mathBlock', source: doc.sliceString(from, to) },
+  }),
+  compile: ({ from, to, blockData: { source } }) => ({
+    presentation: 'blockAtom',
+    sourceRange: { from, to },
+    diagnostics: [],
+    embed: { kind: 'mathBlock', source },
+    complexity: createMarkdownBlockComplexity(source, {
+      logicalItems: 1,
+      estimatedDomNodes: 1,
+      nestingDepth: 1,
+      assetCount: 0,
+    }),
+    execution: MARKDOWN_RICH_BLOCK_EXECUTION,
+    layout: { estimatedHeight: 20 },
+    capabilities: BLOCK_EMBED_CAPABILITIES,
+  }),
+  createBlockWidget: ({ embed: { source } }) => new TextWidget(source),
+});
+
+const extensions = [
+  markdownLanguageExtension(createMarkdownFeatureComposition([blocks])),
+  markdownProjectionExtension,
+];
+
+/** The parser gives up after some milliseconds, which a busy machine may need for the shortest text. */
+function create(doc: EditorState['doc'] | string): EditorState {
+  const state = EditorState.create({ doc, extensions });
+  return syntaxTreeAvailable(state) ? state : create(doc);
+}
+
+function edit(state: EditorState, change: TransactionSpec): EditorState {
+  const edited = state.update(change).state;
+  if (syntaxTreeAvailable(edited)) return edited;
+  ensureSyntaxTree(edited, edited.doc.length, Infinity);
+  return edited.update({}).state;
+}
+
+function describeDrawing(state: EditorState): readonly string[] {
+  const drawn: string[] = [];
+  const { decorations } = state.field(markdownProjectionField);
+  decorations.between(0, state.doc.length, (from, to, { spec }) => {
+    const what =
+      spec.class ?? (spec.widget instanceof TextWidget ? spec.widget.text : spec.widget?.constructor.name);
+    drawn.push(`${from}-${to} ${what} ${JSON.stringify(spec.attributes ?? '')}`);
+  });
+  return drawn.toSorted();
+}
+
+const PIECES = [
+  'a',
+  ' ',
+  '\n',
+  '\n\n',
+  '# ',
+  '- ',
+  '1. ',
+  '> ',
+  '  ',
+  '    ',
+  '**',
+  '*',
+  '`',
+  '```',
+  '```\n',
+  '~~',
+  '[a](b)',
+  '[[n]]',
+  '|',
+  '| a | b |\n',
+  '|--|--|\n',
+  '---',
+  '---\n',
+  '===\n',
+  '<div>',
+  '</div>',
+  '\\',
+  '- [ ] ',
+  '$',
+  '![a](b)',
+  ':',
+  '\t',
+];
+
+/** The same numbers for the same seed. */
+function createRandom(seed: number): (below: number) => number {
+  let state = seed;
+  return (below) => {
+    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
+    return Math.floor((state / 2 ** 32) * below);
+  };
+}
+
+test('after any edit the drawing is what a drawing of the whole text would be', () => {
+  for (let seed = 1; seed <= 60; seed += 1) {
+    const random = createRandom(seed);
+    const pick = () => PIECES[random(PIECES.length)]!;
+    let state = create(Array.from({ length: 40 }, pick).join(''));
+    for (let step = 0; step < 40; step += 1) {
+      const from = random(state.doc.length + 1);
+      const to = Math.min(state.doc.length, from + (random(3) === 0 ? random(12) : 0));
+      const change: TransactionSpec = { changes: { from, to, insert: random(4) === 0 ? '' : pick() } };
+      const before = state.doc.toString();
+      state = edit(state, change);
+      const context = `seed ${seed}, step ${step}: ${JSON.stringify(before)} ${JSON.stringify(change)}`;
+      expect(describeDrawing(state), context).toEqual(describeDrawing(create(state.doc)));
+    }
+  }
+});

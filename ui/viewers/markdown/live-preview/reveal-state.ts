@@ -1,0 +1,198 @@
+import { StateEffect, StateField, type EditorState, type Transaction } from '@codemirror/state';
+import { EditorView, ViewPlugin } from '@codemirror/view';
+import type { SourceRange } from '../contract/elements.ts';
+import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
+import { isPointerSelecting } from './pointer-selection.ts';
+
+/*
+ * Where the source is seen instead of its drawing: the markers around the caret, the beginning of a line that is being
+ * typed, a block that holds the caret, and what somebody has opened on purpose.
+ */
+
+export interface MarkdownRevealedSourceRange extends SourceRange {
+  readonly presentation: 'inline' | 'block';
+}
+
+/** Opens the source of one picture, formula or block, or closes it with null. */
+export const markdownRevealedSourceEffect = StateEffect.define<MarkdownRevealedSourceRange | null>();
+const markdownLivePreviewFocusEffect = StateEffect.define<boolean>();
+
+export interface Reveal {
+  readonly focused: boolean;
+  /** The innermost format around the caret: its markers are seen. */
+  readonly inline: SourceRange | null;
+  /** Somebody types the marker of this line. */
+  readonly line: SourceRange | null;
+  /** The block that holds the caret. */
+  readonly block: SourceRange | null;
+  /** Opened on purpose. */
+  readonly source: MarkdownRevealedSourceRange | null;
+}
+
+const NOTHING: Reveal = Object.freeze({
+  focused: false,
+  inline: null,
+  line: null,
+  block: null,
+  source: null,
+});
+
+export const markdownRevealField = StateField.define<Reveal>({
+  create: () => NOTHING,
+  update(previous, transaction) {
+    const { effects, docChanged, selection, reconfigured, state } = transaction;
+    const focusEffect = effects.find((effect) => effect.is(markdownLivePreviewFocusEffect));
+    const sourceEffect = effects.find((effect) => effect.is(markdownRevealedSourceEffect));
+    const wasPointing = isPointerSelecting(transaction.startState);
+    const isSettled = !docChanged && !selection && !reconfigured && wasPointing === isPointerSelecting(state);
+    if (!focusEffect && !sourceEffect && isSettled) return previous;
+
+    const focused = focusEffect?.value ?? previous.focused;
+    const kept = mapReveal(previous, transaction);
+    const isSelecting = isPointerSelecting(state) || !state.selection.main.empty;
+    const next: Reveal = {
+      focused,
+      inline: isSelecting && !docChanged ? kept.inline : revealInline(kept, focused, transaction),
+      line: revealLine(kept.line, focused, transaction),
+      block: isPointerSelecting(state) ? kept.block : revealBlock(kept.block, transaction),
+      source: sourceEffect ? sourceEffect.value : revealSource(kept.source, isSelecting, transaction),
+    };
+    return isSameReveal(previous, next) ? previous : next;
+  },
+});
+
+/** Tells of each view on its own whether it has the focus. */
+export const markdownFocusExtension = [
+  EditorView.focusChangeEffect.of((_, focusing) => markdownLivePreviewFocusEffect.of(focusing)),
+  // The view may have had the focus before it began to show a preview.
+  ViewPlugin.define((view) => {
+    queueMicrotask(() => {
+      if (view.hasFocus) view.dispatch({ effects: markdownLivePreviewFocusEffect.of(true) });
+    });
+    return {};
+  }),
+];
+
+export function getMarkdownReveal(state: EditorState): Reveal {
+  return state.field(markdownRevealField, false) ?? NOTHING;
+}
+
+/** All ranges whose look depends on what is revealed. */
+export function getRevealedRanges({ inline, line, block, source }: Reveal): readonly SourceRange[] {
+  return [inline, line, block, source].filter((range) => range !== null);
+}
+
+export function mapReveal(reveal: Reveal, { changes, docChanged }: Transaction): Reveal {
+  if (!docChanged) return reveal;
+  // What is typed at an edge belongs to it.
+  const map = <Range extends SourceRange>(range: Range | null): Range | null =>
+    range && { ...range, from: changes.mapPos(range.from, -1), to: changes.mapPos(range.to, 1) };
+  return {
+    focused: reveal.focused,
+    inline: map(reveal.inline),
+    line: map(reveal.line),
+    block: map(reveal.block),
+    source: map(reveal.source),
+  };
+}
+
+/** Blurring changes nothing, so that no line moves while somebody clicks elsewhere. */
+function revealInline(
+  kept: Reveal,
+  focused: boolean,
+  { state, docChanged }: Transaction,
+): SourceRange | null {
+  const { main, ranges } = state.selection;
+  if (!focused) {
+    const isSame = !docChanged || isFormat(state, kept.inline);
+    return isSame ? kept.inline : null;
+  }
+  if (state.readOnly || ranges.length > 1 || !main.empty) return null;
+  return findInlineFormat(state, main.head);
+}
+
+/** The smallest format that has the caret inside. */
+function findInlineFormat(state: EditorState, caret: number): SourceRange | null {
+  let smallest: SourceRange | null = null;
+  for (const { plan } of getMarkdownPlansInRange(state, caret, caret)) {
+    const { from, to } = plan.sourceRange;
+    if (!plan.capabilities.reveal || from >= caret || to <= caret) continue;
+    if (!smallest || to - from < smallest.to - smallest.from) smallest = { from, to };
+  }
+  return smallest;
+}
+
+function isFormat(state: EditorState, range: SourceRange | null): boolean {
+  if (!range || range.to - range.from < 2) return false;
+  const found = findInlineFormat(state, range.from + 1);
+  return found !== null && found.from === range.from && found.to === range.to;
+}
+
+/** From the first key that makes a line a heading, an item or a quote until the caret leaves the line. */
+function revealLine(
+  kept: SourceRange | null,
+  focused: boolean,
+  transaction: Transaction,
+): SourceRange | null {
+  const { state, docChanged, changes } = transaction;
+  const isMoved = transaction.isUserEvent('input.paste') || transaction.isUserEvent('input.drop');
+  if (!focused || isMoved) return null;
+  const line = state.doc.lineAt(state.selection.main.head);
+  const isTyped =
+    transaction.isUserEvent('input.type') ||
+    transaction.isUserEvent('delete.backward') ||
+    transaction.isUserEvent('delete.forward');
+  const prefix = docChanged && isTyped ? LINE_PREFIX.exec(line.text)?.[0] : undefined;
+  if (prefix !== undefined) {
+    let isTouched = false;
+    changes.iterChangedRanges((_, __, from, to) => {
+      isTouched ||= from <= line.from + prefix.length && to >= line.from;
+    });
+    if (isTouched) return { from: line.from, to: line.to };
+  }
+  return kept && state.doc.lineAt(kept.from).from === line.from ? { from: line.from, to: line.to } : null;
+}
+
+const LINE_PREFIX = /^(?:#{1,6}\s?|\s*>+\s?|\s*(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s*)?)/;
+
+/**
+ * A block is source while the caret is inside, or at its edge after somebody has typed there. Otherwise its drawing
+ * would cover the caret, and the next letter would land elsewhere.
+ */
+function revealBlock(kept: SourceRange | null, transaction: Transaction): SourceRange | null {
+  const { state, docChanged } = transaction;
+  const { head } = state.selection.main;
+  const isTyped = docChanged && (transaction.isUserEvent('input') || transaction.isUserEvent('delete'));
+  for (const { plan } of getMarkdownPlansInRange(state, head, head)) {
+    if (plan.presentation !== 'blockAtom') continue;
+    const { from, to } = plan.sourceRange;
+    const isInside = from < head && head < to;
+    const stays = kept !== null && kept.from <= to && kept.to >= from;
+    if (isInside || isTyped || stays) return { from, to };
+  }
+  return null;
+}
+
+function revealSource(
+  kept: MarkdownRevealedSourceRange | null,
+  isSelecting: boolean,
+  { state, docChanged }: Transaction,
+): MarkdownRevealedSourceRange | null {
+  if (!kept || (isSelecting && !docChanged)) return kept;
+  const { from, to } = state.selection.main;
+  return kept.from <= from && to <= kept.to ? kept : null;
+}
+
+function isSameReveal(one: Reveal, other: Reveal): boolean {
+  return (
+    one.focused === other.focused &&
+    isSameRange(one.inline, other.inline) &&
+    isSameRange(one.line, other.line) &&
+    isSameRange(one.block, other.block) &&
+    isSameRange(one.source, other.source)
+  );
+}
+
+function isSameRange(one: SourceRange | null, other: SourceRange | null): boolean {
+  return one === other || (one?.from === other?.from && one?.to === other?.to);
+}

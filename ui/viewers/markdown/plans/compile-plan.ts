@@ -1,0 +1,111 @@
+import type { MarkdownElement, MarkdownElementOf, MarkdownPlainElement } from '../contract/elements.ts';
+import type { MarkdownFeatureCompileContext, MarkdownFeatureComposition } from '../contract/feature.ts';
+import {
+  BLOCK_EMBED_CAPABILITIES,
+  rangeOf,
+  visibleSourcePlan,
+  type MarkdownElementPlan,
+  type TypedContentMark,
+} from '../contract/plans.ts';
+import { createMarkdownBlockComplexity, MARKDOWN_RICH_BLOCK_EXECUTION } from '../contract/render-budget.ts';
+
+/** What the editor shows by itself; all other kinds belong to features. */
+const CONTENT_CLASSES = {
+  strong: 'cm-md-syntax-strong',
+  emphasis: 'cm-md-syntax-emphasis',
+  strike: 'cm-md-syntax-strikethrough',
+  inlineCode: 'cm-md-syntax-monospace',
+  link: 'cm-md-link-label',
+  wikiLink: 'cm-md-wiki-link-label',
+} as const;
+
+const RULE_HEIGHT = 37;
+
+/** Never fails: what cannot be drawn stays source. */
+export function compileMarkdownElementPlan(
+  element: MarkdownElement,
+  features: MarkdownFeatureComposition | null,
+  context: MarkdownFeatureCompileContext,
+): MarkdownElementPlan {
+  const featurePlan = features?.compileElement(element, context);
+  if (featurePlan) return featurePlan;
+  switch (element.kind) {
+    case 'strong':
+    case 'emphasis':
+    case 'strike':
+    case 'inlineCode':
+    case 'link':
+    case 'wikiLink':
+      return markPlan(element, element.kind);
+    case 'escape':
+      return {
+        presentation: 'inlineAtom',
+        sourceRange: rangeOf(element),
+        diagnostics: [],
+        atom: { kind: 'escape' },
+        layout: { lineBreaks: 0 },
+        capabilities: {
+          reveal: false,
+          atomic: true,
+          deleteUnits: element.markerRanges.map(rangeOf),
+          expand: false,
+        },
+      };
+    case 'rule':
+      return rulePlan(element);
+    case 'task':
+      return taskPlan(element);
+    default:
+      return visibleSourcePlan(rangeOf(element));
+  }
+}
+
+function markPlan(element: MarkdownPlainElement, kind: keyof typeof CONTENT_CLASSES): MarkdownElementPlan {
+  const { contentRange, markerRanges } = element;
+  if (!contentRange || contentRange.from >= contentRange.to) {
+    const reason = { code: `${kind}.empty-content`, message: `${kind} content range is empty` };
+    return visibleSourcePlan(rangeOf(element), [reason]);
+  }
+  const mark: TypedContentMark = { kind, className: CONTENT_CLASSES[kind], attributes: {} };
+  return {
+    presentation: 'inlineMark',
+    sourceRange: rangeOf(element),
+    diagnostics: [],
+    contentRange: rangeOf(contentRange),
+    markerRanges: markerRanges.map(rangeOf),
+    mark,
+    capabilities: { reveal: true, atomic: true, deleteUnits: markerRanges.map(rangeOf) },
+  };
+}
+
+function rulePlan(element: MarkdownPlainElement): MarkdownElementPlan {
+  return {
+    presentation: 'blockAtom',
+    sourceRange: rangeOf(element),
+    diagnostics: [],
+    embed: { kind: 'horizontalRule' },
+    complexity: createMarkdownBlockComplexity('', {
+      sourceBytes: element.to - element.from,
+      logicalItems: 1,
+      estimatedDomNodes: 1,
+      nestingDepth: 1,
+      assetCount: 0,
+    }),
+    execution: MARKDOWN_RICH_BLOCK_EXECUTION,
+    layout: { estimatedHeight: RULE_HEIGHT },
+    capabilities: BLOCK_EMBED_CAPABILITIES,
+  };
+}
+
+/** The plan stands for the checkbox alone, not for its line. */
+function taskPlan(element: MarkdownElementOf<'task'>): MarkdownElementPlan {
+  const sourceRange = rangeOf(element.markerRanges[1] ?? element);
+  return {
+    presentation: 'inlineAtom',
+    sourceRange,
+    diagnostics: [],
+    atom: { kind: 'taskCheckbox', checked: element.blockData.checked },
+    layout: { lineBreaks: 0 },
+    capabilities: { reveal: false, atomic: true, deleteUnits: [rangeOf(sourceRange)], expand: false },
+  };
+}

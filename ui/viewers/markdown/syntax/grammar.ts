@@ -1,0 +1,44 @@
+import { tags } from '@lezer/highlight';
+import type { MarkdownConfig } from '@lezer/markdown';
+import { isEscapedInlineToken } from './inline-tokens.ts';
+import { readWikiLinkToken } from './wiki-links.ts';
+
+/*
+ * What both dialects add to GFM. Each construct has a node of its own, so that nobody has to look for it in the text,
+ * where it may as well stand in code.
+ */
+
+const BRACKET = 91; // [
+
+/** `[[target|alias]]`: its marks enclose what is shown. */
+const wikiLinks: MarkdownConfig = {
+  defineNodes: [
+    { name: 'WikiLink', style: { 'WikiLink/...': tags.link } },
+    { name: 'WikiLinkMark', style: tags.processingInstruction },
+  ],
+  parseInline: [
+    {
+      name: 'WikiLink',
+      before: 'Link',
+      parse(context, next, position) {
+        if (next !== BRACKET || context.char(position + 1) !== BRACKET) return -1;
+        const { text, offset } = context;
+        const token = isEscapedInlineToken(text, position - offset)
+          ? null
+          : readWikiLinkToken(text, position - offset);
+        if (!token) return -1;
+        const labelFrom = (token.aliasFrom ?? token.targetFrom) + offset;
+        const labelTo = (token.aliasTo ?? token.targetTo) + offset;
+        const to = token.to + offset;
+        return context.addElement(
+          context.elt('WikiLink', position, to, [
+            context.elt('WikiLinkMark', position, labelFrom),
+            context.elt('WikiLinkMark', labelTo, to),
+          ]),
+        );
+      },
+    },
+  ],
+};
+
+export const markdownCoreGrammar: readonly MarkdownConfig[] = Object.freeze([wikiLinks]);
