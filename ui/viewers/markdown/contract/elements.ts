@@ -109,4 +109,10 @@ type DataElement = {
 
 export type MarkdownElement = MarkdownPlainElement | MarkdownInlineHtmlElement | DataElement;
 export type MarkdownElementKind = MarkdownElement['kind'];
-export type MarkdownElementOf<Kind extends MarkdownElementKind> = Extract<MarkdownElement, { kind: Kind }>;
+export type MarkdownElementOf<Kind extends MarkdownElementKind> = MarkdownElement extends infer Element
+  ? Element extends { readonly kind: infer Kinds }
+    ? Kind extends Kinds
+      ? Element
+      : never
+    : never
+  : never;

@@ -69,7 +69,7 @@ export function defineMarkdownFeature<
   Atom extends InlineAtomKind = never,
   Embed extends BlockEmbedKind = never,
 >(definition: MarkdownFeatureDefinition<Semantic, Atom, Embed>): AnyMarkdownFeatureDefinition {
-  return definition as unknown as AnyMarkdownFeatureDefinition;
+  return definition;
 }
 
 export interface MarkdownFeatureManifestEntry {

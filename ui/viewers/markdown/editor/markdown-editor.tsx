@@ -11,6 +11,7 @@ import {
 } from '../../markdown-workspace.ts';
 import { useTextLabel } from '../../text/use-text-label.ts';
 import { useTextView, type TextViewProps } from '../../text/use-text-view.ts';
+import { markdownBlockEdges } from '../blocks/block-edges.ts';
 import { markdownDialectFacet, resolveMarkdownDialect } from '../contract/dialect.ts';
 import {
   markdownAssetResolverRevisionFacet,
@@ -64,6 +65,7 @@ function createLivePreview(dialect: MarkdownDialectId): Extension {
     markdownFocusExtension,
     features.livePreviewExtensions,
     markdownProjectionExtension,
+    markdownBlockEdges,
     parseAhead,
   ];
 }

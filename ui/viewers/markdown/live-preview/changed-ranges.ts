@@ -10,7 +10,7 @@ import { getFrontMatterEnd } from '../syntax/front-matter.ts';
  * text is the same, and the parser reads it alike.
  */
 
-const MARKDOWN_ONLY = IterMode.IgnoreMounts | IterMode.IgnoreOverlays;
+const MARKDOWN_ONLY = (IterMode.IgnoreMounts | IterMode.IgnoreOverlays) as IterMode;
 
 interface ChangedMarkdown {
   readonly ranges: readonly SourceRange[];

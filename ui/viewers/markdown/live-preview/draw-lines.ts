@@ -1,5 +1,11 @@
 import type { EditorState } from '@codemirror/state';
-import type { MarkdownElement, MarkdownPlainElement, SourceRange } from '../contract/elements.ts';
+import type {
+  MarkdownElement,
+  MarkdownElementKind,
+  MarkdownElementOf,
+  MarkdownPlainElement,
+  SourceRange,
+} from '../contract/elements.ts';
 import { markdownFeatureCompositionFacet, type MarkdownFeatureWidgetContext } from '../contract/feature.ts';
 import {
   markdownAssetUrlResolverFacet,
@@ -25,11 +31,13 @@ export function drawMarkdownLines(state: EditorState, from: number, to: number):
   for (const indexed of getMarkdownPlansInRange(state, from, to)) {
     const { element, plan } = indexed;
     if (element.from < blockTo) continue;
+    const isRevealed = isIn(element.from, reveal.line);
+    const lineContext = { state, region, isRevealed, drawing };
     if (plan.presentation === 'blockAtom') {
       if (drawBlock(state, plan, reveal, context, drawing)) blockTo = plan.sourceRange.to;
-      else drawSourceBlock(state, element, region, drawing);
+      else drawSourceBlock(element, lineContext);
     } else {
-      drawLineSyntax(state, element, region, reveal, drawing);
+      LINE_DRAWERS[element.kind]?.(element as never, lineContext);
       drawInlineMarkdown(state, indexed, reveal, context, drawing);
     }
   }
@@ -81,68 +89,54 @@ function drawBlock(
   return true;
 }
 
-function drawSourceBlock(
-  state: EditorState,
-  element: MarkdownElement,
-  region: SourceRange,
-  drawing: MarkdownDrawing,
-): void {
+function drawSourceBlock(element: MarkdownElement, { state, region, drawing }: LineContext): void {
   for (const lineFrom of linesOf(state, element, region)) {
     drawing.addLine(lineFrom, ['cm-md-source-line', `cm-md-source-${element.kind}`]);
   }
 }
 
-/** What a block does to its lines. */
-function drawLineSyntax(
-  state: EditorState,
-  element: MarkdownElement,
-  region: SourceRange,
-  reveal: Reveal,
-  drawing: MarkdownDrawing,
-): void {
-  const isRevealed = isIn(element.from, reveal.line);
-  switch (element.kind) {
-    case 'heading': {
-      drawing.addLine(element.lineFrom!, ['cm-md-heading', `cm-md-heading-${element.level}`]);
-      drawing.addSyntax(element.markerRanges[0]!, 'heading', isRevealed);
-      break;
-    }
-    case 'blockquote':
-      for (const lineFrom of linesOf(state, element, region)) drawing.addLine(lineFrom, ['cm-md-blockquote']);
-      break;
-    case 'quoteMark':
-      if (isIn(element.from, region)) drawing.addSyntax(element, 'blockquote', isRevealed);
-      break;
-    case 'list':
-      drawListItem(state, element, region, isRevealed, drawing);
-      break;
-    case 'task':
-      if (!isIn(element.from, region)) break;
-      drawing.addLine(element.from, [
-        'cm-md-task-line',
-        ...(element.blockData.checked ? ['cm-md-task-checked'] : []),
-      ]);
-      drawing.addSyntax(element.markerRanges[1]!, 'task', isRevealed);
-      if (!isRevealed) {
-        drawing.addWidget(new TaskCheckboxWidget(element.blockData.checked), element.contentRange!.from);
-      }
-      break;
-    default:
-      if (element.kind in SOURCE_BLOCKS) drawSourceBlock(state, element, region, drawing);
-  }
+interface LineContext {
+  readonly state: EditorState;
+  readonly region: SourceRange;
+  /** Somebody is typing the marker. */
+  readonly isRevealed: boolean;
+  readonly drawing: MarkdownDrawing;
 }
 
-/** Blocks of features that are too large to be drawn. */
-const SOURCE_BLOCKS = { fence: true, htmlBlock: true, mathBlock: true, mdxComponent: true, table: true };
+type LineDrawers = {
+  readonly [Kind in MarkdownElementKind]?: (element: MarkdownElementOf<Kind>, context: LineContext) => void;
+};
+
+/** What blocks do to their lines. */
+const LINE_DRAWERS: LineDrawers = {
+  heading(element, { isRevealed, drawing }) {
+    drawing.addLine(element.lineFrom!, ['cm-md-heading', `cm-md-heading-${element.level}`]);
+    drawing.addSyntax(element.markerRanges[0]!, 'heading', isRevealed);
+  },
+  blockquote(element, { state, region, drawing }) {
+    for (const lineFrom of linesOf(state, element, region)) drawing.addLine(lineFrom, ['cm-md-blockquote']);
+  },
+  quoteMark(element, { region, isRevealed, drawing }) {
+    if (isIn(element.from, region)) drawing.addSyntax(element, 'blockquote', isRevealed);
+  },
+  list: drawListItem,
+  task(element, { region, isRevealed, drawing }) {
+    if (!isIn(element.from, region)) return;
+    const { checked } = element.blockData;
+    drawing.addLine(element.from, ['cm-md-task-line', ...(checked ? ['cm-md-task-checked'] : [])]);
+    drawing.addSyntax(element.markerRanges[1]!, 'task', isRevealed);
+    if (!isRevealed) drawing.addWidget(new TaskCheckboxWidget(checked), element.contentRange!.from);
+  },
+  // Blocks that are too large to be drawn.
+  fence: drawSourceBlock,
+  htmlBlock: drawSourceBlock,
+  mathBlock: drawSourceBlock,
+  mdxComponent: drawSourceBlock,
+  table: drawSourceBlock,
+};
 
 /** All lines of an item stand as far in as its text; those of a nested item are drawn later and win. */
-function drawListItem(
-  state: EditorState,
-  item: MarkdownPlainElement,
-  region: SourceRange,
-  isRevealed: boolean,
-  drawing: MarkdownDrawing,
-): void {
+function drawListItem(item: MarkdownPlainElement, { state, region, isRevealed, drawing }: LineContext): void {
   const marker = item.markerRanges[0]!;
   const depth = String((item.level ?? 1) - 1);
   for (const lineFrom of linesOf(state, item, region)) {

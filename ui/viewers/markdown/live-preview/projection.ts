@@ -1,7 +1,6 @@
 import {
   RangeSet,
   StateField,
-  type ChangeDesc,
   type EditorState,
   type Extension,
   type Range,
@@ -15,7 +14,6 @@ import {
   markdownDocumentPathFacet,
   markdownHtmlTrustModeFacet,
   markdownLinkCommandsFacet,
-  markdownLinkGraphFacet,
 } from '../contract/host-context.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
@@ -148,5 +146,5 @@ function hasOtherContext(before: EditorState, after: EditorState): boolean {
       markdownLinkCommandsFacet,
       markdownLocalizationFacet,
     ] as const
-  ).some((facet) => before.facet<unknown>(facet as never) !== after.facet<unknown>(facet as never));
+  ).some((facet) => before.facet<unknown>(facet) !== after.facet<unknown>(facet));
 }

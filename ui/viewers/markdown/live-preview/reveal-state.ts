@@ -1,6 +1,7 @@
 import { StateEffect, StateField, type EditorState, type Transaction } from '@codemirror/state';
 import { EditorView, ViewPlugin } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
+import { embeddedEdit } from '../contract/embedded-edit.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
 import { isPointerSelecting } from './pointer-selection.ts';
 
@@ -49,6 +50,7 @@ export const markdownRevealField = StateField.define<Reveal>({
 
     const focused = focusEffect?.value ?? previous.focused;
     const kept = mapReveal(previous, transaction);
+    if (transaction.annotation(embeddedEdit)) return { ...kept, inline: null, line: null, block: null };
     const isSelecting = isPointerSelecting(state) || !state.selection.main.empty;
     const next: Reveal = {
       focused,

@@ -29,39 +29,16 @@ export function compileMarkdownElementPlan(
 ): MarkdownElementPlan {
   const featurePlan = features?.compileElement(element, context);
   if (featurePlan) return featurePlan;
-  switch (element.kind) {
-    case 'strong':
-    case 'emphasis':
-    case 'strike':
-    case 'inlineCode':
-    case 'link':
-    case 'wikiLink':
-      return markPlan(element, element.kind);
-    case 'escape':
-      return {
-        presentation: 'inlineAtom',
-        sourceRange: rangeOf(element),
-        diagnostics: [],
-        atom: { kind: 'escape' },
-        layout: { lineBreaks: 0 },
-        capabilities: {
-          reveal: false,
-          atomic: true,
-          deleteUnits: element.markerRanges.map(rangeOf),
-          expand: false,
-        },
-      };
-    case 'rule':
-      return rulePlan(element);
-    case 'task':
-      return taskPlan(element);
-    default:
-      return visibleSourcePlan(rangeOf(element));
-  }
+  if (element.kind in CONTENT_CLASSES) return markPlan(element as MarkdownPlainElement);
+  if (element.kind === 'escape') return escapePlan(element);
+  if (element.kind === 'rule') return rulePlan(element);
+  if (element.kind === 'task') return taskPlan(element);
+  return visibleSourcePlan(rangeOf(element));
 }
 
-function markPlan(element: MarkdownPlainElement, kind: keyof typeof CONTENT_CLASSES): MarkdownElementPlan {
+function markPlan(element: MarkdownPlainElement): MarkdownElementPlan {
   const { contentRange, markerRanges } = element;
+  const kind = element.kind as keyof typeof CONTENT_CLASSES;
   if (!contentRange || contentRange.from >= contentRange.to) {
     const reason = { code: `${kind}.empty-content`, message: `${kind} content range is empty` };
     return visibleSourcePlan(rangeOf(element), [reason]);
@@ -75,6 +52,22 @@ function markPlan(element: MarkdownPlainElement, kind: keyof typeof CONTENT_CLAS
     markerRanges: markerRanges.map(rangeOf),
     mark,
     capabilities: { reveal: true, atomic: true, deleteUnits: markerRanges.map(rangeOf) },
+  };
+}
+
+function escapePlan(element: MarkdownPlainElement): MarkdownElementPlan {
+  return {
+    presentation: 'inlineAtom',
+    sourceRange: rangeOf(element),
+    diagnostics: [],
+    atom: { kind: 'escape' },
+    layout: { lineBreaks: 0 },
+    capabilities: {
+      reveal: false,
+      atomic: true,
+      deleteUnits: element.markerRanges.map(rangeOf),
+      expand: false,
+    },
   };
 }
 

@@ -6,14 +6,15 @@ import type {
   MarkdownFeatureManifestEntry,
 } from '../contract/feature.ts';
 import type { BlockEmbedKind, InlineAtomKind } from '../contract/plans.ts';
+import { codeBlockFeature } from '../features/code-block/code-block-feature.ts';
 
 /*
  * The one place that knows which features there are. Their order decides who may claim a node first.
  */
 
 const FEATURES: Readonly<Record<MarkdownDialectId, readonly AnyMarkdownFeatureDefinition[]>> = {
-  'marro-gfm': [],
-  'dervalin-mdx': [],
+  'marro-gfm': [codeBlockFeature],
+  'dervalin-mdx': [codeBlockFeature],
 };
 
 const compositions: Readonly<Record<MarkdownDialectId, MarkdownFeatureComposition>> = {

@@ -46,5 +46,5 @@ export function getMarkdownTaskLine({
 
 /** Two spaces are a level, a tab is two. */
 export function getListDepth(indentation: string): number {
-  return Math.floor([...indentation].reduce((width, each) => width + (each === '\t' ? 4 : 1), 0) / 2);
+  return Math.floor(indentation.replaceAll('\t', '    ').length / 2);
 }

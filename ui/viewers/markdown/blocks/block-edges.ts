@@ -1,0 +1,148 @@
+import { EditorSelection, Prec, type EditorState, type Extension } from '@codemirror/state';
+import { EditorView, keymap, type Command } from '@codemirror/view';
+import type { SourceRange } from '../contract/elements.ts';
+import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
+import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
+
+/*
+ * A block that is drawn leaves the caret only its two edges. There one must still be able to write, and no key may join
+ * the lines beside a block with its source.
+ */
+
+interface BlockEdge extends SourceRange {
+  readonly side: 'before' | 'after';
+}
+
+/** The drawn block at whose edge the caret stands. */
+function findBlockEdge(state: EditorState): BlockEdge | null {
+  const { main, ranges } = state.selection;
+  if (!main.empty || ranges.length > 1) return null;
+  const block = findDrawnBlock(state, main.head);
+  if (!block) return null;
+  return { ...block, side: main.head === block.to ? 'after' : 'before' };
+}
+
+function findDrawnBlock(state: EditorState, position: number): SourceRange | null {
+  const open = getMarkdownReveal(state);
+  for (const { plan } of getMarkdownPlansInRange(state, position, position)) {
+    if (plan.presentation !== 'blockAtom') continue;
+    const { from, to } = plan.sourceRange;
+    const isOpen = [open.block, open.source].some((range) => range && range.from <= to && range.to >= from);
+    if (!isOpen) return { from: state.doc.lineAt(from).from, to };
+  }
+  return null;
+}
+
+/** Gives what is about to be written a line of its own. */
+function makeRoom(view: EditorView): void {
+  const edge = view.state.readOnly ? null : findBlockEdge(view.state);
+  if (!edge) return;
+  const position = edge.side === 'before' ? edge.from : edge.to;
+  view.dispatch({
+    changes: { from: position, insert: '\n' },
+    selection: { anchor: edge.side === 'before' ? position : position + 1 },
+    userEvent: 'input',
+  });
+}
+
+/** To the line beside the block; where there is none, it makes one. */
+export function leaveBlock(view: EditorView, position: number | null, side: 'before' | 'after'): void {
+  const { state } = view;
+  const block = position === null ? null : findDrawnBlock(state, position);
+  view.focus();
+  if (!block) return;
+  const isAtEnd = side === 'before' ? block.from === 0 : block.to === state.doc.length;
+  if (isAtEnd && !state.readOnly) {
+    view.dispatch({
+      changes: { from: side === 'before' ? 0 : block.to, insert: '\n' },
+      selection: { anchor: side === 'before' ? 0 : block.to + 1 },
+      scrollIntoView: true,
+      userEvent: 'input',
+    });
+    return;
+  }
+  const target = side === 'before' ? block.from - 1 : block.to + 1;
+  view.dispatch({
+    selection: EditorSelection.cursor(Math.max(0, Math.min(target, state.doc.length))),
+    scrollIntoView: true,
+  });
+}
+
+/** The first press selects the block, the second one deletes it. */
+function selectBeforeDeleting(side: 'before' | 'after'): Command {
+  return (view) => {
+    const { state } = view;
+    const { main } = state.selection;
+    if (!main.empty) return false;
+    const line = state.doc.lineAt(main.head);
+    const edge = findBlockEdge(state);
+    const isBesideLine = side === 'after' ? main.head === line.from : main.head === line.to;
+    const neighbour = side === 'after' ? line.from - 1 : line.to + 1;
+    const block =
+      edge?.side === side
+        ? edge
+        : isBesideLine && neighbour >= 0 && neighbour <= state.doc.length && !edge
+          ? findDrawnBlock(state, neighbour)
+          : null;
+    if (!block) return false;
+    if (line.text === '' && !edge) {
+      // An empty line beside a block goes away by itself.
+      const from = side === 'after' ? line.from - 1 : line.from;
+      view.dispatch({
+        changes: { from, to: from + 1 },
+        selection: { anchor: side === 'after' ? block.to : block.from },
+        userEvent: 'delete',
+      });
+      return true;
+    }
+    view.dispatch({ selection: EditorSelection.range(block.from, block.to), scrollIntoView: true });
+    return true;
+  };
+}
+
+/** Puts the caret into the field of the block in the next line. */
+function enterBlock(forward: boolean): Command {
+  return (view) => {
+    const { main } = view.state.selection;
+    const { head } = view.moveVertically(main, forward);
+    const block = main.empty ? findDrawnBlock(view.state, head) : null;
+    if (!block || (main.head >= block.from && main.head <= block.to)) return false;
+    const element = [...view.contentDOM.querySelectorAll<HTMLElement>('.cm-md-block')].find(
+      (each) => view.posAtDOM(each) === block.from,
+    );
+    const fields = element?.querySelectorAll<HTMLTextAreaElement>('[data-md-block-field]');
+    const field = fields && [...fields].at(forward ? 0 : -1);
+    if (!field) return false;
+    field.focus();
+    const caret = forward ? 0 : field.value.length;
+    field.setSelectionRange(caret, caret);
+    return true;
+  };
+}
+
+/** Of an input method only the code is known before it writes. */
+const COMPOSING_KEY = 229;
+
+export const markdownBlockEdges: Extension = [
+  Prec.highest(
+    EditorView.domEventHandlers({
+      keydown(event, view) {
+        const isCharacter = event.key.length === 1 && !event.ctrlKey && !event.metaKey;
+        if (isCharacter || event.keyCode === COMPOSING_KEY) makeRoom(view);
+        return false;
+      },
+      paste(_, view) {
+        makeRoom(view);
+        return false;
+      },
+    }),
+  ),
+  Prec.high(
+    keymap.of([
+      { key: 'Backspace', run: selectBeforeDeleting('after') },
+      { key: 'Delete', run: selectBeforeDeleting('before') },
+      { key: 'ArrowDown', run: enterBlock(true) },
+      { key: 'ArrowUp', run: enterBlock(false) },
+    ]),
+  ),
+];

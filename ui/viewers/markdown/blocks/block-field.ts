@@ -1,0 +1,115 @@
+import { redo, undo } from '@codemirror/commands';
+import { findTextChange, mergeTexts } from '../../../documents/editing/text-changes.ts';
+import { embeddedEdit } from '../contract/embedded-edit.ts';
+import { leaveBlock } from './block-edges.ts';
+import type { MountedBlock } from './block-widget.ts';
+
+type Field = HTMLInputElement | HTMLTextAreaElement;
+
+export interface BlockField {
+  /** What the document holds now. */
+  show(text: string): void;
+}
+
+/**
+ * Connects a field in a block with the part of the document that it edits. Each letter is in the document at once, so
+ * that saving, undo and other writers meet it like all text.
+ *
+ * @param write Puts the text into the document, or returns false when it can't.
+ */
+export function connectBlockField(
+  field: Field,
+  { view, signal, getPosition }: MountedBlock,
+  write: (text: string) => boolean,
+): BlockField {
+  /** What the document held when the field last showed it. */
+  let shown = field.value;
+  /** What it has held since, while an input method kept the field to itself. */
+  let latest = shown;
+  let isComposing = false;
+  field.readOnly = view.state.readOnly;
+
+  function commit(): void {
+    const text = latest === shown ? field.value : (mergeTexts(shown, field.value, latest) ?? field.value);
+    if (text === latest) return;
+    const previous = latest;
+    shown = latest = text; // the document gives it back at once
+    if (!write(text)) shown = latest = previous;
+    showText();
+  }
+
+  function showText(): void {
+    if (isComposing) return;
+    shown = latest;
+    const change = findTextChange(field.value, latest);
+    if (change) field.setRangeText(change.insert, change.from, change.to, 'preserve');
+  }
+
+  /** The history is the document's; the caret goes to what has come back. */
+  function moveHistory(step: typeof undo): void {
+    const before = field.value;
+    step(view);
+    const change = findTextChange(before, field.value);
+    if (change)
+      field.setSelectionRange(change.from + change.insert.length, change.from + change.insert.length);
+  }
+
+  const listen = <Name extends keyof HTMLElementEventMap>(
+    name: Name,
+    listener: (event: HTMLElementEventMap[Name]) => void,
+  ) => (field as HTMLElement).addEventListener(name, listener, { signal });
+
+  listen('input', commit);
+  listen('compositionstart', () => void (isComposing = true));
+  listen('compositionend', () => {
+    isComposing = false;
+    commit();
+    showText();
+  });
+  // Where the text's own caret was, letters would land after this block has gone.
+  listen('focus', () => {
+    const position = getPosition();
+    if (position !== null) {
+      view.dispatch({ selection: { anchor: position }, annotations: embeddedEdit.of(true) });
+    }
+  });
+  listen('beforeinput', (event) => {
+    if (event.inputType !== 'historyUndo' && event.inputType !== 'historyRedo') return;
+    event.preventDefault();
+    moveHistory(event.inputType === 'historyUndo' ? undo : redo);
+  });
+  listen('keydown', (event) => {
+    if (event.isComposing) return;
+    const direction = getLeavingDirection(event, field);
+    if (isHistoryKey(event)) moveHistory(event.shiftKey || event.key.toLowerCase() === 'y' ? redo : undo);
+    else if (direction) leaveBlock(view, getPosition(), direction);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  });
+  return {
+    show(text) {
+      latest = text;
+      showText();
+    },
+  };
+}
+
+function isHistoryKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return (ctrlKey || metaKey) && !altKey && /^[zy]$/i.test(key);
+}
+
+/** Escape leaves with everything that was typed; arrows leave at the ends. */
+function getLeavingDirection(event: KeyboardEvent, field: Field): 'before' | 'after' | null {
+  if (event.key === 'Escape') return 'after';
+  if (event.shiftKey || event.altKey || event.ctrlKey || event.metaKey) return null;
+  const { selectionStart, selectionEnd, value } = field;
+  if (selectionStart === null || selectionStart !== selectionEnd) return null;
+  const isFirstLine = !value.slice(0, selectionStart).includes('\n');
+  const isLastLine = !value.slice(selectionStart).includes('\n');
+  if ((event.key === 'ArrowUp' && isFirstLine) || (event.key === 'ArrowLeft' && selectionStart === 0)) {
+    return 'before';
+  }
+  const isAtEnd = event.key === 'ArrowRight' && selectionStart === value.length;
+  return (event.key === 'ArrowDown' && isLastLine) || isAtEnd ? 'after' : null;
+}

@@ -1,0 +1,81 @@
+import { WidgetType, type EditorView } from '@codemirror/view';
+import { getMappedWidgetPosition } from './widget-geometry.ts';
+
+/** One kind of block, such as code or tables. */
+export interface BlockKind<Model> {
+  readonly className: string;
+  /**
+   * Fills the element of a new block, and returns what shows a newer model in it: the block's own edits come back that
+   * way, and those of everybody else. The element stays, with focus, caret and composition.
+   */
+  mount(block: MountedBlock, model: Model): (next: Model) => void;
+}
+
+export interface MountedBlock {
+  readonly view: EditorView;
+  readonly element: HTMLElement;
+  /** Aborted when the element leaves. Listeners, renders and addresses end with it, not with the next edit elsewhere. */
+  readonly signal: AbortSignal;
+  /** Where the block begins now; null when it has left. */
+  getPosition(): number | null;
+}
+
+interface Mounted {
+  readonly kind: BlockKind<never>;
+  readonly show: (next: never) => void;
+  readonly end: AbortController;
+}
+
+const mounted = new WeakMap<HTMLElement, Mounted>();
+
+/** Stands for whole lines. Two are equal when they show the same, wherever they are. */
+export class BlockWidget<Model> extends WidgetType {
+  readonly #kind: BlockKind<Model>;
+  readonly #model: Model;
+  readonly #key: string;
+  readonly #height: number;
+
+  /** @param key Names all that is shown of the model. */
+  constructor(kind: BlockKind<Model>, model: Model, key: string, height: number) {
+    super();
+    this.#kind = kind;
+    this.#model = model;
+    this.#key = key;
+    this.#height = height;
+  }
+
+  override eq(other: BlockWidget<unknown>): boolean {
+    return other.#kind === this.#kind && other.#key === this.#key;
+  }
+
+  override get estimatedHeight(): number {
+    return this.#height;
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    const element = document.createElement('div');
+    element.className = `cm-md-block ${this.#kind.className}`;
+    const end = new AbortController();
+    const getPosition = () => getMappedWidgetPosition(view, element);
+    const show = this.#kind.mount({ view, element, signal: end.signal, getPosition }, this.#model);
+    mounted.set(element, { kind: this.#kind, show, end });
+    return element;
+  }
+
+  override updateDOM(element: HTMLElement): boolean {
+    const block = mounted.get(element);
+    if (block?.kind !== this.#kind) return false;
+    block.show(this.#model as never);
+    return true;
+  }
+
+  override destroy(element: HTMLElement): void {
+    mounted.get(element)?.end.abort();
+    mounted.delete(element);
+  }
+
+  /** What happens in a block is its own. */
+  override ignoreEvent(): boolean {
+    return true;
+  }
+}

@@ -1,0 +1,63 @@
+import { defineMarkdownFeature } from '../../contract/feature.ts';
+import { BLOCK_EMBED_CAPABILITIES, rangeOf, visibleSourcePlan } from '../../contract/plans.ts';
+import {
+  createMarkdownBlockComplexity,
+  decideMarkdownBlockExecution,
+  getMarkdownBudgetFallbackMessage,
+} from '../../contract/render-budget.ts';
+import { createCodeBlockWidget } from './code-block-widget.ts';
+import { readCodeFence } from './code-fence.ts';
+
+const LINE_HEIGHT = 21;
+const FRAME_HEIGHT = 52;
+
+/** Fenced code as a panel in which it is edited. */
+export const codeBlockFeature = defineMarkdownFeature({
+  id: 'code-block',
+  semanticKinds: ['fence'],
+  inlineWidgetKinds: [],
+  blockWidgetKinds: ['codeBlock'],
+  syntaxNodes: ['FencedCode'],
+
+  collectNode(node, { doc }) {
+    const { language, sourceReference, code } = readCodeFence(node, doc);
+    return {
+      kind: 'fence',
+      from: node.from,
+      to: node.to,
+      lineFrom: doc.lineAt(node.from).from,
+      lineTo: node.to,
+      markerRanges: [rangeOf(node)],
+      blockData: { kind: 'fence', language, sourceReference, code },
+    };
+  },
+
+  compile(element, { documentProfile }) {
+    const { language, sourceReference, code } = element.blockData;
+    const lines = code.split('\n').length;
+    const complexity = createMarkdownBlockComplexity(code, {
+      sourceLines: lines,
+      logicalItems: lines,
+      estimatedDomNodes: 8 + 2 * lines,
+      nestingDepth: 1,
+      assetCount: 0,
+    });
+    const execution = decideMarkdownBlockExecution('codeBlock', complexity, documentProfile);
+    if (execution.mode === 'visibleSource') {
+      const message = getMarkdownBudgetFallbackMessage('codeBlock', execution);
+      return visibleSourcePlan(rangeOf(element), [{ code: 'codeBlock.render-budget', message }]);
+    }
+    return {
+      presentation: 'blockAtom',
+      sourceRange: rangeOf(element),
+      diagnostics: [],
+      embed: { kind: 'codeBlock', language, sourceReference, code },
+      complexity,
+      execution,
+      layout: { estimatedHeight: FRAME_HEIGHT + LINE_HEIGHT * lines },
+      capabilities: BLOCK_EMBED_CAPABILITIES,
+    };
+  },
+
+  createBlockWidget: createCodeBlockWidget,
+});

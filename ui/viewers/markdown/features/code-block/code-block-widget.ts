@@ -1,0 +1,145 @@
+import { syntaxTree } from '@codemirror/language';
+import type { ChangeSpec } from '@codemirror/state';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { findTextChange } from '../../../../documents/editing/text-changes.ts';
+import { connectBlockField } from '../../blocks/block-field.ts';
+import { BlockWidget, type BlockKind, type MountedBlock } from '../../blocks/block-widget.ts';
+import { embeddedEdit } from '../../contract/embedded-edit.ts';
+import { getMarkdownLocalization } from '../../contract/localization.ts';
+import type { MarkdownBlockAtomPlan } from '../../contract/plans.ts';
+import './code-block.css';
+import { changeCode, changeLanguage, readCodeFence, type CodeFence } from './code-fence.ts';
+import { formatMarkdownCodeSourceReference } from './fence-info.ts';
+import { highlightMarkdownCode } from './highlight-code.ts';
+
+type Code = MarkdownBlockAtomPlan<'codeBlock'>['embed'];
+
+/** A panel with the code in a field over its own highlighted copy. */
+const codeBlock: BlockKind<Code> = {
+  className: 'cm-md-code-widget',
+  mount(block, first) {
+    const { t } = getMarkdownLocalization(block.view);
+    const panel = append(block.element, 'div', 'cm-md-code-panel');
+    const header = append(panel, 'div', 'cm-md-code-header');
+    const reference = append(header, 'span', 'cm-md-code-source-reference');
+    const language = append(header, 'input', 'cm-md-code-language');
+    language.value = first.language;
+    language.placeholder = t('editor.markdown.code.languagePlaceholder');
+    language.ariaLabel = t('editor.markdown.code.language');
+    const surface = append(panel, 'div', 'cm-md-code-surface');
+    surface.dir = language.dir = 'ltr';
+    const highlight = append(surface, 'pre', 'cm-md-code-highlight');
+    highlight.ariaHidden = 'true';
+    const text = append(surface, 'textarea', 'cm-md-code-textarea');
+    text.value = first.code;
+    text.wrap = 'off';
+    text.dataset['mdBlockField'] = '';
+    text.dataset['mvScrollbar'] = 'horizontal';
+    language.spellcheck = text.spellcheck = false;
+    text.addEventListener('scroll', () => void (highlight.scrollLeft = text.scrollLeft), {
+      signal: block.signal,
+    });
+
+    const codeField = connectBlockField(text, block, (next) =>
+      writeFence(block, (fence) => changeCode(fence, next, block.view.state.doc)),
+    );
+    const languageField = connectBlockField(language, block, (next) =>
+      writeFence(block, (fence) => [changeLanguage(fence, next, block.view.state.doc)]),
+    );
+    const paint = createPainter(highlight, block.signal);
+
+    function show({ code, language: name, sourceReference }: Code): void {
+      codeField.show(code);
+      languageField.show(name);
+      text.rows = code.split('\n').length;
+      const label = sourceReference && formatMarkdownCodeSourceReference(sourceReference);
+      reference.textContent = reference.title = label ?? '';
+      reference.hidden = label === null;
+      if (label) reference.ariaLabel = t('editor.markdown.code.source', { source: bidiIsolate(label) });
+      paint(code, name);
+    }
+
+    show(first);
+    return show;
+  },
+};
+
+export function createCodeBlockWidget({
+  embed,
+  layout,
+}: MarkdownBlockAtomPlan<'codeBlock'>): BlockWidget<Code> {
+  return new BlockWidget(codeBlock, embed, JSON.stringify(embed), layout.estimatedHeight);
+}
+
+/** The fence is read anew at every change: others may have moved or rewritten it. */
+function writeFence(
+  { view, getPosition }: MountedBlock,
+  change: (fence: CodeFence) => readonly ChangeSpec[],
+): boolean {
+  const position = getPosition();
+  if (position === null || view.state.readOnly) return false;
+  const line = view.state.doc.lineAt(position);
+  const start = line.from + /^[\s>]*/.exec(line.text)![0].length;
+  let node = syntaxTree(view.state).resolveInner(start, 1);
+  while (node.name !== 'FencedCode' && node.parent) node = node.parent;
+  if (node.name !== 'FencedCode') return false;
+  view.dispatch({
+    changes: change(readCodeFence(node, view.state.doc)),
+    annotations: embeddedEdit.of(true),
+    userEvent: 'input.type',
+  });
+  return true;
+}
+
+/** Shows the plain code at once and its colours when they are known. */
+function createPainter(layer: HTMLElement, ended: AbortSignal): (code: string, language: string) => void {
+  let current = new AbortController();
+  ended.addEventListener('abort', () => current.abort());
+  return (code, language) => {
+    current.abort();
+    const { signal } = (current = new AbortController());
+    showKeepingColours(layer, code);
+    highlightMarkdownCode(code, language, signal).then(
+      (segments) => {
+        if (signal.aborted) return;
+        const pieces = segments ?? [{ className: null, text: code }];
+        layer.replaceChildren(
+          ...pieces.map(({ className, text }) => {
+            if (className === null) return text;
+            const piece = document.createElement('span');
+            piece.className = className;
+            piece.textContent = text;
+            return piece;
+          }),
+        );
+      },
+      (error: unknown) => console.warn(`Unable to highlight ${language}:`, error),
+    );
+  };
+}
+
+/** Until the new colours are there, what has not changed keeps the old ones. */
+function showKeepingColours(layer: HTMLElement, code: string): void {
+  const change = findTextChange(layer.textContent ?? '', code);
+  if (!change) return;
+  let start = 0;
+  for (const nodes = document.createTreeWalker(layer, NodeFilter.SHOW_TEXT); nodes.nextNode();) {
+    const text = nodes.currentNode as Text;
+    if (change.from >= start && change.to <= start + text.length) {
+      text.replaceData(change.from - start, change.to - change.from, change.insert);
+      return;
+    }
+    start += text.length;
+  }
+  layer.textContent = code;
+}
+
+function append<Name extends keyof HTMLElementTagNameMap>(
+  parent: HTMLElement,
+  name: Name,
+  className: string,
+): HTMLElementTagNameMap[Name] {
+  const element = document.createElement(name);
+  element.className = className;
+  return parent.appendChild(element);
+}

@@ -1,0 +1,104 @@
+import type { ChangeSpec, Text } from '@codemirror/state';
+import type { SyntaxNode } from '@lezer/common';
+import { findTextChange } from '../../../../documents/editing/text-changes.ts';
+import type { SourceRange } from '../../contract/elements.ts';
+import {
+  parseMarkdownCodeFenceInfo,
+  sanitizeCodeLanguage,
+  type MarkdownCodeFenceInfo,
+} from './fence-info.ts';
+
+/**
+ * A block of code between its fences, as the parser sees it. In a list or a quote each line has a prefix that is no part
+ * of the code.
+ */
+export interface CodeFence extends MarkdownCodeFenceInfo {
+  readonly code: string;
+  /** What each line of the code takes of the document, without its prefix. */
+  readonly lines: readonly SourceRange[];
+  readonly opening: SourceRange;
+  /** Null while nothing closes the block. */
+  readonly closing: SourceRange | null;
+  readonly info: SourceRange;
+}
+
+export function readCodeFence(node: SyntaxNode, doc: Text): CodeFence {
+  const [opening, closing = null] = node.getChildren('CodeMark').map(({ from, to }) => ({ from, to }));
+  const first = doc.lineAt(node.from);
+  const infoNode = node.getChild('CodeInfo');
+  const info = { from: infoNode?.from ?? opening!.to, to: infoNode?.to ?? opening!.to };
+  const lines = readLines(node, doc, first.number + 1, closing);
+  return {
+    ...parseMarkdownCodeFenceInfo(doc.sliceString(info.from, info.to)),
+    code: lines.map(({ from, to }) => doc.sliceString(from, to)).join('\n'),
+    lines,
+    opening: opening!,
+    closing,
+    info,
+  };
+}
+
+function readLines(
+  node: SyntaxNode,
+  doc: Text,
+  firstNumber: number,
+  closing: SourceRange | null,
+): readonly SourceRange[] {
+  const texts = node.getChildren('CodeText');
+  const lastNumber = closing ? doc.lineAt(closing.from).number - 1 : doc.lineAt(node.to).number;
+  const lines: SourceRange[] = [];
+  let index = 0;
+  for (let number = firstNumber; number <= lastNumber; number += 1) {
+    const line = doc.line(number);
+    // One node may go over several lines; where a line has a prefix, a new one begins behind it.
+    while (index < texts.length && texts[index]!.to <= line.from) index += 1;
+    const text = texts[index];
+    const hasText = text !== undefined && text.from < line.to;
+    lines.push({ from: hasText ? Math.max(line.from, text.from) : line.to, to: line.to });
+  }
+  return lines;
+}
+
+/** What turns the code into `next`: only what differs changes, and new lines get the prefix of the others. */
+export function changeCode(fence: CodeFence, next: string, doc: Text): readonly ChangeSpec[] {
+  const change = findTextChange(fence.code, next);
+  if (!change) return [];
+  const fenceLine = doc.lineAt(fence.opening.from);
+  const prefix = fenceLine.text.slice(0, fence.opening.from - fenceLine.from);
+  const insert = change.insert.replaceAll('\n', `\n${prefix}`);
+  const codeChange: ChangeSpec =
+    fence.lines.length === 0
+      ? { from: fenceLine.to, insert: `\n${prefix}${insert}` }
+      : { from: toPosition(fence, change.from), to: toPosition(fence, change.to), insert };
+  return [codeChange, ...lengthenFences(fence, next, doc)];
+}
+
+export function changeLanguage({ info }: CodeFence, language: string, doc: Text): ChangeSpec {
+  const [word = ''] = doc.sliceString(info.from, info.to).split(/\s/, 1);
+  const name = sanitizeCodeLanguage(language);
+  const isAttribute = word.includes('=') || /^\d+:\d+:/.test(word);
+  if (isAttribute) return { from: info.from, insert: name === '' ? '' : `${name} ` };
+  return { from: info.from, to: info.from + word.length, insert: name };
+}
+
+function toPosition({ lines }: CodeFence, offset: number): number {
+  let rest = offset;
+  for (const { from, to } of lines) {
+    if (rest <= to - from) return from + rest;
+    rest -= to - from + 1;
+  }
+  return lines.at(-1)!.to;
+}
+
+/** Code that holds a fence of its own needs longer ones around it. */
+function lengthenFences({ opening, closing }: CodeFence, code: string, doc: Text): readonly ChangeSpec[] {
+  const mark = doc.sliceString(opening.from, opening.from + 1);
+  const longest = code.split('\n').reduce((length, line) => {
+    const run = /^\s*([`~]+)\s*$/.exec(line)?.[1] ?? '';
+    return run.startsWith(mark) ? Math.max(length, run.length) : length;
+  }, 0);
+  const missing = longest + 1 - (opening.to - opening.from);
+  if (longest < 3 || missing <= 0) return [];
+  const insert = mark.repeat(missing);
+  return [{ from: opening.from, insert }, ...(closing ? [{ from: closing.from, insert }] : [])];
+}
