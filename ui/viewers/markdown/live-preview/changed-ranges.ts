@@ -26,7 +26,13 @@ export function getChangedMarkdown(transaction: Transaction, previouslyParsedTo:
   let parsedTo = changes.mapPos(previouslyParsedTo, 1);
   if (docChanged) {
     const origin = changes.invertedDesc;
-    changes.iterChangedRanges((fromA, _, fromB, toB) => {
+    changes.iterChangedRanges((fromA, toA, fromB, toB) => {
+      const code = getCodeAround(after, state.doc, fromB, toB);
+      const oldCode = code && getCodeAround(before, startState.doc, fromA, toA);
+      if (oldCode && isMappedTo(oldCode, code, changes)) {
+        ranges.push({ from: fromB, to: toB }); // a fence that nobody closes may hold the rest of a long text
+        return;
+      }
       const from = Math.min(
         getBlockStart(after, state.doc, fromB),
         changes.mapPos(getBlockStart(before, startState.doc, fromA), -1),
@@ -44,6 +50,17 @@ export function getChangedMarkdown(transaction: Transaction, previouslyParsedTo:
     parsedTo = after.length;
   }
   return { ranges, parsedTo };
+}
+
+/** The block in whose code, between the fences, the range lies. */
+function getCodeAround(tree: Tree, doc: Text, from: number, to: number): SyntaxNode | null {
+  let node: SyntaxNode | null = tree.resolveInner(from, -1);
+  while (node && node.name !== 'FencedCode') node = node.parent;
+  return node && from > doc.lineAt(node.from).to && to <= node.to ? node : null;
+}
+
+function isMappedTo(old: SourceRange, { from, to }: SourceRange, changes: ChangeDesc): boolean {
+  return changes.mapPos(old.from, -1) === from && changes.mapPos(old.to, 1) === to;
 }
 
 /**

@@ -11,6 +11,10 @@ import { readCodeFence } from './code-fence.ts';
 const LINE_HEIGHT = 21;
 const FRAME_HEIGHT = 52;
 
+/** More is never drawn, however short the document is. */
+const MAX_CODE_LENGTH = 128 * 1024;
+const UNREAD = Object.freeze({ language: '', sourceReference: null, code: '' });
+
 /** Fenced code as a panel in which it is edited. */
 export const codeBlockFeature = defineMarkdownFeature({
   id: 'code-block',
@@ -20,7 +24,9 @@ export const codeBlockFeature = defineMarkdownFeature({
   syntaxNodes: ['FencedCode'],
 
   collectNode(node, { doc }) {
-    const { language, sourceReference, code } = readCodeFence(node, doc);
+    // Its text is not worth reading at every key.
+    const isHuge = node.to - node.from > MAX_CODE_LENGTH;
+    const { language, sourceReference, code } = isHuge ? UNREAD : readCodeFence(node, doc);
     return {
       kind: 'fence',
       from: node.from,
@@ -36,6 +42,7 @@ export const codeBlockFeature = defineMarkdownFeature({
     const { language, sourceReference, code } = element.blockData;
     const lines = code.split('\n').length;
     const complexity = createMarkdownBlockComplexity(code, {
+      ...(code === '' && { sourceBytes: element.to - element.from }),
       sourceLines: lines,
       logicalItems: lines,
       estimatedDomNodes: 8 + 2 * lines,
