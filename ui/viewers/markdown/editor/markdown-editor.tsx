@@ -1,4 +1,4 @@
-import { defaultKeymap } from '@codemirror/commands';
+import { defaultKeymap, indentWithTab } from '@codemirror/commands';
 import type { Extension } from '@codemirror/state';
 import { drawSelection, dropCursor, EditorView, keymap, placeholder } from '@codemirror/view';
 import { useMemo, type ReactNode } from 'react';
@@ -24,6 +24,8 @@ import {
   markdownWorkspaceRootFacet,
 } from '../contract/host-context.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
+import { markdownEditingKeymap } from '../editing/keymap.ts';
+import { markdownVisibleCarets } from '../live-preview/hidden-prefix.ts';
 import { markdownPointerSelectionExtension } from '../live-preview/pointer-selection.ts';
 import { markdownProjectionExtension } from '../live-preview/projection.ts';
 import { markdownFocusExtension } from '../live-preview/reveal-state.ts';
@@ -48,7 +50,7 @@ const textEditing: Extension = [
   drawSelection(),
   dropCursor(),
   EditorView.lineWrapping,
-  keymap.of(defaultKeymap),
+  keymap.of([...markdownEditingKeymap, indentWithTab, ...defaultKeymap]),
 ];
 
 const LIVE_PREVIEWS: Readonly<Record<MarkdownDialectId, Extension>> = {
@@ -65,6 +67,7 @@ function createLivePreview(dialect: MarkdownDialectId): Extension {
     markdownFocusExtension,
     features.livePreviewExtensions,
     markdownProjectionExtension,
+    markdownVisibleCarets,
     markdownBlockEdges,
     parseAhead,
   ];

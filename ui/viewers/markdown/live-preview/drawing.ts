@@ -74,7 +74,7 @@ function once<Key>(known: Map<Key, Decoration>, key: Key, create: (key: Key) => 
 }
 
 function hideSyntax(kind: MarkdownSourceSyntaxKind): Decoration {
-  return Decoration.replace({ widget: new HiddenMarkdownSyntaxWidget(kind) });
+  return Decoration.replace({ widget: new HiddenMarkdownSyntaxWidget(kind), syntax: kind });
 }
 
 function showSyntax(kind: MarkdownSourceSyntaxKind): Decoration {

@@ -1,0 +1,138 @@
+import { EditorSelection, type ChangeSpec, type EditorState, type SelectionRange } from '@codemirror/state';
+import type { Command, EditorView } from '@codemirror/view';
+import type { MarkdownElement, SourceRange } from '../contract/elements.ts';
+import type { MarkdownFormatCommand } from '../markdown-format-events.ts';
+import { getMarkdownElementsInRange } from '../syntax/collect-elements.ts';
+import { readListPrefix, readQuotePrefix } from './line-shapes.ts';
+
+type InlineFormat = MarkdownFormatCommand | 'inlineCode';
+
+interface FormatMarks {
+  readonly opening: string;
+  readonly closing: string;
+  /** The tag that says the same. */
+  readonly tag: string | null;
+}
+
+const FORMATS: Readonly<Record<InlineFormat, FormatMarks>> = {
+  strong: { opening: '**', closing: '**', tag: 'strong' },
+  emphasis: { opening: '*', closing: '*', tag: 'em' },
+  strike: { opening: '~~', closing: '~~', tag: null },
+  underline: { opening: '<u>', closing: '</u>', tag: 'u' },
+  inlineCode: { opening: '`', closing: '`', tag: null },
+};
+
+export function applyMarkdownFormatCommand(view: EditorView, format: MarkdownFormatCommand): boolean {
+  return toggleMarkdownFormat(format)(view);
+}
+
+/**
+ * Takes the format away where the selection has it, else gives it to all of the selection, or to the word at the caret.
+ * Each line gets marks of its own, since no format goes from one paragraph into the next.
+ */
+export function toggleMarkdownFormat(format: InlineFormat): Command {
+  return ({ state, dispatch }) => {
+    const { main, ranges } = state.selection;
+    if (state.readOnly || ranges.length > 1) return false;
+    const range = main.empty ? getWordAround(state, main.head) : { from: main.from, to: main.to };
+    const formatted = getFormattedRanges(state, range, format);
+    const removed: ChangeSpec[] = formatted.flatMap(({ markerRanges }) => markerRanges);
+    const isCovered = formatted.some(({ from, to }) => from <= range.from && range.to <= to);
+    const added = isCovered ? [] : wrapLines(state, range, FORMATS[format], formatted);
+    const changes = state.changes([...removed, ...added]);
+    dispatch(
+      state.update({
+        changes,
+        selection: isCovered || !main.empty ? mapInside(main, changes) : placeCaret(main, range, changes),
+        userEvent: 'input',
+      }),
+    );
+    return true;
+  };
+}
+
+export const wrapMarkdownLink: Command = ({ state, dispatch }) => {
+  const { main, ranges } = state.selection;
+  if (state.readOnly || ranges.length > 1) return false;
+  const { from, to } = main.empty ? getWordAround(state, main.head) : main;
+  if (from === to) return false;
+  dispatch(
+    state.update({
+      changes: [
+        { from, insert: '[' },
+        { from: to, insert: ']()' },
+      ],
+      selection: { anchor: to + 3 },
+      userEvent: 'input',
+    }),
+  );
+  return true;
+};
+
+function getFormattedRanges(
+  state: EditorState,
+  range: SourceRange,
+  format: InlineFormat,
+): readonly MarkdownElement[] {
+  const { tag } = FORMATS[format];
+  return getMarkdownElementsInRange(state, range.from, range.to).filter((element) => {
+    const isFormat =
+      element.kind === 'inlineHtml'
+        ? element.inlineHtml.tagName === tag && element.inlineHtml.status === 'complete'
+        : element.kind === format;
+    const touches =
+      range.from === range.to
+        ? element.from < range.from && element.to > range.to
+        : element.from < range.to && element.to > range.from;
+    return isFormat && touches;
+  });
+}
+
+/** Around the text of each line: neither its markers nor the space at its ends. */
+function wrapLines(
+  { doc }: EditorState,
+  range: SourceRange,
+  { opening, closing }: FormatMarks,
+  formatted: readonly SourceRange[],
+): readonly ChangeSpec[] {
+  if (range.from === range.to) return [{ from: range.from, insert: opening + closing }];
+  const changes: ChangeSpec[] = [];
+  const from = Math.min(range.from, ...formatted.map((each) => each.from));
+  const to = Math.max(range.to, ...formatted.map((each) => each.to));
+  for (let line = doc.lineAt(from); ; line = doc.line(line.number + 1)) {
+    const prefix = readQuotePrefix(line.text).length;
+    const textFrom = line.from + prefix + (readListPrefix(line.text.slice(prefix))?.text.length ?? 0);
+    const start = Math.max(from, textFrom);
+    const text = doc.sliceString(start, Math.max(start, Math.min(to, line.to)));
+    if (text.trim() !== '') {
+      const spaceBefore = text.length - text.trimStart().length;
+      changes.push({ from: start + spaceBefore, insert: opening });
+      changes.push({ from: start + text.trimEnd().length, insert: closing });
+    }
+    if (line.to >= to) return changes;
+  }
+}
+
+/** Empty where no word is. */
+function getWordAround({ doc }: EditorState, position: number): SourceRange {
+  const line = doc.lineAt(position);
+  const offset = position - line.from;
+  const before = /[\p{L}\p{N}_-]*$/u.exec(line.text.slice(0, offset))![0].length;
+  const after = /^[\p{L}\p{N}_-]*/u.exec(line.text.slice(offset))![0].length;
+  return { from: position - before, to: position + after };
+}
+
+type Changes = ReturnType<EditorState['changes']>;
+
+/** The same text stays selected, without its new marks. */
+function mapInside({ from, to }: SelectionRange, changes: Changes): SelectionRange {
+  const start = changes.mapPos(from, 1);
+  return EditorSelection.range(start, Math.max(start, changes.mapPos(to, -1)));
+}
+
+function placeCaret({ head }: SelectionRange, word: SourceRange, changes: Changes): SelectionRange {
+  if (word.from === word.to) {
+    return EditorSelection.cursor(changes.mapPos(head, -1) + (changes.newLength - changes.length) / 2);
+  }
+  return EditorSelection.cursor(head === word.to ? changes.mapPos(head, -1) : changes.mapPos(head, 1));
+}

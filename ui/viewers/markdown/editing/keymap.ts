@@ -1,0 +1,165 @@
+import { syntaxTree } from '@codemirror/language';
+import { EditorSelection, type EditorState } from '@codemirror/state';
+import type { Command, KeyBinding } from '@codemirror/view';
+import { getHiddenLineStart } from '../live-preview/hidden-prefix.ts';
+import { getMarkdownReveal, markdownRevealedSourceEffect } from '../live-preview/reveal-state.ts';
+import {
+  getCollapsedMarkerDeletionUnit,
+  getExpandableInlineAtomAtSelection,
+  getMarkdownPlansInRange,
+} from '../plans/plans-in-range.ts';
+import {
+  indentMarkdownListItem,
+  outdentMarkdownListItem,
+  setMarkdownHeadingLevel,
+  toggleMarkdownList,
+  toggleMarkdownQuote,
+} from './block-commands.ts';
+import { toggleMarkdownFormat, wrapMarkdownLink } from './inline-formats.ts';
+import { getNextMarker, readListPrefix, readQuotePrefix } from './line-shapes.ts';
+import { withOrderedNumbers } from './renumber-lists.ts';
+
+/** Goes on with the list or the quote; in an empty item it ends it. */
+const continueBlock: Command = (view) => {
+  const { state } = view;
+  const { main, ranges } = state.selection;
+  if (state.readOnly || ranges.length > 1) return false;
+  const atom = getExpandableInlineAtomAtSelection(state, main.from, main.to);
+  if (atom) {
+    const source = { ...atom.sourceRange, presentation: 'inline' } as const;
+    view.dispatch({
+      effects: markdownRevealedSourceEffect.of(source),
+      selection: { anchor: Math.min(source.to, source.from + 2) },
+    });
+    return true;
+  }
+  if (!main.empty || isInCode(state, main.head)) return false;
+
+  const line = state.doc.lineAt(main.head);
+  const quote = readQuotePrefix(line.text);
+  const item = readListPrefix(line.text.slice(quote.length));
+  const prefix = quote + (item?.text ?? '');
+  if (prefix === '' || main.head < line.from + prefix.length) return false;
+  if (line.text.slice(prefix.length).trim() === '') {
+    // The item goes, the quote around it stays for one more key.
+    const kept = item ? quote : '';
+    view.dispatch({
+      changes: { from: line.from, to: line.to, insert: kept },
+      selection: { anchor: line.from + kept.length },
+      userEvent: 'input',
+    });
+    return true;
+  }
+  const next = item
+    ? `${item.indentation}${getNextMarker(item.marker)} ${item.checkbox === '' ? '' : '[ ] '}`
+    : '';
+  const insert = `\n${quote}${next}`;
+  const edit = {
+    changes: { from: main.head, insert },
+    selection: { anchor: main.head + insert.length },
+    scrollIntoView: true,
+    userEvent: 'input',
+  };
+  view.dispatch(item ? withOrderedNumbers(state, edit) : edit);
+  return true;
+};
+
+/** What is hidden goes as a whole: the marks of a heading, the box of a task, the stars behind bold text. */
+function deleteMarker(direction: 'backward' | 'forward'): Command {
+  return ({ state, dispatch }) => {
+    const { main, ranges } = state.selection;
+    const line = state.doc.lineAt(main.head);
+    const isTypingMarker = getMarkdownReveal(state).line?.from === line.from;
+    if (state.readOnly || ranges.length > 1 || !main.empty || isTypingMarker) return false;
+    const block = direction === 'backward' ? getBlockMarkerBefore(state, main.head) : null;
+    const unit = block ?? getCollapsedMarkerDeletionUnit(state, main.head, direction);
+    if (!unit) return false;
+    dispatch(
+      state.update({
+        changes: { from: unit.from, to: unit.to },
+        selection: { anchor: unit.from },
+        userEvent: `delete.${direction}`,
+      }),
+    );
+    return true;
+  };
+}
+
+/** Of a task first the box, then the bullet. */
+function getBlockMarkerBefore(
+  state: EditorState,
+  caret: number,
+): { readonly from: number; readonly to: number } | null {
+  const line = state.doc.lineAt(caret);
+  for (const { element } of getMarkdownPlansInRange(state, line.from, line.to).toReversed()) {
+    const isMarker = ['heading', 'list', 'task', 'quoteMark'].includes(element.kind);
+    const marker = isMarker ? element.markerRanges.findLast(({ to }) => to === caret) : undefined;
+    if (marker && marker.from >= line.from) return marker;
+  }
+  return null;
+}
+
+const moveToVisibleLineStart: Command = ({ state, dispatch }) => {
+  const { main, ranges } = state.selection;
+  const line = state.doc.lineAt(main.head);
+  const start = getHiddenLineStart(state, line);
+  if (ranges.length > 1 || !main.empty || start === line.from || start === main.head) return false;
+  dispatch(state.update({ selection: EditorSelection.cursor(start), scrollIntoView: true }));
+  return true;
+};
+
+/** Where the caret may not stand in a hidden marker, the next place to the left is the line above. */
+const moveToLineAbove: Command = ({ state, dispatch }) => {
+  const { main, ranges } = state.selection;
+  const line = state.doc.lineAt(main.head);
+  const start = getHiddenLineStart(state, line);
+  if (ranges.length > 1 || !main.empty || start === line.from || start !== main.head || line.number === 1) {
+    return false;
+  }
+  dispatch(state.update({ selection: EditorSelection.cursor(line.from - 1), scrollIntoView: true }));
+  return true;
+};
+
+const closeRevealedSource: Command = ({ state, dispatch }) => {
+  const { source } = getMarkdownReveal(state);
+  if (!source) return false;
+  dispatch(
+    state.update({ effects: markdownRevealedSourceEffect.of(null), selection: { anchor: source.to } }),
+  );
+  return true;
+};
+
+function isInCode(state: EditorState, position: number): boolean {
+  let node: ReturnType<ReturnType<typeof syntaxTree>['resolveInner']> | null = syntaxTree(state).resolveInner(
+    position,
+    -1,
+  );
+  while (node && !/^(?:FencedCode|CodeBlock|HTMLBlock)$/.test(node.name)) node = node.parent;
+  return node !== null;
+}
+
+/** A key that formats never does anything else, such as opening the page's own bookmarks. */
+const format = (key: string, run: Command): KeyBinding => ({ key, run, preventDefault: true });
+
+export const markdownEditingKeymap: readonly KeyBinding[] = [
+  { key: 'Escape', run: closeRevealedSource },
+  { key: 'Backspace', run: deleteMarker('backward') },
+  { key: 'Delete', run: deleteMarker('forward') },
+  { key: 'Enter', run: continueBlock },
+  { key: 'ArrowLeft', run: moveToLineAbove },
+  { key: 'Home', run: moveToVisibleLineStart },
+  { mac: 'Cmd-ArrowLeft', run: moveToVisibleLineStart },
+  { key: 'Tab', run: indentMarkdownListItem, shift: outdentMarkdownListItem },
+  ...[0, 1, 2, 3, 4, 5, 6].map((level) => format(`Mod-${level}`, setMarkdownHeadingLevel(level))),
+  format('Mod-Shift-7', toggleMarkdownList('ordered')),
+  format('Mod-Shift-8', toggleMarkdownList('bullet')),
+  format('Mod-Shift-9', toggleMarkdownList('task')),
+  format('Mod-Shift-.', toggleMarkdownQuote),
+  format('Mod-b', toggleMarkdownFormat('strong')),
+  format('Mod-i', toggleMarkdownFormat('emphasis')),
+  format('Mod-u', toggleMarkdownFormat('underline')),
+  format('Mod-e', toggleMarkdownFormat('inlineCode')),
+  format('Mod-d', toggleMarkdownFormat('strike')),
+  format('Mod-Shift-x', toggleMarkdownFormat('strike')),
+  format('Mod-k', wrapMarkdownLink),
+];

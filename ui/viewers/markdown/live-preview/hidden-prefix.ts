@@ -1,0 +1,31 @@
+import { EditorSelection, EditorState, type Line } from '@codemirror/state';
+import { markdownProjectionField } from './projection.ts';
+
+const LINE_SYNTAX: ReadonlySet<unknown> = new Set(['blockquote', 'heading', 'list', 'task']);
+
+/** Where the text of a line begins for the eye: behind the markers that are hidden at its start. */
+export function getHiddenLineStart(state: EditorState, line: Line): number {
+  let start = line.from;
+  const { atomicRanges } = state.field(markdownProjectionField, false) ?? {};
+  atomicRanges?.between(line.from, line.to, (from, to, { spec }) => {
+    if (from === start && LINE_SYNTAX.has(spec.syntax)) start = to;
+  });
+  return start;
+}
+
+/** One place for the eye is one place for the caret. */
+export const markdownVisibleCarets = EditorState.transactionFilter.of((transaction) => {
+  const { startState: state, newSelection, selection, docChanged } = transaction;
+  if (!selection || docChanged) return transaction; // who types knows where
+  const ranges = newSelection.ranges.map((range) => {
+    if (!range.empty) return range;
+    const start = getHiddenLineStart(state, state.doc.lineAt(range.head));
+    return range.head < start ? EditorSelection.cursor(start) : range;
+  });
+  const isSame = ranges.every((range, index) => range === newSelection.ranges[index]);
+  if (isSame) return transaction;
+  return [
+    transaction,
+    { selection: EditorSelection.create(ranges, newSelection.mainIndex), sequential: true },
+  ];
+});
