@@ -40,25 +40,32 @@ export const toggleMarkdownQuote: Command = (view) => {
   return change(view);
 };
 
-/** Makes a line a part of the item above it. */
+/** Makes a line a part of the item above it; the first one there begins to count anew. */
 export const indentMarkdownListItem: Command = moveItem((item, above) => {
-  const parent = above.find(({ indentation }) => indentation.length <= item.indentation.length);
-  return parent ? parent.indentation + ' '.repeat(parent.marker.length + 1) : `  ${item.indentation}`;
+  const nearest = above.next().value;
+  const isFirst = nearest !== undefined && nearest.indentation.length <= item.indentation.length;
+  const parent = isFirst
+    ? nearest
+    : above.find(({ indentation }) => indentation.length <= item.indentation.length);
+  const indentation = parent
+    ? parent.indentation + ' '.repeat(parent.marker.length + 1)
+    : `  ${item.indentation}`;
+  return indentation + (isFirst && isOrdered(item.marker) ? `1${item.marker.at(-1)}` : item.marker);
 });
 
 /** Puts a line beside the item that it was a part of. */
 export const outdentMarkdownListItem: Command = moveItem((item, above) => {
   const parent = above.find(({ indentation }) => indentation.length < item.indentation.length);
-  return parent?.indentation ?? '';
+  return (parent?.indentation ?? '') + item.marker;
 });
 
-function moveItem(getIndentation: (item: ListPrefix, above: Generator<ListPrefix>) => string): Command {
+/** `place` gives the new indentation and marker. Other lines stay where they are. */
+function moveItem(place: (item: ListPrefix, above: Generator<ListPrefix>) => string): Command {
   return (view) => {
     const change = changeLines((line) => {
       const item = readListPrefix(line.text);
-      return (
-        item && replacePrefix(line, item.indentation, getIndentation(item, itemsAbove(view.state, line)))
-      );
+      if (!item) return null;
+      return replacePrefix(line, item.indentation + item.marker, place(item, itemsAbove(view.state, line)));
     }, true);
     return change(view);
   };

@@ -38,12 +38,14 @@ export function toggleMarkdownFormat(format: InlineFormat): Command {
     const formatted = getFormattedRanges(state, range, format);
     const removed: ChangeSpec[] = formatted.flatMap(({ markerRanges }) => markerRanges);
     const isCovered = formatted.some(({ from, to }) => from <= range.from && range.to <= to);
-    const added = isCovered ? [] : wrapLines(state, range, FORMATS[format], formatted);
+    const added = isCovered ? [] : wrapLines(state, range, FORMATS[format]);
     const changes = state.changes([...removed, ...added]);
+    const wrapped = { from: added[0]?.from ?? main.from, to: added.at(-1)?.from ?? main.to };
+    const isCaret = main.empty && !isCovered;
     dispatch(
       state.update({
         changes,
-        selection: isCovered || !main.empty ? mapInside(main, changes) : placeCaret(main, range, changes),
+        selection: isCaret ? placeCaret(main, range, changes) : mapInside(wrapped, changes),
         userEvent: 'input',
       }),
     );
@@ -88,17 +90,19 @@ function getFormattedRanges(
   });
 }
 
+interface Insertion {
+  readonly from: number;
+  readonly insert: string;
+}
+
 /** Around the text of each line: neither its markers nor the space at its ends. */
 function wrapLines(
   { doc }: EditorState,
-  range: SourceRange,
+  { from, to }: SourceRange,
   { opening, closing }: FormatMarks,
-  formatted: readonly SourceRange[],
-): readonly ChangeSpec[] {
-  if (range.from === range.to) return [{ from: range.from, insert: opening + closing }];
-  const changes: ChangeSpec[] = [];
-  const from = Math.min(range.from, ...formatted.map((each) => each.from));
-  const to = Math.max(range.to, ...formatted.map((each) => each.to));
+): readonly Insertion[] {
+  if (from === to) return [{ from, insert: opening + closing }];
+  const changes: Insertion[] = [];
   for (let line = doc.lineAt(from); ; line = doc.line(line.number + 1)) {
     const prefix = readQuotePrefix(line.text).length;
     const textFrom = line.from + prefix + (readListPrefix(line.text.slice(prefix))?.text.length ?? 0);
@@ -125,7 +129,7 @@ function getWordAround({ doc }: EditorState, position: number): SourceRange {
 type Changes = ReturnType<EditorState['changes']>;
 
 /** The same text stays selected, without its new marks. */
-function mapInside({ from, to }: SelectionRange, changes: Changes): SelectionRange {
+function mapInside({ from, to }: SourceRange, changes: Changes): SelectionRange {
   const start = changes.mapPos(from, 1);
   return EditorSelection.range(start, Math.max(start, changes.mapPos(to, -1)));
 }

@@ -1,9 +1,14 @@
 import type { EditorState } from '@codemirror/state';
+import type { Decoration } from '@codemirror/view';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import type { MarkdownWikiLinkResolvedTarget } from '../../markdown-workspace.ts';
 import type { MarkdownElement, SourceRange } from '../contract/elements.ts';
 import { markdownFeatureCompositionFacet, type MarkdownFeatureWidgetContext } from '../contract/feature.ts';
-import { markdownLinkCommandsFacet } from '../contract/host-context.ts';
+import {
+  markdownDocumentPathFacet,
+  markdownLinkCommandsFacet,
+  markdownLinkGraphFacet,
+} from '../contract/host-context.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
 import type { InlineMarkPlan } from '../contract/plans.ts';
 import { getMarkdownFragmentPosition } from '../links/fragment-targets.ts';
@@ -46,7 +51,7 @@ export function drawInlineMarkdown(
   const isRevealed = isSameRange(sourceRange, reveal.inline);
   const { mark, markerRanges, contentRange } = plan;
   if (mark.kind === 'link' || mark.kind === 'wikiLink') {
-    drawLink(state, element, plan, isRevealed, context, drawing);
+    drawLink(state, element, plan, isRevealed, drawing);
     return;
   }
   const kind = mark.kind === 'inlineHtmlMark' ? 'inline-html' : 'delimiter';
@@ -64,19 +69,12 @@ function drawLink(
   element: MarkdownElement,
   { contentRange, sourceRange, mark }: InlineMarkPlan,
   editing: boolean,
-  { documentPath, markdownLinkGraph: linkGraph }: MarkdownFeatureWidgetContext,
   drawing: MarkdownDrawing,
 ): void {
   const isWiki = mark.kind === 'wikiLink';
   const target = readLinkTarget(state, element, isWiki);
   if (target === null) return;
-  const interaction = (isWiki ? resolveWikiLinkInteraction : resolveMarkdownHrefInteraction)(target, {
-    documentPath,
-    linkGraph,
-    linkCommands: state.facet(markdownLinkCommandsFacet),
-    hasSameDocumentTarget: (fragment) => getMarkdownFragmentPosition(state, fragment) !== null,
-    editing,
-  });
+  const interaction = resolveLink(state, target, isWiki, editing);
   const resolved = interaction.resolvedTarget;
   const isMissing = interaction.action === 'unavailable' && interaction.reason === 'unresolved';
   const isExternal = !isWiki && isExternalMarkdownHref(target) && isSafeHref(target);
@@ -86,7 +84,7 @@ function drawLink(
   const kind = isWiki ? 'wiki-link' : 'link';
   drawing.addSyntax({ from: sourceRange.from, to: contentRange.from }, kind, editing);
   drawing.addSyntax({ from: contentRange.to, to: sourceRange.to }, kind, editing);
-  drawing.addMark(contentRange, {
+  drawing.addLink(contentRange, {
     class: [
       'cm-md-syntax-link',
       mark.className,
@@ -99,12 +97,37 @@ function drawLink(
     attributes: {
       [isWiki ? 'data-wiki-target' : 'data-md-href']: target,
       ...interactionAttributes(interaction),
+      ...(resolved?.path && { 'data-md-target-path': resolved.path }),
       title:
         interaction.action === 'navigate'
           ? t('editor.markdown.openLinkHint', { target: bidiIsolate(title) })
           : title,
     },
   });
+}
+
+function resolveLink(
+  state: EditorState,
+  target: string,
+  isWiki: boolean,
+  editing: boolean,
+): MarkdownLinkInteraction {
+  return (isWiki ? resolveWikiLinkInteraction : resolveMarkdownHrefInteraction)(target, {
+    documentPath: state.facet(markdownDocumentPathFacet),
+    linkGraph: state.facet(markdownLinkGraphFacet),
+    linkCommands: state.facet(markdownLinkCommandsFacet),
+    hasSameDocumentTarget: (fragment) => getMarkdownFragmentPosition(state, fragment) !== null,
+    editing,
+  });
+}
+
+/** Whether a drawn link would do something else now. */
+export function isStaleLink(state: EditorState, { attributes }: Decoration['spec']): boolean {
+  const wikiTarget: string | undefined = attributes['data-wiki-target'];
+  const drawn = attributes['data-md-link-interaction'];
+  const target: string = wikiTarget ?? attributes['data-md-href'];
+  const { action, resolvedTarget } = resolveLink(state, target, wikiTarget !== undefined, drawn === 'edit');
+  return action !== drawn || (resolvedTarget?.path ?? '') !== (attributes['data-md-target-path'] ?? '');
 }
 
 function readLinkTarget(state: EditorState, element: MarkdownElement, isWiki: boolean): string | null {

@@ -13,6 +13,8 @@ export class MarkdownDrawing {
   readonly decorations: Range<Decoration>[] = [];
   /** What the caret passes in one step. */
   readonly atomicRanges: Range<Decoration>[] = [];
+  /** Their look depends on other documents and on headings elsewhere. */
+  readonly links: Range<Decoration>[] = [];
   readonly #lines = new Map<number, { readonly classes: Set<string>; readonly style: Map<string, string> }>();
 
   /** Syntax is hidden, or shown for what it is while somebody edits around it. */
@@ -24,6 +26,12 @@ export class MarkdownDrawing {
 
   addMark({ from, to }: SourceRange, spec: MarkSpec): void {
     if (from < to) this.decorations.push(Decoration.mark(spec).range(from, to));
+  }
+
+  addLink({ from, to }: SourceRange, spec: MarkSpec): void {
+    const link = Decoration.mark(spec).range(from, to);
+    this.decorations.push(link);
+    this.links.push(link);
   }
 
   addWidget(widget: WidgetType, position: number): void {

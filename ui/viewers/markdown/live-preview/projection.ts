@@ -14,10 +14,13 @@ import {
   markdownDocumentPathFacet,
   markdownHtmlTrustModeFacet,
   markdownLinkCommandsFacet,
+  markdownLinkGraphFacet,
 } from '../contract/host-context.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
+import { getHeadingLevel } from '../links/heading-index.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
 import { getChangedMarkdown } from './changed-ranges.ts';
+import { isStaleLink } from './draw-inline.ts';
 import { drawMarkdownLines } from './draw-lines.ts';
 import { getMarkdownReveal, getRevealedRanges, mapReveal, markdownRevealField } from './reveal-state.ts';
 
@@ -33,6 +36,7 @@ export interface MarkdownProjection {
   readonly decorations: DecorationSet;
   /** What the caret passes in one step. */
   readonly atomicRanges: DecorationSet;
+  readonly links: DecorationSet;
   readonly parsedTo: number;
 }
 
@@ -45,15 +49,19 @@ export const markdownProjectionField = StateField.define<MarkdownProjection>({
     const reveal = getMarkdownReveal(state);
     const { ranges, parsedTo } = getChangedMarkdown(transaction, previous.parsedTo);
     const revealed = before === reveal ? [] : changedReveals(before, reveal, transaction);
-    if (!docChanged && ranges.length === 0 && revealed.length === 0) {
+    const links = previous.links.map(changes);
+    const stale = mayLeadElsewhere(transaction, ranges) ? findStaleLinks(state, links) : [];
+    if (!docChanged && ranges.length + revealed.length + stale.length === 0) {
       return parsedTo === previous.parsedTo ? previous : { ...previous, parsedTo };
     }
     let projection: MarkdownProjection = {
       decorations: previous.decorations.map(changes),
       atomicRanges: previous.atomicRanges.map(changes),
+      links,
       parsedTo,
     };
-    for (const range of mergeRanges([...ranges, ...revealed].map((each) => widen(state, projection, each)))) {
+    const changed = [...ranges, ...revealed, ...stale].map((range) => widen(state, projection, range));
+    for (const range of mergeRanges(changed)) {
       projection = redraw(state, projection, range);
     }
     return projection;
@@ -67,16 +75,13 @@ export const markdownProjectionField = StateField.define<MarkdownProjection>({
 export const markdownProjectionExtension: Extension = [markdownRevealField, markdownProjectionField];
 
 function drawAll(state: EditorState): MarkdownProjection {
-  const empty = {
-    decorations: Decoration.none,
-    atomicRanges: Decoration.none,
-    parsedTo: syntaxTree(state).length,
-  };
+  const none = Decoration.none;
+  const empty = { decorations: none, atomicRanges: none, links: none, parsedTo: syntaxTree(state).length };
   return redraw(state, empty, { from: 0, to: state.doc.length });
 }
 
 function redraw(state: EditorState, projection: MarkdownProjection, range: SourceRange): MarkdownProjection {
-  const { decorations, atomicRanges } = drawMarkdownLines(state, range.from, range.to);
+  const { decorations, atomicRanges, links } = drawMarkdownLines(state, range.from, range.to);
   const replace = (set: DecorationSet, add: readonly Range<Decoration>[]) =>
     set.update({
       add,
@@ -88,6 +93,7 @@ function redraw(state: EditorState, projection: MarkdownProjection, range: Sourc
   return {
     decorations: replace(projection.decorations, decorations),
     atomicRanges: replace(projection.atomicRanges, atomicRanges),
+    links: replace(projection.links, links),
     parsedTo: projection.parsedTo,
   };
 }
@@ -124,6 +130,42 @@ function changedReveals(
   const isIn = (range: SourceRange, list: readonly SourceRange[]) =>
     list.some(({ from, to }) => from === range.from && to === range.to);
   return [...old.filter((range) => !isIn(range, now)), ...now.filter((range) => !isIn(range, old))];
+}
+
+/** A new list of the project's documents, or another heading: both come far more often than a link changes. */
+function mayLeadElsewhere(
+  { startState, state, changes, docChanged }: Transaction,
+  changed: readonly SourceRange[],
+): boolean {
+  const [before, after] = [startState, state].map((each) => each.facet(markdownLinkGraphFacet)?.revision);
+  if (before !== after) return true;
+  if (!docChanged) return false;
+  const origin = changes.invertedDesc;
+  return changed.some(
+    ({ from, to }) =>
+      hasHeading(state, from, to) || hasHeading(startState, origin.mapPos(from, -1), origin.mapPos(to, 1)),
+  );
+}
+
+function hasHeading(state: EditorState, from: number, to: number): boolean {
+  let isFound = false;
+  syntaxTree(state).iterate({
+    from,
+    to,
+    enter: (node) => {
+      isFound ||= getHeadingLevel(node) !== null;
+      return !isFound;
+    },
+  });
+  return isFound;
+}
+
+function findStaleLinks(state: EditorState, links: DecorationSet): readonly SourceRange[] {
+  const stale: SourceRange[] = [];
+  links.between(0, state.doc.length, (from, to, { spec }) => {
+    if (isStaleLink(state, spec)) stale.push({ from, to });
+  });
+  return stale;
 }
 
 function mergeRanges(ranges: readonly SourceRange[]): readonly SourceRange[] {

@@ -65,7 +65,7 @@ function escapePlan(element: MarkdownPlainElement): MarkdownElementPlan {
     capabilities: {
       reveal: false,
       atomic: true,
-      deleteUnits: element.markerRanges.map(rangeOf),
+      deleteUnits: [rangeOf(element)], // else the letter that one sees would stay
       expand: false,
     },
   };

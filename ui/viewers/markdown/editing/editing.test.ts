@@ -1,0 +1,101 @@
+import { EditorState } from '@codemirror/state';
+import type { Command, EditorView } from '@codemirror/view';
+import { expect, test } from 'vitest';
+import { markdownLanguageExtension } from '../editor/language.ts';
+import { markdownProjectionExtension } from '../live-preview/projection.ts';
+import { getMarkdownFeatureComposition } from '../plans/feature-composition.ts';
+import { markdownEditingKeymap } from './keymap.ts';
+
+const extensions = [
+  markdownLanguageExtension(getMarkdownFeatureComposition('marro-gfm')),
+  markdownProjectionExtension,
+];
+
+/** A bar is the caret; two of them enclose a selection. */
+function parse(text: string): EditorState {
+  const [before = '', selected = '', after] = text.split('|');
+  const isCaret = after === undefined;
+  const anchor = before.length;
+  const head = isCaret ? anchor : anchor + selected.length;
+  return EditorState.create({
+    doc: before + selected + (after ?? ''),
+    selection: { anchor, head },
+    extensions,
+  });
+}
+
+function print({ doc, selection: { main } }: EditorState): string {
+  const text = doc.toString();
+  const inside = main.empty ? '' : `${text.slice(main.from, main.to)}|`;
+  return `${text.slice(0, main.from)}|${inside}${text.slice(main.to)}`;
+}
+
+/** Presses keys one after the other; those that nobody takes do nothing here. */
+function press(text: string, ...keys: readonly string[]): string {
+  let state = parse(text);
+  for (const key of keys) {
+    const isShift = key.startsWith('Shift-');
+    const name = isShift ? key.slice(6) : key;
+    const commands = markdownEditingKeymap
+      .filter((binding) => binding.key === name)
+      .map(({ run, shift }) => (isShift ? shift : run) as Command);
+    const view = {
+      get state() {
+        return state;
+      },
+      dispatch: (change: Parameters<EditorState['update']>[0]) => {
+        state = 'state' in change ? (change as { state: EditorState }).state : state.update(change).state;
+      },
+    };
+    commands.some((run) => run(view as unknown as EditorView));
+  }
+  return print(state);
+}
+
+test.each([
+  // lists and quotes go on
+  ['- item|', ['Enter'], '- item\n- |'],
+  ['- ab|cd', ['Enter'], '- ab\n- |cd'],
+  ['- item\n- |', ['Enter'], '- item\n|'],
+  ['9. a|', ['Enter'], '9. a\n10. |'],
+  ['  - [x] done|', ['Enter'], '  - [x] done\n  - [ ] |'],
+  ['> quote|', ['Enter'], '> quote\n> |'],
+  ['> - a|', ['Enter'], '> - a\n> - |'],
+  ['> a\n> |', ['Enter'], '> a\n|'],
+  ['1. a|\n2. b\n\ntext\n\n1. x\n1. y', ['Enter'], '1. a\n2. |\n3. b\n\ntext\n\n1. x\n1. y'],
+  ['```\n1. a|\n```', ['Enter'], '```\n1. a|\n```'],
+  ['|- a', ['Enter'], '|- a'],
+
+  // hidden marks go as a whole
+  ['## |Title', ['Backspace'], '|Title'],
+  ['- [ ] |task', ['Backspace'], '- |task'],
+  ['- [ ] |task', ['Backspace', 'Backspace'], '|task'],
+  ['> |quote', ['Backspace'], '|quote'],
+  ['**bold**| x', ['Backspace'], '**bold| x'],
+  ['a |**bold**', ['Delete'], 'a |bold**'],
+  ['a\\*|b', ['Backspace'], 'a|b'],
+
+  // lines
+  ['- a\n- |b', ['Tab'], '- a\n  - |b'],
+  ['1. a\n2. |b\n3. c', ['Tab'], '1. a\n   1. |b\n2. c'],
+  ['- a\n  - |b', ['Shift-Tab'], '- a\n- |b'],
+  ['|Title', ['Mod-2'], '## |Title'],
+  ['### Tit|le', ['Mod-0'], 'Tit|le'],
+  ['|a\nb|', ['Mod-Shift-7'], '1. |a\n2. b|'],
+  ['|- a\n- b|', ['Mod-Shift-8'], '|a\nb|'],
+  ['- [x] a|', ['Mod-Shift-9'], 'a|'],
+  ['a|', ['Mod-Shift-.'], '> a|'],
+
+  // formats
+  ['hel|lo', ['Mod-b'], '**hel|lo**'],
+  ['hel|lo', ['Mod-b', 'Mod-b'], 'hel|lo'],
+  ['**wo|rd**', ['Mod-i'], '***wo|rd***'],
+  ['***wo|rd***', ['Mod-b'], '*wo|rd*'],
+  ['a | b', ['Mod-b'], 'a **|** b'],
+  ['| bold |', ['Mod-b'], ' **|bold|** '],
+  ['a |b **c| d** e', ['Mod-b'], 'a **|b c|** d e'],
+  ['|- one\n- two|', ['Mod-b'], '- **|one**\n- **two|**'],
+  ['see do|cs', ['Mod-k'], 'see [docs](|)'],
+] as const)('%j and %j', (before, keys, after) => {
+  expect(press(before, ...keys)).toBe(after);
+});
