@@ -307,7 +307,8 @@ function closeDocumentsShownLongAgo(left: DocumentInputRuntime): void {
   runtimes.delete(leftKey);
   runtimes.set(leftKey, left);
   const outOfSight = [...runtimes].filter(([, { isShown }]) => !isShown);
-  for (const [key, runtime] of outOfSight.slice(0, -MAX_DOCUMENTS_OUT_OF_SIGHT)) {
+  const gone = outOfSight.filter(([, runtime]) => runtime.getSnapshot().isGone);
+  for (const [key, runtime] of [...outOfSight.slice(0, -MAX_DOCUMENTS_OUT_OF_SIGHT), ...gone]) {
     const { storageIdentity, path } = runtime;
     if (!closeUntouchedDocument(createDocumentIdentity({ storageIdentity }, path))) continue;
     runtimes.delete(key);
