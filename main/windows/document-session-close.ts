@@ -1,16 +1,17 @@
 import type { AppWindow, Dialogs, Off, Page, Refusable } from '#runtime/port.ts';
 import {
-  DOCUMENT_SESSION_CLOSE_CANCELLED_CHANNEL,
+  documentSessionBridge,
   type DocumentFlushReason,
-} from '#shared/documents/document-session-channels.ts';
-import { createDocumentFlushes, DEFAULT_TIMEOUT_MS, type FlushResult } from './document-flush.ts';
+} from '#shared/documents/document-session-bridge.ts';
 import type { NativeTranslator } from '../localization/native-catalog-loader.ts';
+import { tellPage } from '../page-bridge.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
+import { createDocumentFlushes, DEFAULT_TIMEOUT_MS, type FlushResult } from './document-flush.ts';
 
 export interface DocumentSessionCloseCoordinator {
   /** From now on the window closes through its gate. */
   attachWindow(window: AppWindow): Off;
-  registerIpc(ipc: Pick<TrustedIpcMain, 'on'>): void;
+  registerIpc(ipc: TrustedIpcMain): void;
   /** Saves the page's open documents for another reason than a close; never fails. */
   requestFlush(page: Page, reason?: DocumentFlushReason, signal?: AbortSignal): Promise<FlushResult>;
 }
@@ -144,9 +145,9 @@ export function createDocumentSessionCloseCoordinator(
     onCloseCancelled();
   }
 
-  function sendCloseCancelled({ closed: gone, page }: AppWindow, { requestId }: FlushResult): void {
-    if (requestId === null || gone || page.destroyed) return;
-    page.send(DOCUMENT_SESSION_CLOSE_CANCELLED_CHANNEL, { requestId });
+  function sendCloseCancelled({ page }: AppWindow, { requestId }: FlushResult): void {
+    if (requestId === null) return;
+    tellPage(page, documentSessionBridge.onDocumentSessionCloseCancelled, { requestId });
   }
 
   async function requestFlush(
