@@ -71,7 +71,7 @@ test('entries are renamed and deleted with the keyboard alone', async () => {
   await press('ArrowDown'); // the renamed row had the focus
   await expectSelected('peas.txt');
   await press('ContextMenu', 'End', 'Enter');
-  await window.getByRole('dialog').waitFor();
+  await window.getByRole('alertdialog').waitFor();
   await press('Tab', 'Enter'); // from the harmless answer to the other
   await expectFiles('beans.txt', 'leek.txt');
 });
