@@ -205,9 +205,12 @@ export class DocumentInputRuntime {
     };
     try {
       if (this.#needsContent) {
-        const prepare = async ({ version }: FileContent): Promise<() => void> => {
+        const prepare = async ({ version, readOnlyText }: FileContent): Promise<() => void> => {
           if (version === null) throw new Error('A version is required to combine text and resource inputs.');
-          const options = { expectedVersion: version, inputGeneration: this.#dependencyGeneration };
+          const options = {
+            ...(!readOnlyText && { expectedVersion: version }), // it may be too long to be held as one version
+            inputGeneration: this.#dependencyGeneration,
+          };
           const handle = await acquireFileResource(this.#port, this.path, options, signal);
           staged = handle;
           return () => handle.revoke();
