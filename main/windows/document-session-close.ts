@@ -30,7 +30,11 @@ interface Gate {
   closeInProgress: boolean;
   /** The page has loaded, and no other document has replaced it since. */
   rendererReady: boolean;
+  /** When a script of the page had last to be stopped. */
+  stoppedAt: number;
 }
+
+const FRESH_START_MS = 60_000;
 
 /**
  * No window closes before its documents are saved:
@@ -49,7 +53,12 @@ export function createDocumentSessionCloseCoordinator(
   function attachWindow(window: AppWindow): Off {
     const { page } = window;
     if (gateByPageId.has(page.id)) return () => {};
-    const gate: Gate = { allowClose: false, closeInProgress: false, rendererReady: false };
+    const gate: Gate = {
+      allowClose: false,
+      closeInProgress: false,
+      rendererReady: false,
+      stoppedAt: -Infinity,
+    };
     gateByPageId.set(page.id, gate);
     const documentGone = () => {
       gate.rendererReady = false;
@@ -59,6 +68,12 @@ export function createDocumentSessionCloseCoordinator(
       page.on('loaded', () => void (gate.rendererReady = true)),
       page.on('navigating', ({ sameDocument }) => sameDocument || documentGone()),
       page.on('crashed', documentGone),
+      page.on('stopped', () => {
+        // What stops it again at once would do so for ever, and its user could never turn to something else.
+        const isNew = performance.now() - gate.stoppedAt > FRESH_START_MS;
+        gate.stoppedAt = performance.now();
+        if (isNew) void startAfresh(window, gate);
+      }),
       window.on('closing', (event) => onClosing(window, gate, event)),
       window.on('closed', () => {
         flushes.abandon(page, 'The window closed before its documents were saved.');
@@ -111,6 +126,20 @@ export function createDocumentSessionCloseCoordinator(
     }
     gate.allowClose = true;
     window.act('close');
+  }
+
+  /** An editor that was stopped in the middle of a change never takes another one, though it still has its text. */
+  async function startAfresh(window: AppWindow, gate: Gate): Promise<void> {
+    const { page } = window;
+    const flush = await requestFlush(page, 'page-reload');
+    if (window.closed || gate.closeInProgress) return;
+    if (!flush.ok) {
+      console.error('A page that was stopped stays, since its documents could not be saved:', flush.error);
+      return;
+    }
+    await page.load(page.mainFrame.address).catch((error: unknown) => {
+      console.error('A page that was stopped did not load again:', error);
+    });
   }
 
   async function flushBeforeClose(window: AppWindow, gate: Gate): Promise<FlushResult> {

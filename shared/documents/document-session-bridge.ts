@@ -2,7 +2,7 @@ import { message, subscription, type MembersOf } from '../bridge-member.ts';
 import type { Unsubscribe } from '../unsubscribe.ts';
 
 /** Why the main process asks a page to save its open documents. */
-export type DocumentFlushReason = 'app-close' | 'git-auto-commit';
+export type DocumentFlushReason = 'app-close' | 'page-reload' | 'git-auto-commit';
 
 interface DocumentFlushRequest {
   readonly requestId: string;
