@@ -1,65 +1,67 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright';
-import { launchApplication } from '../e2e/launch.ts';
-import type { Figure } from './parts/figure.ts';
-import { waitForPage } from './parts/wait-for-page.ts';
+import { showBareEditor } from './parts/bare-editor.ts';
+import { median, type Figure } from './parts/figure.ts';
+import { openProjectWindow } from './parts/project-window.ts';
 
-const SIZES = { 'long.txt': 900_000, 'short.txt': 2000 };
-const KEYS = 150;
+const LINES = 25_000; // 1 MB
+const ROUNDS = 3;
+/** So much is typed without a rest, at the pace of somebody who types well. */
+const KEYS = 40;
 const BETWEEN_KEYS_MS = 50;
-const FRAME_MS = 1000 / 60;
+/** Whoever types notices a frame that takes longer. */
+const LONG_FRAME_MS = 50;
+/** What has been typed last is saved by then. */
+const SAVED_MS = 1500;
 
-/** What a key costs in the window, which saves the document all the while; a long one beside a short one. */
+/** How often the window stands still for a moment while somebody types into a long text, which is saved all the while. */
 export async function measure(): Promise<Figure> {
-  const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'marrovek-bench-')));
-  const project = path.join(folder, 'project');
-  mkdirSync(project);
-  for (const [name, size] of Object.entries(SIZES)) {
-    writeFileSync(path.join(project, name), 'A line that is neither long nor short.\n'.repeat(size / 39));
-  }
-  const application = launchApplication({ folder, arguments: [project] });
+  const text = 'A line that is neither long nor short.\n'.repeat(LINES);
+  const window = await openProjectWindow({ 'long.txt': text });
+  const bare = await showBareEditor();
   try {
-    const page = await waitForPage(await application.connect(), 'http://marrovek.localhost/');
-    const value = await typeInto(page, 'long.txt');
-    const limit = await typeInto(page, 'short.txt');
+    await window.page.locator('[data-explorer-path$="/long.txt"]').click();
+    await window.page.locator('.is-committed[data-surface-key$="/long.txt"] .cm-content').click();
+    await bare.page.evaluate((long) => bareEditor!.open(long), text);
+    await bare.page.locator('.cm-content').click();
+    const ours: number[] = [];
+    const limits: number[] = [];
+    // Taken in turns, so that a busy moment of the machine meets both.
+    for (let round = 0; round < ROUNDS; round += 1) {
+      ours.push(await countLongFrames(window.page));
+      limits.push(await countLongFrames(bare.page));
+    }
+    const [value, limit] = [median(ours), median(limits)];
     return {
-      name: 'Typing in a document of 900 KB, 95 of 100 keys',
-      unit: 'ms',
+      name: `Frames over ${LONG_FRAME_MS} ms while typing ${KEYS} keys into 1 MB`,
+      unit: 'frames',
       value,
-      limit: { value: limit, of: 'a document of 2 KB' },
-      wanted: { text: 'at most one frame', reached: value <= FRAME_MS },
+      limit: { value: limit, of: 'the text component alone' },
+      wanted: { text: 'no more than there', reached: value <= limit },
     };
   } finally {
-    await application.end();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    await Promise.all([window.end(), bare.close()]);
   }
 }
 
-/** For how long the page is busy from a key press until the frame that shows it; 95 of 100 keys take no longer. */
-async function typeInto(page: Page, file: string): Promise<number> {
-  await page.locator(`[data-explorer-path$="/${file}"]`).click();
-  await page.locator(`.is-committed[data-surface-key$="/${file}"] .cm-content`).click();
-  await page.keyboard.press('Control+Home');
-  const devTools = await page.context().newCDPSession(page);
-  await devTools.send('Performance.enable');
-  const measureWork = async (action: () => Promise<void>): Promise<number> => {
-    const read = async (): Promise<number> => {
-      const { metrics } = await devTools.send('Performance.getMetrics');
-      return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value;
-    };
-    const before = await read();
-    await action();
-    await page.evaluate(() => new Promise((drawn) => void requestAnimationFrame(() => setTimeout(drawn))));
-    return (await read()) - before;
-  };
-  const times: number[] = [];
+async function countLongFrames(page: Page): Promise<number> {
+  const counting = await page.evaluateHandle((most) => {
+    const count = { frames: 0, ended: false };
+    let last = performance.now();
+    requestAnimationFrame(function look(now) {
+      if (now - last > most) count.frames += 1;
+      last = now;
+      if (!count.ended) requestAnimationFrame(look);
+    });
+    return count;
+  }, LONG_FRAME_MS);
   for (let key = 0; key < KEYS; key += 1) {
-    const ofMeasuring = await measureWork(async () => {});
-    times.push((await measureWork(() => page.keyboard.press('abc d'[key % 5]!))) - ofMeasuring);
+    await page.keyboard.press('abc d'[key % 5]!);
     await delay(BETWEEN_KEYS_MS);
   }
-  return times.toSorted((one, other) => one - other)[Math.floor(KEYS * 0.95)]!;
+  await delay(SAVED_MS);
+  return counting.evaluate((count) => {
+    count.ended = true;
+    return count.frames;
+  });
 }

@@ -54,24 +54,19 @@ test.each<[string, (bridge: DesktopBridge) => unknown, Sent]>([
   [
     'a request without payload',
     (b) => (b.selectFolder as (click: unknown) => unknown)('click'),
-    ['workspace:select-folder-current'],
+    ['workspace:select-folder-current', undefined],
   ],
   [
-    'a shaped request',
-    (b) => b.setWindowChromeProfile({ titlebar: 'a', leadingRail: 'yes' as never }),
-    ['window-layout:set-chrome-profile', { titlebar: 'a', leadingRail: false }],
-  ],
-  [
-    'a message without its argument',
-    (b) => b.setNativeSurfaceOccluded(),
-    ['native-surfaces:set-overlay-occluded', { occluded: false }],
+    'a message',
+    (b) => b.setNativeSurfaceOccluded({ occluded: true }),
+    ['native-surfaces:set-overlay-occluded', { occluded: true }],
   ],
   [
     'the files that have a path',
     (b) => b.importEntries({ rootPath: '/a', files: [pasted, onDisk], preferredName: null }),
     [
       'workspace:import-entries',
-      { rootPath: '/a', targetFolderPath: null, sourcePaths: ['/home/ada/on-disk.txt'], preferredName: null },
+      { rootPath: '/a', sourcePaths: ['/home/ada/on-disk.txt'], preferredName: null },
     ],
   ],
   [
@@ -83,7 +78,7 @@ test.each<[string, (bridge: DesktopBridge) => unknown, Sent]>([
   [
     'nothing that a plug-in adds',
     () => (viewer.resource.open as (more: unknown) => unknown)({ path: '/etc' }),
-    ['viewer-pack:resource-open', {}],
+    ['viewer-pack:resource-open', undefined],
   ],
 ])('sends %s', async (_, call, expected) => {
   await call(desktop);
@@ -136,19 +131,10 @@ test('attachments go by their paths, and pasted ones as bytes while there is roo
   expect(sent).toHaveLength(4);
 });
 
-test('only the keys of formats reach the editor', () => {
-  const listener = vi.fn();
-  desktop.onMarkdownFormatShortcut!(listener);
-  emit('editor:markdown-format-shortcut', { type: 'code' });
-  emit('editor:markdown-format-shortcut', { type: 'strike', key: 'x' });
-  expect(listener.mock.calls).toEqual([[{ type: 'strike' }]]);
-});
-
 test('every request to save is answered, also when saving fails', async () => {
   const save = vi.fn();
   desktop.onDocumentSessionFlushRequested(save);
-  emit('document-session:flush-requested', { reason: 'app-close' });
-  emit('document-session:flush-requested', { requestId: '1', reason: 'workspace-switch' });
+  emit('document-session:flush-requested', { requestId: '1', reason: 'app-close' });
   await vi.waitFor(() =>
     expect(sent).toEqual([['document-session:flush-result', { requestId: '1', ok: true }]]),
   );

@@ -1,34 +1,28 @@
-import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { desktopBridge, type DesktopBridge } from '#shared/desktop-bridge.ts';
+import { sessionPort, SESSION_PORT_MESSAGE } from '#shared/item-hosts/session-connection-bridge.ts';
+import { familyArgument, SERVICE_FAMILIES, type ServiceBridge } from '#shared/service-families.ts';
+import { agentAttachmentMembers } from './members/agent-attachment-members.ts';
 import { documentSessionMembers } from './members/document-session-members.ts';
-import { localizationMembers } from './members/localization-members.ts';
-import { createMemberForms } from './members/member-forms.ts';
-import { createNativePaths } from './members/native-paths.ts';
-import { projectAppearanceMembers } from './members/project-appearance-members.ts';
-import { projectEntryMembers } from './members/project-entry-members.ts';
-import { resourceTransferMembers } from './members/resource-transfer-members.ts';
-import { serviceMembers } from './members/service-members.ts';
-import { forwardSessionPorts, sessionMembers } from './members/session-members.ts';
-import { themeMembers } from './members/theme-members.ts';
-import { windowMembers } from './members/window-members.ts';
-import { workspaceFileMembers } from './members/workspace-file-members.ts';
-import { workspaceNavigationMembers } from './members/workspace-navigation-members.ts';
+import { workspaceWatchMembers } from './members/workspace-watch-members.ts';
+import { membersOf } from './members/members-of.ts';
 
 defineBridge((kit) => {
-  const forms = createMemberForms(kit);
-  const paths = createNativePaths(kit);
+  const isAnswered = (family: string) => kit.arguments.includes(familyArgument(family));
+  const services = Object.entries(SERVICE_FAMILIES).filter(([family]) => isAnswered(family));
   const members: DesktopBridge = {
-    ...windowMembers(forms),
-    ...workspaceNavigationMembers(forms, paths),
-    ...projectEntryMembers(forms),
-    ...sessionMembers(forms),
-    ...documentSessionMembers(kit, forms),
-    ...workspaceFileMembers(kit, forms, paths),
-    ...resourceTransferMembers(forms, paths),
-    ...localizationMembers(forms),
-    ...themeMembers(forms),
-    ...projectAppearanceMembers(forms),
-    ...serviceMembers(kit, forms),
+    ...membersOf(desktopBridge, kit),
+    ...documentSessionMembers(kit),
+    ...workspaceWatchMembers(kit),
+    getPathForFile: kit.pathOf,
+    // It takes a native module that no platform has yet; the page drags within the window instead.
+    resourceDragSessionSupported: false,
+    ...(Object.assign({}, ...services.map(([, table]) => membersOf(table, kit))) as Partial<ServiceBridge>),
+    ...(isAnswered('agents') && agentAttachmentMembers(kit)),
   };
   kit.publish('marrovekDesktop', members);
-  forwardSessionPorts(kit);
+
+  // A message port cannot be an answer; the page gets it as a message of its own window.
+  kit.on(sessionPort.channel, (binding, ports) => {
+    window.postMessage({ type: SESSION_PORT_MESSAGE, binding }, '*', [...ports]);
+  });
 });

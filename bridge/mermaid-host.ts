@@ -1,11 +1,4 @@
-import type { MermaidHostBridge } from '#shared/previews/mermaid-host-bridge.ts';
-import { createMemberForms } from './members/member-forms.ts';
+import { mermaidHostBridge } from '#shared/previews/mermaid-host-bridge.ts';
+import { membersOf } from './members/members-of.ts';
 
-defineBridge((kit) => {
-  const { message, subscription } = createMemberForms(kit);
-  const host: MermaidHostBridge = {
-    onRender: (render) => void subscription('mermaid-host:render')(render),
-    complete: message('mermaid-host:result'),
-  };
-  kit.publish('mermaidHost', host);
-});
+defineBridge((kit) => kit.publish('mermaidHost', membersOf(mermaidHostBridge, kit)));

@@ -48,8 +48,20 @@ test('entries are created, renamed, opened side by side and deleted in the explo
   await row('seeds.csv').click({ modifiers: ['ControlOrMeta'] });
   await row('seeds.csv').click({ button: 'right' });
   await window.getByRole('menuitem', { name: 'Delete 2 items' }).click();
-  await window.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await window.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await row('costs.json').waitFor({ state: 'detached' });
   expect(existsSync(path.join(rootPath, 'plans/seeds.csv'))).toBe(false);
   await vi.waitFor(async () => expect(await panes.count()).toBe(1));
+});
+
+test('an empty project offers its first document', async () => {
+  const rootPath = makeTestFolder();
+  mkdirSync(path.join(rootPath, '.git')); // the explorer hides it
+  const application = await startApplication({ arguments: [rootPath] });
+  const window = await application.window();
+  await window.getByRole('button', { name: 'New document' }).click();
+  await window.getByRole('textbox', { name: 'Name' }).fill('Seeds');
+  await window.keyboard.press('Enter');
+  await window.getByRole('treeitem', { name: 'Seeds' }).waitFor();
+  expect(existsSync(path.join(rootPath, 'Seeds.md'))).toBe(true);
 });

@@ -71,7 +71,15 @@ test('entries are renamed and deleted with the keyboard alone', async () => {
   await press('ArrowDown'); // the renamed row had the focus
   await expectSelected('peas.txt');
   await press('ContextMenu', 'End', 'Enter');
-  await window.getByRole('dialog').waitFor();
+  await window.getByRole('alertdialog').waitFor();
   await press('Tab', 'Enter'); // from the harmless answer to the other
   await expectFiles('beans.txt', 'leek.txt');
+});
+
+test('a file list that was pushed aside comes back from the title bar', async () => {
+  const { window, row } = await openGarden();
+  await window.getByRole('separator', { name: 'Resize the file list' }).press('Home');
+  await row('beans.txt').waitFor({ state: 'detached' });
+  await window.getByRole('button', { name: 'Files' }).click();
+  await row('beans.txt').waitFor();
 });

@@ -11,7 +11,11 @@ test('from the first start to a project, and back to it from the list', async ()
 
   await window.getByRole('button', { name: 'Create project' }).click();
   const dialog = window.getByRole('dialog');
-  await dialog.getByRole('textbox', { name: 'Name' }).fill('Garden');
+  const name = dialog.getByRole('textbox', { name: 'Name' });
+  await name.fill('Garden/north');
+  await name.press('Enter');
+  await expect.poll(() => name.getAttribute('aria-invalid')).toBe('true');
+  await name.fill('Garden');
   await dialog.getByRole('button', { name: 'Create' }).click();
   await window.getByRole('treeitem', { name: 'README' }).waitFor();
   expect(existsSync(path.join(folder, 'documents/Marrovek/Garden/README.md'))).toBe(true);
@@ -36,7 +40,7 @@ test('a folder that has gone is told, and can be taken off the list', async () =
   rmSync(project, { recursive: true });
 
   await window.getByRole('button', { name: /^orchard/ }).click();
-  await window.getByRole('alert').waitFor();
+  await window.getByRole('alert').getByText('can’t be found').waitFor();
   await window.getByRole('button', { name: /Remove .*orchard/ }).click();
   await window.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click();
   await window.getByText('orchard').waitFor({ state: 'detached' });

@@ -27,6 +27,7 @@ const KNOWN_FAILURES = [
   [/Symbolic links cannot be copied\.$/, 'linksInFolder'],
   [/Cannot (?:copy|move|import) a folder into itself\.$/, 'intoItself'],
   [/File is too large to edit in MarroVek Desktop\.$/, 'tooLarge'],
+  [/File is too large to be shown\.$/, 'tooLargeToShow'],
   [/The system has no program to open it with\.$/, 'noProgram'],
   [/Saving takes too long\. Try again\.$/, 'noAnswer'],
   [/Unable to close \d+ document working cop(?:y|ies)\.$/, 'unsaved'],

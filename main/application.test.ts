@@ -157,6 +157,25 @@ test('a page that has crashed closes without being asked', async () => {
   expect(saves).not.toHaveBeenCalled();
 });
 
+test('a page whose script was stopped saves its documents and loads again, but not for ever', async () => {
+  let diskFull = true;
+  const saves = vi.fn(async () => !diskFull);
+  const [page] = (await start({ saves }))();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { mainFrame } = page!.page;
+  vi.spyOn(performance, 'now').mockReturnValue(1e6);
+  page?.stop();
+  await vi.waitFor(() => expect(console.error).toHaveBeenCalledOnce());
+  expect(mainFrame.gone).toBe(false); // it still has the text
+
+  diskFull = false;
+  vi.spyOn(performance, 'now').mockReturnValue(2e6);
+  page?.stop();
+  await vi.waitFor(() => expect(mainFrame.gone).toBe(true));
+  page?.stop();
+  expect(saves).toHaveBeenCalledTimes(2);
+});
+
 test('a key opens another window, without a folder', async () => {
   const pages = await start({ workspacePath: notes });
   expect(pages()[0]?.press({ key: 'N', control: true, shift: true })).toBe(false);

@@ -5,7 +5,7 @@ import { readConfigError } from '#local-api/git/workspace-config.ts';
 import { canonicalizeWorkspacePath } from '#local-api/workspace/canonical-folder.ts';
 import { createWorkspaceFromPath } from '#local-api/workspace/workspace-record.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
-import { THEME_SELECTION_REQUESTED_CHANNEL } from '#shared/appearance/appearance-channels.ts';
+import { themeBridge } from '#shared/appearance/theme-bridge.ts';
 import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
 import { listBridgeArguments } from '#shared/service-families.ts';
 import { setDevelopmentDockIcon } from './launch/app-image.ts';
@@ -19,6 +19,7 @@ import {
 } from './windows/application-windows.ts';
 import { createDocumentSessionCloseCoordinator } from './windows/document-session-close.ts';
 import { createExternalNavigationService } from './platform/external-navigation.ts';
+import { tellPage } from './page-bridge.ts';
 import { registerIpcHandlers } from './register-ipc-handlers.ts';
 import type { DesktopLaunchIntent } from './launch/launch-intent.ts';
 import { createLocalFileCapabilityStore } from './files/addresses/local-file-capabilities.ts';
@@ -76,7 +77,6 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     runtime,
     localesRoot: path.join(folders.application, 'locales'),
     preferenceFilePath: path.join(setup.userDataPath, 'desktop-locale-preference.json'),
-    sendToWindows: (channel, payload) => windows.sendToAll(channel, payload),
   });
   const quitIntent = createApplicationQuitIntent(runtime.quit);
   const watches = createWorkspaceWatchService();
@@ -176,8 +176,10 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     menus: runtime.extras.menus,
     t: locale.t,
     onNewWindow: () => windows.createWindow(),
-    onSelectTheme: (request) =>
-      windows.getLastFocusedWindow()?.page.send(THEME_SELECTION_REQUESTED_CHANNEL, request),
+    onSelectTheme(request) {
+      const window = windows.getLastFocusedWindow();
+      if (window) tellPage(window.page, themeBridge.themes.onSelectionRequested, request);
+    },
     onOpenThemesDirectory: themes.openDirectory,
   });
 
@@ -222,7 +224,6 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
       getDialogOwnerWindow: navigation.getDialogOwnerWindow,
     }),
     themes,
-    sendToWindows: windows.sendToAll,
     stateStore,
     authorizeWorkspaceRoot: createSenderWorkspaceAuthorization({
       getWorkspaceRootsForSender: ({ id }) => projectSessions.roots(id),

@@ -1,5 +1,5 @@
 import { absorbWorkspaceEditReviewPath } from '#local-api/edit-review/edit-review.ts';
-import type { DesktopRuntime, Wire } from '#runtime/port.ts';
+import type { DesktopRuntime } from '#runtime/port.ts';
 import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
 import type { ExternalNavigationService } from './platform/external-navigation.ts';
 import type { DesktopLocaleService } from './localization/desktop-locale-service.ts';
@@ -22,18 +22,12 @@ import {
   type ProjectSessionService,
 } from './projects/sessions/project-session-service.ts';
 import { registerAppearanceIpcHandlers } from './appearance/appearance-ipc.ts';
-import { registerBuildInfoIpcHandlers } from './launch/build-info-ipc.ts';
 import { registerLocalizationIpcHandlers } from './localization/localization-ipc.ts';
-import {
-  registerNativeSurfaceOcclusionIpcHandlers,
-  registerNativeSurfacePointerPassthroughIpcHandlers,
-  registerPanePreviewIpcHandlers,
-} from './windows/native-surfaces/native-surface-ipc.ts';
+import { registerNativeSurfaceIpcHandlers } from './windows/native-surfaces/native-surface-ipc.ts';
 import { registerPlatformIpcHandlers } from './platform/platform-ipc.ts';
 import { registerProjectAppearanceIpcHandlers } from './appearance/project-icons/project-appearance-ipc.ts';
 import { registerProjectEntryIpcHandlers } from './projects/entry/project-entry-ipc.ts';
 import { registerResourceTransferIpcHandlers } from './files/transfer/resource-transfer-ipc.ts';
-import { registerSystemIpcHandlers } from './platform/system-ipc.ts';
 import { registerThemeIpcHandlers } from './appearance/themes/theme-ipc.ts';
 import { registerWindowLayoutIpcHandlers } from './windows/window-layout-ipc.ts';
 import { registerWorkspaceFileIpcHandlers } from './files/workspace-file-ipc.ts';
@@ -59,7 +53,6 @@ interface RequestServices {
   watches: WorkspaceWatchService;
   projectAppearance: ProjectAppearanceService;
   themes: ThemeService;
-  sendToWindows: (channel: string, payload: Wire) => void;
 }
 
 /** Every request that a page can send, family by family; registered once, before the first window exists. */
@@ -68,15 +61,12 @@ export function registerIpcHandlers(services: RequestServices): void {
   const { windowChrome } = platform;
   registerProjectSessionIpc(ipc, services.projectSessions);
   registerAppearanceIpcHandlers(ipc, runtime, windowChrome);
-  registerNativeSurfaceOcclusionIpcHandlers(ipc, services.nativeSurfaces.occlusion);
-  registerNativeSurfacePointerPassthroughIpcHandlers(ipc, services.nativeSurfaces.pointer);
-  registerPanePreviewIpcHandlers(ipc, runtime);
-  registerProjectAppearanceIpcHandlers(ipc, services.projectAppearance, services.sendToWindows);
+  registerNativeSurfaceIpcHandlers(ipc, services.nativeSurfaces, runtime);
+  registerProjectAppearanceIpcHandlers(ipc, runtime, services.projectAppearance);
   registerThemeIpcHandlers(ipc, services.themes, services.nativeMenu.setThemeState);
   registerWindowLayoutIpcHandlers(ipc, runtime, windowChrome);
-  registerPlatformIpcHandlers(ipc, platform);
-  registerBuildInfoIpcHandlers(ipc, services.buildInfo);
-  registerLocalizationIpcHandlers(ipc, services.locale);
+  registerPlatformIpcHandlers(ipc, services.buildInfo, platform, services.externalNavigation);
+  registerLocalizationIpcHandlers(ipc, runtime, services.locale);
   registerWorkspaceNavigationIpcHandlers(ipc, services.navigation, services.stateStore);
   registerProjectEntryIpcHandlers(ipc, services.projectEntry);
   registerWorkspaceFileIpcHandlers(ipc, {
@@ -99,5 +89,4 @@ export function registerIpcHandlers(services: RequestServices): void {
     }),
     requireRecentWorkspacePath: services.stateStore.requireRecentWorkspacePath,
   });
-  registerSystemIpcHandlers(ipc, services.externalNavigation);
 }

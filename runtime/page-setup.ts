@@ -12,5 +12,10 @@ export interface BridgeSetup extends PageSetup {
   /** How deep the frame with the bridge lies: 0 for a window's page, 1 for a view that is laid over it. */
   readonly depth: number;
   readonly arguments: readonly string[];
-  readonly names: { readonly ticket: string; readonly newWindow: string; readonly files: string };
+  readonly names: {
+    readonly ticket: string;
+    readonly newWindow: string;
+    readonly input: string;
+    readonly files: string;
+  };
 }

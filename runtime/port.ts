@@ -188,6 +188,8 @@ export interface PageEvents {
   /** The page's process has ended. Unless it was killed, a window loads its page again; a view stays as it is. */
   crashed: { reason: string };
   unresponsive: void;
+  /** A script that did not end was stopped halfway. The page still answers, but needs to be loaded again. */
+  stopped: void;
   destroyed: void;
 }
 export interface PointerInput {

@@ -1,18 +1,47 @@
 import type { Unsubscribe } from './unsubscribe.ts';
 
-/** A member of the page's bridge that only carries what it is given: one line in a table of its family. */
-export interface BridgeMember<Call = unknown> {
-  readonly form: 'request' | 'inquiry' | 'message' | 'subscription';
-  readonly channel: string;
-  /** What is sent in place of the argument, or told in place of the payload. */
-  readonly shape?: ((value: never) => unknown) | undefined;
-  /** How a page calls it. There is no such value, only its type. */
-  readonly call?: Call;
-}
+/*
+ * What crosses between a page and the main process stands in a table of its feature, a line for each:
+ *
+ *     export const noteBridge = {
+ *       readNote: request<{ path: string }, Note>('note:read'),
+ *       closeNote: message<{ path: string }>('note:close'),
+ *       onNoteChanged: subscription<Note>('note:changed'),
+ *     };
+ *
+ * The page calls what `membersOf` makes of it. The main process answers with `answerRequests`, and tells with
+ * `tellPage`. The compiler holds both ends to these types, and nothing else names a channel.
+ */
 
 export interface BridgeTable {
   readonly [name: string]: BridgeMember | BridgeTable;
 }
+
+export interface BridgeMember<Call = unknown, Answer = unknown> {
+  readonly form: 'request' | 'message' | 'subscription';
+  readonly channel: string;
+  /** Makes what is sent of what the page gives. */
+  readonly shape?: (given: never, pathOf: PathOf) => unknown;
+  /** How the page calls it, and how the main process answers. There are no such values, only their types. */
+  readonly call?: Call;
+  readonly answer?: Answer;
+}
+
+/** What the main process tells, whether a page listens or not. */
+export interface BridgeEvent<Event = unknown> extends BridgeMember<
+  (listener: (event: Event) => void) => Unsubscribe
+> {
+  readonly form: 'subscription';
+}
+
+/** The native path of a file that was dropped or picked; empty text for one that was made in the page. */
+export type PathOf = (file: File) => string;
+
+/** What a page has sent, before anybody has looked at it: any field may be missing, or something else. */
+export type Unchecked<Sent> = [Sent] extends [object]
+  ? { readonly [Name in FieldOf<Sent>]?: unknown }
+  : unknown;
+type FieldOf<Sent> = Sent extends unknown ? keyof Sent : never;
 
 /** The members of a table as the page sees them. */
 export type MembersOf<Table> = {
@@ -21,34 +50,31 @@ export type MembersOf<Table> = {
     : MembersOf<Table[Name]>;
 };
 
-/** A type of `unknown` is named by the service that answers. */
-export function request<Request = unknown, Answer = unknown>(
+/** A type of `unknown` is named by the service that answers. `Sent` is what `shape` makes of `Given`. */
+export function request<Given = unknown, Answer = unknown, Sent = Given>(
   channel: string,
-  shape?: (request: Request) => unknown,
-): BridgeMember<(request: Request) => Promise<Answer>> {
+  shape: (given: Given, pathOf: PathOf) => Sent = (given) => given as unknown as Sent,
+): BridgeMember<(given: Given) => Promise<Answer>, (given: Unchecked<Sent>) => Answer | Promise<Answer>> {
   return { form: 'request', channel, shape };
 }
 
-/** A request without a payload. */
-export function inquiry<Answer = unknown>(channel: string): BridgeMember<() => Promise<Answer>> {
-  return { form: 'inquiry', channel };
+/** A request that sends nothing, whatever it is called with: it may well be somebody's click handler. */
+export function inquiry<Answer = unknown>(
+  channel: string,
+): BridgeMember<() => Promise<Answer>, () => Answer | Promise<Answer>> {
+  return { form: 'request', channel, shape: () => undefined };
 }
 
-// eslint-disable-next-line typescript/no-unnecessary-type-parameters -- the payload has no value here
-export function message<Payload = unknown>(
+/** Nobody answers, and nobody hears when it fails. */
+export function message<Given = unknown>(
   channel: string,
-  shape?: (payload: Payload) => unknown,
-): BridgeMember<(payload: Payload) => void> {
-  return { form: 'message', channel, shape };
+): BridgeMember<(given: Given) => void, (given: Unchecked<Given>) => void> {
+  return { form: 'message', channel };
 }
 
-// eslint-disable-next-line typescript/no-unnecessary-type-parameters -- nor has the event
-export function subscription<Event = unknown>(
-  channel: string,
-  /** Null for what is no such event. */
-  shape?: (payload: unknown) => Event | null,
-): BridgeMember<(listener: (event: Event) => void) => Unsubscribe> {
-  return { form: 'subscription', channel, shape };
+// eslint-disable-next-line typescript/no-unnecessary-type-parameters -- the event has no value here
+export function subscription<Event = unknown>(channel: string): BridgeEvent<Event> {
+  return { form: 'subscription', channel };
 }
 
 export function isBridgeMember(entry: BridgeMember | BridgeTable): entry is BridgeMember {

@@ -1,30 +1,44 @@
 import type { AgentAttachmentBridge } from './agents/agent-attachment-bridge.ts';
-import type { DocumentSessionBridge } from './documents/document-session-bridge.ts';
-import type { LocalizationBridge } from './localization-bridge.ts';
-import type { ProjectAppearanceBridge } from './appearance/project-appearance-bridge.ts';
-import type { ProjectEntryBridge } from './projects/project-entry-bridge.ts';
-import type { ResourceTransferBridge } from './files/resource-transfer-bridge.ts';
+import { projectAppearanceBridge } from './appearance/project-appearance-bridge.ts';
+import { themeBridge, windowBackgroundBridge } from './appearance/theme-bridge.ts';
+import type { MembersOf } from './bridge-member.ts';
+import { platformBridge } from './desktop/platform-bridge.ts';
+import { documentSessionBridge, type DocumentSessionBridge } from './documents/document-session-bridge.ts';
+import { aiEditBridge } from './files/ai-edits/ai-edit-bridge.ts';
+import { resourceTransferBridge, type ResourceTransferBridge } from './files/resource-transfer-bridge.ts';
+import { workspaceFileBridge } from './files/workspace-file-bridge.ts';
+import type { WorkspaceWatchBridge } from './files/workspace-watch-bridge.ts';
+import { localizationBridge } from './localization-bridge.ts';
+import { projectEntryBridge } from './projects/project-entry-bridge.ts';
+import { projectSessionBridge } from './projects/project-session-bridge.ts';
+import { workspaceNavigationBridge } from './projects/workspace-navigation-bridge.ts';
 import type { ServiceBridge } from './service-families.ts';
-import type { SessionBridge } from './projects/session-bridge.ts';
-import type { ThemeBridge } from './appearance/theme-bridge.ts';
-import type { WindowBridge } from './windows/window-bridge.ts';
-import type { WorkspaceFileBridge } from './files/workspace-file-bridge.ts';
-import type { WorkspaceNavigationBridge } from './projects/workspace-navigation-bridge.ts';
+import { nativeSurfaceBridge, windowBridge } from './windows/window-bridge.ts';
+
+/** The tables that every build answers. */
+export const desktopBridge = {
+  ...windowBridge,
+  ...nativeSurfaceBridge,
+  ...platformBridge,
+  ...localizationBridge,
+  ...windowBackgroundBridge,
+  ...themeBridge,
+  ...projectAppearanceBridge,
+  ...workspaceNavigationBridge,
+  ...projectEntryBridge,
+  ...projectSessionBridge,
+  ...documentSessionBridge,
+  ...workspaceFileBridge,
+  ...aiEditBridge,
+  ...resourceTransferBridge,
+};
 
 /**
- * `marrovekDesktop`, the page's whole access to the main process: one member per request, message and event.
- *
- * An answer of type `unknown` has no record in `shared/` yet: the service that gives it names its type here. `Partial`
- * members are there when their service is; what hangs on one that is missing hides itself.
+ * `marrovekDesktop`, the page's whole access to the main process. What is not in a table takes more than one message,
+ * or none. `Partial` members are there when their service is; what hangs on one that is missing hides itself.
  */
-export type DesktopBridge = WindowBridge &
-  WorkspaceNavigationBridge &
-  ProjectEntryBridge &
-  SessionBridge &
+export type DesktopBridge = MembersOf<typeof desktopBridge> &
   DocumentSessionBridge &
-  WorkspaceFileBridge &
+  WorkspaceWatchBridge &
   ResourceTransferBridge &
-  LocalizationBridge &
-  ThemeBridge &
-  ProjectAppearanceBridge &
   Partial<ServiceBridge & AgentAttachmentBridge>;

@@ -1,9 +1,11 @@
+import { inquiry, request, subscription, type MembersOf } from './bridge-member.ts';
 import type { AppLanguagePreference, LocaleState } from './localization-contract.ts';
-import type { Unsubscribe } from './unsubscribe.ts';
 
 /** The language of the interface, which the main process decides for all windows. */
-export interface LocalizationBridge {
-  getLocalizationBootstrap(): Promise<LocaleState>;
-  setLanguagePreference(preference: AppLanguagePreference): Promise<LocaleState>;
-  onLocaleChanged(listener: (state: LocaleState) => void): Unsubscribe;
-}
+export const localizationBridge = {
+  getLocalizationBootstrap: inquiry<LocaleState>('localization:get-bootstrap'),
+  setLanguagePreference: request<AppLanguagePreference, LocaleState>('localization:set-language-preference'),
+  onLocaleChanged: subscription<LocaleState>('localization:changed'),
+};
+
+export type LocalizationBridge = MembersOf<typeof localizationBridge>;

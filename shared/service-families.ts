@@ -19,6 +19,7 @@ import {
   webEmbeds,
 } from './previews/content-families.ts';
 import { cloud, git, gitAutoCommit } from './git/git-families.ts';
+import { sessionConnectionBridge } from './item-hosts/session-connection-bridge.ts';
 
 /**
  * Families whose service not every build has. The main process names those that it answers in the arguments of the
@@ -27,6 +28,7 @@ import { cloud, git, gitAutoCommit } from './git/git-families.ts';
 export const SERVICE_FAMILIES = {
   agents,
   'item-executions': itemExecutions,
+  'session-connections': sessionConnectionBridge,
   terminals,
   'agent-activity': agentActivity,
   'local-agents': localAgents,

@@ -1,59 +1,38 @@
 import type { BridgeKit } from '#runtime/port.ts';
 import { describeError } from '#shared/describe-error.ts';
-import type { DocumentSessionBridge } from '#shared/documents/document-session-bridge.ts';
-import { fieldsOf } from '#shared/fields.ts';
 import {
-  DOCUMENT_SESSION_CLOSE_CANCELLED_CHANNEL,
-  DOCUMENT_SESSION_FLUSH_REQUEST_CHANNEL,
-  DOCUMENT_SESSION_FLUSH_RESULT_CHANNEL,
-} from '#shared/documents/document-session-channels.ts';
-import type { MemberForms } from './member-forms.ts';
+  documentFlushBridge,
+  type DocumentSessionBridge,
+} from '#shared/documents/document-session-bridge.ts';
+import { membersOf } from './members-of.ts';
 
-type Save = Parameters<DocumentSessionBridge['onDocumentSessionFlushRequested']>[0];
+type Saver = Parameters<DocumentSessionBridge['onDocumentSessionFlushRequested']>[0];
 
 const MAX_MESSAGE_LENGTH = 500;
 
 export function documentSessionMembers(
   kit: BridgeKit,
-  { guardedSubscription }: MemberForms,
-): DocumentSessionBridge {
-  const savers = new Set<Save>();
+): Pick<DocumentSessionBridge, 'onDocumentSessionFlushRequested'> {
+  const { onRequested, answer } = membersOf(documentFlushBridge, kit);
+  const savers = new Set<Saver>();
 
   // A page that has not come so far has no documents, and must not keep the window from closing.
-  kit.on(DOCUMENT_SESSION_FLUSH_REQUEST_CHANNEL, (payload) => {
-    const { requestId, reason } = fieldsOf(payload);
-    if (isRequestId(requestId)) void flush(requestId, reason);
-  });
+  onRequested((request) => void save(request));
 
-  async function flush(requestId: string, reason: unknown): Promise<void> {
-    const request = { requestId, reason: reason === 'git-auto-commit' ? reason : 'app-close' } as const;
-    const answer = (result: { ok: true } | { ok: false; error: string }) =>
-      kit.send(DOCUMENT_SESSION_FLUSH_RESULT_CHANNEL, { requestId, ...result });
+  async function save(request: Parameters<Saver>[0]): Promise<void> {
+    const { requestId } = request;
     try {
-      await Promise.all([...savers].map(async (save) => save(request)));
-      answer({ ok: true });
+      await Promise.all([...savers].map(async (saver) => saver(request)));
+      answer({ requestId, ok: true });
     } catch (error) {
-      answer({ ok: false, error: describeError(error).slice(0, MAX_MESSAGE_LENGTH) });
+      answer({ requestId, ok: false, error: describeError(error).slice(0, MAX_MESSAGE_LENGTH) });
     }
   }
 
   return {
-    onDocumentSessionFlushRequested(save) {
-      if (typeof save !== 'function') return () => {};
-      savers.add(save);
-      return () => void savers.delete(save);
+    onDocumentSessionFlushRequested(saver) {
+      savers.add(saver);
+      return () => void savers.delete(saver);
     },
-
-    onDocumentSessionCloseCancelled: guardedSubscription(
-      DOCUMENT_SESSION_CLOSE_CANCELLED_CHANNEL,
-      (payload) => {
-        const { requestId } = fieldsOf(payload);
-        return isRequestId(requestId) ? { requestId } : null;
-      },
-    ),
   };
-}
-
-function isRequestId(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }

@@ -1,3 +1,5 @@
+import type { TextEncoding } from '#shared/files/workspace-file-records.ts';
+
 /** Keeps a byte-order mark in the text: the next save would otherwise remove it from the file. */
 const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
@@ -12,4 +14,12 @@ export function decodeText(bytes: Uint8Array): string | null {
   } catch {
     return null;
   }
+}
+
+/** How a file that begins like this can be read, if not edited. Null when it holds no text at all. */
+export function findTextEncoding(beginning: Uint8Array): TextEncoding | null {
+  const [first, second] = beginning;
+  if (first === 0xff && second === 0xfe) return 'utf-16le';
+  if (first === 0xfe && second === 0xff) return 'utf-16be';
+  return beginning.includes(0) ? null : 'utf-8';
 }

@@ -47,7 +47,7 @@ export function isSameOrInsidePath(parentPath: string, candidatePath: string): b
 }
 
 /** Where the entry lies or would lie. Nothing on disk is looked at, so a folder on the way may still be a link. */
-export function resolveWorkspacePath(rootPath: string, relativePath?: string | null): string {
+export function resolveWorkspacePath(rootPath: string, relativePath?: unknown): string {
   const root = path.resolve(rootPath);
   const resolved = path.resolve(root, normalizeRelativePath(relativePath));
   if (!isSameOrInsidePath(root, resolved)) throw new Error(OUTSIDE);
@@ -60,7 +60,7 @@ export function resolveWorkspacePath(rootPath: string, relativePath?: string | n
  */
 export async function resolveExistingWorkspacePath(
   rootPath: string,
-  relativePath?: string | null,
+  relativePath?: unknown,
 ): Promise<string> {
   const givenRoot = path.resolve(rootPath);
   const candidate = resolveWorkspacePath(givenRoot, relativePath);

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
-import type { ProjectSource, ProjectTemplateOrigin } from '#shared/projects/project-entry-records.ts';
+import { fieldsOf } from '#shared/fields.ts';
+import type { ProjectTemplateOrigin } from '#shared/projects/project-entry-records.ts';
 import {
   requireRelativeTemplatePath,
   validateTemplatePlan,
@@ -31,18 +32,19 @@ const BUILTIN_PROJECT_MANIFESTS: ReadonlyMap<unknown, string> = new Map([
   ['marrovek.project.getting-started', 'getting-started.manifest.json'],
 ]);
 
-/** What a new project begins with, in the given language if the template has it. */
+/** What a new project begins with, in the given language if the template has it. The source may say anything. */
 export async function resolveProjectTemplate(
   contentRoot: string,
-  source: ProjectSource,
+  source: unknown,
   locale: string,
 ): Promise<ProjectTemplate> {
-  if (source.kind === 'blank') {
+  const { kind, ref } = fieldsOf(source);
+  if (kind === 'blank') {
     return { plan: validateTemplatePlan({ files: [], initialOpenPath: null }), origin: null };
   }
-  const { sourceId, id, version }: Partial<ProjectTemplateOrigin> = Object(source.ref);
+  const { sourceId, id, version } = fieldsOf(ref);
   const manifestName = BUILTIN_PROJECT_MANIFESTS.get(id);
-  if (source.kind !== 'template' || sourceId !== 'builtin' || !manifestName) {
+  if (kind !== 'template' || sourceId !== 'builtin' || !manifestName) {
     throw new Error('Unsupported project template.');
   }
 

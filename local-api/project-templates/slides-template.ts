@@ -15,7 +15,7 @@ const MAX_FOLDER_INDEX = 9_999;
 export async function instantiateWorkspaceTemplate(
   applicationFolder: string,
   rootPath: string,
-  request: { readonly templateId: unknown; readonly parentPath?: string | null; readonly name: unknown },
+  request: { readonly templateId?: unknown; readonly parentPath?: unknown; readonly name?: unknown },
 ): Promise<WorkspaceTemplateResult> {
   if (request.templateId !== TEMPLATE.id) throw new Error('Unsupported workspace template.');
   const title = normalizeTemplateName(request.name);

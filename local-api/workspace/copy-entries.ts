@@ -13,9 +13,9 @@ import { createKeepBothCopyName } from './keep-both-copy-name.ts';
 import { normalizeNewEntryName } from './new-entry-name.ts';
 
 interface CopyRequest {
-  readonly fromPath: string;
+  readonly fromPath?: unknown;
   /** The folder that receives the copy. */
-  readonly targetFolderPath?: string | null;
+  readonly targetFolderPath?: unknown;
   readonly preferredName?: unknown;
   /** Names the copy as one, even where the preferred name is free. */
   readonly forceDuplicateName?: unknown;

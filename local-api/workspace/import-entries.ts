@@ -14,10 +14,10 @@ import { normalizeNewEntryName } from './new-entry-name.ts';
 
 interface ImportRequest {
   /** Absolute; they may lie anywhere on the machine. */
-  readonly sourcePaths: readonly unknown[];
+  readonly sourcePaths?: unknown;
   /** Another name for a single source. */
   readonly preferredName?: unknown;
-  readonly targetFolderPath?: string | null;
+  readonly targetFolderPath?: unknown;
 }
 
 interface PlannedImport {

@@ -22,9 +22,9 @@ interface EntryResult {
 export async function createWorkspaceEntry(
   rootPath: string,
   request: {
-    readonly parentPath?: string | null;
-    readonly name: unknown;
-    readonly kind: unknown;
+    readonly parentPath?: unknown;
+    readonly name?: unknown;
+    readonly kind?: unknown;
     readonly content?: unknown;
   },
 ): Promise<EntryResult> {
@@ -50,7 +50,7 @@ export async function createWorkspaceEntry(
 
 export async function renameWorkspaceEntry(
   rootPath: string,
-  request: { readonly path: string; readonly nextName: unknown },
+  request: { readonly path?: unknown; readonly nextName?: unknown },
 ): Promise<EntryResult> {
   const entryPath = normalizeEntryPath(request.path);
   const refusal = 'Cannot rename the workspace root.';
@@ -63,7 +63,7 @@ export async function renameWorkspaceEntry(
 
 export async function moveWorkspaceEntry(
   rootPath: string,
-  request: { readonly fromPath: string; readonly toPath: string },
+  request: { readonly fromPath?: unknown; readonly toPath?: unknown },
 ): Promise<EntryResult> {
   const fromPath = normalizeEntryPath(request.fromPath);
   const toPath = normalizeEntryPath(request.toPath);
@@ -87,7 +87,7 @@ export async function moveWorkspaceEntry(
 /** Removes the entry for good, a folder with all it holds. Links in it go; what they lead to stays. */
 export async function deleteWorkspaceEntry(
   rootPath: string,
-  request: { readonly path: string },
+  request: { readonly path?: unknown },
 ): Promise<EntryResult> {
   const entryPath = normalizeEntryPath(request.path);
   const refusal = 'Cannot delete the workspace root.';

@@ -32,7 +32,7 @@ const byName = new Intl.Collator(undefined, { sensitivity: 'base' });
 /** The entries of a folder, folders first. Of a very large one these are the first, and the last of them says so. */
 export async function listFolderChildren(
   rootPath: string,
-  folderPath?: string | null,
+  folderPath?: unknown,
 ): Promise<readonly WorkspaceNode[]> {
   const folder = await resolveExistingWorkspacePath(rootPath, folderPath);
   const status = await explained('Unable to read folder metadata', stat(folder));
@@ -63,7 +63,7 @@ function compareEntries(
 /** One entry without its neighbours and its text; null when there is certainly none. */
 export async function resolveWorkspaceNode(
   rootPath: string,
-  relativePath: string,
+  relativePath: unknown,
 ): Promise<WorkspaceNode | null> {
   const entryPath = normalizeEntryPath(relativePath);
   if (!entryPath) throw new Error('Workspace root is not a document.');

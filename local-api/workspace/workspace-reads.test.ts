@@ -15,17 +15,21 @@ beforeEach(async () => {
 });
 afterEach(() => rm(root, { recursive: true, force: true }));
 
+const utf16 = Buffer.from('\uFEFF漢字', 'utf16le');
+
 test.each([
-  ['a byte-order mark', '\uFEFFa,b', '\uFEFFa,b'],
-  ['nothing', '', ''],
-  ['a NUL byte', 'a\0b', null],
-  ['letters of another encoding', Buffer.from('café', 'latin1'), null],
-  ['UTF-16', Buffer.from('\uFEFF漢字', 'utf16le'), null],
-])('the text of a file with %s', async (_case, bytes, content) => {
+  ['a byte-order mark', '\uFEFFa,b', '\uFEFFa,b', null],
+  ['nothing', '', '', null],
+  ['a NUL byte', 'a\0b', null, null],
+  ['letters of another encoding', Buffer.from('café', 'latin1'), null, 'utf-8'],
+  ['UTF-16', utf16, null, 'utf-16le'],
+  ['UTF-16, the higher byte first', Buffer.from(utf16).swap16(), null, 'utf-16be'],
+])('the text of a file with %s', async (_case, bytes, content, encodingToRead) => {
   await writeFile(path.join(root, 'table.csv'), bytes);
-  const file = await readWorkspaceTextFile(root, 'table.csv');
+  const { readOnly = null, ...file } = await readWorkspaceTextFile(root, 'table.csv');
   expect(file).toMatchObject({ path: 'table.csv', type: 'spreadsheet', content });
   expect(file.version).toMatch(/^sha256:/);
+  expect(readOnly).toEqual(encodingToRead && { reason: 'encoding', encoding: encodingToRead });
 });
 
 test('a file that another program has just emptied is read when it is full again', async () => {
@@ -47,12 +51,25 @@ test('a save follows the version that was read', async () => {
   expect((await readWorkspaceTextFile(root, 'unknown.kind')).content).toBe('two');
 });
 
-test('text is edited up to a mebibyte; the status of a file has no limit', async () => {
+test('text is edited up to 1 MB and read up to 32; the status of a file has no limit', async () => {
   const file = path.join(root, 'large.txt');
   await writeFile(file, 'a'.repeat(2 ** 20));
-  expect((await readWorkspaceTextFile(root, 'large.txt')).size).toBe('1.0 MB');
-  await truncate(file, 2 ** 20 + 1);
-  await expect(readWorkspaceTextFile(root, 'large.txt')).rejects.toThrow('File is too large to edit');
+  expect(await readWorkspaceTextFile(root, 'large.txt')).toMatchObject({
+    size: '1.0 MB',
+    content: expect.any(String),
+  });
+  await writeFile(file, 'a'.repeat(2 ** 20 + 1));
+  const { version, ...long } = await readWorkspaceTextFile(root, 'large.txt');
+  expect(long).toMatchObject({ content: null, readOnly: { reason: 'size', encoding: 'utf-8' } });
+  for (const [expectedVersion, failure] of [
+    [version, 'version is invalid'],
+    [null, 'File is too large to edit'],
+  ]) {
+    const save = writeWorkspaceTextFile(root, 'large.txt', 'a', { expectedVersion });
+    await expect(save).rejects.toThrow(failure);
+  }
+  await truncate(file, 2 ** 25 + 1);
+  await expect(readWorkspaceTextFile(root, 'large.txt')).rejects.toThrow('File is too large to be shown');
 
   await truncate(file, 5 * 2 ** 30);
   await utimes(file, 1, 1.5);

@@ -1,15 +1,16 @@
+import type { Stats } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { decodeText } from '../files/decode-text.ts';
+import { decodeText, findTextEncoding } from '../files/decode-text.ts';
 import { explained } from '../files/explained-failure.ts';
 import { classifyLocalFile, getMimeType } from '../files/file-format-policy.ts';
-import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '../files/file-size-limits.ts';
+import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES, MAX_READER_BYTES } from '../files/file-size-limits.ts';
 import { formatFileSize } from '../files/format-file-size.ts';
 import { openFileRange, type FileRange, type RangeRequest } from '../files/open-file-range.ts';
 import { normalizeEntryPath } from '../files/path-policy.ts';
 import { openRegularFile, readRegularFile } from '../files/regular-file.ts';
 import { getWorkspaceFileVersion } from '../files/versioned-write.ts';
-import type { WorkspaceTextFile } from '#shared/files/workspace-file-records.ts';
+import type { TextEncoding, WorkspaceTextFile } from '#shared/files/workspace-file-records.ts';
 import { findWorkspaceFile } from './find-workspace-file.ts';
 
 interface WorkspaceFileStatus {
@@ -17,7 +18,6 @@ interface WorkspaceFileStatus {
   readonly name: string;
   readonly size: number;
   readonly mimeType: string;
-  /** Changes when the file does. */
   readonly revision: string;
 }
 
@@ -32,36 +32,80 @@ export async function statWorkspaceFile(
     name: path.basename(filePath),
     size: status.size,
     mimeType: getMimeType(filePath) ?? 'application/octet-stream',
-    revision: `${Math.floor(status.mtimeMs)}:${status.size}`,
+    revision: revisionOf(status),
   };
 }
 
 /** Many programs empty a file before they write it anew. Nobody wants to see it then, or have it taken for a change. */
 const REWRITE_MS = 30;
 
-/** A document for editing. A save names the version that this read has given. */
+/** A document for editing, or what it takes to read one. A save names the version that this read has given. */
 export async function readWorkspaceTextFile(
   rootPath: string,
   relativePath: string,
 ): Promise<WorkspaceTextFile> {
   const { filePath, status } = await findWorkspaceFile(rootPath, relativePath);
-  if (status.size > MAX_EDITOR_BYTES) throw new Error('File is too large to edit in MarroVek Desktop.');
-  let bytes = await readRegularFile(filePath, MAX_EDITOR_BYTES);
-  const wasJustWritten = status.size > 0 || Date.now() - status.mtimeMs < REWRITE_MS;
-  if (bytes.length === 0 && wasJustWritten) {
-    await delay(REWRITE_MS);
-    bytes = await readRegularFile(filePath, MAX_EDITOR_BYTES);
-  }
-  const content = decodeText(bytes);
+  const isLong = status.size > MAX_EDITOR_BYTES;
+  const { encoding, ...text } = isLong
+    ? await describeLongText(filePath, status)
+    : await readShortText(filePath, status);
   return {
     path: normalizeEntryPath(relativePath),
     name: path.basename(filePath),
     type: classifyLocalFile(filePath),
-    content,
-    mimeType: getMimeType(filePath) ?? (content === null ? null : 'text/plain; charset=utf-8'),
+    mimeType: getMimeType(filePath) ?? (encoding && 'text/plain; charset=utf-8'),
+    ...text,
+    ...(text.content === null &&
+      encoding && { readOnly: { reason: isLong ? 'size' : 'encoding', encoding } }),
+  };
+}
+
+type ReadText = Pick<WorkspaceTextFile, 'content' | 'size' | 'version'> & {
+  /** Null when the file holds no text. */
+  readonly encoding: TextEncoding | null;
+};
+
+async function readShortText(filePath: string, { size, mtimeMs }: Stats): Promise<ReadText> {
+  let bytes = await readRegularFile(filePath, MAX_EDITOR_BYTES);
+  const wasJustWritten = size > 0 || Date.now() - mtimeMs < REWRITE_MS;
+  if (bytes.length === 0 && wasJustWritten) {
+    await delay(REWRITE_MS);
+    bytes = await readRegularFile(filePath, MAX_EDITOR_BYTES);
+  }
+  return {
+    content: decodeText(bytes),
+    encoding: findTextEncoding(bytes),
     size: formatFileSize(bytes.length),
     version: getWorkspaceFileVersion(bytes),
   };
+}
+
+/** Zeros tell what is no text, and they come early. */
+const SAMPLE_BYTES = 64 * 1024;
+
+async function describeLongText(filePath: string, status: Stats): Promise<ReadText> {
+  if (status.size > MAX_READER_BYTES) throw new Error('File is too large to be shown.');
+  return {
+    content: null,
+    encoding: findTextEncoding(await readSample(filePath)),
+    size: formatFileSize(status.size),
+    version: revisionOf(status),
+  };
+}
+
+async function readSample(filePath: string): Promise<Uint8Array> {
+  const file = await openRegularFile(filePath);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(SAMPLE_BYTES), 0, SAMPLE_BYTES, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+/** Changes when the file does. */
+function revisionOf({ mtimeMs, size }: Stats): string {
+  return `${Math.floor(mtimeMs)}:${size}`;
 }
 
 /** The bytes of a file that a request asks for, read as fast as they are taken. */

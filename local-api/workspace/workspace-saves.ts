@@ -32,7 +32,7 @@ export async function writeWorkspaceTextFile(
   const bytes = Buffer.from(content); // while the disk answers
   const filePath = await resolving;
   if (bytes.length > MAX_EDITOR_BYTES) throw new Error('File is too large to edit in MarroVek Desktop.');
-  return save(filePath, bytes, expectedVersion, assertUtf8);
+  return save(filePath, bytes, expectedVersion, assertEditable);
 }
 
 /** Saves the bytes of an office document over the existing file. */
@@ -81,9 +81,10 @@ function assertNotProtected({ mode }: Stats, obstacle: string | void): void {
 }
 
 /**
- * Text that was read from another encoding holds replacement marks in place of letters. Saving it would destroy them in
- * the file too.
+ * What can only be read is never replaced, whoever asks. Text from another encoding, for one, holds replacement marks in
+ * place of letters, and saving it would destroy them in the file too.
  */
-function assertUtf8(bytes: Uint8Array): void {
+function assertEditable(bytes: Uint8Array): void {
+  if (bytes.length > MAX_EDITOR_BYTES) throw new Error('File is too large to edit in MarroVek Desktop.');
   if (!isUtf8(bytes)) throw new Error('The file is not UTF-8 text. Saving text over it would damage it.');
 }

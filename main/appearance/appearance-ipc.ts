@@ -1,6 +1,6 @@
 import type { DesktopRuntime } from '#runtime/port.ts';
-import { APPEARANCE_WINDOW_BACKGROUND_CHANNEL } from '#shared/appearance/appearance-channels.ts';
-import { fieldsOf } from '#shared/fields.ts';
+import { windowBackgroundBridge } from '#shared/appearance/theme-bridge.ts';
+import { answerRequests } from '../page-bridge.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { WindowChrome } from '../platform/window-chrome.ts';
 
@@ -12,18 +12,19 @@ export function registerAppearanceIpcHandlers(
   runtime: Pick<DesktopRuntime, 'windowOf' | 'colorMode'>,
   chrome: Pick<WindowChrome, 'synchronizeAppearance'>,
 ): void {
-  ipc.on(APPEARANCE_WINDOW_BACKGROUND_CHANNEL, ({ page }, request) => {
-    const { background, titlebarBackground, themeSource } = fieldsOf(request);
-    if (typeof background !== 'string' || !OPAQUE_COLOR.test(background)) return;
-    if (themeSource !== 'system' && themeSource !== 'light' && themeSource !== 'dark') return;
-    const window = runtime.windowOf(page);
-    if (!window || window.closed) return;
-    runtime.colorMode(themeSource);
-    window.change({ background });
-    chrome.synchronizeAppearance?.(window, {
-      background,
-      themeSource,
-      titlebarBackground: typeof titlebarBackground === 'string' ? titlebarBackground : null,
-    });
+  answerRequests(ipc, windowBackgroundBridge, {
+    setWindowBackground({ page }, { background, titlebarBackground, themeSource }) {
+      if (typeof background !== 'string' || !OPAQUE_COLOR.test(background)) return;
+      if (themeSource !== 'system' && themeSource !== 'light' && themeSource !== 'dark') return;
+      const window = runtime.windowOf(page);
+      if (!window || window.closed) return;
+      runtime.colorMode(themeSource);
+      window.change({ background });
+      chrome.synchronizeAppearance?.(window, {
+        background,
+        themeSource,
+        titlebarBackground: typeof titlebarBackground === 'string' ? titlebarBackground : null,
+      });
+    },
   });
 }

@@ -9,10 +9,11 @@ import {
 } from '#local-api/workspace/workspace-entries.ts';
 import { listFolderChildren, resolveWorkspaceNode } from '#local-api/workspace/workspace-nodes.ts';
 import { readWorkspaceTextFile } from '#local-api/workspace/workspace-reads.ts';
-import type { DesktopRuntime, RequestEvent, Wire } from '#runtime/port.ts';
-import { fieldsOf } from '#shared/fields.ts';
+import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
+import { workspaceFileBridge } from '#shared/files/workspace-file-bridge.ts';
 import type { LocalFileCapabilityStore } from './addresses/local-file-capabilities.ts';
 import type { NativeTranslator } from '../localization/native-catalog-loader.ts';
+import { answerRequests } from '../page-bridge.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import { createEntryOpener } from './entry-opener.ts';
 import { createFileAddresses } from './file-addresses.ts';
@@ -30,10 +31,7 @@ interface WorkspaceFileServices {
   readonly convertOfficeDocument: OfficeDocumentConverter;
 }
 
-interface EntryRequest {
-  readonly path: string;
-}
-type Answer<Request> = (rootPath: string, request: Request, event: RequestEvent) => Promise<unknown>;
+type Answer<Given, Result> = (rootPath: string, given: Given, event: RequestEvent) => Promise<Result>;
 
 /**
  * How a window's page reads and changes its folders. Each request is held to a folder of the window here; the
@@ -46,97 +44,81 @@ export function registerWorkspaceFileIpcHandlers(ipc: TrustedIpcMain, services: 
   const conversions = createOfficeConversions(services.convertOfficeDocument);
   const opener = createEntryOpener(services.runtime, services.t);
 
-  function handle<Request>(channel: string, answer: Answer<Request>): void {
-    ipc.handle(channel, async (event, payload) => {
-      const request = Object(payload);
-      const rootPath = await authorizeWorkspaceRoot(event, request.rootPath);
-      return (await answer(rootPath, request, event)) as Wire;
-    });
-  }
-
-  /** The same for a request that must name an entry. */
-  function handleEntry<Request extends EntryRequest>(
-    channel: string,
-    kind: 'File' | 'Entry',
-    answer: Answer<Request>,
-  ): void {
-    handle<Request>(channel, async (rootPath, request, event) => {
-      if (typeof request.path !== 'string' || request.path.trim() === '') {
-        throw new Error(`${kind} path is required.`);
-      }
-      return answer(rootPath, request, event);
-    });
+  function inFolder<Given, Result>(answer: Answer<Given, Result>) {
+    return async (event: RequestEvent, given: Given & { readonly rootPath?: unknown }) =>
+      answer(await authorizeWorkspaceRoot(event, given.rootPath), given, event);
   }
 
   /** A change of the folder. `pathsOf` names the entries that are not as they were. */
-  function handleChange<Request, Result>(
-    channel: string,
-    change: (rootPath: string, request: Request) => Promise<Result>,
-    pathsOf: (result: Result, request: Request) => readonly string[],
-  ): void {
-    handle<Request>(channel, (rootPath, request) =>
+  function changing<Given, Result>(
+    change: (rootPath: string, given: Given) => Promise<Result>,
+    pathsOf: (result: Result, given: Given) => readonly string[],
+  ) {
+    return inFolder((rootPath, given: Given) =>
       changes.run(
         rootPath,
-        () => change(rootPath, request),
-        (result) => pathsOf(result, request),
+        () => change(rootPath, given),
+        (result) => pathsOf(result, given),
       ),
     );
   }
 
-  handle('workspace:list-folder-children', (rootPath, { folderPath }: { folderPath?: string | null }) =>
-    listFolderChildren(rootPath, folderPath),
-  );
-  handle('workspace:resolve-node', (rootPath, { path }: EntryRequest) =>
-    resolveWorkspaceNode(rootPath, path),
-  );
-  handleEntry('workspace:read-file', 'File', (rootPath, { path }) => readWorkspaceTextFile(rootPath, path));
+  answerRequests(ipc, workspaceFileBridge, {
+    listFolderChildren: inFolder((rootPath, { folderPath }) => listFolderChildren(rootPath, folderPath)),
+    resolveNode: inFolder((rootPath, { path }) => resolveWorkspaceNode(rootPath, path)),
+    readFile: inFolder((rootPath, { path }) => readWorkspaceTextFile(rootPath, requirePath(path))),
 
-  handleEntry('workspace:get-file-url', 'File', (rootPath, request, event) =>
-    addresses.addressFile(event, rootPath, request),
-  );
-  handle('workspace:create-preview-document', (rootPath, request: object, event) =>
-    addresses.addressDocument(event, rootPath, request),
-  );
-  ipc.handle('workspace:revoke-file-url', (event, request) => ({
-    revoked: addresses.revoke(event, fieldsOf(request)['url']),
-  }));
+    getFileUrl: inFolder((rootPath, { path, ...options }, event) =>
+      addresses.addressFile(event, rootPath, { path: requirePath(path), ...options }),
+    ),
+    createPreviewDocument: inFolder((rootPath, document, event) =>
+      addresses.addressDocument(event, rootPath, document),
+    ),
+    revokeFileUrl: (event, { url }) => ({ revoked: addresses.revoke(event, url) }),
 
-  handleEntry('workspace:convert-office-docx', 'File', (rootPath, request, { page }) =>
-    conversions.convert(page, rootPath, request),
-  );
-  ipc.handle('workspace:convert-office-docx-cancel', ({ page }, request) => ({
-    cancelled: conversions.cancel(page, fieldsOf(request)['requestId']),
-  }));
+    convertOfficeDocumentToDocx: inFolder((rootPath, { path, requestId }, { page }) =>
+      conversions.convert(page, rootPath, { path: requirePath(path), requestId }),
+    ),
+    cancelOfficeDocumentToDocxConversion: ({ page }, { requestId }) => ({
+      cancelled: conversions.cancel(page, requestId),
+    }),
 
-  handleEntry('workspace:write-file', 'File', (rootPath, request, { page }) =>
-    changes.save(page.id, rootPath, request),
-  );
-  handleChange('workspace:create-entry', createWorkspaceEntry, newPath);
-  handleChange(
-    'workspace:instantiate-template',
-    (rootPath, request: Parameters<typeof instantiateWorkspaceTemplate>[2]) =>
-      instantiateWorkspaceTemplate(services.runtime.facts.folders.application, rootPath, request),
-    ({ createdPaths }) => createdPaths,
-  );
-  handleChange('workspace:rename-entry', renameWorkspaceEntry, (entry, { path }) => [path, entry.path]);
-  handleChange('workspace:move-entry', moveWorkspaceEntry, (entry, { fromPath }) => [fromPath, entry.path]);
-  handleChange('workspace:copy-entry', copyWorkspaceEntry, newPath);
-  ipc.handle('workspace:copy-entry-between-roots', async (event, payload) => {
-    const request = Object(payload);
-    const sourceRoot = await authorizeWorkspaceRoot(event, request.sourceRootPath);
-    const targetRoot = await authorizeWorkspaceRoot(event, request.targetRootPath);
-    const copy = () => copyWorkspaceEntryBetweenRoots(sourceRoot, targetRoot, request);
-    return (await changes.run(targetRoot, copy, newPath)) as unknown as Wire;
+    writeFile: inFolder((rootPath, { path, ...document }, { page }) =>
+      changes.save(page.id, rootPath, { path: requirePath(path), ...document }),
+    ),
+    createEntry: changing(createWorkspaceEntry, newPath),
+    instantiateTemplate: changing(
+      (rootPath, template) =>
+        instantiateWorkspaceTemplate(services.runtime.facts.folders.application, rootPath, template),
+      ({ createdPaths }) => createdPaths,
+    ),
+    renameEntry: changing(renameWorkspaceEntry, (entry, { path }) => [requirePath(path), entry.path]),
+    moveEntry: changing(moveWorkspaceEntry, (entry, { fromPath }) => [requirePath(fromPath), entry.path]),
+    copyEntry: changing(copyWorkspaceEntry, newPath),
+    async copyEntryBetweenRoots(event, { sourceRootPath, targetRootPath, ...copy }) {
+      const sourceRoot = await authorizeWorkspaceRoot(event, sourceRootPath);
+      const targetRoot = await authorizeWorkspaceRoot(event, targetRootPath);
+      return changes.run(
+        targetRoot,
+        () => copyWorkspaceEntryBetweenRoots(sourceRoot, targetRoot, copy),
+        newPath,
+      );
+    },
+    importEntries: changing(importWorkspaceEntries, ({ paths }) => paths),
+    deleteEntry: changing(deleteWorkspaceEntry, newPath),
+
+    revealEntryInFinder: inFolder((rootPath, { path, strategy }) =>
+      opener.reveal(rootPath, { path: requirePath(path, 'Entry'), strategy }),
+    ),
+    openEntryExternal: inFolder((rootPath, { path }, { page }) =>
+      opener.open(page, rootPath, requirePath(path, 'Entry')),
+    ),
   });
-  handleChange('workspace:import-entries', importWorkspaceEntries, ({ paths }) => paths);
-  handleChange('workspace:delete-entry', deleteWorkspaceEntry, newPath);
+}
 
-  handleEntry('workspace:reveal-entry-in-finder', 'Entry', (rootPath, request) =>
-    opener.reveal(rootPath, request),
-  );
-  handleEntry('workspace:open-entry-external', 'Entry', (rootPath, { path }, { page }) =>
-    opener.open(page, rootPath, path),
-  );
+function requirePath(path: unknown, kind = 'File'): string {
+  if (typeof path !== 'string' || path.trim() === '') throw new Error(`${kind} path is required.`);
+  return path;
 }
 
 function newPath({ path }: { readonly path: string }): readonly string[] {

@@ -21,14 +21,12 @@ afterEach(() => {
 
 function createService({ languages = ['en-US'], localesRoot = 'locales' } = {}) {
   const fake = createFakeRuntime({ languages });
-  const told: unknown[] = [];
   const service = createDesktopLocaleService({
     runtime: fake.runtime,
     localesRoot,
     preferenceFilePath,
-    sendToWindows: (channel, state) => void told.push([channel, state]),
   });
-  return { fake, service, told };
+  return { fake, service };
 }
 
 const readPreference = async () => JSON.parse(await readFile(preferenceFilePath, 'utf8')) as unknown;
@@ -56,12 +54,11 @@ test('starts although neither the preference nor the texts can be read, and then
   expect(service.getSnapshot().locale).toBe('ko');
 });
 
-test('a change is saved and told to the windows before it is answered; one that changes nothing is not', async () => {
-  const { service, told } = createService();
+test('a change is saved and told before it is answered; one that changes nothing is not', async () => {
+  const { service } = createService();
   await service.initialize();
-  told.length = 0;
-  const onChange = vi.fn(() => void told.push(service.t('native.menu.file')));
-  service.onDidChange(onChange);
+  const told: unknown[] = [];
+  service.onDidChange((state) => told.push(state, service.t('native.menu.file')));
 
   const state = await service.setLanguagePreference('fr');
   expect(state).toEqual({
@@ -70,11 +67,11 @@ test('a change is saved and told to the windows before it is answered; one that 
     direction: 'ltr',
     systemLanguages: ['en-US'],
   });
-  expect(told).toEqual([['localization:changed', state], 'Fichier']);
+  expect(told).toEqual([state, 'Fichier']);
   expect(await readPreference()).toEqual({ version: 1, language: 'fr' });
 
   await service.setLanguagePreference('fr');
-  expect(onChange).toHaveBeenCalledOnce();
+  expect(told).toHaveLength(2);
 });
 
 test('changes run in the order in which they were asked for, also behind one that fails', async () => {

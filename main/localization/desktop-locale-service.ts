@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isSelectableAppLanguagePreference, resolveLocaleState } from '#localization/locale-resolution.ts';
 import type { LocaleCatalog } from '#localization/message-catalog.ts';
-import type { DesktopRuntime, Off, Wire } from '#runtime/port.ts';
+import type { DesktopRuntime, Off } from '#runtime/port.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import type { LocaleState } from '#shared/localization-contract.ts';
 import { createLocalePreferenceStore } from './locale-preference-store.ts';
@@ -26,11 +26,10 @@ interface LocaleDependencies {
   runtime: Pick<DesktopRuntime, 'facts'>;
   localesRoot: string;
   preferenceFilePath: string;
-  sendToWindows: (channel: string, payload: Wire) => void;
 }
 
 export function createDesktopLocaleService(dependencies: LocaleDependencies): DesktopLocaleService {
-  const { runtime, localesRoot, sendToWindows } = dependencies;
+  const { runtime, localesRoot } = dependencies;
   const preferences = createLocalePreferenceStore(dependencies.preferenceFilePath);
   const listeners = new Set<(state: LocaleState) => void>();
   let current: { state: LocaleState; translate: NativeTranslator } | null = null;
@@ -62,7 +61,6 @@ export function createDesktopLocaleService(dependencies: LocaleDependencies): De
   /** State and texts change together, so that no dialog speaks another language than the state names. */
   function commit(state: LocaleState, catalog: LocaleCatalog): void {
     current = { state, translate: createNativeTranslator(state.locale, catalog) };
-    sendToWindows('localization:changed', { ...state });
     for (const listener of listeners) {
       try {
         listener(state);

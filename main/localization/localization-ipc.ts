@@ -1,12 +1,17 @@
-import type { DesktopLocaleService } from './desktop-locale-service.ts';
+import type { DesktopRuntime } from '#runtime/port.ts';
+import { localizationBridge } from '#shared/localization-bridge.ts';
+import { answerRequests, tellWindows } from '../page-bridge.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
+import type { DesktopLocaleService } from './desktop-locale-service.ts';
 
 export function registerLocalizationIpcHandlers(
   ipc: TrustedIpcMain,
-  locale: Pick<DesktopLocaleService, 'initialize' | 'setLanguagePreference'>,
+  runtime: Pick<DesktopRuntime, 'windows'>,
+  locale: Pick<DesktopLocaleService, 'initialize' | 'setLanguagePreference' | 'onDidChange'>,
 ): void {
-  ipc.handle('localization:get-bootstrap', async () => ({ ...(await locale.initialize()) }));
-  ipc.handle('localization:set-language-preference', async (_event, preference) => ({
-    ...(await locale.setLanguagePreference(preference)),
-  }));
+  answerRequests(ipc, localizationBridge, {
+    getLocalizationBootstrap: () => locale.initialize(),
+    setLanguagePreference: (_, preference) => locale.setLanguagePreference(preference),
+  });
+  locale.onDidChange((state) => tellWindows(runtime, localizationBridge.onLocaleChanged, state));
 }

@@ -1,6 +1,9 @@
 import path from 'node:path';
-import type { AppWindow, DesktopRuntime, Page, Wire } from '#runtime/port.ts';
+import type { AppWindow, DesktopRuntime, Page } from '#runtime/port.ts';
 import { FALLBACK_SUB_THEME_FIRST_PAINT } from '#shared/appearance/sub-theme-first-paint.ts';
+import { git } from '#shared/git/git-families.ts';
+import { windowBridge } from '#shared/windows/window-bridge.ts';
+import { tellPage } from '../page-bridge.ts';
 import type { WindowChrome } from '../platform/window-chrome.ts';
 import { DESKTOP_WINDOW_MIN_HEIGHT, DESKTOP_WINDOW_MIN_WIDTH } from './window-layout-contract.ts';
 import { WindowWorkspaceState } from './window-workspace-state.ts';
@@ -38,7 +41,6 @@ export interface ApplicationWindows {
   resolveWindowTitle(window: AppWindow): string;
   /** Names the window after its primary folder; a window in full screen has no title. */
   refreshTitle(window: AppWindow): void;
-  sendToAll(channel: string, payload: Wire): void;
 }
 
 interface WindowDependencies {
@@ -104,20 +106,17 @@ export function createApplicationWindows(dependencies: WindowDependencies): Appl
 
   function followWindow(window: AppWindow): void {
     const { page } = window;
-    const sendWhileAlive = (channel: string, payload: Wire) => {
-      if (!page.destroyed) page.send(channel, payload);
-    };
     window.on('ready', () => revealWindow(window));
     window.on('focus', () => {
       chrome.reapplyNativeWindowChrome(window);
       markFocused(window);
       tell('focused', window);
-      sendWhileAlive('git-repository:window-focus', { focused: true });
+      tellPage(page, git.onGitRepositoryWindowFocus, { focused: true });
     });
-    window.on('blur', () => sendWhileAlive('git-repository:window-focus', { focused: false }));
+    window.on('blur', () => tellPage(page, git.onGitRepositoryWindowFocus, { focused: false }));
     window.on('full-screen', (fullScreen) => {
       refreshTitle(window);
-      sendWhileAlive('window-layout:chrome-state-changed', { fullScreen });
+      tellPage(page, windowBridge.onWindowChromeStateChanged, { fullScreen });
       if (!fullScreen) chrome.reapplyNativeWindowChrome(window);
     });
     window.on('shown', () => chrome.reapplyNativeWindowChrome(window));
@@ -223,10 +222,6 @@ export function createApplicationWindows(dependencies: WindowDependencies): Appl
     window.change({ title: window.state().fullScreen ? '' : resolveWindowTitle(window) });
   }
 
-  function sendToAll(channel: string, payload: Wire): void {
-    for (const window of all()) if (!window.page.destroyed) window.page.send(channel, payload);
-  }
-
   return Object.freeze({
     createWindow,
     createOrRevealWindow,
@@ -237,7 +232,6 @@ export function createApplicationWindows(dependencies: WindowDependencies): Appl
     getOrCreateWindowState,
     resolveWindowTitle,
     refreshTitle,
-    sendToAll,
   });
 }
 

@@ -1,10 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import type { Page, Wire } from '#runtime/port.ts';
-import {
-  DOCUMENT_SESSION_FLUSH_REQUEST_CHANNEL,
-  DOCUMENT_SESSION_FLUSH_RESULT_CHANNEL,
-  type DocumentFlushReason,
-} from '#shared/documents/document-session-channels.ts';
+import type { Page } from '#runtime/port.ts';
+import { documentFlushBridge, type DocumentFlushReason } from '#shared/documents/document-session-bridge.ts';
+import { answerRequests, tellPage } from '../page-bridge.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 
 export type FlushResult =
@@ -24,7 +21,7 @@ export interface DocumentFlushes {
   request(page: Page, reason: DocumentFlushReason, signal?: AbortSignal): Promise<FlushResult>;
   /** The page can no longer answer. */
   abandon(page: Page, error: string): void;
-  registerIpc(ipc: Pick<TrustedIpcMain, 'on'>): void;
+  registerIpc(ipc: TrustedIpcMain): void;
 }
 
 export const DEFAULT_TIMEOUT_MS = 12_000;
@@ -62,7 +59,7 @@ export function createDocumentFlushes(timeoutMs: number): DocumentFlushes {
       if (signal?.aborted) return cancel();
       signal?.addEventListener('abort', cancel, { once: true });
       try {
-        page.send(DOCUMENT_SESSION_FLUSH_REQUEST_CHANNEL, { requestId, reason });
+        tellPage(page, documentFlushBridge.onRequested, { requestId, reason });
       } catch (error) {
         settle({ ok: false, kind: 'renderer-unavailable', error: errorText(error) });
       }
@@ -75,24 +72,19 @@ export function createDocumentFlushes(timeoutMs: number): DocumentFlushes {
     }
   }
 
-  function registerIpc(ipc: Pick<TrustedIpcMain, 'on'>): void {
-    ipc.on(DOCUMENT_SESSION_FLUSH_RESULT_CHANNEL, ({ page }, payload) => {
-      const answer = parseAnswer(payload);
-      const entry = answer && pending.get(answer.requestId);
-      if (!entry || entry.pageId !== page.id) return; // late, or not the page that was asked
-      entry.settle(
-        answer.ok ? { ok: true } : { ok: false, kind: 'persistence-failed', error: errorText(answer.error) },
-      );
+  function registerIpc(ipc: TrustedIpcMain): void {
+    answerRequests(ipc, documentFlushBridge, {
+      answer({ page }, { requestId, ok, error }) {
+        const entry = typeof requestId === 'string' ? pending.get(requestId) : undefined;
+        if (entry?.pageId !== page.id) return; // late, or not the page that was asked
+        entry.settle(
+          ok === true ? { ok } : { ok: false, kind: 'persistence-failed', error: errorText(error) },
+        );
+      },
     });
   }
 
   return Object.freeze({ request, abandon, registerIpc });
-}
-
-function parseAnswer(payload: Wire): { requestId: string; ok: boolean; error: unknown } | null {
-  if (typeof payload !== 'object' || payload === null || !('requestId' in payload)) return null;
-  const { requestId, ok, error } = payload;
-  return typeof requestId === 'string' ? { requestId, ok: ok === true, error } : null;
 }
 
 function errorText(error: unknown): string {

@@ -1,16 +1,17 @@
 import type { AppWindow, Dialogs, Off, Page, Refusable } from '#runtime/port.ts';
 import {
-  DOCUMENT_SESSION_CLOSE_CANCELLED_CHANNEL,
+  documentSessionBridge,
   type DocumentFlushReason,
-} from '#shared/documents/document-session-channels.ts';
-import { createDocumentFlushes, DEFAULT_TIMEOUT_MS, type FlushResult } from './document-flush.ts';
+} from '#shared/documents/document-session-bridge.ts';
 import type { NativeTranslator } from '../localization/native-catalog-loader.ts';
+import { tellPage } from '../page-bridge.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
+import { createDocumentFlushes, DEFAULT_TIMEOUT_MS, type FlushResult } from './document-flush.ts';
 
 export interface DocumentSessionCloseCoordinator {
   /** From now on the window closes through its gate. */
   attachWindow(window: AppWindow): Off;
-  registerIpc(ipc: Pick<TrustedIpcMain, 'on'>): void;
+  registerIpc(ipc: TrustedIpcMain): void;
   /** Saves the page's open documents for another reason than a close; never fails. */
   requestFlush(page: Page, reason?: DocumentFlushReason, signal?: AbortSignal): Promise<FlushResult>;
 }
@@ -29,7 +30,11 @@ interface Gate {
   closeInProgress: boolean;
   /** The page has loaded, and no other document has replaced it since. */
   rendererReady: boolean;
+  /** When a script of the page had last to be stopped. */
+  stoppedAt: number;
 }
+
+const FRESH_START_MS = 60_000;
 
 /**
  * No window closes before its documents are saved:
@@ -48,7 +53,12 @@ export function createDocumentSessionCloseCoordinator(
   function attachWindow(window: AppWindow): Off {
     const { page } = window;
     if (gateByPageId.has(page.id)) return () => {};
-    const gate: Gate = { allowClose: false, closeInProgress: false, rendererReady: false };
+    const gate: Gate = {
+      allowClose: false,
+      closeInProgress: false,
+      rendererReady: false,
+      stoppedAt: -Infinity,
+    };
     gateByPageId.set(page.id, gate);
     const documentGone = () => {
       gate.rendererReady = false;
@@ -58,6 +68,12 @@ export function createDocumentSessionCloseCoordinator(
       page.on('loaded', () => void (gate.rendererReady = true)),
       page.on('navigating', ({ sameDocument }) => sameDocument || documentGone()),
       page.on('crashed', documentGone),
+      page.on('stopped', () => {
+        // What stops it again at once would do so for ever, and its user could never turn to something else.
+        const isNew = performance.now() - gate.stoppedAt > FRESH_START_MS;
+        gate.stoppedAt = performance.now();
+        if (isNew) void startAfresh(window, gate);
+      }),
       window.on('closing', (event) => onClosing(window, gate, event)),
       window.on('closed', () => {
         flushes.abandon(page, 'The window closed before its documents were saved.');
@@ -112,6 +128,20 @@ export function createDocumentSessionCloseCoordinator(
     window.act('close');
   }
 
+  /** An editor that was stopped in the middle of a change never takes another one, though it still has its text. */
+  async function startAfresh(window: AppWindow, gate: Gate): Promise<void> {
+    const { page } = window;
+    const flush = await requestFlush(page, 'page-reload');
+    if (window.closed || gate.closeInProgress) return;
+    if (!flush.ok) {
+      console.error('A page that was stopped stays, since its documents could not be saved:', flush.error);
+      return;
+    }
+    await page.load(page.mainFrame.address).catch((error: unknown) => {
+      console.error('A page that was stopped did not load again:', error);
+    });
+  }
+
   async function flushBeforeClose(window: AppWindow, gate: Gate): Promise<FlushResult> {
     if (gate.rendererReady && !window.page.destroyed) return flushes.request(window.page, 'app-close');
     return { ok: true, kind: null, error: null, requestId: null }; // no page, nothing to save
@@ -144,9 +174,9 @@ export function createDocumentSessionCloseCoordinator(
     onCloseCancelled();
   }
 
-  function sendCloseCancelled({ closed: gone, page }: AppWindow, { requestId }: FlushResult): void {
-    if (requestId === null || gone || page.destroyed) return;
-    page.send(DOCUMENT_SESSION_CLOSE_CANCELLED_CHANNEL, { requestId });
+  function sendCloseCancelled({ page }: AppWindow, { requestId }: FlushResult): void {
+    if (requestId === null) return;
+    tellPage(page, documentSessionBridge.onDocumentSessionCloseCancelled, { requestId });
   }
 
   async function requestFlush(

@@ -1,7 +1,8 @@
 import type { AppWindow, DesktopRuntime } from '#runtime/port.ts';
-import { fieldsOf } from '#shared/fields.ts';
-import type { TrustedIpcMain } from '../trusted-ipc.ts';
+import { windowBridge } from '#shared/windows/window-bridge.ts';
+import { answerRequests } from '../page-bridge.ts';
 import type { WindowChrome } from '../platform/window-chrome.ts';
+import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import {
   DESKTOP_WINDOW_MIN_HEIGHT,
   DESKTOP_WINDOW_MIN_WIDTH,
@@ -16,35 +17,32 @@ export function registerWindowLayoutIpcHandlers(
   runtime: Pick<DesktopRuntime, 'windowOf'>,
   chrome: WindowChrome,
 ): void {
-  ipc.handle('window-layout:get-chrome-state', ({ page }) => {
-    const state = runtime.windowOf(page)?.state();
-    return { fullScreen: state?.fullScreen ?? false, maximized: state?.maximized ?? false };
-  });
-
-  ipc.handle('window-layout:set-chrome-profile', ({ page }, request) => {
-    const window = runtime.windowOf(page);
-    if (!window) return NOT_APPLIED;
-    return {
-      applied: true,
-      customControls: chrome.applyWindowChromeProfile(window, fieldsOf(request)['titlebar']).customControls,
-    };
-  });
-
-  ipc.handle('window-layout:perform-window-action', ({ page }, request) => {
-    const window = runtime.windowOf(page);
-    return { applied: window !== null && performAction(window, fieldsOf(request)['action']) };
-  });
-
-  ipc.handle('window-layout:set-minimum-width', ({ page }, request) => {
-    const window = runtime.windowOf(page);
-    if (!window) return NOT_APPLIED;
-    const width = minimumWidth(fieldsOf(request)['width']);
-    const { size } = window.state();
-    window.change({
-      minimumSize: { width, height: DESKTOP_WINDOW_MIN_HEIGHT },
-      ...(size.width < width ? { size: { width, height: size.height } } : {}),
-    });
-    return { applied: true, width };
+  answerRequests(ipc, windowBridge, {
+    getWindowChromeState({ page }) {
+      const state = runtime.windowOf(page)?.state();
+      return { fullScreen: state?.fullScreen ?? false, maximized: state?.maximized ?? false };
+    },
+    setWindowChromeProfile({ page }, { titlebar }) {
+      const window = runtime.windowOf(page);
+      if (!window) return NOT_APPLIED;
+      const { customControls } = chrome.applyWindowChromeProfile(window, titlebar);
+      return { applied: true, customControls };
+    },
+    performWindowAction({ page }, { action }) {
+      const window = runtime.windowOf(page);
+      return { applied: window !== null && performAction(window, action) };
+    },
+    setWindowMinimumWidth({ page }, { width: requested }) {
+      const window = runtime.windowOf(page);
+      if (!window) return NOT_APPLIED;
+      const width = minimumWidth(requested);
+      const { size } = window.state();
+      window.change({
+        minimumSize: { width, height: DESKTOP_WINDOW_MIN_HEIGHT },
+        ...(size.width < width ? { size: { width, height: size.height } } : {}),
+      });
+      return { applied: true, width };
+    },
   });
 }
 

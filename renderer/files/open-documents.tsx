@@ -29,10 +29,18 @@ interface OpenDocumentsProps {
   readonly files: DataWorkspaceState;
   readonly change: WorkspaceContentChange | null;
   readonly fileDrop: EditorPaneFileDrop;
+  /** Takes the place of what a pane says while it has no document. */
+  readonly emptySlot: ReactNode;
 }
 
 /** The documents of the window, side by side. */
-export function OpenDocuments({ editors, files, change, fileDrop }: OpenDocumentsProps): ReactNode {
+export function OpenDocuments({
+  editors,
+  files,
+  change,
+  fileDrop,
+  emptySlot,
+}: OpenDocumentsProps): ReactNode {
   const { dataPort, viewerEnvironment } = files;
   const { openDocument } = editors;
   const { t } = useLocalization();
@@ -72,6 +80,7 @@ export function OpenDocuments({ editors, files, change, fileDrop }: OpenDocument
         refreshSequence={change?.sequence ?? 0}
         renderDocument={renderDocument}
         fileDrop={fileDrop}
+        emptySlot={emptySlot}
         onOpenExternal={(path) => void external.open(path)}
         onClosePane={editors.closePane}
         onFocusPane={editors.focusPane}

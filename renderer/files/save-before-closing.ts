@@ -2,14 +2,13 @@ import type { DocumentSessionBridge } from '#shared/documents/document-session-b
 import { flushActiveDocumentSessions } from '#ui/documents/editing/active-document-sessions.ts';
 import { saveDocumentsBeforeWindowCloses } from '#ui/documents/editing/close-documents.ts';
 
-/** Saves all documents whenever the main process asks for it: before a window closes, and before a commit. */
+/** Saves all documents whenever the main process asks for it. */
 export function saveDocumentsOnRequest(desktop: DocumentSessionBridge): void {
   const closings = new Map<string, AbortController>();
   desktop.onDocumentSessionFlushRequested(async ({ requestId, reason }) => {
-    if (reason === 'git-auto-commit') {
-      await flushActiveDocumentSessions(reason);
-      return;
-    }
+    if (reason === 'git-auto-commit') return flushActiveDocumentSessions(reason);
+    // An editor of this page may be broken: it still has its text, and takes no order any more.
+    if (reason === 'page-reload') return flushActiveDocumentSessions();
     const stays = new AbortController();
     closings.set(requestId, stays);
     await saveDocumentsBeforeWindowCloses(stays.signal);

@@ -1,7 +1,7 @@
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
-import type { WorkspaceChange, WorkspaceFileBridge } from '#shared/files/workspace-file-bridge.ts';
+import type { WorkspaceChange, WorkspaceWatchBridge } from '#shared/files/workspace-watch-bridge.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import { createWorkspaceFolder, type WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
 import { useWorkspaceFolderWatches } from './use-workspace-folder-watches.ts';
@@ -14,7 +14,7 @@ function folder(name: string, watch = true): WorkspaceFolder {
 test('the page follows the folders that it shows, and takes what is uncertain for a change of all', () => {
   const listeners = new Map<string, (change: WorkspaceChange) => void>();
   const started: string[] = [];
-  const watchWorkspace: WorkspaceFileBridge['watchWorkspace'] = (rootPath, listener) => {
+  const watchWorkspace: WorkspaceWatchBridge['watchWorkspace'] = (rootPath, listener) => {
     started.push(rootPath);
     listeners.set(rootPath, listener);
     return {

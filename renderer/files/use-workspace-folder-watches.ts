@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import type { WorkspaceChange, WorkspaceFileBridge } from '#shared/files/workspace-file-bridge.ts';
+import type { WorkspaceChange, WorkspaceWatchBridge } from '#shared/files/workspace-watch-bridge.ts';
 import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
 
 interface WorkspaceFolderWatchesOptions {
@@ -13,7 +13,7 @@ interface WorkspaceFolderWatchesOptions {
 /** Tells what others change in the folders of the window. */
 export function useWorkspaceFolderWatches(
   options: WorkspaceFolderWatchesOptions,
-  desktop: Pick<WorkspaceFileBridge, 'watchWorkspace'>,
+  desktop: Pick<WorkspaceWatchBridge, 'watchWorkspace'>,
 ): void {
   const { folders } = options;
   /** By folder path. A folder keeps its watch when others come or go, so that no change is missed. */

@@ -9,6 +9,7 @@ import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import { renderSlot, type DataWorkspaceState } from '#ui/explorer/workspace/data-workspace-props.ts';
 import { DataWorkspace } from '#ui/explorer/workspace/data-workspace.tsx';
 import { describeFileClipboardNotice } from '#ui/explorer/workspace/file-clipboard-notice.ts';
+import { isEmptyWorkspace } from '#ui/explorer/workspace/shown-nodes.ts';
 import { useFileClipboardController } from '#ui/explorer/workspace/use-file-clipboard-controller.ts';
 import type { DataWorkspaceExplorerSession } from '#ui/explorer/workspace/workspace-tree.ts';
 import { useExplorerEntryActions } from '#ui/explorer/entry-actions/use-explorer-entry-actions.tsx';
@@ -19,6 +20,7 @@ import { useResourceDrags } from './transfer/use-resource-drags.ts';
 import { usePlatformCapabilities } from '../window/titlebar/window-state.ts';
 import type { WorkspaceOpenIntent } from '../projects/window-workspaces.ts';
 import './workbench-body.css';
+import { EmptyProject } from './empty-project.tsx';
 import { ExplorerFilePresence } from './explorer-file-presence.tsx';
 import { goOnWithNewEntry } from './go-on-with-new-entry.ts';
 import { OpenDocuments } from './open-documents.tsx';
@@ -104,7 +106,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     [onRemoveFolder, workspace],
   );
   const { fileIconTheme } = useAppearance();
-  const [entryActions, entryOverlay] = useExplorerEntryActions({
+  const entryActions = useExplorerEntryActions({
     dataPort: port,
     rootPath: folders[0]!.uri,
     clipboard,
@@ -120,7 +122,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     onRenamed: follow,
     onDeleted: leave,
   });
-  const renderEntryActions = entryActions.explorerNodeActionSlot;
+  const renderEntryActions = entryActions.explorerProps.explorerNodeActionSlot;
   const explorerNodeActionSlot = useCallback(
     (state: DataWorkspaceState, node: DataNode): ReactNode => (
       <>
@@ -137,8 +139,19 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
   async function openAddress(href: string): Promise<void> {
     await desktop.openExternalUrl(href);
   }
+  const filesVisibility = usePreference(filesVisibilitySettings);
   const renderDocuments = (files: DataWorkspaceState): ReactNode => (
-    <OpenDocuments editors={editors} files={files} change={change} fileDrop={drags.fileDrop} />
+    <OpenDocuments
+      editors={editors}
+      files={files}
+      change={change}
+      fileDrop={drags.fileDrop}
+      emptySlot={
+        isEmptyWorkspace(files.tree, filesVisibility) && (
+          <EmptyProject onCreateDocument={entryActions.createDocument} />
+        )
+      }
+    />
   );
   const keepSession = useCallback(
     (session: DataWorkspaceExplorerSession) => void explorerSessions.set(workspace.id, session),
@@ -159,7 +172,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         initialExplorerSession={explorerSessions.get(workspace.id)}
         onExplorerSessionChange={keepSession}
         refreshKey={change}
-        filesVisibility={usePreference(filesVisibilitySettings)}
+        filesVisibility={filesVisibility}
         fileIconTheme={fileIconTheme}
         folderExpansionStrategy="optimistic"
         editorInteractionPreferences={props.editorInteractionPreferences}
@@ -174,7 +187,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         explorerCollapsed={pane.collapsed}
         onExplorerWidthChange={(width) => explorerPane.set({ width })}
         onExplorerCollapsedChange={(collapsed) => explorerPane.set({ collapsed })}
-        {...entryActions}
+        {...entryActions.explorerProps}
         explorerNodeActionSlot={explorerNodeActionSlot}
         {...drags.explorer}
         explorerCutPaths={clipboard.cutPaths}
@@ -201,7 +214,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         }
         mainSlot={renderDocuments}
       />
-      {entryOverlay}
+      {entryActions.overlay}
     </>
   );
 }

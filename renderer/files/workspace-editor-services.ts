@@ -1,5 +1,6 @@
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { WorkspaceFileBridge } from '#shared/files/workspace-file-bridge.ts';
+import type { TextEncoding } from '#shared/files/workspace-file-records.ts';
 import type { DataNode, FileContent } from '#ui/core/data-node.ts';
 import type { DataPort, DataTemplateInstantiationResult } from '#ui/core/data-port.ts';
 import { getDataResourceName, getDataResourceParent } from '#ui/core/data-resource-path.ts';
@@ -38,9 +39,11 @@ export function createWorkspaceEditorServices(rootPath: string, desktop: Desktop
     resolveNode: async (path) => (await desktop.resolveNode({ rootPath, path })) as DataNode | null,
     async readFile(path, { signal } = {}) {
       signal?.throwIfAborted();
-      const file = await desktop.readFile({ rootPath, path });
+      const { readOnly, ...file } = await desktop.readFile({ rootPath, path });
+      const text = readOnly && (await readText({ rootPath, path }, readOnly.encoding, desktop, signal));
       signal?.throwIfAborted();
-      return file as FileContent;
+      const readOnlyText = readOnly && { text, reason: readOnly.reason };
+      return { ...file, ...(readOnlyText && { readOnlyText }) } as FileContent;
     },
     async getFileUrl(path, { purpose = 'file-preview', expectedVersion } = {}) {
       const version = expectedVersion === undefined ? {} : { expectedVersion };
@@ -75,6 +78,23 @@ export function createWorkspaceEditorServices(rootPath: string, desktop: Desktop
     copyNode: (fromPath, targetFolderPath, options) =>
       desktop.copyEntry({ rootPath, fromPath, targetFolderPath, ...options }),
   } satisfies DataPort);
+}
+
+/** The text of a file that can't be edited, and may be long. What can't be read becomes a replacement mark. */
+async function readText(
+  file: { readonly rootPath: string; readonly path: string },
+  encoding: TextEncoding,
+  desktop: WorkspaceFileBridge,
+  signal: AbortSignal | undefined,
+): Promise<string> {
+  const { url } = await desktop.getFileUrl(file);
+  try {
+    const answer = await fetch(url, { signal: signal ?? null });
+    if (!answer.ok) throw new Error('The file can’t be read.');
+    return new TextDecoder(encoding).decode(await answer.arrayBuffer());
+  } finally {
+    await desktop.revokeFileUrl({ url });
+  }
 }
 
 function createDocumentPersistence(rootPath: string, desktop: WorkspaceFileBridge): DocumentPersistencePort {

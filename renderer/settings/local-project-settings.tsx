@@ -76,6 +76,7 @@ export function LocalProjectSettingsSection({
       {step === 'asking' && (
         <ConfirmDialog
           question={t('settings.localProject.unlink.confirm', { workspace: bidiIsolate(workspace.name) })}
+          detail={t('settings.localProject.unlink.detail')}
           confirmLabel={t('common.action.remove')}
           onConfirm={() => void unlink()}
           onCancel={() => setStep('idle')}

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AgentActivityEnrollmentSnapshot } from '#shared/agents/agent-activity-enrollment.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
-import type { WorkspaceChange } from '#shared/files/workspace-file-bridge.ts';
+import type { WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
 import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
 import type { TelemetryState } from '#shared/desktop/telemetry-state.ts';
 import { render } from '#ui/fixtures/render.tsx';

@@ -1,6 +1,8 @@
-import { ChevronDown, FileText, Folder, MessageSquare } from 'lucide-react';
+import { ChevronDown, Folder, MessageSquare } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
+import { FileGlyphIcon } from '#ui/kit/file-icons/file-icons.tsx';
 import './typography-preview.css';
 
 const ICON = { size: 15, strokeWidth: 1.75, 'aria-hidden': true } as const;
@@ -8,6 +10,7 @@ const ICON = { size: 15, strokeWidth: 1.75, 'aria-hidden': true } as const;
 /** A picture of the workbench that shows how text looks in each of its parts. */
 export function TypographyPreview({ markdownThemeId }: { readonly markdownThemeId: string }): ReactNode {
   const { t } = useLocalization();
+  const { fileIconTheme } = useAppearance();
   return (
     <section className="desktop-typography-preview" aria-label={t('settings.typography.preview.ariaLabel')}>
       <div className="desktop-typography-preview-workspace">
@@ -23,16 +26,15 @@ export function TypographyPreview({ markdownThemeId }: { readonly markdownThemeI
           <strong>{t('shell.navigation.files')}</strong>
           <div className="desktop-typography-preview-file">
             <ChevronDown {...ICON} size={14} />
-            <Folder {...ICON} />
             <span>MarroVek</span>
           </div>
           <div className="desktop-typography-preview-file is-nested is-selected">
-            <FileText {...ICON} />
-            <span>Notes.md</span>
+            <FileGlyphIcon name="Notes.md" theme={fileIconTheme} />
+            <span>Notes</span>
           </div>
           <div className="desktop-typography-preview-file is-nested">
-            <FileText {...ICON} />
-            <span>Ideas.md</span>
+            <FileGlyphIcon name="Ideas.md" theme={fileIconTheme} />
+            <span>Ideas</span>
           </div>
         </div>
         <div

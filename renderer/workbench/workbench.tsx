@@ -1,6 +1,6 @@
-import { X } from 'lucide-react';
+import { PanelLeft, X } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
-import { IconButton } from '#ui/kit/controls/button.tsx';
+import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
@@ -10,7 +10,7 @@ import { FeedbackDialog } from '../feedback/feedback-dialog.tsx';
 import { FeedbackNavigationButton } from '../window/navigation/navigation-buttons.tsx';
 import { NavigationToolbarHostContext } from '../window/navigation/shell-navigation.tsx';
 import { usePreference } from '../preferences/preference.ts';
-import { experimentalSettings, titlebarActionsSettings } from '../preferences/preferences.ts';
+import { experimentalSettings, explorerPane, titlebarActionsSettings } from '../preferences/preferences.ts';
 import { connectProjectEntry } from '../projects/entry/connect-project-entry.ts';
 import { ProjectEntryFlow, useProjectEntryFlow } from '../projects/entry/project-entry-flow.tsx';
 import { ProjectRail } from '../projects/rail/project-rail.tsx';
@@ -37,6 +37,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const [recent] = useRecentWorkspaces(desktop, workspaces);
   const recentProjects = recent?.workspaces ?? [];
   const [activeView, setActiveView] = useState<WorkbenchSurfaceId>('data');
+  const { collapsed: isFileListHidden } = usePreference(explorerPane);
   const [toolbar, setToolbar] = useState<HTMLElement | null>(null);
   const [settingsOpen, setSettingsOpen] = useState(false);
   const [settingsSection, setSettingsSection] = useState('general');
@@ -70,15 +71,29 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
             settings: usePreference(titlebarActionsSettings),
           })}
           context={
-            <DesktopWorkspaceSwitcher
-              workspaceFolders={shown.workspace.folders}
-              availableProjects={recentProjects}
-              onGoHome={() => report(workspaces.goHome())}
-              {...(enableMultiRootWorkspaces && {
-                onOpenFolder: () => report(workspaces.addFolder()),
-                onAddExistingProject: (path: string) => report(workspaces.addRecent(path)),
-              })}
-            />
+            <>
+              <DesktopWorkspaceSwitcher
+                workspaceFolders={shown.workspace.folders}
+                availableProjects={recentProjects}
+                onGoHome={() => report(workspaces.goHome())}
+                {...(enableMultiRootWorkspaces && {
+                  onOpenFolder: () => report(workspaces.addFolder()),
+                  onAddExistingProject: (path: string) => report(workspaces.addRecent(path)),
+                })}
+              />
+              {isFileListHidden && (
+                <Button
+                  tone="quiet"
+                  leadingIcon={<PanelLeft className="mv-directional-icon" size={14} strokeWidth={1.75} />}
+                  onClick={() => {
+                    setActiveView('data');
+                    explorerPane.set({ collapsed: false });
+                  }}
+                >
+                  {t('shell.navigation.files')}
+                </Button>
+              )}
+            </>
           }
         />
         {failure?.workspaceId === workspaceId && (

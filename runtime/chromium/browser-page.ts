@@ -188,7 +188,10 @@ export function createBrowserPage(
       killed = false;
     });
     followConsole(session, (line) => events.emit('console', line));
-    watchPulse(session, () => events.emit('unresponsive', undefined));
+    watchPulse(session, {
+      onHang: () => events.emit('unresponsive', undefined),
+      onStop: () => events.emit('stopped', undefined),
+    });
   }
 
   function permits(name: string): boolean {

@@ -1,4 +1,5 @@
 import type { DevToolsSession } from './devtools-connection.ts';
+import { INPUT_BINDING } from './page-scripts.ts';
 
 const BEAT_MS = 5_000;
 // How many beats a page may miss. They are counted, not timed: nobody answers while the machine sleeps.
@@ -8,11 +9,19 @@ const HANGS = 2;
 const ENDLESS = 4;
 const LOST = 6;
 
+interface PulseEvents {
+  /** The page's scripts have stopped to take turns. */
+  onHang(): void;
+  /** One that did not end was stopped, wherever it was. */
+  onStop(): void;
+}
+
 /**
- * Calls `onHang` once each time the page's scripts stop to take turns, as long as the session lives. A script that
- * does not end is stopped, and the page goes on with what it holds; one that still does not answer crashes.
+ * Asks the page for a sign of life as long as the session lives. The browser lets input go first, so the question may
+ * wait for as long as somebody types: whoever handles input is alive too. One that still gives no sign after its script
+ * was stopped crashes.
  */
-export function watchPulse(session: DevToolsSession, onHang: () => void): void {
+export function watchPulse(session: DevToolsSession, { onHang, onStop }: PulseEvents): void {
   let missed: number | null = null; // null: the last question was answered
   let canAnswer = true;
 
@@ -27,11 +36,14 @@ export function watchPulse(session: DevToolsSession, onHang: () => void): void {
     missed += 1;
     if (missed === HANGS) onHang();
     // Neither is answered by a page that is gone.
-    if (missed === ENDLESS) session.send('Runtime.terminateExecution').catch(() => {});
+    if (missed === ENDLESS) session.send('Runtime.terminateExecution').then(onStop, () => {});
     if (missed === LOST) session.send('Page.crash').catch(() => {});
   }
   const timer = setInterval(beat, BEAT_MS).unref();
 
+  session.on('Runtime.bindingCalled', ({ name }) => {
+    if (name === INPUT_BINDING && missed !== null) missed = 0;
+  });
   session.on('Inspector.targetCrashed', () => void (canAnswer = false));
   session.on('Page.javascriptDialogOpening', () => void (canAnswer = false));
   session.on('Page.javascriptDialogClosed', () => void (canAnswer = true));

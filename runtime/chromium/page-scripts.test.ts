@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { setTimeout as delay } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { createJoinedPorts } from '../joined-ports.ts';
 import type { Frame, KeyPress, Page } from '../port.ts';
 import { startBrowser, type BrowserProcess } from './browser-process.ts';
@@ -8,7 +9,14 @@ import { createKeyClaims } from './claimed-keys.ts';
 import { createDocumentLinks } from './document-links.ts';
 import { findBrowser } from './find-browser.ts';
 import { serveNativePaths, type BridgeContext } from './native-paths.ts';
-import { BRIDGE_BINDING, BRIDGE_WORLD, createPageScripts, NEW_WINDOW_BINDING } from './page-scripts.ts';
+import {
+  BRIDGE_BINDING,
+  BRIDGE_WORLD,
+  createPageScripts,
+  INPUT_BINDING,
+  NEW_WINDOW_BINDING,
+} from './page-scripts.ts';
+import { watchPulse } from './page-pulse.ts';
 import { startPageServer, type PageServer } from './page-server.ts';
 import { createTestApplication } from './test-desktop.ts';
 import { createWebSessions } from './web-session.ts';
@@ -78,7 +86,7 @@ async function openPage() {
   });
   devTools.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name === BRIDGE_BINDING) links.vouch(payload, page);
-    else newWindows.push(payload);
+    else if (name === NEW_WINDOW_BINDING) newWindows.push(payload);
   });
   devTools.on('Fetch.requestPaused', ({ requestId, request, resourceType: type }) => {
     void session.decide({ address: request.url, type, frame: null, referrer: '' }).then((decision) => {
@@ -97,7 +105,7 @@ async function openPage() {
     devTools.send('Page.enable'),
     devTools.send('Runtime.enable'),
     devTools.send('Fetch.enable', { patterns: [{ urlPattern: 'marrovek-*' }] }),
-    ...[BRIDGE_BINDING, NEW_WINDOW_BINDING].map((name) =>
+    ...[BRIDGE_BINDING, NEW_WINDOW_BINDING, INPUT_BINDING].map((name) =>
       devTools.send('Runtime.addBinding', { name, executionContextName: BRIDGE_WORLD }),
     ),
     devTools.send('Page.addScriptToEvaluateOnNewDocument', { source: pageWorld }),
@@ -270,6 +278,36 @@ test('the page sees every key but the first press of a claimed one', async () =>
   await run(`desktop.request('echo')`);
   await press('b');
   expect(await run('seen.at(-1)')).toBe('b');
+});
+
+test('a page is not stopped while it handles keys, however many there are, but when its script does not end', async () => {
+  const { devTools, run } = await openPage();
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const stop = vi.fn();
+  watchPulse(devTools, { onHang() {}, onStop: stop });
+  await run(`
+    handled = 0;
+    addEventListener('keydown', () => {
+      for (const end = performance.now() + 20; performance.now() < end;);
+      handled += 1;
+    })`);
+  // Like a held key, they don't wait for each other.
+  const key = { type: 'rawKeyDown', key: 'a', autoRepeat: true } as const;
+  const keys = Array.from({ length: 150 }, () => devTools.send('Input.dispatchKeyEvent', key));
+  for (let beat = 0; beat < 5; beat += 1) {
+    vi.advanceTimersByTime(5000);
+    await delay(500);
+  }
+  await Promise.all(keys);
+  expect(await run('handled')).toBe(150);
+  expect(stop).not.toHaveBeenCalled();
+
+  const endless = run('for (;;);');
+  vi.advanceTimersByTime(25_000);
+  await expect(endless).rejects.toThrow();
+  await vi.waitFor(() => expect(stop).toHaveBeenCalledOnce());
+  expect(await run('handled')).toBe(150);
 });
 
 test('a sound from an own scheme plays on from a later part', async () => {

@@ -10,6 +10,8 @@ export const BRIDGE_WORLD = 'marrovek';
 export const BRIDGE_BINDING = '__marrovekTicket';
 /** Called by every frame that would open a window or another program, with the address. Nothing opens. */
 export const NEW_WINDOW_BINDING = '__marrovekNewWindow';
+/** Called now and then by every frame that handles keys or the pointer. */
+export const INPUT_BINDING = '__marrovekInput';
 
 /** A function of the bridge world: the files that it keeps under a number. */
 export const FILES_OF_BATCH = '__marrovekFiles';
@@ -46,7 +48,12 @@ export function createPageScripts({ bridge, ...options }: PageScriptOptions): Pa
     ...setup,
     depth: bridge?.runsIn === 'view over a page' ? 1 : 0,
     arguments: bridge?.arguments ?? [],
-    names: { ticket: BRIDGE_BINDING, newWindow: NEW_WINDOW_BINDING, files: FILES_OF_BATCH },
+    names: {
+      ticket: BRIDGE_BINDING,
+      newWindow: NEW_WINDOW_BINDING,
+      input: INPUT_BINDING,
+      files: FILES_OF_BATCH,
+    },
   };
   const script = bridge === null ? 'null' : `(defineBridge) => {\n${readFileSync(bridge.file, 'utf8')}\n}`;
   const pageScript = (name: string) =>

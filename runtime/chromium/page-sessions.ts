@@ -1,5 +1,11 @@
 import type { DevToolsSession, Protocol } from './devtools-connection.ts';
-import { BRIDGE_BINDING, BRIDGE_WORLD, NEW_WINDOW_BINDING, type PageScripts } from './page-scripts.ts';
+import {
+  BRIDGE_BINDING,
+  BRIDGE_WORLD,
+  INPUT_BINDING,
+  NEW_WINDOW_BINDING,
+  type PageScripts,
+} from './page-scripts.ts';
 
 /** Whoever answers for the content of a page and for everything inside it. */
 export interface ContentOwner {
@@ -64,7 +70,7 @@ export async function prepareContent(
     session.send('Page.enable'),
     session.send('Runtime.enable'),
     session.send('Fetch.enable', { patterns: [...heldRequests] }),
-    ...[BRIDGE_BINDING, NEW_WINDOW_BINDING].map((name) =>
+    ...[BRIDGE_BINDING, NEW_WINDOW_BINDING, INPUT_BINDING].map((name) =>
       session.send('Runtime.addBinding', { name, executionContextName: BRIDGE_WORLD }),
     ),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.pageWorld }),

@@ -58,6 +58,8 @@ export interface FakePage {
   failBridge(message: string): void;
   crash(reason?: string): void;
   hang(): void;
+  /** A script that did not end was stopped. */
+  stop(): void;
 
   /** What the main process has done to the page. */
   readonly muted: boolean;
@@ -256,6 +258,7 @@ export function createFakePage(options: PageOptions, { id, session, requests }: 
     failBridge: (message) => events.emit('bridge-failed', { message, stack: `Error: ${message}` }),
     crash,
     hang: () => events.emit('unresponsive', undefined),
+    stop: () => events.emit('stopped', undefined),
     get muted() {
       return muted;
     },

@@ -4,6 +4,7 @@ import { RUNTIME_CHANNELS } from '../socket-messages.ts';
 import { holdClaimedKeys } from './parts/claimed-keys.ts';
 import { openDocumentSocket } from './parts/document-socket.ts';
 import { learnNativePaths } from './parts/native-paths.ts';
+import { reportInput } from './parts/report-input.ts';
 import { joinWorlds, meetPageWorld } from './parts/worlds.ts';
 
 type BridgeScript = (defineBridge: (build: (kit: BridgeKit) => void) => void) => void;
@@ -17,6 +18,7 @@ const page = joinWorlds(meetPageWorld(), 'bridge', (name, value) => {
   const isAsked = window === parent || navigator.userActivation.isActive;
   if (name === 'new-window' && isAsked) tellBrowser(names.newWindow, String(value));
 });
+reportInput(() => tellBrowser(names.input, ''));
 if (marrovekBridge !== null && location.protocol === 'http:' && depthOf(window) === marrovekSetup.depth) {
   startBridge(marrovekBridge);
 }

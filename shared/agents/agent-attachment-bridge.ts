@@ -1,11 +1,26 @@
+import { request } from '../bridge-member.ts';
 import type { ProjectSessionContext } from '../projects/project-session-contract.ts';
+
+interface AttachmentTarget {
+  readonly rootPath: string;
+  readonly epoch: string;
+  readonly projectContext: ProjectSessionContext;
+}
+
+/** A file on disk, or one that was made or pasted in the page. */
+export type AttachmentSource =
+  | { readonly path: string }
+  | { readonly name: string; readonly bytes: Uint8Array };
 
 export interface AgentAttachmentBridge {
   /** Files from disk are named by their paths; what was made or pasted in the page is sent as it is. */
-  stageAgentAttachments(request: {
-    readonly rootPath: string;
-    readonly epoch: string;
-    readonly projectContext: ProjectSessionContext;
-    readonly files: readonly File[];
-  }): Promise<unknown>;
+  stageAgentAttachments(request: AttachmentTarget & { readonly files: readonly File[] }): Promise<unknown>;
 }
+
+/** What `stageAgentAttachments` is made of. */
+export const agentAttachmentBridge = {
+  stage: request<
+    AttachmentTarget &
+      ({ readonly sourcePaths: readonly string[] } | { readonly sources: readonly AttachmentSource[] })
+  >('agent:reference-stage'),
+};

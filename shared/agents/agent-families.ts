@@ -60,7 +60,7 @@ export const terminals = {
 /** What agents that run in terminals report of themselves. */
 export const agentActivity = {
   subscribeAgentActivity: inquiry<AgentActivitySnapshot>('agent-activity:subscribe'),
-  unsubscribeAgentActivity: message<void>('agent-activity:unsubscribe', () => {}),
+  unsubscribeAgentActivity: message<void>('agent-activity:unsubscribe'),
   onAgentActivityEvent: subscription<AgentActivityEvent>('agent-activity:event'),
   getAgentActivityEnrollment: inquiry<AgentActivityEnrollmentSnapshot>('agent-activity:enrollment-snapshot'),
   setAgentActivityEnrollment: request<{ providerId: string; enabled: boolean }>(

@@ -1,15 +1,11 @@
+import { inquiry, message, request, subscription, type MembersOf } from '../bridge-member.ts';
 import type { ThemeListing, ThemeTarget } from './theme-records.ts';
-import type { Unsubscribe } from '../unsubscribe.ts';
 
-/** The user's themes folder, and the native menu in which themes are offered. */
-export interface ThemeBridge {
-  readonly themes: {
-    list(): Promise<ThemeListing>;
-    openDirectory(): Promise<{ readonly opened: boolean }>;
-    create(): Promise<{ readonly created: boolean; readonly themeId?: string }>;
-    syncNativeMenu(state: ThemeMenuState): Promise<{ readonly synced: true }>;
-    onSelectionRequested(listener: (request: ThemeSelectionRequest) => void): Unsubscribe;
-  };
+export interface WindowBackgroundRequest {
+  /** "#rrggbb"; any other colour is ignored. */
+  readonly background: string;
+  readonly titlebarBackground?: string;
+  readonly themeSource: 'system' | 'light' | 'dark';
 }
 
 /** What the native menu shows. */
@@ -30,3 +26,21 @@ export interface ThemeSelectionRequest {
   readonly kind: 'pack';
   readonly themeId: string;
 }
+
+/** The window behind the page. */
+export const windowBackgroundBridge = {
+  setWindowBackground: message<WindowBackgroundRequest>('appearance:set-window-background'),
+};
+
+/** The user's themes folder, and the native menu in which themes are offered. */
+export const themeBridge = {
+  themes: {
+    list: inquiry<ThemeListing>('theme:list'),
+    openDirectory: inquiry<{ readonly opened: boolean }>('theme:open-directory'),
+    create: inquiry<{ readonly created: boolean; readonly themeId?: string }>('theme:create'),
+    syncNativeMenu: request<ThemeMenuState, { readonly synced: true }>('theme:sync-native-menu'),
+    onSelectionRequested: subscription<ThemeSelectionRequest>('theme:selection-requested'),
+  },
+};
+
+export type ThemeBridge = MembersOf<typeof themeBridge>;

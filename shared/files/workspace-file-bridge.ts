@@ -1,6 +1,6 @@
+import { request, type MembersOf } from '../bridge-member.ts';
 import type { WorkspaceNode, WorkspaceTextFile } from './workspace-file-records.ts';
-import type { AiEditRequest } from './ai-edits/ai-edit-records.ts';
-import type { Unsubscribe } from '../unsubscribe.ts';
+import type { WorkspaceWatchBridge } from './workspace-watch-bridge.ts';
 
 /** A path inside a folder of the window. */
 interface Entry {
@@ -41,86 +41,86 @@ export interface WriteFileFailure {
   readonly message: string;
 }
 
-/** One batch of changes below a watched folder; without `paths`, anything in it may have changed. */
-export interface WorkspaceChange {
-  readonly rootPath: string;
-  readonly eventType: 'rename' | 'change' | 'error';
-  readonly path: string | null;
-  readonly paths?: readonly string[];
-  readonly error?: string;
-  readonly recovered?: true;
-  readonly reason?: 'watcher-recovered' | 'watcher-error';
+/** Where an entry lies now, or lay before it was deleted. */
+interface EntryPlace {
+  readonly path: string;
 }
 
-interface WorkspaceWatch {
-  readonly stop: Unsubscribe;
-  /** Fails when the folder cannot be watched; the listener hears of it too. */
-  readonly ready: Promise<{ readonly subscriptionId: string | null; readonly rootPath: string }>;
+interface ImportTarget {
+  rootPath: string;
+  targetFolderPath?: string | null;
+  preferredName?: string | null;
 }
 
-export interface WorkspaceFileBridge {
-  listFolderChildren(request: {
-    rootPath: string;
-    folderPath?: string | null;
-  }): Promise<readonly WorkspaceNode[]>;
+/** How the page reads and changes the folders of its window. */
+export const workspaceFileBridge = {
+  listFolderChildren: request<{ rootPath: string; folderPath?: string | null }, readonly WorkspaceNode[]>(
+    'workspace:list-folder-children',
+  ),
   /** Null when there is certainly no such entry. */
-  resolveNode(entry: Entry): Promise<WorkspaceNode | null>;
-  readFile(entry: Entry): Promise<WorkspaceTextFile>;
+  resolveNode: request<Entry, WorkspaceNode | null>('workspace:resolve-node'),
+  readFile: request<Entry, WorkspaceTextFile>('workspace:read-file'),
   /** An address under which the page can load the file until it is revoked. */
-  getFileUrl(
-    request: Entry & { purpose?: 'file-preview' | 'markdown-asset'; expectedVersion?: string },
-  ): Promise<{ readonly url: string }>;
-  createPreviewDocument(
-    request: Entry & { content: string; interactive?: boolean },
-  ): Promise<{ readonly url: string }>;
-  revokeFileUrl(request: { url: string }): Promise<{ readonly revoked: boolean }>;
-  convertOfficeDocumentToDocx(
-    request: Entry & { requestId: string },
-  ): Promise<{ readonly bytes: Uint8Array; readonly warnings: readonly string[] }>;
-  cancelOfficeDocumentToDocxConversion(request: {
-    requestId: string;
-  }): Promise<{ readonly cancelled: boolean }>;
+  getFileUrl: request<
+    Entry & { purpose?: 'file-preview' | 'markdown-asset'; expectedVersion?: string },
+    { readonly url: string }
+  >('workspace:get-file-url'),
+  createPreviewDocument: request<
+    Entry & { content: string; interactive?: boolean },
+    { readonly url: string }
+  >('workspace:create-preview-document'),
+  revokeFileUrl: request<{ url: string }, { readonly revoked: boolean }>('workspace:revoke-file-url'),
+  convertOfficeDocumentToDocx: request<
+    Entry & { requestId: string },
+    { readonly bytes: Uint8Array; readonly warnings: readonly string[] }
+  >('workspace:convert-office-docx'),
+  cancelOfficeDocumentToDocxConversion: request<{ requestId: string }, { readonly cancelled: boolean }>(
+    'workspace:convert-office-docx-cancel',
+  ),
 
-  writeFile(request: Entry & { content: string; expectedVersion?: string | null }): Promise<WriteFileResult>;
-  createEntry(request: {
-    rootPath: string;
-    parentPath: string | null;
-    name: string;
-    kind: 'file' | 'folder';
-    content?: string;
-  }): Promise<{ readonly path: string }>;
-  instantiateTemplate(request: {
-    rootPath: string;
-    templateId: string;
-    parentPath: string | null;
-    name: string;
-  }): Promise<WorkspaceTemplateResult>;
-  renameEntry(request: Entry & { nextName: string }): Promise<{ readonly path: string }>;
-  moveEntry(request: {
-    rootPath: string;
-    fromPath: string;
-    toPath: string;
-  }): Promise<{ readonly path: string }>;
-  copyEntry(request: CopyOptions & { rootPath: string }): Promise<{ readonly path: string }>;
-  copyEntryBetweenRoots(
-    request: CopyOptions & { sourceRootPath: string; targetRootPath: string },
-  ): Promise<{ readonly path: string }>;
+  writeFile: request<Entry & { content: string; expectedVersion?: string | null }, WriteFileResult>(
+    'workspace:write-file',
+  ),
+  createEntry: request<
+    {
+      rootPath: string;
+      parentPath: string | null;
+      name: string;
+      kind: 'file' | 'folder';
+      content?: string;
+    },
+    EntryPlace
+  >('workspace:create-entry'),
+  instantiateTemplate: request<
+    { rootPath: string; templateId: string; parentPath: string | null; name: string },
+    WorkspaceTemplateResult
+  >('workspace:instantiate-template'),
+  renameEntry: request<Entry & { nextName: string }, EntryPlace>('workspace:rename-entry'),
+  moveEntry: request<{ rootPath: string; fromPath: string; toPath: string }, EntryPlace>(
+    'workspace:move-entry',
+  ),
+  copyEntry: request<CopyOptions & { rootPath: string }, EntryPlace>('workspace:copy-entry'),
+  copyEntryBetweenRoots: request<
+    CopyOptions & { sourceRootPath: string; targetRootPath: string },
+    EntryPlace
+  >('workspace:copy-entry-between-roots'),
   /** Files without a path on disk, such as pasted pictures, are left out. */
-  importEntries(request: {
-    rootPath: string;
-    targetFolderPath?: string | null;
-    files: readonly File[];
-    preferredName?: string | null;
-  }): Promise<{ readonly paths: readonly string[] }>;
-  deleteEntry(entry: Entry): Promise<{ readonly path: string }>;
-  revealEntryInFinder(request: Entry & { strategy?: 'system' }): Promise<{ readonly ok: true }>;
-  openEntryExternal(
-    entry: Entry,
-  ): Promise<{ readonly ok: true } | { readonly ok: false; readonly cancelled: true }>;
+  importEntries: request<
+    ImportTarget & { files: readonly File[] },
+    { readonly paths: readonly string[] },
+    ImportTarget & { sourcePaths: readonly string[] }
+  >('workspace:import-entries', ({ files, ...rest }, pathOf) => {
+    const sourcePaths = files.map(pathOf).filter((path) => path !== '');
+    if (sourcePaths.length === 0) throw new Error('No dropped files could be resolved.');
+    return { ...rest, sourcePaths };
+  }),
+  deleteEntry: request<Entry, EntryPlace>('workspace:delete-entry'),
+  revealEntryInFinder: request<Entry & { strategy?: 'system' }, { readonly ok: true }>(
+    'workspace:reveal-entry-in-finder',
+  ),
+  openEntryExternal: request<Entry, { readonly ok: true } | { readonly ok: false; readonly cancelled: true }>(
+    'workspace:open-entry-external',
+  ),
+};
 
-  watchWorkspace(rootPath: string, listener: (change: WorkspaceChange) => void): WorkspaceWatch;
-  getLatestAiEditReviewRequest(request: { rootPath: string }): Promise<AiEditRequest | null>;
-  onAiEditReviewUpdated(
-    listener: (review: { readonly rootPath: string; readonly request: AiEditRequest }) => void,
-  ): Unsubscribe;
-}
+export type WorkspaceFileBridge = MembersOf<typeof workspaceFileBridge> & WorkspaceWatchBridge;

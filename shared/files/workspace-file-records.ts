@@ -26,8 +26,14 @@ export interface WorkspaceTextFile {
   readonly type: string;
   /** Null when the file holds no text that can be edited. */
   readonly content: string | null;
+  /** Such a file can be read all the same, from its address. */
+  readonly readOnly?: { readonly reason: ReadOnlyReason; readonly encoding: TextEncoding };
   readonly mimeType: string | null;
   readonly size: string;
-  /** Names the exact bytes that were read. */
+  /** Names the exact bytes that were read. That of a file that is too long to be edited fits no save. */
   readonly version: string;
 }
+
+/** It is no UTF-8, so that replacement marks may stand for letters; or it is too long to be edited. */
+export type ReadOnlyReason = 'encoding' | 'size';
+export type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be';

@@ -57,10 +57,7 @@ export const git = {
 };
 
 export const gitAutoCommit = {
-  getGitAutoCommitSettings: request<object | void, GitAutoCommitSettings>(
-    'git-auto-commit:get-settings',
-    (query) => query ?? {},
-  ),
+  getGitAutoCommitSettings: request<object | void, GitAutoCommitSettings>('git-auto-commit:get-settings'),
   setGitAutoCommitExperimentalOptIn: request<{ enabled: boolean }, GitAutoCommitSettings>(
     'git-auto-commit:set-experimental-opt-in',
   ),

@@ -1,6 +1,5 @@
 import type { AppPreviewResult } from './app-preview-result.ts';
 import type { FeedbackSubmission } from '../desktop/feedback-submission.ts';
-import { fieldsOf } from '../fields.ts';
 import type { TelemetryState } from '../desktop/telemetry-state.ts';
 import type { ViewerPackContributionSnapshot } from '../documents/viewers/viewer-pack-records.ts';
 import { inquiry, message, request, subscription, type MembersOf } from '../bridge-member.ts';
@@ -21,23 +20,10 @@ export const webEmbeds = {
   },
 };
 
-const MARKDOWN_FORMATS = ['strong', 'emphasis', 'underline', 'strike'];
-
 /** Format keys that the system or the browser would take before the page sees them. */
 export const markdownFormat = {
-  setMarkdownFormatShortcutsActive: message<{ active: boolean }>(
-    'editor:markdown-format-active',
-    (state) => ({
-      active: fieldsOf(state)['active'] === true,
-    }),
-  ),
-  onMarkdownFormatShortcut: subscription<{ readonly type: string }>(
-    'editor:markdown-format-shortcut',
-    (payload) => {
-      const type = MARKDOWN_FORMATS.find((format) => format === fieldsOf(payload)['type']);
-      return type ? { type } : null;
-    },
-  ),
+  setMarkdownFormatShortcutsActive: message<{ active: boolean }>('editor:markdown-format-active'),
+  onMarkdownFormatShortcut: subscription<{ readonly type: string }>('editor:markdown-format-shortcut'),
 };
 
 export type MarkdownFormatBridge = MembersOf<typeof markdownFormat>;
@@ -83,10 +69,7 @@ export const telemetry = {
   getTelemetryState: inquiry<TelemetryState>('telemetry:get-state'),
   getTelemetryDisclosure: inquiry('telemetry:get-disclosure'),
   markTelemetryNoticeSeen: inquiry<TelemetryState>('telemetry:mark-notice-seen'),
-  setTelemetryLevel: request<Pick<TelemetryState, 'level'>, TelemetryState>(
-    'telemetry:set-level',
-    ({ level }) => ({ level }),
-  ),
+  setTelemetryLevel: request<Pick<TelemetryState, 'level'>, TelemetryState>('telemetry:set-level'),
   resetTelemetryIdentity: inquiry('telemetry:reset-identity'),
   onTelemetryStateChanged: subscription<TelemetryState>('telemetry:state-changed'),
 };

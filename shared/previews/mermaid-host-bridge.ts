@@ -1,3 +1,5 @@
+import { message, subscription } from '../bridge-member.ts';
+
 interface DiagramRequest {
   readonly id: string;
   /** The text of the diagram. */
@@ -10,8 +12,8 @@ type DiagramResult =
   | { readonly id: string; readonly ok: false; readonly error: string };
 
 /** `mermaidHost`: all that the hidden page which draws diagrams has of the application. */
-export interface MermaidHostBridge {
-  onRender(render: (request: DiagramRequest) => void): void;
+export const mermaidHostBridge = {
+  onRender: subscription<DiagramRequest>('mermaid-host:render'),
   /** Taken only for the diagram that the application waits for. */
-  complete(result: DiagramResult): void;
-}
+  complete: message<DiagramResult>('mermaid-host:result'),
+};

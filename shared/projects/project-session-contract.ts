@@ -26,9 +26,6 @@ interface ProjectSessionFailure {
   readonly projectFailure: { readonly code: string; readonly message: string; readonly retryable: boolean };
 }
 
-export const PROJECT_SESSION_READ = 'project-sessions:read';
-export const PROJECT_SESSION_CHANGED = 'project-sessions:changed';
-
 const MAX_FIELD_LENGTH = 4096;
 const MAX_MESSAGE_LENGTH = 4000;
 

@@ -1,3 +1,4 @@
+import { inquiry, request, subscription } from '../bridge-member.ts';
 import type {
   CompositionResult,
   InitialWorkspaceResult,
@@ -5,36 +6,41 @@ import type {
   OpenWorkspaceResult,
   RecentWorkspacesResult,
 } from './workspace-navigation-results.ts';
-import type { Unsubscribe } from '../unsubscribe.ts';
 
 interface Done {
   readonly ok: true;
 }
 
 /** Which folders the window shows. A result of null means that the user cancelled the dialog. */
-export interface WorkspaceNavigationBridge {
-  getInitialWorkspace(): Promise<InitialWorkspaceResult>;
-  getLastWorkspace(): Promise<LastWorkspaceResult>;
-  getRecentWorkspaces(): Promise<RecentWorkspacesResult>;
-  hydrateRecentWorkspaces(): Promise<RecentWorkspacesResult>;
-  removeRecentWorkspace(
-    folderPath: string,
-  ): Promise<Done & { readonly removed: true; readonly path: string }>;
-  renameRecentWorkspace(request: {
-    folderPath: string;
-    name: string;
-  }): Promise<Done & { readonly renamed: true; readonly path: string; readonly name: string }>;
-  forgetLastWorkspace(): Promise<Done>;
-  showHomepage(): Promise<Done>;
+export const workspaceNavigationBridge = {
+  getInitialWorkspace: inquiry<InitialWorkspaceResult>('window:get-initial-workspace'),
+  getLastWorkspace: inquiry<LastWorkspaceResult>('workspace:get-last'),
+  getRecentWorkspaces: inquiry<RecentWorkspacesResult>('workspace:get-recent'),
+  hydrateRecentWorkspaces: inquiry<RecentWorkspacesResult>('workspace:hydrate-recent'),
+  removeRecentWorkspace: request<string, Done & { readonly removed: true; readonly path: string }>(
+    'workspace:remove-recent',
+  ),
+  renameRecentWorkspace: request<
+    { folderPath: string; name: string },
+    Done & { readonly renamed: true; readonly path: string; readonly name: string }
+  >('workspace:rename-recent'),
+  forgetLastWorkspace: inquiry<Done>('workspace:forget-last'),
+  showHomepage: inquiry<Done>('workspace:show-homepage'),
   /** Another window was asked for a folder that this one owns. */
-  onWorkspaceOpenRequested(listener: (request: { readonly rootPath: string }) => void): Unsubscribe;
+  onWorkspaceOpenRequested: subscription<{ readonly rootPath: string }>('workspace:open-requested'),
 
-  openWorkspaceInCurrentWindow(folderPath: string): Promise<OpenWorkspaceResult>;
-  openWorkspaceInNewWindow(folderPath: string): Promise<OpenWorkspaceResult>;
-  openDroppedWorkspaceInCurrentWindow(folder: File): Promise<OpenWorkspaceResult>;
-  selectFolder(): Promise<OpenWorkspaceResult | null>;
-  selectFolderInNewWindow(): Promise<OpenWorkspaceResult | null>;
-  selectFolderToAttach(): Promise<CompositionResult | null>;
-  attachFolder(folderPath: string): Promise<CompositionResult>;
-  detachFolder(folderPath: string): Promise<CompositionResult>;
-}
+  openWorkspaceInCurrentWindow: request<string, OpenWorkspaceResult>('workspace:open-current'),
+  openWorkspaceInNewWindow: request<string, OpenWorkspaceResult>('workspace:open-new-window'),
+  openDroppedWorkspaceInCurrentWindow: request<File, OpenWorkspaceResult, string>(
+    'workspace:open-dropped-current',
+    (folder, pathOf) => {
+      const path = pathOf(folder).trim();
+      if (path === '') throw new Error('Dropped folder could not be resolved.');
+      return path;
+    },
+  ),
+  selectFolder: inquiry<OpenWorkspaceResult | null>('workspace:select-folder-current'),
+  selectFolderInNewWindow: inquiry<OpenWorkspaceResult | null>('workspace:select-folder-new-window'),
+  attachFolder: request<string, CompositionResult>('workspace:attach-current'),
+  detachFolder: request<string, CompositionResult>('workspace:detach-current'),
+};

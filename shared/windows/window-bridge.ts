@@ -1,6 +1,4 @@
-import type { PlatformCapabilities } from '../desktop/platform-capabilities.ts';
-import type { DesktopBuildInfo } from '../desktop/desktop-build-identity.ts';
-import type { Unsubscribe } from '../unsubscribe.ts';
+import { inquiry, message, request, subscription, type MembersOf } from '../bridge-member.ts';
 
 interface Area {
   readonly x: number;
@@ -22,40 +20,41 @@ export interface PanePreview {
   readonly height: number;
 }
 
-/** The window around the page, and the system around the window. */
-export interface WindowBridge {
-  getWindowChromeState(): Promise<{ readonly fullScreen: boolean; readonly maximized: boolean }>;
-  setWindowChromeProfile(profile: {
-    titlebar: string;
-    leadingRail?: boolean;
-  }): Promise<{ readonly applied: boolean; readonly customControls?: boolean }>;
-  performWindowAction(request: {
-    action: 'minimize' | 'toggle-maximize' | 'close';
-  }): Promise<{ readonly applied: boolean }>;
-  setWindowMinimumWidth(request: {
-    width: number;
-  }): Promise<{ readonly applied: boolean; readonly width?: number }>;
-  onWindowChromeStateChanged(listener: (state: { readonly fullScreen: boolean }) => void): Unsubscribe;
+/** The window around the page. */
+export const windowBridge = {
+  getWindowChromeState: inquiry<{ readonly fullScreen: boolean; readonly maximized: boolean }>(
+    'window-layout:get-chrome-state',
+  ),
+  setWindowChromeProfile: request<
+    { titlebar: string; leadingRail?: boolean },
+    { readonly applied: boolean; readonly customControls?: boolean }
+  >('window-layout:set-chrome-profile'),
+  performWindowAction: request<
+    { action: 'minimize' | 'toggle-maximize' | 'close' },
+    { readonly applied: boolean }
+  >('window-layout:perform-window-action'),
+  setWindowMinimumWidth: request<{ width: number }, { readonly applied: boolean; readonly width?: number }>(
+    'window-layout:set-minimum-width',
+  ),
+  onWindowChromeStateChanged: subscription<{ readonly fullScreen: boolean }>(
+    'window-layout:chrome-state-changed',
+  ),
+};
 
-  setWindowBackground(request: WindowBackgroundRequest): void;
-
-  /** While the page shows something that must lie on top, the native views over it are hidden. */
-  setNativeSurfaceOccluded(state?: { occluded: boolean }): void;
-  /** While the page follows a drag, pointer input over native views reaches it too. */
-  setNativeSurfacePointerPassthrough(state?: { active: boolean }): void;
-  setNativeSurfacePointerRoutingRegions(list?: { regions: readonly PointerRoutingRegion[] }): void;
-  onNativeSurfacePointerHover(listener: (hover: { readonly regionId: number | null }) => void): Unsubscribe;
+/** The native views that lie over the page. */
+export const nativeSurfaceBridge = {
+  /** While the page shows something that must lie on top, they are hidden. */
+  setNativeSurfaceOccluded: message<{ occluded: boolean }>('native-surfaces:set-overlay-occluded'),
+  /** While the page follows a drag, pointer input over them reaches it too. */
+  setNativeSurfacePointerPassthrough: message<{ active: boolean }>('native-surfaces:set-pointer-passthrough'),
+  setNativeSurfacePointerRoutingRegions: message<{ regions: readonly PointerRoutingRegion[] }>(
+    'native-surfaces:set-pointer-routing-regions',
+  ),
+  onNativeSurfacePointerHover: subscription<{ readonly regionId: number | null }>(
+    'native-surfaces:pointer-hover',
+  ),
   /** Null when nothing could be drawn. */
-  capturePanePreview(area: Area): Promise<PanePreview | null>;
+  capturePanePreview: request<Area, PanePreview | null>('pane-preview:capture'),
+};
 
-  getBuildInfo(): Promise<DesktopBuildInfo>;
-  getPlatformCapabilities(): Promise<PlatformCapabilities>;
-  openExternalUrl(address: string): Promise<{ readonly ok: true }>;
-}
-
-export interface WindowBackgroundRequest {
-  /** "#rrggbb"; any other colour is ignored. */
-  readonly background: string;
-  readonly titlebarBackground?: string;
-  readonly themeSource: 'system' | 'light' | 'dark';
-}
+export type WindowBridge = MembersOf<typeof windowBridge & typeof nativeSurfaceBridge>;

@@ -1,3 +1,4 @@
+import type { ReadOnlyReason } from '#shared/files/workspace-file-records.ts';
 import type { FileSemanticKind } from './file-formats.ts';
 import type { ResourceUri } from './resource-uri.ts';
 
@@ -43,6 +44,11 @@ export function isDocumentDataNode(node: DataNode | null | undefined): node is D
   return node !== null && node !== undefined && node.type !== 'folder';
 }
 
+export interface ReadOnlyText {
+  readonly text: string;
+  readonly reason: ReadOnlyReason;
+}
+
 /** A document as it was read. */
 export interface FileContent {
   readonly path: string;
@@ -50,6 +56,8 @@ export interface FileContent {
   readonly type: DocumentDataNodeKind;
   /** Null or absent when the document holds no text that can be edited. */
   readonly content?: string | null;
+  /** What can be read of it all the same. */
+  readonly readOnlyText?: ReadOnlyText | undefined;
   readonly mimeType?: string | null;
   readonly size?: string | null;
   readonly url?: string | null;

@@ -3,7 +3,7 @@ import type { AiEditFile } from '#shared/files/ai-edits/ai-edit-records.ts';
 import type { PresetViewerDefinition } from '#shared/documents/viewers/parse-preset-viewer-manifest.ts';
 import type { PresetViewerResourcePolicy } from '#shared/documents/viewers/preset-viewer-contract.ts';
 import type { AppPreviewController } from '../core/app-preview.ts';
-import type { DocumentDataNodeKind } from '../core/data-node.ts';
+import type { DocumentDataNodeKind, ReadOnlyText } from '../core/data-node.ts';
 import type { DataPort, OfficeDocumentConverter } from '../core/data-port.ts';
 import type { FileFormat } from '../core/file-formats.ts';
 import type { DocumentNavigationPort } from '../documents/links/document-navigation.ts';
@@ -22,6 +22,8 @@ export interface EditorDocument {
   readonly type: DocumentDataNodeKind;
   /** The whole text as storage has it; anything else can't be edited. */
   readonly content?: string | null | undefined;
+  /** The text of a file that can only be read here. */
+  readonly readOnlyText?: ReadOnlyText | undefined;
   /** What the list of the folder tells of the text; it may be cut. */
   readonly preview?: string | null | undefined;
   readonly mimeType?: string | null | undefined;

@@ -33,9 +33,9 @@ async function setUp(files: Readonly<Record<string, object>> = {}) {
     t: (id) => id,
     getDialogOwnerWindow: () => null,
   });
-  const published: Wire[] = [];
-  registerProjectAppearanceIpcHandlers(runtime.requests, service, (_, payload) => published.push(payload));
+  registerProjectAppearanceIpcHandlers(runtime.requests, runtime, service);
   const page = await fake.openPage();
+  const published = () => page.received.map(({ payload }) => payload);
   const request = (action: string, payload: Wire) =>
     page.request(`project-appearance:${action}`, payload) as Promise<never>;
   const stored = () => ({
@@ -61,7 +61,7 @@ test('a project gets the middle of a picture as its icon, which only the applica
     projectIdentity: 'garden',
   });
   const { icon } = choice.appearance;
-  expect(published).toEqual([choice.appearance]);
+  expect(published()).toEqual([choice.appearance]);
   expect(await request('list', { projectIdentities: ['garden', 'sea', 'garden'] })).toEqual([
     choice.appearance,
     { projectIdentity: 'sea', icon: null },
@@ -104,7 +104,7 @@ test('what is no picture stays out', async () => {
   writeFileSync(text, new Uint8Array(10 * 1024 * 1024 + 1));
   fake.user.pickNext([text]);
   await expect(choose()).rejects.toThrow('no larger than 10 MB');
-  expect(published).toEqual([]);
+  expect(published()).toEqual([]);
 });
 
 test.each(['👍🏽', '🇫🇷', '1️⃣', '👩‍👩‍👧'])('%s is one emoji', async (emoji) => {

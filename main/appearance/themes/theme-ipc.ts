@@ -1,16 +1,11 @@
-import type { Wire } from '#runtime/port.ts';
-import {
-  THEME_CREATE_CHANNEL,
-  THEME_LIST_CHANNEL,
-  THEME_OPEN_DIRECTORY_CHANNEL,
-  THEME_SYNC_NATIVE_MENU_CHANNEL,
-} from '#shared/appearance/appearance-channels.ts';
-import type { ThemeMenuState } from '#shared/appearance/theme-bridge.ts';
+import { themeBridge, type ThemeMenuState } from '#shared/appearance/theme-bridge.ts';
+import type { Unchecked } from '#shared/bridge-member.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import { FALLBACK_SUB_THEME_ID } from '#shared/appearance/sub-theme-first-paint.ts';
 import { isSubThemeId, THEME_TARGETS, type ThemeTarget } from '#shared/appearance/theme-records.ts';
-import type { ThemeService } from './theme-service.ts';
+import { answerRequests } from '../../page-bridge.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
+import type { ThemeService } from './theme-service.ts';
 
 const THEME_ID_MAX_LENGTH = 160;
 const THEME_NAME_MAX_LENGTH = 100;
@@ -22,20 +17,21 @@ const DEFAULT_REQUIRED_TARGETS: readonly ThemeTarget[] = Object.freeze(['applica
 export function registerThemeIpcHandlers(
   ipc: TrustedIpcMain,
   themeService: ThemeService,
-  onSyncNativeMenu: (state: ThemeMenuState) => void = () => {},
+  onSyncNativeMenu: (state: ThemeMenuState) => void,
 ): void {
-  ipc.handle(THEME_LIST_CHANNEL, async () => (await themeService.listThemes()) as unknown as Wire);
-  ipc.handle(THEME_OPEN_DIRECTORY_CHANNEL, () => themeService.openDirectory());
-  ipc.handle(THEME_CREATE_CHANNEL, () => themeService.createTheme());
-  ipc.handle(THEME_SYNC_NATIVE_MENU_CHANNEL, (_event, request) => {
-    onSyncNativeMenu(parseThemeMenuState(request));
-    return { synced: true };
+  answerRequests(ipc, themeBridge.themes, {
+    list: () => themeService.listThemes(),
+    openDirectory: () => themeService.openDirectory(),
+    create: () => themeService.createTheme(),
+    syncNativeMenu(_, state) {
+      onSyncNativeMenu(parseThemeMenuState(state));
+      return { synced: true };
+    },
   });
 }
 
 /** Takes what it can use of a request, and never refuses one. */
-function parseThemeMenuState(request: Wire): ThemeMenuState {
-  const { pack, requiredTargets, themes } = fieldsOf(request);
+function parseThemeMenuState({ pack, requiredTargets, themes }: Unchecked<ThemeMenuState>): ThemeMenuState {
   return Object.freeze({
     pack: parseThemeId(pack) ?? FALLBACK_SUB_THEME_ID,
     requiredTargets: Array.isArray(requiredTargets)

@@ -1,7 +1,7 @@
 import { isTemporaryName } from '#local-api/files/temporary-path.ts';
 import type { FolderTreeChange, FolderTreeWatch } from '#local-api/files/watch-each-folder.ts';
 import { watchFolderTree } from '#local-api/files/watch-folder-tree.ts';
-import type { WorkspaceChange } from '#shared/files/workspace-file-bridge.ts';
+import type { WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
 import { createQuietTimer } from './quiet-timer.ts';
 
 export interface FolderListener {

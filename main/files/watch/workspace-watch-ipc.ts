@@ -2,8 +2,9 @@ import {
   getLatestWorkspaceEditReviewRequest,
   initializeWorkspaceEditReview,
 } from '#local-api/edit-review/edit-review.ts';
-import type { Wire } from '#runtime/port.ts';
-import { fieldsOf } from '#shared/fields.ts';
+import { aiEditBridge } from '#shared/files/ai-edits/ai-edit-bridge.ts';
+import { workspaceWatchBridge } from '#shared/files/workspace-watch-bridge.ts';
+import { answerRequests } from '../../page-bridge.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
 import type { AuthorizeWorkspaceRoot } from '../sender-workspace-authorization.ts';
 import type { WorkspaceWatchService } from './workspace-watch-service.ts';
@@ -14,18 +15,22 @@ export function registerWorkspaceWatchIpcHandlers(
   watches: WorkspaceWatchService,
   authorizeWorkspaceRoot: AuthorizeWorkspaceRoot,
 ): void {
-  ipc.handle('workspace:watch-start', async (event, request) => {
-    const rootPath = await authorizeWorkspaceRoot(event, fieldsOf(request)['rootPath']);
-    if (event.frame.gone) throw new Error('The page that asked for the watch is gone.');
-    return { ok: true, ...(await watches.start(event.page, rootPath)) };
+  answerRequests(ipc, workspaceWatchBridge, {
+    async start(event, { rootPath }) {
+      const folder = await authorizeWorkspaceRoot(event, rootPath);
+      if (event.frame.gone) throw new Error('The page that asked for the watch is gone.');
+      return watches.start(event.page, folder);
+    },
+    stop({ page }, { subscriptionId }) {
+      watches.stop(subscriptionId, page.id);
+      return { ok: true };
+    },
   });
-  ipc.handle('workspace:watch-stop', ({ page }, request) => {
-    watches.stop(fieldsOf(request)['subscriptionId'], page.id);
-    return { ok: true };
-  });
-  ipc.handle('ai-edit-review:get-latest', async (event, request) => {
-    const rootPath = await authorizeWorkspaceRoot(event, fieldsOf(request)['rootPath']);
-    await initializeWorkspaceEditReview(rootPath);
-    return getLatestWorkspaceEditReviewRequest(rootPath) as unknown as Wire;
+  answerRequests(ipc, aiEditBridge, {
+    async getLatestAiEditReviewRequest(event, { rootPath }) {
+      const folder = await authorizeWorkspaceRoot(event, rootPath);
+      await initializeWorkspaceEditReview(folder);
+      return getLatestWorkspaceEditReviewRequest(folder);
+    },
   });
 }

@@ -6,8 +6,10 @@ import {
   noteWorkspaceEditReviewPath,
   WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS,
 } from '#local-api/edit-review/edit-review.ts';
-import type { Off, Page, Wire } from '#runtime/port.ts';
-import type { WorkspaceChange } from '#shared/files/workspace-file-bridge.ts';
+import type { Off, Page } from '#runtime/port.ts';
+import { aiEditBridge } from '#shared/files/ai-edits/ai-edit-bridge.ts';
+import { workspaceWatchBridge, type WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
+import { tellPage } from '../../page-bridge.ts';
 import type { WindowCompanion } from '../../windows/application-windows.ts';
 import { DEBOUNCE_MS, followFolder, type FollowedFolder } from './follow-folder.ts';
 import { createOwnSaves, type OwnSaves } from './own-saves.ts';
@@ -121,7 +123,7 @@ export function createWorkspaceWatchService({
       const paths = change.paths?.filter((changed) => savers.get(changed) !== page.id);
       const [onlyPath = null] = paths?.length === 1 ? paths : [];
       if (paths?.length === 0) continue;
-      page.send('workspace:changed', paths ? { ...change, path: onlyPath, paths } : { ...change });
+      tellPage(page, workspaceWatchBridge.onChanged, paths ? { ...change, path: onlyPath, paths } : change);
     }
   }
 
@@ -129,8 +131,9 @@ export function createWorkspaceWatchService({
     try {
       const request = await flushWorkspaceEditReviewChanges(rootPath);
       if (request === null) return;
-      const review = { rootPath, request } as unknown as Wire;
-      for (const page of pagesFollowing(rootPath)) page.send('ai-edit-review:updated', review);
+      for (const page of pagesFollowing(rootPath)) {
+        tellPage(page, aiEditBridge.onAiEditReviewUpdated, { rootPath, request });
+      }
     } catch (error) {
       logger.warn('Unable to flush edit review changes:', error);
     }

@@ -1,7 +1,9 @@
 import { mkdir, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { DesktopRuntime, Page } from '#runtime/port.ts';
+import type { Unchecked } from '#shared/bridge-member.ts';
 import { describeError } from '#shared/describe-error.ts';
+import { usableText } from '#shared/fields.ts';
 import type {
   CreateProjectRequest,
   CreateProjectResult,
@@ -30,13 +32,16 @@ import { createProjectLocationGrantStore } from './project-location-grants.ts';
  * time. An answer of null means that the user cancelled the dialog.
  */
 export interface ProjectEntryService {
-  createProjectForCurrentWindow(sender: Page, request: CreateProjectRequest): Promise<CreateProjectResult>;
+  createProjectForCurrentWindow(
+    sender: Page,
+    request: Unchecked<CreateProjectRequest>,
+  ): Promise<CreateProjectResult>;
   selectProjectLocationForCurrentWindow(sender: Page): Promise<ProjectLocationGrant | null>;
   /** The folder "Marrovek" in the user's documents, which is made if need be. */
   getDefaultProjectLocationForCurrentWindow(sender: Page): Promise<ProjectLocationGrant>;
   cloneRepositoryForCurrentWindow(
     sender: Page,
-    request: RepositoryImportRequest,
+    request: Unchecked<RepositoryImportRequest>,
   ): Promise<OpenWorkspaceResult | null>;
   selectWorkspaceForCurrentComposition(sender: Page): Promise<CompositionResult | null>;
 }
@@ -64,18 +69,19 @@ export function createProjectEntryService(dependencies: ProjectEntryDependencies
 
   async function createProjectForCurrentWindow(
     sender: Page,
-    request: CreateProjectRequest,
+    request: Unchecked<CreateProjectRequest>,
   ): Promise<CreateProjectResult> {
     const name = requireProjectName(request.name, locale.t);
-    const { operationId, source } = request;
-    if (!operationId || !source) throw new Error('A project initialization request is required.');
+    const { source } = request;
+    const operationId = usableText(request.operationId);
+    if (operationId === null || !source) throw new Error('A project initialization request is required.');
     return runProjectEntryOperation(sender, () =>
       navigation.run(sender, async (assertOpen) => {
         const receipt = await initialize({
           parentPath: await requireDirectory(grants.resolve(sender, request.locationGrantId, operationId)),
           name,
           source,
-          locale: request.locale ?? locale.getSnapshot().locale,
+          locale: usableText(request.locale) ?? locale.getSnapshot().locale,
           operationId,
         });
         grants.bindCommittedOperation(sender, operationId);
@@ -139,7 +145,7 @@ export function createProjectEntryService(dependencies: ProjectEntryDependencies
 
   async function cloneRepositoryForCurrentWindow(
     sender: Page,
-    request: RepositoryImportRequest,
+    request: Unchecked<RepositoryImportRequest>,
   ): Promise<OpenWorkspaceResult | null> {
     const repository = requireGitRepository(request.repositoryUrl, locale.t, request.provider);
     return runProjectEntryOperation(sender, async () => {

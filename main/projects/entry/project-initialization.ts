@@ -10,7 +10,7 @@ import {
 import { resolveProjectTemplate } from '#local-api/project-templates/project-template-catalog.ts';
 import type { ValidatedTemplatePlan } from '#local-api/project-templates/template-plan.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
-import type { ProjectInitializationReceipt, ProjectSource } from '#shared/projects/project-entry-records.ts';
+import type { ProjectInitializationReceipt } from '#shared/projects/project-entry-records.ts';
 import { writeDurableFile } from '#local-api/files/durable-file.ts';
 import { hasFolderIdentity, readFolderIdentity, type FolderIdentity } from './folder-identity.ts';
 
@@ -18,7 +18,8 @@ export interface ProjectInitializationRequest {
   /** Canonical, and allowed to whoever asks. */
   readonly parentPath: string;
   readonly name: string;
-  readonly source: ProjectSource;
+  /** Unchecked. */
+  readonly source: unknown;
   readonly locale: string;
   /** A UUID, the same for every retry of one creation. */
   readonly operationId: string;

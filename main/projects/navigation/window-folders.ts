@@ -1,5 +1,7 @@
 import type { AppWindow } from '#runtime/port.ts';
+import { workspaceNavigationBridge } from '#shared/projects/workspace-navigation-bridge.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
+import { tellPage } from '../../page-bridge.ts';
 import type { ApplicationWindows, WindowCompanion } from '../../windows/application-windows.ts';
 import type { FolderEntry, WindowWorkspaceState } from '../../windows/window-workspace-state.ts';
 import type { ProjectSessionService } from '../sessions/project-session-service.ts';
@@ -46,9 +48,9 @@ export function createWindowFolders(
 
   function revealWorkspaceWindow(window: AppWindow, rootPath: string | null): void {
     windows().revealWindow(window);
-    if (rootPath === null || window.closed || window.page.destroyed) return;
+    if (rootPath === null) return;
     if (windows().getOrCreateWindowState(window).initialRestorePaths.includes(rootPath)) return;
-    window.page.send('workspace:open-requested', { rootPath });
+    tellPage(window.page, workspaceNavigationBridge.onWorkspaceOpenRequested, { rootPath });
   }
 
   async function assignWindowWorkspaceComposition(window: AppWindow, folders: readonly FolderEntry[]) {

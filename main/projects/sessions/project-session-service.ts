@@ -1,10 +1,10 @@
-import type { Page, Wire } from '#runtime/port.ts';
+import type { Page } from '#runtime/port.ts';
+import { projectSessionBridge } from '#shared/projects/project-session-bridge.ts';
 import {
-  PROJECT_SESSION_CHANGED,
-  PROJECT_SESSION_READ,
   projectSessionError,
   type ProjectSessionSnapshot,
 } from '#shared/projects/project-session-contract.ts';
+import { answerRequests, tellPage } from '../../page-bridge.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
 import type { FolderEntry } from '../../windows/window-workspace-state.ts';
 import { createProjectCloser, type ProjectParticipants } from './project-close.ts';
@@ -73,7 +73,7 @@ export function createProjectSessionService(dependencies: {
   function publish(ownerId: number): void {
     registry.window(ownerId).revision += 1;
     const page = dependencies.getSender(ownerId);
-    if (page && !page.destroyed) page.send(PROJECT_SESSION_CHANGED, asWire(registry.snapshot(ownerId)));
+    if (page) tellPage(page, projectSessionBridge.onProjectSessionsChanged, registry.snapshot(ownerId));
   }
 
   function open(ownerId: number, folder: FolderEntry): ProjectRecord {
@@ -164,16 +164,11 @@ export function createProjectSessionService(dependencies: {
 }
 
 export function registerProjectSessionIpc(ipc: TrustedIpcMain, sessions: ProjectSessionService): void {
-  ipc.handle(PROJECT_SESSION_READ, ({ page }) => asWire(sessions.snapshot(page.id)));
+  answerRequests(ipc, projectSessionBridge, {
+    readProjectSessions: ({ page }) => sessions.snapshot(page.id),
+  });
 }
 
 async function all<T>(items: readonly T[], step: (item: T) => Promise<boolean>): Promise<boolean> {
   return (await Promise.all(items.map(step))).every(Boolean);
-}
-
-function asWire(snapshot: ProjectSessionSnapshot): Wire {
-  return {
-    ...snapshot,
-    projects: snapshot.projects.map((project) => ({ ...project, failures: [...project.failures] })),
-  };
 }

@@ -1,53 +1,35 @@
-import type { DesktopRuntime, Wire } from '#runtime/port.ts';
-import type { PointerRoutingRegion } from '#shared/windows/window-bridge.ts';
+import type { DesktopRuntime } from '#runtime/port.ts';
 import { fieldsOf } from '#shared/fields.ts';
-import type { NativeSurfacePointerPassthroughCoordinator } from './pointer-passthrough.ts';
-import type { NativeSurfaceOcclusionCoordinator } from './surface-occlusion.ts';
-import { capturePanePreview } from './pane-preview.ts';
+import { nativeSurfaceBridge, type PointerRoutingRegion } from '#shared/windows/window-bridge.ts';
+import { answerRequests } from '../../page-bridge.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
+import type { NativeSurfaces } from './native-surfaces.ts';
+import { capturePanePreview } from './pane-preview.ts';
 
 const MAX_POINTER_ROUTING_REGIONS = 64;
 
-/*
- * How a page gets along with the views that lie over it. A message that breaks a rule is dropped as a whole.
- */
-
-export function registerNativeSurfaceOcclusionIpcHandlers(
+/** How a page gets along with the views that lie over it. A message that breaks a rule is dropped as a whole. */
+export function registerNativeSurfaceIpcHandlers(
   ipc: TrustedIpcMain,
-  coordinator: Pick<NativeSurfaceOcclusionCoordinator, 'setOwnerOccluded'>,
-): void {
-  ipc.on('native-surfaces:set-overlay-occluded', ({ page }, request) => {
-    const { occluded } = fieldsOf(request);
-    if (typeof occluded === 'boolean') coordinator.setOwnerOccluded(page.id, occluded);
-  });
-}
-
-export function registerNativeSurfacePointerPassthroughIpcHandlers(
-  ipc: TrustedIpcMain,
-  coordinator: Pick<NativeSurfacePointerPassthroughCoordinator, 'setOwnerActive' | 'setOwnerRoutingRegions'>,
-): void {
-  ipc.on('native-surfaces:set-pointer-passthrough', ({ page }, request) => {
-    const { active } = fieldsOf(request);
-    if (typeof active === 'boolean') coordinator.setOwnerActive(page.id, active);
-  });
-  ipc.on('native-surfaces:set-pointer-routing-regions', ({ page }, request) => {
-    const regions = parseRegions(request);
-    if (regions) coordinator.setOwnerRoutingRegions(page.id, regions);
-  });
-}
-
-export function registerPanePreviewIpcHandlers(
-  ipc: TrustedIpcMain,
+  { occlusion, pointer }: Pick<NativeSurfaces, 'occlusion' | 'pointer'>,
   { windowOf }: Pick<DesktopRuntime, 'windowOf'>,
 ): void {
-  ipc.handle('pane-preview:capture', async ({ page }, request) => {
-    const preview = await capturePanePreview(windowOf(page), fieldsOf(request));
-    return preview && { ...preview };
+  answerRequests(ipc, nativeSurfaceBridge, {
+    setNativeSurfaceOccluded({ page }, { occluded }) {
+      if (typeof occluded === 'boolean') occlusion.setOwnerOccluded(page.id, occluded);
+    },
+    setNativeSurfacePointerPassthrough({ page }, { active }) {
+      if (typeof active === 'boolean') pointer.setOwnerActive(page.id, active);
+    },
+    setNativeSurfacePointerRoutingRegions({ page }, { regions }) {
+      const parsed = parseRegions(regions);
+      if (parsed) pointer.setOwnerRoutingRegions(page.id, parsed);
+    },
+    capturePanePreview: ({ page }, area) => capturePanePreview(windowOf(page), area),
   });
 }
 
-function parseRegions(request: Wire): readonly PointerRoutingRegion[] | null {
-  const { regions } = fieldsOf(request);
+function parseRegions(regions: unknown): readonly PointerRoutingRegion[] | null {
   if (!Array.isArray(regions) || regions.length > MAX_POINTER_ROUTING_REGIONS) return null;
   const parsed = regions.map(parseRegion);
   return parsed.every((region) => region !== null) ? parsed : null;

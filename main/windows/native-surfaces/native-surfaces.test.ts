@@ -2,11 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import type { AppWindow, ChildView, PointerInput } from '#runtime/port.ts';
-import {
-  registerNativeSurfaceOcclusionIpcHandlers,
-  registerNativeSurfacePointerPassthroughIpcHandlers,
-  registerPanePreviewIpcHandlers,
-} from './native-surface-ipc.ts';
+import { registerNativeSurfaceIpcHandlers } from './native-surface-ipc.ts';
 import { createNativeSurfaces, type NativeSurfaces } from './native-surfaces.ts';
 
 let fake: FakeRuntime;
@@ -33,9 +29,7 @@ const sendRegions = (...regions: readonly object[]) =>
 beforeEach(async () => {
   fake = createFakeRuntime();
   surfaces = createNativeSurfaces();
-  registerNativeSurfaceOcclusionIpcHandlers(fake.runtime.requests, surfaces.occlusion);
-  registerNativeSurfacePointerPassthroughIpcHandlers(fake.runtime.requests, surfaces.pointer);
-  registerPanePreviewIpcHandlers(fake.runtime.requests, fake.runtime);
+  registerNativeSurfaceIpcHandlers(fake.runtime.requests, surfaces, fake.runtime);
   page = await fake.openPage();
   window = fake.runtime.windowOf(page.page)!;
   view = fake.runtime.openView({ session: 'private' });

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { AppWindow, ChildView, Off, Page, PageEvents, PointerInput } from '#runtime/port.ts';
-import type { PointerRoutingRegion } from '#shared/windows/window-bridge.ts';
+import { nativeSurfaceBridge, type PointerRoutingRegion } from '#shared/windows/window-bridge.ts';
+import { tellPage } from '../../page-bridge.ts';
 import { createNativeSurfaceResizeCursor, type ResizeCursor } from './resize-cursor.ts';
 
 /**
@@ -171,7 +172,9 @@ function setHover(owner: Owner, hover: Owner['hover']): void {
   if (previous?.surface === hover?.surface && previous?.region.id === hover?.region.id) return;
   owner.hover = hover;
   const page = (hover ?? previous)?.surface.ownerWebContents;
-  page?.send('native-surfaces:pointer-hover', { regionId: hover?.region.id ?? null });
+  if (page) {
+    tellPage(page, nativeSurfaceBridge.onNativeSurfacePointerHover, { regionId: hover?.region.id ?? null });
+  }
   showCursors(owner);
 }
 

@@ -15,7 +15,13 @@ import {
   DesktopDialogHeader,
   DesktopDialogSurface,
 } from '#ui/kit/overlays/desktop-dialog.tsx';
-import { LocationField, useProjectLocation, type ProjectLocationSource } from './location-field.tsx';
+import {
+  assignRefusal,
+  LocationField,
+  useProjectLocation,
+  type ProjectLocationSource,
+  type ProjectRefusal,
+} from './location-field.tsx';
 
 interface CreateProjectDialogProps {
   readonly locations: ProjectLocationSource;
@@ -33,12 +39,13 @@ export function CreateProjectDialog({ locations, onClose, onSubmit }: CreateProj
   const [name, setName] = useState(
     () => `${t('onboarding.entry.create.defaultName')} ${crypto.randomUUID().slice(0, 4).toUpperCase()}`,
   );
-  const [error, setError] = useState<unknown>(null);
+  const [refusal, setRefusal] = useState<ProjectRefusal | null>(null);
   const [submitting, setSubmitting] = useState(false);
   /** Kept for a retry: its `operationId` makes sure that nothing is created twice. */
   const [prepared, setPrepared] = useState<CreateProjectRequest | null>(null);
+  /** It exists, but it could not be opened. */
   const [created, setCreated] = useState<CreateProjectResult | null>(null);
-  const place = useProjectLocation(locations, setError, () => setPrepared(null));
+  const place = useProjectLocation(locations, setRefusal, () => setPrepared(null));
   const busy = submitting || place.browsing;
   const canSubmit = !busy && name.trim() !== '' && place.location !== null;
 
@@ -53,7 +60,7 @@ export function CreateProjectDialog({ locations, onClose, onSubmit }: CreateProj
       locale,
     };
     setPrepared(request);
-    setError(null);
+    setRefusal(null);
     setSubmitting(true);
     try {
       const result = await onSubmit(request);
@@ -62,9 +69,9 @@ export function CreateProjectDialog({ locations, onClose, onSubmit }: CreateProj
         return;
       }
       setCreated(result);
-      setError(result.opening.message);
+      setRefusal({ about: 'opening', reason: result.opening.message });
     } catch (reason) {
-      setError(reason);
+      setRefusal(created ? { about: 'opening', reason } : assignRefusal(reason));
     }
     setSubmitting(false);
   }
@@ -81,7 +88,10 @@ export function CreateProjectDialog({ locations, onClose, onSubmit }: CreateProj
             closeDisabled={busy}
           />
           <div className="desktop-dialog-body desktop-dialog-fields">
-            <Field label={t('onboarding.entry.create.nameLabel')}>
+            <Field
+              label={t('onboarding.entry.create.nameLabel')}
+              error={refusal?.about === 'project' && explainFailure(refusal.reason, t)}
+            >
               <Input
                 value={name}
                 maxLength={PROJECT_NAME_MAX_LENGTH}
@@ -95,7 +105,7 @@ export function CreateProjectDialog({ locations, onClose, onSubmit }: CreateProj
                 onChange={({ target }) => {
                   setName(target.value);
                   setPrepared(null);
-                  setError(null);
+                  setRefusal(null);
                 }}
               />
             </Field>
@@ -104,15 +114,16 @@ export function CreateProjectDialog({ locations, onClose, onSubmit }: CreateProj
               label={t('onboarding.entry.create.locationLabel')}
               placeholder={t('onboarding.entry.create.locationPlaceholder')}
               disabled={busy || created !== null}
+              refusal={refusal}
             />
             {created && (
               <output>
                 {t('onboarding.entry.create.createdNote', { path: bidiIsolate(created.initialization.path) })}
               </output>
             )}
-            {error !== null && (
+            {refusal?.about === 'opening' && (
               <p className="desktop-dialog-error" role="alert">
-                {explainFailure(error, t)}
+                {explainFailure(refusal.reason, t)}
               </p>
             )}
           </div>

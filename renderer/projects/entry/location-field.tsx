@@ -1,6 +1,8 @@
 import { Folder } from 'lucide-react';
 import { useEffect, useEffectEvent, useId, useState, type ReactNode } from 'react';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { describeError } from '#shared/describe-error.ts';
 import type { ProjectLocationGrant } from '#shared/projects/project-entry-records.ts';
 import './project-entry.css';
 
@@ -9,6 +11,17 @@ export interface ProjectLocationSource {
   readonly onDefaultLocation: () => Promise<ProjectLocationGrant>;
   /** Null when the user has chosen none. */
   readonly onChooseLocation: () => Promise<ProjectLocationGrant | null>;
+}
+
+/** Why a project could not be made or opened, and what has to change. */
+export interface ProjectRefusal {
+  readonly about: 'project' | 'location' | 'opening';
+  readonly reason: unknown;
+}
+
+/** What the system says is about the folder; what the main process says is about the project. */
+export function assignRefusal(reason: unknown): ProjectRefusal {
+  return { about: /^E[A-Z]+: /.test(describeError(reason)) ? 'location' : 'project', reason };
 }
 
 interface ProjectLocation {
@@ -21,7 +34,7 @@ interface ProjectLocation {
 export function useProjectLocation(
   { onDefaultLocation, onChooseLocation }: ProjectLocationSource,
   /** Null at each new attempt. */
-  onError: (reason: unknown) => void,
+  onRefusal: (refusal: ProjectRefusal | null) => void,
   onChosen: () => void = () => {},
 ): ProjectLocation {
   const [location, setLocation] = useState<ProjectLocationGrant | null>(null);
@@ -36,15 +49,15 @@ export function useProjectLocation(
   }, []);
 
   const browse = async (): Promise<void> => {
-    onError(null);
+    onRefusal(null);
     setBrowsing(true);
     try {
       const grant = await onChooseLocation();
       if (!grant) return;
       setLocation(grant);
       onChosen();
-    } catch (error) {
-      onError(error);
+    } catch (reason) {
+      onRefusal({ about: 'location', reason });
     } finally {
       setBrowsing(false);
     }
@@ -56,6 +69,7 @@ export function LocationField({
   label,
   placeholder,
   disabled,
+  refusal,
   location,
   browsing,
   browse,
@@ -63,6 +77,7 @@ export function LocationField({
   readonly label: string;
   readonly placeholder: string;
   readonly disabled: boolean;
+  readonly refusal: ProjectRefusal | null;
 }): ReactNode {
   const { t } = useLocalization();
   const id = useId();
@@ -86,6 +101,11 @@ export function LocationField({
         </bdi>
         <span className="project-location-action">{t(`onboarding.entry.create.${action}`)}</span>
       </button>
+      {refusal?.about === 'location' && (
+        <p className="mv-field__message" role="alert">
+          {explainFailure(refusal.reason, t)}
+        </p>
+      )}
     </div>
   );
 }

@@ -9,7 +9,13 @@ import {
 import { Button } from '#ui/kit/controls/button.tsx';
 import { Field, Input } from '#ui/kit/controls/field.tsx';
 import type { ProjectEntryActions } from './connect-project-entry.ts';
-import { LocationField, useProjectLocation, type ProjectLocationSource } from './location-field.tsx';
+import {
+  assignRefusal,
+  LocationField,
+  useProjectLocation,
+  type ProjectLocationSource,
+  type ProjectRefusal,
+} from './location-field.tsx';
 
 interface RepositoryCloneFormProps {
   readonly provider: RepositoryProvider;
@@ -24,9 +30,9 @@ export function RepositoryCloneForm(props: RepositoryCloneFormProps): ReactNode 
   const { t } = useLocalization();
   const { label, host } = REPOSITORY_PROVIDERS[provider];
   const [url, setUrl] = useState('');
-  const [error, setError] = useState<unknown>(null);
+  const [refusal, setRefusal] = useState<ProjectRefusal | null>(null);
   const [cloning, setCloning] = useState(false);
-  const place = useProjectLocation(props.locations, setError);
+  const place = useProjectLocation(props.locations, setRefusal);
   const busy = cloning || place.browsing;
   useEffect(() => onBusyChange(busy), [busy, onBusyChange]);
   const repositoryUrl = url.trim();
@@ -36,7 +42,7 @@ export function RepositoryCloneForm(props: RepositoryCloneFormProps): ReactNode 
   async function submit(event: FormEvent): Promise<void> {
     event.preventDefault();
     if (busy || !isSupported) return;
-    setError(null);
+    setRefusal(null);
     setCloning(true);
     try {
       const locationGrantId = place.location?.grantId ?? null;
@@ -45,7 +51,7 @@ export function RepositoryCloneForm(props: RepositoryCloneFormProps): ReactNode 
         return;
       }
     } catch (reason) {
-      setError(reason);
+      setRefusal(assignRefusal(reason));
     }
     setCloning(false);
   }
@@ -57,9 +63,9 @@ export function RepositoryCloneForm(props: RepositoryCloneFormProps): ReactNode 
           label={t('onboarding.entry.clone.urlLabel')}
           hint={t('onboarding.entry.chooseLocationHint', { provider: label })}
           error={
-            repositoryUrl !== '' &&
-            !isSupported &&
-            t('onboarding.entry.clone.unsupportedUrl', { provider: label })
+            repositoryUrl !== '' && !isSupported
+              ? t('onboarding.entry.clone.unsupportedUrl', { provider: label })
+              : refusal?.about === 'project' && explainFailure(refusal.reason, t)
           }
         >
           <Input
@@ -75,7 +81,7 @@ export function RepositoryCloneForm(props: RepositoryCloneFormProps): ReactNode 
             data-desktop-dialog-initial-focus="true"
             onChange={({ target }) => {
               setUrl(target.value);
-              setError(null);
+              setRefusal(null);
             }}
           />
         </Field>
@@ -84,12 +90,8 @@ export function RepositoryCloneForm(props: RepositoryCloneFormProps): ReactNode 
           label={t('onboarding.entry.import.saveTo')}
           placeholder={t('onboarding.entry.import.saveToPicker')}
           disabled={busy}
+          refusal={refusal}
         />
-        {error !== null && (
-          <p className="desktop-dialog-error" role="alert">
-            {explainFailure(error, t)}
-          </p>
-        )}
       </div>
       <footer className="desktop-dialog-footer">
         <Button disabled={busy} onClick={onClose}>

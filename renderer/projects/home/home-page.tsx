@@ -103,13 +103,15 @@ export function HomePage(props: HomePageProps): ReactNode {
           />
           <ImportFromAppsAction disabled={busy} onClick={flow.openImport} />
         </div>
-        {error !== null && (
-          <div className="onboarding-home-error" role="alert">
-            <CircleAlert size={15} strokeWidth={1.75} aria-hidden />
-            <span>{explainFailure(error, t)}</span>
-          </div>
-        )}
         {isEmpty && <HomeTelemetryDisclosure desktop={props.desktop} ready={!isIntro} />}
+        <div className="onboarding-home-error" role="alert">
+          {error !== null && (
+            <>
+              <CircleAlert size={15} strokeWidth={1.75} aria-hidden />
+              <span>{explainFailure(error, t)}</span>
+            </>
+          )}
+        </div>
       </section>
       <ProjectEntryFlow controller={flow} actions={props.projectEntry} onOpenFolder={openFolder} />
       {asking && (
@@ -117,6 +119,7 @@ export function HomePage(props: HomePageProps): ReactNode {
           question={t('settings.localProject.unlink.confirm', {
             workspace: bidiIsolate(getProjectDisplayLabel(asking, t('onboarding.projects.untitled'))),
           })}
+          detail={t('settings.localProject.unlink.detail')}
           confirmLabel={t('common.action.remove')}
           onConfirm={() => void remove(asking)}
           onCancel={() => setAsking(null)}

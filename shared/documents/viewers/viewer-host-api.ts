@@ -1,15 +1,4 @@
-/** `marrovekViewer`: all that the page of a viewer pack has of the application. Packs are written for its version. */
-export interface ViewerHostApiV1 {
-  readonly version: ViewerHostApiVersion;
-  readonly document: { getMeta(): Promise<ViewerDocumentMeta> };
-  readonly resource: ViewerResourceApiV1;
-  readonly ui: {
-    setState(state: ViewerHostUiState): void;
-    getTheme(): Promise<ViewerThemeSnapshot>;
-  };
-}
-
-type ViewerHostApiVersion = 1;
+import { inquiry, message, request, type MembersOf } from '../../bridge-member.ts';
 
 interface ViewerDocumentMeta {
   readonly id: string;
@@ -17,15 +6,6 @@ interface ViewerDocumentMeta {
   readonly mimeType: string | null;
   readonly sizeBytes: number;
   readonly revision: string | null;
-}
-
-/** Reads the document that the view shows, and no other file. */
-interface ViewerResourceApiV1 {
-  open(): Promise<ViewerResourceHandleMeta>;
-  readRange(range: ViewerResourceRangeRequest): Promise<ViewerResourceChunk>;
-  /** An address from which the page can load the document. */
-  createRangeUrl(handle: string): Promise<string>;
-  close(handle: string): Promise<unknown>;
 }
 
 interface ViewerResourceHandleMeta {
@@ -40,32 +20,39 @@ interface ViewerResourceRangeRequest {
   readonly length: number;
 }
 
-type ViewerResourceChunk = Uint8Array;
-
 interface ViewerHostUiState {
-  readonly status: ViewerStatus;
+  readonly status: 'loading' | 'ready' | 'error';
   readonly message?: string;
   readonly progress?: number;
 }
 
-type ViewerStatus = 'loading' | 'ready' | 'error';
-
 interface ViewerThemeSnapshot {
-  readonly mode: ViewerThemeMode;
+  readonly mode: 'light' | 'dark';
   readonly tokens: Readonly<Record<string, string>>;
 }
 
-type ViewerThemeMode = 'light' | 'dark';
+export const viewerHostBridge = {
+  document: { getMeta: inquiry<ViewerDocumentMeta>('viewer-pack:document-get-meta') },
+  /** Reads the document that the view shows, and no other file. */
+  resource: {
+    open: inquiry<ViewerResourceHandleMeta>('viewer-pack:resource-open'),
+    readRange: request<ViewerResourceRangeRequest, Uint8Array>('viewer-pack:resource-read-range'),
+    /** An address from which the page can load the document. */
+    createRangeUrl: request<string, string, { handle: string }>(
+      'viewer-pack:resource-create-range-url',
+      (handle) => ({ handle }),
+    ),
+    close: request<string, unknown, { handle: string }>('viewer-pack:resource-close', (handle) => ({
+      handle,
+    })),
+  },
+  ui: {
+    setState: message<ViewerHostUiState>('viewer-pack:ui-set-state'),
+    getTheme: inquiry<ViewerThemeSnapshot>('viewer-pack:ui-get-theme'),
+  },
+};
 
-export const VIEWER_HOST_IPC_CHANNELS = Object.freeze({
-  documentGetMeta: 'viewer-pack:document-get-meta',
-  resourceOpen: 'viewer-pack:resource-open',
-  resourceReadRange: 'viewer-pack:resource-read-range',
-  resourceCreateRangeUrl: 'viewer-pack:resource-create-range-url',
-  resourceClose: 'viewer-pack:resource-close',
-  uiSetState: 'viewer-pack:ui-set-state',
-  uiGetTheme: 'viewer-pack:ui-get-theme',
-});
-
-/** @public for whoever answers the pages of packs */
-export type ViewerHostIpcChannel = (typeof VIEWER_HOST_IPC_CHANNELS)[keyof typeof VIEWER_HOST_IPC_CHANNELS];
+/** `marrovekViewer`: all that the page of a viewer pack has of the application. Packs are written for its version. */
+export interface ViewerHostApiV1 extends MembersOf<typeof viewerHostBridge> {
+  readonly version: 1;
+}

@@ -20,7 +20,7 @@ import {
   releaseDocumentWorkingCopies,
   type WorkingCopyBinding,
 } from './document-working-copies.ts';
-import { freezeDocuments, stopDocumentInput } from './freeze-documents.ts';
+import { freezeClosingDocuments, stopDocumentInput } from './freeze-documents.ts';
 import { documentOperationQueue } from './resource-operation-queue.ts';
 import { showUnsavedDocument } from './unsaved-documents.ts';
 
@@ -114,12 +114,7 @@ async function closeWorkingCopies(
   retireRest: () => Promise<void>,
 ): Promise<void> {
   const documents = getAllDocumentWorkingCopies().filter((document) => collected.includes(document));
-  const release = await freezeDocuments(documents, reason, ({ length }) => {
-    return `Unable to close ${length} document working cop${length === 1 ? 'y' : 'ies'}.`;
-  }).catch((error: unknown) => {
-    showUnsavedDocument();
-    throw error;
-  });
+  const release = await freezeClosingDocuments(documents, reason);
   try {
     await retireRest();
     releaseDocumentWorkingCopies(documents);

@@ -150,10 +150,10 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     return this.#hasUnstoredEdits || this.#write !== null;
   }
 
-  /** Nobody shows it and nobody has ever changed it: the file holds all there is. */
+  /** Nobody shows it, and nobody has changed it; where the file is gone, nothing is left that could still be saved. */
   get isUntouched(): boolean {
-    const hasNews = this.#edits > 0 || this.#replaced.length > 0 || this.#unavailable !== null;
-    return !hasNews && this.#views.size === 0 && this.#operations === 0;
+    const hasNews = this.#unavailable === null ? this.#edits > 0 : this.hasUnpersistedChanges();
+    return !hasNews && this.#replaced.length === 0 && this.#views.size === 0 && this.#operations === 0;
   }
 
   // Editors

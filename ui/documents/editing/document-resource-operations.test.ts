@@ -8,9 +8,11 @@ import {
 import { getDocumentResourceOperations } from './document-resource-results.ts';
 import { subscribeDocumentRetirements, type DocumentRetirement } from './document-retirement-events.ts';
 import {
+  getAllDocumentWorkingCopies,
   getDocumentWorkingCopyStatuses,
   getOrCreateDocumentWorkingCopy,
   releaseDocumentWorkingCopies,
+  type WorkingCopyBinding,
 } from './document-working-copies.ts';
 import { TextViewDocumentModel } from './text-view-document-model.ts';
 
@@ -30,7 +32,11 @@ function plugIn(files: Record<string, string>) {
       kind: 'local-fs',
       storageIdentity: 'drive',
       persist: ({ path, content }) =>
-        touch(() => ((drive.files[path] = content), { ok: true, version: content })),
+        touch(() => {
+          if (!(path in drive.files)) return { ok: false, kind: 'not-found', message: 'no such file' };
+          drive.files[path] = content;
+          return { ok: true, version: content };
+        }),
     },
     moveNode: (from, to) =>
       touch(() => {
@@ -48,6 +54,14 @@ function plugIn(files: Record<string, string>) {
       persistence: port.documentPersistence!,
     });
   return { drive, port, open };
+}
+
+/** The editor leaves when the returned function is called. */
+function type({ session }: WorkingCopyBinding, text: string): () => void {
+  const model = new TextViewDocumentModel('');
+  const leave = session.attachSource(model);
+  session.reportRevision({ revision: model.replaceContent(text).revision, origin: 'local-edit' });
+  return leave;
 }
 
 test.each([
@@ -70,14 +84,28 @@ test.each([
   },
 );
 
+test('the name of a file that is gone is free again, unless that would cost somebody their text', async () => {
+  const { drive, port, open } = plugIn({ 'a.md': 'a', 'b.md': 'b' });
+  const [moved, vanished] = [open('a.md'), open('b.md')];
+  delete drive.files['b.md'];
+  const stopTyping = type(vanished, 'only here');
+  await expect(port.moveNode!('a.md', 'b.md')).rejects.toThrow('Unable to close 1 document');
+  expect(drive.files).toEqual({ 'a.md': 'a' });
+
+  vanished.session.discardChanges();
+  stopTyping();
+  await port.moveNode!('a.md', 'b.md');
+  expect(drive.files).toEqual({ 'b.md': 'a' });
+  expect(getAllDocumentWorkingCopies()).toEqual([moved]);
+  expect(moved.identity.resourcePath).toBe('b.md');
+  releaseDocumentWorkingCopies([moved]);
+});
+
 test('a closed folder has its documents saved, and tells it', async () => {
   const { drive, open } = plugIn({ 'notes/a.md': 'a', 'notes/b.md': 'b', 'c.md': 'c' });
-  const { session } = open('notes/a.md');
+  type(open('notes/a.md'), 'typed');
   open('notes/b.md');
   const { identity } = open('c.md');
-  const model = new TextViewDocumentModel('a');
-  session.attachSource(model);
-  session.reportRevision({ revision: model.replaceContent('typed').revision, origin: 'local-edit' });
   expect([...getDocumentWorkingCopyStatuses().values()]).toEqual(['dirty', 'clean', 'clean']);
 
   const retired: DocumentRetirement[] = [];

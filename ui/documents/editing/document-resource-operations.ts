@@ -20,7 +20,7 @@ import {
   releaseDocumentWorkingCopies,
   type WorkingCopyBinding,
 } from './document-working-copies.ts';
-import { freezeDocuments } from './freeze-documents.ts';
+import { freezeClosingDocuments, freezeDocuments } from './freeze-documents.ts';
 import { documentOperationQueue, type DocumentOperationScope } from './resource-operation-queue.ts';
 
 /*
@@ -35,6 +35,8 @@ import { documentOperationQueue, type DocumentOperationScope } from './resource-
 interface ResourceChange {
   readonly port: DataPort;
   readonly documents: readonly WorkingCopyBinding[];
+  /** Open where the entry goes to, although their files are gone: storage allows no move over a file. */
+  readonly replaced: readonly WorkingCopyBinding[];
   result: DocumentResourceOperationResult;
   /** Lets everybody go on who waits for it. */
   release(): void;
@@ -122,9 +124,12 @@ function changeResource(
     if (unresolved.size === MAX_UNRESOLVED_CHANGES) {
       throw new Error('Resolve pending file operations before starting more.');
     }
-    const documents = getDocumentWorkingCopiesUnderResource(operation.storageIdentity, operation.from);
+    const { storageIdentity, from, to } = operation;
+    const documents = getDocumentWorkingCopiesUnderResource(storageIdentity, from);
+    const there = to === null ? [] : getDocumentWorkingCopiesUnderResource(storageIdentity, to);
+    const replaced = there.filter((document) => !documents.includes(document));
     const result = createDocumentResourceOperation(operation);
-    await carryOut({ port, documents, result, release() {} }, mutate);
+    await carryOut({ port, documents, replaced, result, release() {} }, mutate);
   };
   return documentOperationQueue.run(scopesOf(operation), work, { coalesceKey: keyOf(operation) });
 }
@@ -133,12 +138,17 @@ async function carryOut(change: ResourceChange, mutate: () => Promise<void>): Pr
   const { storageIdentity, from } = change.result;
   let failure: 'failed' | 'indeterminate' = 'failed';
   try {
-    assertFreeTarget(change);
-    change.release = await freezeDocuments(
+    const releaseReplaced = await freezeClosingDocuments(change.replaced, 'document-close');
+    change.release = releaseReplaced;
+    const releaseMoved = await freezeDocuments(
       change.documents,
       'document-switch',
       ([first]) => `Unable to save the affected document: ${first?.message}`,
     );
+    change.release = () => {
+      releaseReplaced();
+      releaseMoved();
+    };
     await retireEditorTasks(storageIdentity, from);
     report(change, 'committing');
     try {
@@ -154,14 +164,6 @@ async function carryOut(change: ResourceChange, mutate: () => Promise<void>): Pr
     if (failure === 'failed') change.release();
     else keepUnresolved(change);
     throw fail(change, failure, error);
-  }
-}
-
-function assertFreeTarget({ documents, result: { storageIdentity, to } }: ResourceChange): void {
-  if (to === null) return;
-  const there = getDocumentWorkingCopiesUnderResource(storageIdentity, to);
-  if (there.some((document) => !documents.includes(document))) {
-    throw new Error('The destination already has an open document.');
   }
 }
 
@@ -188,6 +190,8 @@ async function complete(change: ResourceChange): Promise<void> {
   report(change, 'reconciling');
   if (to === null) releaseDocumentWorkingCopies(change.documents);
   else {
+    releaseDocumentWorkingCopies(change.replaced);
+    retireDocumentInputs(storageIdentity, to);
     rebindDocumentWorkingCopies(storageIdentity, from, to);
     for (const listener of moveListeners) listener(from, to);
   }

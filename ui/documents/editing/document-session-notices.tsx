@@ -48,6 +48,7 @@ export function DocumentSessionNotices({
       {isAsking && (
         <ConfirmDialog
           question={t('editor.session.discardQuestion')}
+          detail={t('editor.session.discardDetail')}
           confirmLabel={t('editor.session.discard')}
           destructive
           onConfirm={() => {

@@ -1,6 +1,7 @@
 import { waitAtMost } from '#shared/wait-at-most.ts';
 import type { DocumentSessionDrainReason } from './document-session-types.ts';
 import type { WorkingCopyBinding } from './document-working-copies.ts';
+import { showUnsavedDocument } from './unsaved-documents.ts';
 
 /** A drive that does not answer must not keep the user from typing. */
 const SAVE_MS = 10_000;
@@ -39,4 +40,19 @@ export async function freezeDocuments(
   if (failures.length === 0) return release;
   release();
   throw new AggregateError(failures, explain(failures));
+}
+
+/** The same for documents that close then. One that cannot be stored is shown. */
+export async function freezeClosingDocuments(
+  documents: readonly WorkingCopyBinding[],
+  reason: DocumentSessionDrainReason,
+): Promise<() => void> {
+  try {
+    return await freezeDocuments(documents, reason, ({ length }) => {
+      return `Unable to close ${length} document working cop${length === 1 ? 'y' : 'ies'}.`;
+    });
+  } catch (error) {
+    showUnsavedDocument(documents);
+    throw error;
+  }
 }

@@ -11,8 +11,8 @@ export function onUnsavedDocument(show: ShowDocument): () => void {
 }
 
 /** One at a time; the next attempt to close finds the next one. */
-export function showUnsavedDocument(): void {
-  const unsaved = getAllDocumentWorkingCopies().find(
+export function showUnsavedDocument(documents = getAllDocumentWorkingCopies()): void {
+  const unsaved = documents.find(
     ({ session }) => session.hasUnpersistedChanges() || session.getState().hasReplacedText,
   );
   if (unsaved) for (const show of listeners) show(unsaved.identity.resourcePath);

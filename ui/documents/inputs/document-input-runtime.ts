@@ -205,9 +205,12 @@ export class DocumentInputRuntime {
     };
     try {
       if (this.#needsContent) {
-        const prepare = async ({ version }: FileContent): Promise<() => void> => {
+        const prepare = async ({ version, readOnlyText }: FileContent): Promise<() => void> => {
           if (version === null) throw new Error('A version is required to combine text and resource inputs.');
-          const options = { expectedVersion: version, inputGeneration: this.#dependencyGeneration };
+          const options = {
+            ...(!readOnlyText && { expectedVersion: version }), // it may be too long to be held as one version
+            inputGeneration: this.#dependencyGeneration,
+          };
           const handle = await acquireFileResource(this.#port, this.path, options, signal);
           staged = handle;
           return () => handle.revoke();
@@ -307,7 +310,8 @@ function closeDocumentsShownLongAgo(left: DocumentInputRuntime): void {
   runtimes.delete(leftKey);
   runtimes.set(leftKey, left);
   const outOfSight = [...runtimes].filter(([, { isShown }]) => !isShown);
-  for (const [key, runtime] of outOfSight.slice(0, -MAX_DOCUMENTS_OUT_OF_SIGHT)) {
+  const gone = outOfSight.filter(([, runtime]) => runtime.getSnapshot().isGone);
+  for (const [key, runtime] of [...outOfSight.slice(0, -MAX_DOCUMENTS_OUT_OF_SIGHT), ...gone]) {
     const { storageIdentity, path } = runtime;
     if (!closeUntouchedDocument(createDocumentIdentity({ storageIdentity }, path))) continue;
     runtimes.delete(key);

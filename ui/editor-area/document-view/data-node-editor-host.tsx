@@ -34,6 +34,7 @@ export function DataNodeEditorHost({
         name: node.name,
         type: fileContent?.type ?? node.type,
         content: fileContent?.content,
+        readOnlyText: fileContent?.readOnlyText,
         preview: fileContent || deferFallbackContent ? null : (node.content ?? node.preview),
         mimeType: fileContent?.mimeType ?? node.mimeType,
         url: fileContent?.url ?? fileUrl,

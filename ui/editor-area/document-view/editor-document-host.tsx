@@ -23,6 +23,7 @@ import { DocumentSurfacePending, DocumentSurfaceReadinessBoundary } from './docu
 import { EditorUnavailableState } from './editor-unavailable-state.tsx';
 import { renderExternalViewer } from './external-viewer.tsx';
 import { preloadPresetViewer, PresetViewerRenderer } from './preset-viewer-renderer.tsx';
+import { ReadOnlyDocument } from './read-only-document.tsx';
 import { exceedsUtf8ByteLimit, formatByteLimit } from './source-admission.ts';
 
 export interface EditorDocumentHostProps {
@@ -70,7 +71,8 @@ function EditorDocumentSurface(props: EditorDocumentHostProps): ReactNode {
   if (external) return external;
 
   const preview = viewer.allowPreviewContent === false ? null : document.preview;
-  const content = document.content ?? preview ?? '';
+  const text = document.content ?? document.readOnlyText?.text;
+  const content = text ?? preview ?? '';
   const { source } = viewer;
   const { maxSourceBytes } = viewer.resourcePolicy;
   const readsText = source === 'content' || source === 'content-and-resource';
@@ -84,7 +86,7 @@ function EditorDocumentSurface(props: EditorDocumentHostProps): ReactNode {
   if (readsText && exceedsUtf8ByteLimit(content, maxSourceBytes)) {
     return unavailable(t('editor.unavailable.resourceLimit', { limit: formatByteLimit(maxSourceBytes) }));
   }
-  const isUnread = source !== 'resource' && typeof document.content !== 'string';
+  const isUnread = source !== 'resource' && text === undefined;
   // Where the document makes itself visible, its indicator already lies over it.
   const loadingIndicator = props.surfacePreparation === 'requires-visible' ? null : props.loadingIndicator;
   if (isUnread && loading && !preview) {
@@ -92,13 +94,14 @@ function EditorDocumentSurface(props: EditorDocumentHostProps): ReactNode {
       <DocumentSurfacePending label={t('editor.loadingFile')}>{loadingIndicator}</DocumentSurfacePending>
     );
   }
-  if (typeof document.content !== 'string' && props.isGone) {
+  if (text === undefined && props.isGone) {
     const message = t('editor.unavailable.missing', { name: bidiIsolate(document.name) });
     return <EditorUnavailableState message={message} documentPath={document.path} />;
   }
   // A preview may be cut, and must not stand for a file that can't be read.
   if (isUnread && !loading && error !== null) return unavailable(explainFailure(error, t));
-  if (readsText && document.content === null) return unavailable(t('editor.unavailable.notText'));
+  if (readsText && text === undefined && document.content === null)
+    return unavailable(t('editor.unavailable.notText'));
 
   const {
     fileIconTheme = 'default',
@@ -158,7 +161,9 @@ function EditorDocumentSurface(props: EditorDocumentHostProps): ReactNode {
           {shown}
         </DocumentSessionBoundary>
       ) : (
-        shown
+        <ReadOnlyDocument reason={readsText ? document.readOnlyText?.reason : undefined}>
+          {shown}
+        </ReadOnlyDocument>
       )}
     </EditorFindHost>
   );

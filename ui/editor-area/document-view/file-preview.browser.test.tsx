@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import type { DocumentDataNode } from '../../core/data-node.ts';
+import type { DocumentDataNode, ReadOnlyText } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { createWorkspaceContentChange } from '../../core/workspace-content-change.ts';
 import { invalidateDocumentInputs } from '../../documents/inputs/document-input-runtime.ts';
@@ -18,11 +18,14 @@ import { useVisibleFrameReadiness } from './use-visible-frame-readiness.ts';
 const ENVIRONMENT = {};
 let folders = 0;
 
+/** What can't be edited may still be read; null is no text at all. */
+type TestFile = string | ReadOnlyText | null;
+
 /** A folder whose files are shown one at a time. */
-function open(files: Record<string, string | null>, saveMode: EditorSaveMode = 'auto') {
+function open(files: Record<string, TestFile>, saveMode: EditorSaveMode = 'auto') {
   const storageIdentity = `folder ${(folders += 1)}`;
   let changes = 0;
-  const versionOf = (text: string | null) => `of ${text}`;
+  const versionOf = (file: TestFile) => `of ${JSON.stringify(file)}`;
   const node = (path: string): DocumentDataNode => ({ id: path, path, name: path, type: 'text' });
   const reading = { path: '', answer: Promise.resolve() };
   const port: DataPort = withEditorDocumentOperations({
@@ -30,9 +33,11 @@ function open(files: Record<string, string | null>, saveMode: EditorSaveMode = '
     resolveNode: async (path) => (path in files ? node(path) : null),
     async readFile(path) {
       if (path === reading.path) await reading.answer;
-      const content = files[path];
-      if (content === undefined) throw new Error('no such file');
-      return { path, name: path, type: 'text', content, version: versionOf(content) };
+      const file = files[path];
+      if (file === undefined) throw new Error('no such file');
+      const text =
+        typeof file === 'string' ? { content: file } : { content: null, readOnlyText: file ?? undefined };
+      return { path, name: path, type: 'text', ...text, version: versionOf(file) };
     },
     async renameNode(from, to) {
       files[to] = files[from]!;
@@ -67,7 +72,7 @@ function open(files: Record<string, string | null>, saveMode: EditorSaveMode = '
     port,
     reading,
     show: (path: string) => show(path),
-    changeOutside(path: string, text: string | null | undefined) {
+    changeOutside(path: string, text: TestFile | undefined) {
       if (text === undefined) delete files[path];
       else files[path] = text;
       changes += 1;
@@ -215,10 +220,21 @@ test('a merge conflict is settled with one click, which undo takes back', async 
 
 test('a file that is no text cannot be edited, and says so', async () => {
   open({ 'a.txt': null });
-  await expect
-    .element(page.getByText('This file isn’t UTF-8 text. Editing it here would damage it.'))
-    .toBeInTheDocument();
+  await expect.element(page.getByText('This file doesn’t hold text.')).toBeInTheDocument();
   await expect.element(page.getByRole('textbox')).not.toBeInTheDocument();
+});
+
+test('a text that another program has saved in another encoding can only be read', async () => {
+  const { files, changeOutside } = open({ 'a.txt': 'one' });
+  await type(' two');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one two'));
+  const latin1: TestFile = { text: 'caf\uFFFD', reason: 'encoding' };
+  changeOutside('a.txt', latin1);
+  await expect.element(page.getByText('caf\uFFFD')).toBeInTheDocument();
+  await expect.element(page.getByText(/isn’t saved as UTF-8/)).toBeInTheDocument();
+  await type('!');
+  await closeAllDocumentWorkingCopies('app-close');
+  expect(files['a.txt']).toBe(latin1);
 });
 
 test('a viewer pack finds what the storage of its document can do, and hears when the document changes', async () => {

@@ -104,6 +104,15 @@ test('a document shows in one pane at most, however its neighbours close', () =>
   expect(shown(splitPane(third, 'editor-pane-1', 'horizontal', 'second'))).toBe('a .* c');
 });
 
+test('a document that moves to where a vanished one is open takes its place', () => {
+  let state = openDocument(EMPTY_EDITOR_WORKBENCH, inGarden('old.png'), 'old.png');
+  const edge = ['editor-pane-1', 'horizontal', 'second'] as const;
+  state = openDocumentAtPaneEdge(state, inGarden('new.png'), 'new.png', ...edge);
+  state = rebaseResource(state, inGarden('old.png'), inGarden('new.png'));
+  expect(labels(state.group)).toBe('new.png');
+  expect(shown(state)).toBe('new.png .*');
+});
+
 test('documents that nobody has shown for long are no longer open', () => {
   const names = Array.from({ length: 60 }, (_, number) => `${number}`);
   const state = names.reduce((before, name) => openDocument(before, name, name), EMPTY_EDITOR_WORKBENCH);

@@ -92,7 +92,23 @@ export function closeEditorsUnderResource(
     typeof reference === 'string' && isDataResourceUri(reference)
       ? ({ resourceUri }: EditorInput) => resourceIdentity.isEqualOrParent(resourceUri, reference)
       : isWithin(identify(reference));
-  return state.editors.filter(isUnder).reduce((group, { id }) => closeEditor(group, id), state);
+  return closeEditors(state, isUnder);
+}
+
+/** Before a resource moves: whatever was open at its new place is gone from there. */
+export function closeReplacedEditors(
+  state: EditorGroupState,
+  previousReference: EditorResourceReference,
+  nextReference: EditorResourceReference,
+): EditorGroupState {
+  const previous = identify(previousReference);
+  const isMoving = isWithin(previous);
+  const isThere = isWithin(identifyBeside(previous, nextReference));
+  return closeEditors(state, (editor) => isThere(editor) && !isMoving(editor));
+}
+
+function closeEditors(state: EditorGroupState, isMeant: (editor: EditorInput) => boolean): EditorGroupState {
+  return state.editors.filter(isMeant).reduce((group, { id }) => closeEditor(group, id), state);
 }
 
 /** Follows a rename or a move of a resource that may hold open editors. */

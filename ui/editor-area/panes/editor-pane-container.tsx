@@ -13,7 +13,7 @@ export interface EditorPaneReports {
 }
 
 /** The same for all panes of a window. */
-export interface CommonEditorPaneProps extends Pick<EditorPaneProps, 'fileDrop'> {
+export interface CommonEditorPaneProps extends Pick<EditorPaneProps, 'fileDrop' | 'emptySlot'> {
   /** Draws the document of an editor. */
   readonly renderDocument: (editor: EditorInput, reports: EditorPaneReports) => ReactNode;
   /** A change renders documents again that have failed. */

@@ -18,6 +18,8 @@ export interface EditorPaneProps extends EditorPaneHandleProps {
   readonly active: boolean;
   readonly fileDrop: EditorPaneFileDrop;
   readonly onActivate: () => void;
+  /** Shown while the pane is empty; without it, a hint to select a file. */
+  readonly emptySlot?: ReactNode;
   /** The document; nothing while the pane is empty. */
   readonly children: ReactNode;
 }
@@ -27,6 +29,7 @@ export function EditorPane({
   active,
   fileDrop,
   onActivate,
+  emptySlot,
   children,
   ...handle
 }: EditorPaneProps): ReactNode {
@@ -68,7 +71,9 @@ export function EditorPane({
       <EditorPaneHandle {...handle} />
       <div className="desktop-editor-pane-content">
         {isEmpty ? (
-          <output className="desktop-editor-pane-empty">{t('shared-ui.preview.selectFile')}</output>
+          <output className="desktop-editor-pane-empty">
+            {emptySlot || t('shared-ui.preview.selectFile')}
+          </output>
         ) : (
           children
         )}

@@ -5,6 +5,7 @@ import {
   activateEditor,
   closeEditor,
   closeEditorsUnderResource,
+  closeReplacedEditors,
   createEditorInput,
   EMPTY_EDITOR_GROUP,
   openEditor,
@@ -160,10 +161,11 @@ export function closeUnderResource(
 }
 
 export function rebaseResource(
-  { group, layout }: EditorWorkbenchState,
+  state: EditorWorkbenchState,
   previous: EditorResourceReference,
   next: EditorResourceReference,
 ): EditorWorkbenchState {
+  const { group, layout } = withoutEditors(state, closeReplacedEditors(state.group, previous, next));
   return createEditorWorkbenchState(
     rebaseEditorResources(group, previous, next),
     rebaseEditorPaneResources(layout, previous, next),

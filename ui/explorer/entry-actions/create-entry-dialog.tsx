@@ -1,8 +1,9 @@
 import { Check } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { Input } from '../../kit/controls/field.tsx';
+import { Field, Input } from '../../kit/controls/field.tsx';
 import type { FileIconThemeId } from '../../kit/file-icons/file-icon-model.ts';
+import { describeEntryNameError } from '../workspace/entry-names.ts';
 import { EntryKindIcon } from './create-entry-menu.tsx';
 import './entry-actions.css';
 import { EntryDialog } from './entry-dialog.tsx';
@@ -24,7 +25,6 @@ export function CreateEntryDialog(props: CreateEntryDialogProps): ReactNode {
   const { t } = useLocalization();
   if (selectedKind === null) return null;
   const option = getCreateEntryOption(selectedKind);
-  const label = t('workspace.node.kindName', { kind: t(option.label) });
   return (
     <EntryDialog
       title={t(option.dialogTitle)}
@@ -32,22 +32,21 @@ export function CreateEntryDialog(props: CreateEntryDialogProps): ReactNode {
       submitLabel={t('workspace.node.create')}
       busyLabel={t('workspace.node.creating')}
       isBusy={creatingKind !== null}
-      error={error}
       canSubmit={name.trim() !== ''}
       onSubmit={onCreate}
       onCancel={onCancel}
     >
-      <Input
-        aria-label={label}
-        placeholder={label}
-        value={name}
-        dir="auto"
-        autoComplete="off"
-        spellCheck={false}
-        disabled={creatingKind !== null}
-        data-desktop-dialog-initial-focus="true"
-        onChange={({ target }) => onChange((known) => ({ ...known, name: target.value, error: null }))}
-      />
+      <Field label={t('workspace.node.name')} error={error !== null && describeEntryNameError(error, t)}>
+        <Input
+          value={name}
+          dir="auto"
+          autoComplete="off"
+          spellCheck={false}
+          disabled={creatingKind !== null}
+          data-desktop-dialog-initial-focus="true"
+          onChange={({ target }) => onChange((known) => ({ ...known, name: target.value, error: null }))}
+        />
+      </Field>
       {selectedKind === 'slides' && <SlidesTemplate />}
     </EntryDialog>
   );

@@ -1,8 +1,8 @@
-import { Trash2 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { EntryDialog } from './entry-dialog.tsx';
+import { ConfirmDialog } from '../../kit/overlays/confirm-dialog.tsx';
+import { describeEntryNameError } from '../workspace/entry-names.ts';
 import type { NodeActionDraft } from './use-entry-draft.ts';
 
 interface DeleteEntriesDialogProps {
@@ -14,20 +14,20 @@ interface DeleteEntriesDialogProps {
 export function DeleteEntriesDialog({ draft, onCancel, onDelete }: DeleteEntriesDialogProps): ReactNode {
   const { t } = useLocalization();
   const { nodes, operation, error } = draft;
-  const name = bidiIsolate(nodes[0]!.name);
+  const isBusy = operation === 'delete';
   return (
-    <EntryDialog
-      title={t('workspace.node.delete')}
-      icon={<Trash2 size={15} strokeWidth={1.75} />}
-      submitLabel={t('workspace.node.delete')}
-      busyLabel={t('workspace.node.deleting')}
-      isBusy={operation === 'delete'}
-      error={error}
+    <ConfirmDialog
+      question={t('workspace.node.deleteQuestion', {
+        count: nodes.length,
+        name: bidiIsolate(nodes[0]!.name),
+      })}
+      detail={t('workspace.node.deleteIsFinal')}
+      confirmLabel={t(isBusy ? 'workspace.node.deleting' : 'workspace.node.delete')}
       destructive
-      onSubmit={onDelete}
+      busy={isBusy}
+      error={error === null ? null : describeEntryNameError(error, t)}
+      onConfirm={onDelete}
       onCancel={onCancel}
-    >
-      {t('workspace.node.deleteQuestion', { count: nodes.length, name })}
-    </EntryDialog>
+    />
   );
 }

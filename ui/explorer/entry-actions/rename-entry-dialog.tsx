@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Field, Input, Select } from '../../kit/controls/field.tsx';
 import { FileGlyphIcon } from '../../kit/file-icons/file-icons.tsx';
+import { describeEntryNameError } from '../workspace/entry-names.ts';
 import { EntryDialog } from './entry-dialog.tsx';
 import { buildFileTypeOptions, splitFileName } from './file-type-options.ts';
 import type { NodeActionPopoverProps } from './node-action-popover.tsx';
@@ -27,12 +28,11 @@ export function RenameEntryDialog(props: NodeActionPopoverProps): ReactNode {
       submitLabel={t('common.action.save')}
       busyLabel={t('workspace.node.saving')}
       isBusy={isBusy}
-      error={error}
       canSubmit={renameNameValue.trim() !== ''}
       onSubmit={onRename}
       onCancel={onCancel}
     >
-      <Field label={t('workspace.node.name')}>
+      <Field label={t('workspace.node.name')} error={error !== null && describeEntryNameError(error, t)}>
         <Input
           value={renameNameValue}
           dir="auto"

@@ -3,6 +3,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import type { DataWorkspaceProps, DataWorkspaceState } from '../workspace/data-workspace-props.ts';
+import type { EntryKind } from '../workspace/entry-names.ts';
 import type { FileClipboardController } from '../workspace/use-file-clipboard-controller.ts';
 import { withEditorDocumentOperations } from '../../documents/editing/document-resource-operations.ts';
 import type { FileIconThemeId } from '../../kit/file-icons/file-icon-model.ts';
@@ -42,10 +43,16 @@ type EntryActionProps = Pick<
   'explorerNodeActionSlot' | 'onExplorerNodeContextMenu' | 'onExplorerRootContextMenu' | 'onCreate'
 >;
 
-/** Creates, renames and deletes entries. Returns the props for the explorer, and the open menu or dialog. */
-export function useExplorerEntryActions(
-  options: EntryActionsOptions,
-): readonly [props: EntryActionProps, overlay: ReactNode] {
+interface ExplorerEntryActions {
+  readonly explorerProps: EntryActionProps;
+  /** The open menu or dialog. */
+  readonly overlay: ReactNode;
+  /** Asks for the name of a new document at the top level. */
+  readonly createDocument: (button: HTMLElement) => void;
+}
+
+/** Creates, renames and deletes entries. */
+export function useExplorerEntryActions(options: EntryActionsOptions): ExplorerEntryActions {
   const { rootPath, clipboard, primaryModifier, fileIconTheme, onRemoveWorkspaceRoot } = options;
   const { t } = useLocalization();
   const port = withEditorDocumentOperations(options.dataPort);
@@ -54,9 +61,9 @@ export function useExplorerEntryActions(
   const { setDraft: setCreation } = creation;
   const { setDraft: setAction } = action;
 
-  const openCreateMenu = useCallback(
-    (parentPath: string, anchor: ExplorerPopoverAnchor) =>
-      setCreation({ anchor, parentPath, selectedKind: null, name: '', error: null, creatingKind: null }),
+  const openCreation = useCallback(
+    (parentPath: string, anchor: ExplorerPopoverAnchor, selectedKind: EntryKind | null = null) =>
+      setCreation({ anchor, parentPath, selectedKind, name: '', error: null, creatingKind: null }),
     [setCreation],
   );
   const explorerNodeActionSlot = useCallback(
@@ -65,16 +72,16 @@ export function useExplorerEntryActions(
         node={node}
         parentPath={node.path}
         showMoreActions={!node.workspaceFolderRoot}
-        onCreate={(parentPath, button) => openCreateMenu(parentPath, createButtonAnchor(button))}
+        onCreate={(parentPath, button) => openCreation(parentPath, createButtonAnchor(button))}
         onOpenNodeMenu={(opened, button) =>
           setAction(createActionDraft(state, opened, createButtonAnchor(button)))
         }
         onRemoveWorkspaceRoot={onRemoveWorkspaceRoot}
       />
     ),
-    [openCreateMenu, setAction, onRemoveWorkspaceRoot],
+    [openCreation, setAction, onRemoveWorkspaceRoot],
   );
-  const props: EntryActionProps = {
+  const explorerProps: EntryActionProps = {
     explorerNodeActionSlot,
     onExplorerNodeContextMenu(state, node, event: MouseEvent) {
       event.preventDefault();
@@ -82,10 +89,10 @@ export function useExplorerEntryActions(
     },
     onExplorerRootContextMenu(_state, event: MouseEvent) {
       event.preventDefault();
-      openCreateMenu(rootPath, createPointerAnchor(event));
+      openCreation(rootPath, createPointerAnchor(event));
     },
     onCreate: (folderPath, button) =>
-      openCreateMenu(folderPath ?? rootPath, {
+      openCreation(folderPath ?? rootPath, {
         ...createButtonAnchor(button.getBoundingClientRect()),
         placement: 'auto-end',
       }),
@@ -161,7 +168,7 @@ export function useExplorerEntryActions(
         onCut={closeAnd(() => clipboard.cutNodes(nodes))}
         onPaste={closeAnd(() => clipboard.pasteNodes(node.path))}
         onDuplicate={() => run('duplicate', () => clipboard.duplicateNodes(nodes))}
-        onCreateInside={closeAnd(() => openCreateMenu(node.path, draft.anchor))}
+        onCreateInside={closeAnd(() => openCreation(node.path, draft.anchor))}
         onRename={() => run('rename', rename)}
         onDelete={() => action.change((known) => ({ ...known, mode: 'delete', error: null }))}
         onOpenInDefaultApp={() => run('open', () => openExternalFile!(node.path))}
@@ -176,7 +183,12 @@ export function useExplorerEntryActions(
       {action.draft && renderAction(action.draft)}
     </>
   );
-  return [props, overlay];
+  return {
+    explorerProps,
+    overlay,
+    createDocument: (button) =>
+      openCreation(rootPath, createButtonAnchor(button.getBoundingClientRect()), 'markdown'),
+  };
 }
 
 function createActionDraft(

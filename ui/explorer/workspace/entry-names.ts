@@ -83,5 +83,5 @@ export function describeEntryNameError(error: unknown, t: MessageFormatter): str
       detail: bidiIsolate(explainFailure(detail, t)),
     });
   }
-  return t('workspace.node.error.operationFailedDetail', { detail: bidiIsolate(explainFailure(error, t)) });
+  return explainFailure(error, t);
 }

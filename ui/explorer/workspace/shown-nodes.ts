@@ -22,6 +22,12 @@ function filterNodes(
     .map((node) => (node.children ? { ...node, children: filterNodes(node.children, isVisible) } : node));
 }
 
+/** False while the content of a folder is not known yet. */
+export function isEmptyWorkspace(folders: readonly DataNode[], visibility: FilesVisibilitySettings): boolean {
+  const isVisible = createFilesVisibilityTest(visibility);
+  return folders.length > 0 && folders.every(({ children }) => children && !children.some(isVisible));
+}
+
 /** The names on the way to an entry, beginning with the workspace's or its folder's. */
 export function getBreadcrumb(
   tree: WorkspaceTree,

@@ -1,30 +1,52 @@
-import type { ReactNode } from 'react';
+import { useId, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '../controls/button.tsx';
-import { DesktopDialog, DesktopDialogSurface } from './desktop-dialog.tsx';
+import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from './desktop-dialog.tsx';
 
 interface ConfirmDialogProps {
+  /** The title: a question that the buttons answer. */
   readonly question: string;
+  /** What happens then, in one sentence. */
+  readonly detail: string;
   /** A verb, such as "Delete". */
   readonly confirmLabel: string;
   readonly destructive?: boolean;
+  /** While it works, the dialog stays and has no answer. */
+  readonly busy?: boolean;
+  /** Why the last try failed. */
+  readonly error?: string | null;
   readonly onConfirm: () => void;
   readonly onCancel: () => void;
 }
 
 /** Asks the user to confirm something. */
 export function ConfirmDialog(props: ConfirmDialogProps): ReactNode {
-  const { question, confirmLabel, destructive = false, onConfirm, onCancel } = props;
+  const { question, confirmLabel, destructive = false, busy = false, error = null, onCancel } = props;
   const { t } = useLocalization();
+  const detailId = useId();
   return (
-    <DesktopDialog onClose={onCancel}>
-      <DesktopDialogSurface role="alertdialog" ariaLabel={question} width={380}>
-        <p className="desktop-dialog-body">{question}</p>
+    <DesktopDialog onClose={busy ? undefined : onCancel}>
+      <DesktopDialogSurface
+        role="alertdialog"
+        ariaLabel={question}
+        aria-describedby={detailId}
+        aria-busy={busy}
+        width={380}
+      >
+        <DesktopDialogHeader title={question} />
+        <div className="desktop-dialog-body desktop-dialog-fields">
+          <p id={detailId}>{props.detail}</p>
+          {error !== null && (
+            <p className="desktop-dialog-error" role="alert" dir="auto">
+              {error}
+            </p>
+          )}
+        </div>
         <footer className="desktop-dialog-footer">
-          <Button data-desktop-dialog-initial-focus="true" onClick={onCancel}>
+          <Button data-desktop-dialog-initial-focus="true" disabled={busy} onClick={onCancel}>
             {t('common.action.cancel')}
           </Button>
-          <Button tone={destructive ? 'danger' : 'primary'} onClick={onConfirm}>
+          <Button tone={destructive ? 'danger' : 'primary'} disabled={busy} onClick={props.onConfirm}>
             {confirmLabel}
           </Button>
         </footer>

@@ -40,7 +40,7 @@ export interface TextViewCodeEditorProps extends TextViewProps {
 }
 
 /** Everything that does not depend on the document. */
-export const codeEditing: Extension = [
+const codeEditing: Extension = [
   lineNumbers(),
   foldGutter({ openText: '⌄', closedText: '›' }),
   highlightActiveLineGutter(),

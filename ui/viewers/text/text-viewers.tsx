@@ -7,10 +7,13 @@ import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 /** Nearly every text opens in this editor. It is large, so the page starts without it. */
 export const textFileViewer = createLazyViewer(() => import('./text-file-viewer.tsx'));
 
+/** Laying out a longer text would be felt. */
+const MAX_FORMATTED_LENGTH = 1024 * 1024;
+
 export const jsonViewerContribution = definePresetViewer({
   id: 'json',
   match: ({ document, format }) => document.type === 'json' || ['json', 'jsonl'].includes(format.id),
-  normalizeContent: formatJson,
+  normalizeContent: (content) => (content.length > MAX_FORMATTED_LENGTH ? content : formatJson(content)),
   isEditable: () => true,
   render: (context) => <JsonViewer {...context} />,
 });

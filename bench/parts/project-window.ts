@@ -1,0 +1,37 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { Page } from 'playwright';
+import { launchApplication, type Launch } from '../../e2e/launch.ts';
+import { waitForPage } from './wait-for-page.ts';
+
+/** The application with one project, whose tree is shown. */
+interface ProjectWindow {
+  readonly application: Launch;
+  readonly page: Page;
+  /** The project's folder. */
+  readonly project: string;
+  /** Ends the application and removes all that it has stored. */
+  end(): Promise<void>;
+}
+
+/** `files` are the texts by their names. */
+export async function openProjectWindow(files: Readonly<Record<string, string>>): Promise<ProjectWindow> {
+  const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'marrovek-bench-')));
+  const project = path.join(folder, 'project');
+  mkdirSync(project);
+  for (const [name, text] of Object.entries(files)) writeFileSync(path.join(project, name), text);
+  const application = launchApplication({ folder, arguments: [project] });
+  const end = async () => {
+    await application.end();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  };
+  try {
+    const page = await waitForPage(await application.connect(), 'http://marrovek.localhost/');
+    await page.getByRole('treeitem').first().waitFor();
+    return { application, page, project, end };
+  } catch (error) {
+    await end();
+    throw error;
+  }
+}

@@ -1,0 +1,44 @@
+import type { BridgeKit } from '#runtime/port.ts';
+import { describeError } from '#shared/describe-error.ts';
+import { workspaceWatchBridge, type WorkspaceWatchBridge } from '#shared/files/workspace-watch-bridge.ts';
+import { membersOf } from './members-of.ts';
+
+export function workspaceWatchMembers(kit: BridgeKit): WorkspaceWatchBridge {
+  const watches = membersOf(workspaceWatchBridge, kit);
+  return {
+    watchWorkspace(rootPath, listener) {
+      let subscriptionId: string | null = null;
+      let stopped = false;
+      const off = watches.onChanged((change) => {
+        if (change.rootPath === rootPath) listener(change);
+      });
+
+      async function start() {
+        const started = await watches.start({ rootPath });
+        subscriptionId = started.subscriptionId;
+        if (stopped) endSubscription();
+        return started;
+      }
+
+      function endSubscription(): void {
+        if (subscriptionId === null) return;
+        // Nobody can do anything about a watch that does not end; it ends with the window.
+        watches.stop({ subscriptionId }).catch(() => {});
+        subscriptionId = null;
+      }
+
+      const ready = start();
+      ready.catch((error: unknown) => {
+        if (!stopped) listener({ rootPath, eventType: 'error', path: null, error: describeError(error) });
+      });
+      return {
+        ready,
+        stop() {
+          stopped = true;
+          off();
+          endSubscription();
+        },
+      };
+    },
+  };
+}

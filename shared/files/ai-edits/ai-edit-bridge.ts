@@ -1,0 +1,12 @@
+import { request, subscription } from '../../bridge-member.ts';
+import type { AiEditRequest } from './ai-edit-records.ts';
+
+/** What others have changed in a folder. A page hears of it from its first question on. */
+export const aiEditBridge = {
+  getLatestAiEditReviewRequest: request<{ rootPath: string }, AiEditRequest | null>(
+    'ai-edit-review:get-latest',
+  ),
+  onAiEditReviewUpdated: subscription<{ readonly rootPath: string; readonly request: AiEditRequest }>(
+    'ai-edit-review:updated',
+  ),
+};

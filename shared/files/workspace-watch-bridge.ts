@@ -1,0 +1,32 @@
+import { request, subscription } from '../bridge-member.ts';
+import type { Unsubscribe } from '../unsubscribe.ts';
+
+/** One batch of changes below a watched folder; without `paths`, anything in it may have changed. */
+export interface WorkspaceChange {
+  readonly rootPath: string;
+  readonly eventType: 'rename' | 'change' | 'error';
+  readonly path: string | null;
+  readonly paths?: readonly string[];
+  readonly error?: string;
+  readonly recovered?: true;
+  readonly reason?: 'watcher-recovered' | 'watcher-error';
+}
+
+interface WorkspaceWatch {
+  readonly stop: Unsubscribe;
+  /** Fails when the folder cannot be watched; the listener hears of it too. */
+  readonly ready: Promise<{ readonly subscriptionId: string; readonly rootPath: string }>;
+}
+
+export interface WorkspaceWatchBridge {
+  watchWorkspace(rootPath: string, listener: (change: WorkspaceChange) => void): WorkspaceWatch;
+}
+
+/** What `watchWorkspace` is made of. */
+export const workspaceWatchBridge = {
+  start: request<{ rootPath: string }, { readonly subscriptionId: string; readonly rootPath: string }>(
+    'workspace:watch-start',
+  ),
+  stop: request<{ subscriptionId: string }, { readonly ok: true }>('workspace:watch-stop'),
+  onChanged: subscription<WorkspaceChange>('workspace:changed'),
+};
