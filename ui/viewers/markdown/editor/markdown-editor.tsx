@@ -1,7 +1,7 @@
 import { defaultKeymap, indentWithTab } from '@codemirror/commands';
 import type { Extension } from '@codemirror/state';
 import { drawSelection, dropCursor, EditorView, keymap, placeholder } from '@codemirror/view';
-import { useMemo, type ReactNode } from 'react';
+import { useMemo, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import {
   EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT,
@@ -24,12 +24,15 @@ import {
   markdownWorkspaceRootFacet,
 } from '../contract/host-context.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
+import { markdownFormatHotkeys } from '../editing/format-hotkeys.ts';
 import { markdownEditingKeymap } from '../editing/keymap.ts';
 import { markdownVisibleCarets } from '../live-preview/hidden-prefix.ts';
+import { markdownLinkOpening } from '../links/open-links.ts';
 import { markdownPointerSelectionExtension } from '../live-preview/pointer-selection.ts';
 import { markdownProjectionExtension } from '../live-preview/projection.ts';
 import { markdownFocusExtension } from '../live-preview/reveal-state.ts';
 import { getMarkdownFeatureComposition } from '../plans/feature-composition.ts';
+import { resolveMarkdownContentLanguage } from './content-language.ts';
 import { markdownLanguageExtension } from './language.ts';
 import './markdown-editor.css';
 import { parseAhead } from './parse-ahead.ts';
@@ -67,6 +70,8 @@ function createLivePreview(dialect: MarkdownDialectId): Extension {
     markdownFocusExtension,
     features.livePreviewExtensions,
     markdownProjectionExtension,
+    markdownLinkOpening,
+    markdownFormatHotkeys,
     markdownVisibleCarets,
     markdownBlockEdges,
     parseAhead,
@@ -82,6 +87,7 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
   const localization = useLocalization();
   const { t, locale } = localization;
   const label = useTextLabel(props);
+  const language = useContentLanguage(props.content, documentPath, locale);
   const { dialect } = resolveMarkdownDialect({ documentPath, explicitDialect: markdownDialect });
 
   const context = useMemo(
@@ -108,13 +114,13 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
   );
   const settings = useMemo(
     () => [
-      EditorView.contentAttributes.of({ 'aria-label': label, lang: locale }),
+      EditorView.contentAttributes.of({ 'aria-label': label, lang: language }),
       readOnly ? [] : placeholder(t('editor.text.placeholder')),
       markdownLocalizationFacet.of(localization),
       context,
       livePreview ? LIVE_PREVIEWS[dialect] : [],
     ],
-    [label, locale, readOnly, t, localization, context, livePreview, dialect],
+    [label, language, readOnly, t, localization, context, livePreview, dialect],
   );
   return (
     <div
@@ -125,4 +131,14 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
       data-document-surface-ready
     />
   );
+}
+
+/** Of a text that begins empty, once it has some; typing on never changes it. */
+function useContentLanguage(content: string, documentPath: string, locale: string): string {
+  const key = JSON.stringify([documentPath, locale, content.trim() === '']);
+  const [known, setKnown] = useState({ key: '', language: locale });
+  if (known.key === key) return known.language;
+  const { language } = resolveMarkdownContentLanguage(content, locale);
+  setKnown({ key, language });
+  return language;
 }

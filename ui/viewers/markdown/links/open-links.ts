@@ -1,0 +1,139 @@
+import { EditorSelection, Prec, type Extension } from '@codemirror/state';
+import { ViewPlugin, type EditorView } from '@codemirror/view';
+import { scrollTextViewIntoView } from '../../text/navigation-intent.ts';
+import {
+  markdownDocumentPathFacet,
+  markdownLinkCommandsFacet,
+  markdownLinkGraphFacet,
+} from '../contract/host-context.ts';
+import { getSafeMarkdownHref } from '../safety/href-policy.ts';
+import { getMarkdownFragmentPosition } from './fragment-targets.ts';
+import {
+  resolveMarkdownHrefInteraction,
+  resolveWikiLinkInteraction,
+  type MarkdownLinkResolutionContext,
+} from './link-interaction.ts';
+
+/** What a drawn link leads to; one of the two is there. */
+interface LinkTarget {
+  readonly href: string | null;
+  readonly wikiTarget: string | null;
+}
+
+/** A press on a link. Only when nothing else comes of it does it open the link. */
+interface Press extends LinkTarget {
+  readonly x: number;
+  readonly y: number;
+  /** Where the caret was, and where it goes back to: the reader has not meant to write. */
+  readonly caret: number;
+}
+
+/** As far as a hand moves in a click. */
+const MAX_MOVEMENT = 4;
+
+const LINK = '[data-md-link-interaction="navigate"]';
+
+/** Opens links that are drawn in the text, by a click or with Enter. */
+const linkClicks = ViewPlugin.define(
+  () => ({
+    press: null as Press | null,
+    update({ docChanged }: { readonly docChanged: boolean }) {
+      if (docChanged) this.press = null;
+    },
+  }),
+  {
+    eventHandlers: {
+      mousedown(event, view) {
+        const target = event.button === 0 && !view.composing ? readLinkTarget(event) : null;
+        const { main, ranges } = view.state.selection;
+        const isCaret = ranges.length === 1 && main.empty;
+        this.press =
+          target && isCaret ? { ...target, x: event.clientX, y: event.clientY, caret: main.anchor } : null;
+      },
+      mousemove({ clientX, clientY }) {
+        const { press } = this;
+        if (!press) return;
+        const distance = Math.max(Math.abs(clientX - press.x), Math.abs(clientY - press.y));
+        if (distance > MAX_MOVEMENT) this.press = null;
+      },
+      mouseup(event, view) {
+        const { press } = this;
+        this.press = null;
+        const target = readLinkTarget(event);
+        const isSame = press && target?.href === press.href && target.wikiTarget === press.wikiTarget;
+        if (!isSame || !view.state.selection.main.empty || !openLink(view, target)) return false;
+        view.dispatch({ selection: EditorSelection.cursor(press.caret) });
+        event.preventDefault();
+        return true;
+      },
+      blur() {
+        this.press = null;
+      },
+      dragstart() {
+        this.press = null;
+      },
+      // Assistive technology clicks without a mouse.
+      click: (event, view) => event.detail === 0 && openLinkOf(event, view),
+      keydown: (event, view) => event.key === 'Enter' && !event.isComposing && openLinkOf(event, view),
+    },
+  },
+);
+
+export const markdownLinkOpening: Extension = Prec.high(linkClicks);
+
+/** For links in widgets. False when it leads nowhere. */
+export function openMarkdownHref(href: string, view: EditorView): boolean {
+  return openLink(view, { href, wikiTarget: null });
+}
+
+function openLinkOf(event: Event, view: EditorView): boolean {
+  const target = readLinkTarget(event);
+  if (!target || !openLink(view, target)) return false;
+  event.preventDefault();
+  return true;
+}
+
+function readLinkTarget({ target }: Event): LinkTarget | null {
+  const link = target instanceof Element ? target.closest<HTMLElement>(LINK) : null;
+  if (!link) return null;
+  return { href: link.dataset['mdHref'] ?? null, wikiTarget: link.dataset['wikiTarget'] ?? null };
+}
+
+function openLink(view: EditorView, { href, wikiTarget }: LinkTarget): boolean {
+  const { state } = view;
+  const documentPath = state.facet(markdownDocumentPathFacet);
+  const linkCommands = state.facet(markdownLinkCommandsFacet);
+  const context: MarkdownLinkResolutionContext = {
+    documentPath,
+    linkGraph: state.facet(markdownLinkGraphFacet),
+    linkCommands,
+    hasSameDocumentTarget: (fragment) => getMarkdownFragmentPosition(state, fragment) !== null,
+  };
+  const interaction =
+    wikiTarget === null
+      ? resolveMarkdownHrefInteraction(href ?? '', context)
+      : resolveWikiLinkInteraction(wikiTarget, context);
+  if (interaction.action !== 'navigate') return false;
+  const { kind, resolvedTarget } = interaction;
+  if (kind === 'same-document') return revealFragment(view, wikiTarget ?? href!);
+  if (kind === 'external') {
+    const address = getSafeMarkdownHref(href!);
+    if (address === null) return false;
+    Promise.resolve(linkCommands.openExternalUrl?.(address)).catch((error: unknown) =>
+      console.warn('Unable to open external Markdown link:', error),
+    );
+    return true;
+  }
+  const heading = resolvedTarget?.path === documentPath ? resolvedTarget.heading : null;
+  if (heading) return revealFragment(view, heading);
+  linkCommands.openWikiLink?.(resolvedTarget!, documentPath);
+  return true;
+}
+
+/** The caret stays. */
+function revealFragment(view: EditorView, fragment: string): boolean {
+  const position = getMarkdownFragmentPosition(view.state, fragment);
+  if (position === null) return false;
+  scrollTextViewIntoView(view, position, { y: 'start' });
+  return true;
+}
