@@ -4,9 +4,13 @@ import type { SyntaxNode } from '@lezer/common';
 
 /**
  * Puts the numbers of the lists that an edit touches in order, in the same step as the edit. A list keeps its first
- * number, and no other list changes.
+ * number, or gets the given one, and no other list changes.
  */
-export function withOrderedNumbers(state: EditorState, edit: TransactionSpec): TransactionSpec {
+export function withOrderedNumbers(
+  state: EditorState,
+  edit: TransactionSpec,
+  firstNumber?: number,
+): TransactionSpec {
   const edited = state.update(edit);
   const changes: ChangeSpec[] = [];
   const seen = new Set<number>();
@@ -16,7 +20,7 @@ export function withOrderedNumbers(state: EditorState, edit: TransactionSpec): T
       const list = findOrderedList(edited.state, position);
       if (!list || seen.has(list.from)) continue;
       seen.add(list.from);
-      changes.push(...getOrderedListRenumberChanges(edited.state, list));
+      changes.push(...getOrderedListRenumberChanges(edited.state, list, firstNumber));
     }
   });
   if (changes.length === 0) return edit;
@@ -35,9 +39,13 @@ function findOrderedList(state: EditorState, position: number): SyntaxNode | nul
   return node;
 }
 
-export function getOrderedListRenumberChanges(state: EditorState, list: SyntaxNode): readonly ChangeSpec[] {
+function getOrderedListRenumberChanges(
+  state: EditorState,
+  list: SyntaxNode,
+  firstNumber?: number,
+): readonly ChangeSpec[] {
   const changes: ChangeSpec[] = [];
-  let number: number | null = null;
+  let number = firstNumber === undefined ? null : firstNumber - 1;
   for (const item of list.getChildren('ListItem')) {
     const mark = item.getChild('ListMark');
     if (!mark) continue;
