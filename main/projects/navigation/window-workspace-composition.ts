@@ -22,8 +22,6 @@ interface CompositionPorts {
   openProject(window: AppWindow, folder: FolderEntry): unknown;
   /** Completes when nothing runs or is open any more for the folder. */
   cleanupDetachedWorkspace(window: AppWindow, folder: FolderEntry): Promise<unknown>;
-  indexWorkspacePath(canonicalPath: string, window: AppWindow): void;
-  unindexWorkspacePath(canonicalPath: string, window: AppWindow): void;
 }
 
 export function createWindowWorkspaceCompositionService(ports: CompositionPorts): WindowWorkspaceComposition {
@@ -52,7 +50,6 @@ export function createWindowWorkspaceCompositionService(ports: CompositionPorts)
     if (window.closed) throw new Error('The window has closed.');
     await ports.openProject(window, folder);
     state.replaceFolders(composition);
-    ports.indexWorkspacePath(canonicalPath, window);
     return answer('attached-current', state);
   }
 
@@ -66,7 +63,6 @@ export function createWindowWorkspaceCompositionService(ports: CompositionPorts)
     await ports.persistWorkspaceComposition(composition, state.workspaceId);
     state.forgetFolder(canonicalPath);
     state.replaceFolders(composition);
-    ports.unindexWorkspacePath(canonicalPath, window);
     return result('detached-current', state, canonicalPath, folder.workspace);
   }
 
