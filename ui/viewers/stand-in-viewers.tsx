@@ -25,6 +25,7 @@ export const appPreviewViewerContribution = definePresetViewer({
   id: 'app-preview',
   match: ({ document, format }) => document.type === 'app' || format.defaultViewer === 'app-preview',
   render: renderSource,
+  waitsFor: textFileViewer,
 });
 
 export const markdownViewerContribution = definePresetViewer({
@@ -51,6 +52,7 @@ export const csvTableViewerContribution = definePresetViewer({
   match: ({ format }) => format.defaultViewer === 'csv-table',
   isEditable,
   render: renderSource,
+  waitsFor: textFileViewer,
 });
 
 export const htmlViewerContribution = definePresetViewer({
@@ -65,6 +67,7 @@ export const htmlViewerContribution = definePresetViewer({
   allowPreviewContent: false,
   isEditable,
   render: renderSource,
+  waitsFor: textFileViewer,
 });
 
 export const imageViewerContribution = definePresetViewer({
