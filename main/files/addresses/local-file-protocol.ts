@@ -71,7 +71,12 @@ function corsOriginOf(request: Request, { scope }: LocalFileCapability, applicat
 }
 
 function corsHeaders(origin: string | null): Headers {
-  return origin === null ? {} : { 'access-control-allow-origin': origin, vary: 'Origin' };
+  if (origin === null) return {};
+  return {
+    'access-control-allow-origin': origin,
+    'access-control-expose-headers': 'Content-Range', // tells the size of the file
+    vary: 'Origin',
+  };
 }
 
 /** Keeps a document that the page has made in its sandbox, also when it is opened outside its frame. */
