@@ -61,7 +61,7 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
     workspaceFromPath: dependencies.workspaceFromPath,
     canonicalizeWorkspacePath: dependencies.canonicalizeWorkspacePath,
     getWindowState: windows.getWindowState,
-    revealWindow: folders.revealWorkspaceWindow,
+    revealFolder,
     persistWorkspaceComposition: (list, workspaceId) => rememberFolders(store, list, workspaceId),
     openProject: ({ page }, folder) => projectSessions.open(page.id, folder),
     cleanupDetachedWorkspace: ({ page }, folder) => projectSessions.closeRoot(page.id, folder.path),
@@ -102,7 +102,7 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
     const folder = await readFolder(folderPath);
     const owner = folders.getWorkspaceWindow(folder.path);
     if (owner === null || owner === window) return folder;
-    folders.revealWorkspaceWindow(owner, folder.path);
+    await revealFolder(owner, folder);
     throw new Error(`${folder.workspace.name} is already open in another marrovek window.`);
   }
 
@@ -146,10 +146,17 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
   ): Promise<OpenWorkspaceResult | null> {
     const owner = folders.getWorkspaceWindow(folder.path);
     if (owner === null || owner === window) return null;
-    folders.revealWorkspaceWindow(owner, folder.path);
+    await revealFolder(owner, folder);
+    const { workspaceId } = windows.getWindowState(owner);
+    return { status: 'focused-existing', workspaceId, ...folder };
+  }
+
+  /** The owner's page may open only what is on the recent list, and the folder may have gone from there. */
+  async function revealFolder(owner: AppWindow, folder: FolderEntry): Promise<void> {
     const state = windows.getWindowState(owner);
-    if (state.folders.length > 0) await rememberFolders(store, state.folders, state.workspaceId);
-    return { status: 'focused-existing', workspaceId: state.workspaceId, ...folder };
+    const list = state.compositionWith(folder);
+    await rememberFolders(store, list, state.activationIdentity(list));
+    folders.revealWorkspaceWindow(owner, folder.path);
   }
 
   async function attachWorkspaceToCurrentWindow(
