@@ -1,5 +1,5 @@
 import { desktopBridge, type DesktopBridge } from '#shared/desktop-bridge.ts';
-import { sessionPort, SESSION_PORT_MESSAGE } from '#shared/item-hosts/session-connection-bridge.ts';
+import { sessionPort, SESSION_PORT_MESSAGE } from '#shared/item-hosts/session-connection.ts';
 import { familyArgument, SERVICE_FAMILIES, type ServiceBridge } from '#shared/service-families.ts';
 import { agentAttachmentMembers } from './members/agent-attachment-members.ts';
 import { documentSessionMembers } from './members/document-session-members.ts';

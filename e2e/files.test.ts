@@ -117,6 +117,11 @@ test('a file can be loaded from its address until the address is returned', asyn
       return answer?.ok ? answer.text() : null;
     }, url);
   expect(await load()).toBe('# Plan\n');
+  const range = await window.evaluate(async (address) => {
+    const answer = await fetch(address, { headers: { range: 'bytes=0-0' } });
+    return answer.headers.get('content-range');
+  }, url);
+  expect(range).toBe('bytes 0-0/7'); // one byte is enough to learn the size
   expect(await window.evaluate((address) => marrovekDesktop!.revokeFileUrl({ url: address }), url)).toEqual({
     revoked: true,
   });

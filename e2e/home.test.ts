@@ -27,6 +27,15 @@ test('from the first start to a project, and back to it from the list', async ()
     .first()
     .click();
   await window.getByRole('treeitem', { name: 'README' }).waitFor();
+  await window.getByRole('button', { name: /^Project menu/ }).click();
+  await window.getByRole('menuitem', { name: 'All projects' }).click();
+
+  // Off the list, but the window still owns it.
+  await window.getByRole('button', { name: /Remove .*Garden/ }).click();
+  await window.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click();
+  await window.locator('[data-onboarding-state="empty"]').waitFor();
+  await application.launchAgain(path.join(folder, 'documents/Marrovek/Garden')).ended;
+  await window.getByRole('treeitem', { name: 'README' }).waitFor();
 });
 
 test('a folder that has gone is told, and can be taken off the list', async () => {

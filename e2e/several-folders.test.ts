@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { startApplication } from './application.ts';
 
-test('a folder joins those of the window, and the address bar leads into each of them', async () => {
+test('a folder joins those of the window, can be reached by its address, and leaves alone', async () => {
   const folder = makeTestFolder();
   const [garden, kitchen] = ['garden', 'kitchen'].map((name) => path.join(folder, name)) as [string, string];
   for (const place of [garden, kitchen]) {
@@ -41,4 +41,12 @@ test('a folder joins those of the window, and the address bar leads into each of
   await address.fill('/etc/passwd');
   await address.press('Enter');
   await expect.poll(() => address.getAttribute('aria-invalid')).toBe('true');
+
+  await window.getByRole('button', { name: 'Settings' }).click();
+  await window.getByRole('dialog').getByRole('button', { name: 'kitchen' }).click();
+  await window.getByRole('button', { name: 'Remove project' }).click();
+  await window.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click();
+  await window.keyboard.press('Escape');
+  await window.getByRole('treeitem', { name: 'kitchen' }).waitFor({ state: 'detached' });
+  await window.getByRole('treeitem', { name: 'plan' }).waitFor();
 });

@@ -34,7 +34,6 @@ function answerMember(
   { form, channel }: BridgeMember,
   answer: (event: RequestEvent, given: Wire) => unknown,
 ): void {
-  // Nothing has no fields, so that an answer can take apart what it is given.
   if (form === 'message') ipc.on(channel, (event, given) => void answer(event, given ?? {}));
   else ipc.handle(channel, async (event, given) => (await answer(event, given ?? {})) as Wire);
 }

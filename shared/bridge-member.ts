@@ -37,7 +37,10 @@ export interface BridgeEvent<Event = unknown> extends BridgeMember<
 /** The native path of a file that was dropped or picked; empty text for one that was made in the page. */
 export type PathOf = (file: File) => string;
 
-/** What a page has sent, before anybody has looked at it: any field may be missing, or something else. */
+/**
+ * What a page has sent, before anybody has looked at it: any field may be missing, or something else. Nothing at all
+ * arrives as a record without fields.
+ */
 export type Unchecked<Sent> = [Sent] extends [object]
   ? { readonly [Name in FieldOf<Sent>]?: unknown }
   : unknown;

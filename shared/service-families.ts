@@ -1,50 +1,47 @@
 import {
-  agentActivity,
-  agents,
-  itemExecutions,
-  localAgents,
-  modelConnections,
-  terminals,
-} from './agents/agent-families.ts';
+  agentActivityBridge,
+  agentBridge,
+  localAgentBridge,
+  modelConnectionBridge,
+} from './agents/agent-bridge.ts';
 import { isBridgeMember, type BridgeTable, type MembersOf } from './bridge-member.ts';
+import { cloudBridge } from './cloud/cloud-bridge.ts';
+import { feedbackBridge, telemetryBridge, updateBridge } from './desktop/desktop-service-bridge.ts';
+import { gitAutoCommitBridge, gitBridge } from './git/git-bridge.ts';
+import { itemExecutionBridge } from './item-hosts/item-execution-bridge.ts';
+import { viewerPackBridge } from './plug-ins/viewer-pack-bridge.ts';
 import {
-  appPreviews,
-  databasePreviews,
-  diagrams,
-  feedback,
-  markdownFormat,
-  telemetry,
-  updates,
-  viewerPacks,
-  webEmbeds,
-} from './previews/content-families.ts';
-import { cloud, git, gitAutoCommit } from './git/git-families.ts';
-import { sessionConnectionBridge } from './item-hosts/session-connection-bridge.ts';
+  appPreviewBridge,
+  databasePreviewBridge,
+  diagramBridge,
+  markdownFormatBridge,
+  webEmbedBridge,
+} from './previews/preview-bridge.ts';
+import { terminalBridge } from './terminals/terminal-bridge.ts';
 
 /**
- * Families whose service not every build has. The main process names those that it answers in the arguments of the
- * bridge, by the keys of this table; the members of all others do not exist in the page.
+ * The tables whose service not every build has. The main process names those that it answers in the arguments of the
+ * bridge, by the keys used here; the members of all others do not exist in the page.
  */
 export const SERVICE_FAMILIES = {
-  agents,
-  'item-executions': itemExecutions,
-  'session-connections': sessionConnectionBridge,
-  terminals,
-  'agent-activity': agentActivity,
-  'local-agents': localAgents,
-  'model-connections': modelConnections,
-  git,
-  'git-auto-commit': gitAutoCommit,
-  cloud,
-  diagrams,
-  'web-embeds': webEmbeds,
-  'markdown-format': markdownFormat,
-  'database-previews': databasePreviews,
-  'app-previews': appPreviews,
-  'external-viewer-packs': viewerPacks,
-  telemetry,
-  updates,
-  feedback,
+  agents: agentBridge,
+  'item-executions': itemExecutionBridge,
+  terminals: terminalBridge,
+  'agent-activity': agentActivityBridge,
+  'local-agents': localAgentBridge,
+  'model-connections': modelConnectionBridge,
+  git: gitBridge,
+  'git-auto-commit': gitAutoCommitBridge,
+  cloud: cloudBridge,
+  diagrams: diagramBridge,
+  'web-embeds': webEmbedBridge,
+  'markdown-format': markdownFormatBridge,
+  'database-previews': databasePreviewBridge,
+  'app-previews': appPreviewBridge,
+  'external-viewer-packs': viewerPackBridge,
+  telemetry: telemetryBridge,
+  updates: updateBridge,
+  feedback: feedbackBridge,
 } satisfies Record<string, BridgeTable>;
 
 type Joined<Union> = (Union extends unknown ? (part: Union) => void : never) extends (

@@ -26,6 +26,8 @@ interface ReviewState {
 
 /** Quiet time after the last change before a comparison. */
 export const WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS = 1100;
+/** With more of them, the whole root is compared. */
+const MAX_PENDING_PATHS = 4096;
 /** Characters in the hunks of one request: the application stands still while it is sent. */
 const MAX_REQUEST_LENGTH = 1024 * 1024;
 
@@ -46,7 +48,10 @@ export function getLatestWorkspaceEditReviewRequest(rootPath: string): AiEditReq
 /** Somebody has changed this file or folder; null when it may have been any. */
 export function noteWorkspaceEditReviewPath(rootPath: string, changedPath: string | null): void {
   if (changedPath !== null && !isReviewed(changedPath)) return;
-  getReviewState(rootPath).pendingPaths.add(changedPath ?? '');
+  const state = getReviewState(rootPath);
+  if (changedPath === null || state.pendingPaths.size === MAX_PENDING_PATHS)
+    state.pendingPaths = new Set(['']);
+  else if (!state.pendingPaths.has('')) state.pendingPaths.add(changedPath);
 }
 
 /** What others have changed since the last call; null when there is nothing to look at. */

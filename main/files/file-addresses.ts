@@ -38,10 +38,9 @@ export interface FileAddresses {
   revoke(event: RequestEvent, address: unknown): boolean;
 }
 
-const MAX_DOCUMENT_CHARACTERS = 2 * 1024 * 1024;
 const MAX_ADDRESS_LENGTH = 16_384;
 const MAX_VERSION_LENGTH = 256;
-const HTML_NAME = /\.html?$/i;
+const HTML_NAME = /\.x?html?$/i;
 
 export function createFileAddresses(capabilities: LocalFileCapabilityStore): FileAddresses {
   function issue(
@@ -77,7 +76,7 @@ export function createFileAddresses(capabilities: LocalFileCapabilityStore): Fil
       snapshot = await readVersion(filePath, expectedVersion);
     }
     // An HTML file also loads what lies beside it.
-    const withFolder = purpose === 'file-preview' && mimeType?.startsWith('text/html');
+    const withFolder = purpose === 'file-preview' && HTML_NAME.test(relativePath);
     return issue(event, {
       rootPath,
       relativePath,
@@ -91,7 +90,7 @@ export function createFileAddresses(capabilities: LocalFileCapabilityStore): Fil
     const { path: requested, content, interactive } = request;
     const unsupported = 'Unsupported preview document.';
     if (typeof requested !== 'string' || !HTML_NAME.test(requested)) throw new Error(unsupported);
-    if (typeof content !== 'string' || content.length > MAX_DOCUMENT_CHARACTERS) throw new Error(unsupported);
+    if (typeof content !== 'string' || content.length > MAX_SNAPSHOT_BYTES) throw new Error(unsupported);
     const bytes = new TextEncoder().encode(content);
     if (bytes.length > MAX_SNAPSHOT_BYTES) throw new Error(unsupported);
 

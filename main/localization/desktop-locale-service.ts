@@ -19,7 +19,6 @@ export interface DesktopLocaleService {
   refreshSystemLanguages(): Promise<LocaleState>;
   /** Called after each change, once native texts are in the new language. */
   onDidChange(listener: (state: LocaleState) => void): Off;
-  dispose(): void;
 }
 
 interface LocaleDependencies {
@@ -120,6 +119,5 @@ export function createDesktopLocaleService(dependencies: LocaleDependencies): De
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
-    dispose: () => listeners.clear(),
   } satisfies DesktopLocaleService);
 }

@@ -1,18 +1,22 @@
 import path from 'node:path';
 import type { AppWindow, DesktopRuntime, Page } from '#runtime/port.ts';
 import { FALLBACK_SUB_THEME_FIRST_PAINT } from '#shared/appearance/sub-theme-first-paint.ts';
-import { git } from '#shared/git/git-families.ts';
 import { windowBridge } from '#shared/windows/window-bridge.ts';
 import { tellPage } from '../page-bridge.ts';
 import type { WindowChrome } from '../platform/window-chrome.ts';
 import { DESKTOP_WINDOW_MIN_HEIGHT, DESKTOP_WINDOW_MIN_WIDTH } from './window-layout-contract.ts';
-import { WindowWorkspaceState } from './window-workspace-state.ts';
+import { WindowWorkspaceState, type FolderEntry } from './window-workspace-state.ts';
 
-/** A service that keeps something for each window. The services are told in the order in which they are listed. */
+/** A service that keeps something for each window. Services are told in the order in which they have joined. */
 export interface WindowCompanion {
   /** The window exists; its page has loaded nothing yet. */
   opened?(window: AppWindow): void;
   focused?(window: AppWindow): void;
+  blurred?(window: AppWindow): void;
+  /** The window shows these folders from now on; none on its home screen, and when it has closed. */
+  foldersChanged?(window: AppWindow, folders: readonly FolderEntry[]): void;
+  /** Ends what runs for the window, which closes after that; false when something did not end. */
+  closing?(window: AppWindow): Promise<boolean>;
   /** Another document has replaced the page's, or its process has died: nobody is left who asked for anything. */
   documentGone?(window: AppWindow): void;
   /** The page will not come back, although its window may still be there. */
@@ -27,6 +31,7 @@ export interface NewWindowOptions {
 }
 
 export interface ApplicationWindows {
+  join(companion: WindowCompanion): void;
   /** Completes once the page has been loaded or has failed to load. */
   createWindow(options?: NewWindowOptions): Promise<AppWindow>;
   /** The last focused window, brought to the front, else a new one. */
@@ -37,10 +42,12 @@ export interface ApplicationWindows {
   all(): readonly AppWindow[];
   /** The open window whose page has this id. */
   find(pageId: number): AppWindow | null;
-  getOrCreateWindowState(window: AppWindow): WindowWorkspaceState;
-  resolveWindowTitle(window: AppWindow): string;
-  /** Names the window after its primary folder; a window in full screen has no title. */
-  refreshTitle(window: AppWindow): void;
+  /** The window of the page that asks, else the one that the user looks at. */
+  getDialogOwnerWindow(page: Page | null): AppWindow | null;
+  /** What the window shows; nothing when it has closed. */
+  getWindowState(window: AppWindow): WindowWorkspaceState;
+  /** Has everybody end what runs for the window; false when something did not end. */
+  endTasks(window: AppWindow): Promise<boolean>;
 }
 
 interface WindowDependencies {
@@ -53,13 +60,13 @@ interface WindowDependencies {
   icon: string | null;
   developerTools: boolean;
   chrome: WindowChrome;
-  companions: readonly WindowCompanion[];
   /** The system's languages may have changed since the last window. */
   refreshSystemLanguages(): Promise<unknown>;
 }
 
 export function createApplicationWindows(dependencies: WindowDependencies): ApplicationWindows {
-  const { runtime, appName, chrome, companions } = dependencies;
+  const { runtime, appName, chrome } = dependencies;
+  const companions: WindowCompanion[] = [];
   const windowsById = new Map<number, AppWindow>();
   const windowStateById = new Map<number, WindowWorkspaceState>();
   let lastFocusedWindowId: number | null = null;
@@ -91,10 +98,14 @@ export function createApplicationWindows(dependencies: WindowDependencies): Appl
       new WindowWorkspaceState({
         initialWorkspaceId: options.initialWorkspaceId ?? null,
         initialWorkspacePaths: initialFolderPaths(options),
+        onFoldersChanged(folders) {
+          refreshTitle(window);
+          tell((companion) => companion.foldersChanged?.(window, folders));
+        },
       }),
     );
     lastFocusedWindowId = page.id;
-    tell('opened', window);
+    tell((companion) => companion.opened?.(window));
     followWindow(window);
     followPage(window, page);
     await page.load(dependencies.applicationUrl).catch((error: unknown) => {
@@ -110,10 +121,9 @@ export function createApplicationWindows(dependencies: WindowDependencies): Appl
     window.on('focus', () => {
       chrome.reapplyNativeWindowChrome(window);
       markFocused(window);
-      tell('focused', window);
-      tellPage(page, git.onGitRepositoryWindowFocus, { focused: true });
+      tell((companion) => companion.focused?.(window));
     });
-    window.on('blur', () => tellPage(page, git.onGitRepositoryWindowFocus, { focused: false }));
+    window.on('blur', () => tell((companion) => companion.blurred?.(window)));
     window.on('full-screen', (fullScreen) => {
       refreshTitle(window);
       tellPage(page, windowBridge.onWindowChromeStateChanged, { fullScreen });
@@ -122,7 +132,8 @@ export function createApplicationWindows(dependencies: WindowDependencies): Appl
     window.on('shown', () => chrome.reapplyNativeWindowChrome(window));
     window.on('restored', () => chrome.reapplyNativeWindowChrome(window));
     window.on('closed', () => {
-      tell('closed', window);
+      windowStateById.get(page.id)?.releaseFolders();
+      tell((companion) => companion.closed?.(window));
       windowsById.delete(page.id);
       windowStateById.delete(page.id);
       if (lastFocusedWindowId === page.id) lastFocusedWindowId = getLastFocusedWindow()?.page.id ?? null;
@@ -130,6 +141,7 @@ export function createApplicationWindows(dependencies: WindowDependencies): Appl
   }
 
   function followPage(window: AppWindow, page: Page): void {
+    const documentGone = () => tell((companion) => companion.documentGone?.(window));
     page.on('loaded', ({ address }) => {
       console.info('marrovek renderer finished loading:', address);
     });
@@ -145,24 +157,29 @@ export function createApplicationWindows(dependencies: WindowDependencies): Appl
       console.error('marrovek bridge failed:', dependencies.bridge, message, stack);
     });
     page.on('navigating', ({ sameDocument }) => {
-      if (!sameDocument) tell('documentGone', window);
+      if (!sameDocument) documentGone();
     });
     page.on('crashed', (details) => {
       console.error('marrovek renderer process gone:', details);
-      tell('documentGone', window);
+      documentGone();
     });
-    page.on('destroyed', () => tell('pageDestroyed', window));
+    page.on('destroyed', () => tell((companion) => companion.pageDestroyed?.(window)));
   }
 
-  function tell(event: keyof WindowCompanion, window: AppWindow): void {
+  /** What one service keeps must not stay because another one failed. */
+  function tell(event: (companion: WindowCompanion) => void): void {
     for (const companion of companions) {
       try {
-        companion[event]?.(window);
+        event(companion);
       } catch (error) {
-        // What one service keeps must not stay because another one failed.
-        console.error(`A service failed when a window was ${event}:`, error);
+        console.error('A service failed to follow a window:', error);
       }
     }
+  }
+
+  async function endTasks(window: AppWindow): Promise<boolean> {
+    const ended = await Promise.all(companions.map(async (companion) => companion.closing?.(window) ?? true));
+    return ended.every(Boolean);
   }
 
   function revealWindow(window: AppWindow | null): void {
@@ -205,33 +222,33 @@ export function createApplicationWindows(dependencies: WindowDependencies): Appl
     return window && !window.closed ? window : null;
   }
 
-  function getOrCreateWindowState(window: AppWindow): WindowWorkspaceState {
-    const known = windowStateById.get(window.page.id);
-    if (known) return known;
-    const state = new WindowWorkspaceState();
-    windowStateById.set(window.page.id, state);
-    return state;
+  function getWindowState(window: AppWindow): WindowWorkspaceState {
+    return windowStateById.get(window.page.id) ?? new WindowWorkspaceState();
   }
 
-  function resolveWindowTitle(window: AppWindow): string {
-    const folder = windowStateById.get(window.page.id)?.primaryWorkspace;
-    return folder ? `${appName} - ${folder.name}` : appName;
-  }
-
+  /** Names the window after its primary folder; a window in full screen has no title. */
   function refreshTitle(window: AppWindow): void {
-    window.change({ title: window.state().fullScreen ? '' : resolveWindowTitle(window) });
+    if (window.closed) return;
+    const folder = getWindowState(window).primaryWorkspace;
+    const title = folder ? `${appName} - ${folder.name}` : appName;
+    window.change({ title: window.state().fullScreen ? '' : title });
+  }
+
+  function getDialogOwnerWindow(page: Page | null): AppWindow | null {
+    return (page && find(page.id)) ?? getLastFocusedWindow();
   }
 
   return Object.freeze({
+    join: (companion: WindowCompanion) => void companions.push(companion),
     createWindow,
     createOrRevealWindow,
     revealWindow,
     getLastFocusedWindow,
     all,
     find,
-    getOrCreateWindowState,
-    resolveWindowTitle,
-    refreshTitle,
+    getDialogOwnerWindow,
+    getWindowState,
+    endTasks,
   });
 }
 

@@ -27,9 +27,11 @@ test.each([
   ['/p', '/p/..q', true], // two dots begin a name here, not a way out
   ['/p', '/pq', false],
 ])('%s and %s overlap: %s', (one, other, overlap) => {
-  const show = () => new WindowWorkspaceState().replaceFolders([folder(one), folder(other)]);
+  const state = new WindowWorkspaceState();
+  const show = () => state.replaceFolders([folder(one), folder(other)]);
   if (overlap) expect(show).toThrow(`are not supported: ${one} and ${other}.`);
-  else expect(show().addedPaths).toEqual([one, other]);
+  else show();
+  expect(state.folderPaths).toEqual(overlap ? [] : [one, other]);
 });
 
 test('a refused change leaves the window as it was', () => {

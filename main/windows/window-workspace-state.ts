@@ -9,17 +9,12 @@ export interface FolderEntry {
   readonly workspace: Workspace;
 }
 
-export interface FolderChange {
-  readonly addedPaths: readonly string[];
-  readonly removedPaths: readonly string[];
-  readonly retainedPaths: readonly string[];
-}
-
 interface WindowWorkspaceOptions {
   initialWorkspaceId?: string | null;
   initialWorkspacePath?: string | null;
   initialWorkspacePaths?: readonly unknown[] | null;
   focusedAt?: number;
+  onFoldersChanged?(folders: readonly FolderEntry[]): void;
 }
 
 interface Composition {
@@ -37,6 +32,7 @@ export class WindowWorkspaceState {
   #workspaceId: string;
   #initialPaths: readonly string[];
   #folders: readonly FolderEntry[] = Object.freeze([]);
+  readonly #onFoldersChanged: (folders: readonly FolderEntry[]) => void;
   /** In order of last use. */
   readonly #compositions = new Map<string, Composition>();
 
@@ -45,6 +41,7 @@ export class WindowWorkspaceState {
     this.#initialPaths = Object.freeze(paths.map(usableText).filter((text) => text !== null));
     this.#workspaceId = usableText(options.initialWorkspaceId) ?? createWorkbenchWorkspaceId();
     this.lastFocusedAt = options.focusedAt ?? Date.now();
+    this.#onFoldersChanged = options.onFoldersChanged ?? (() => {});
   }
 
   get workspaceId(): string {
@@ -105,10 +102,8 @@ export class WindowWorkspaceState {
     }
   }
 
-  replaceFolders(folders: readonly FolderEntry[]): FolderChange {
+  replaceFolders(folders: readonly FolderEntry[]): void {
     const next = validateFolders(folders);
-    const before = this.folderPaths;
-    const after = next.map((folder) => folder.path);
     this.#folders = next;
     this.#initialPaths = this.folderPaths;
     if (next.length > 0) {
@@ -116,19 +111,15 @@ export class WindowWorkspaceState {
       this.#compositions.delete(key);
       this.#compositions.set(key, { id: this.#workspaceId, folders: next });
     }
-    return Object.freeze({
-      addedPaths: Object.freeze(after.filter((folder) => !before.includes(folder))),
-      removedPaths: Object.freeze(before.filter((folder) => !after.includes(folder))),
-      retainedPaths: Object.freeze(after.filter((folder) => before.includes(folder))),
-    });
+    this.#onFoldersChanged(next);
   }
 
   /** Back to the home screen. The id and the remembered sets stay, so that the folders can come back. */
-  releaseFolders(): readonly FolderEntry[] {
-    const released = this.#folders;
+  releaseFolders(): void {
+    const isChange = this.#folders.length > 0;
     this.#folders = Object.freeze([]);
     this.#initialPaths = Object.freeze([]);
-    return released;
+    if (isChange) this.#onFoldersChanged(this.#folders);
   }
 }
 

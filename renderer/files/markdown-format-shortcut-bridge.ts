@@ -1,4 +1,4 @@
-import type { MarkdownFormatBridge } from '#shared/previews/content-families.ts';
+import type { MarkdownFormatBridge } from '#shared/previews/preview-bridge.ts';
 import {
   isMarkdownFormatCommand,
   MARKDOWN_FORMAT_ACTIVE_EVENT,

@@ -6,6 +6,7 @@ import { AgentFilePresenceBadge } from '../agents/agent-file-presence-badge.tsx'
 import { InlineLoading } from '#ui/kit/controls/loading-indicator.tsx';
 import { getDataResourceName } from '#ui/core/data-resource-path.ts';
 import { getWorkspaceResourcePath } from '#ui/core/resource-uri.ts';
+import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
 import {
   workspaceContentChangeMatchesResource,
   type WorkspaceContentChange,
@@ -25,6 +26,7 @@ import { createDocumentNode } from './document-node.ts';
 import { useExternalOpening } from './use-external-opening.ts';
 
 interface OpenDocumentsProps {
+  readonly folders: readonly WorkspaceFolder[];
   readonly editors: EditorWorkbench;
   readonly files: DataWorkspaceState;
   readonly change: WorkspaceContentChange | null;
@@ -35,6 +37,7 @@ interface OpenDocumentsProps {
 
 /** The documents of the window, side by side. */
 export function OpenDocuments({
+  folders,
   editors,
   files,
   change,
@@ -56,15 +59,20 @@ export function OpenDocuments({
       ),
     [openDocument],
   );
-  const renderDocument = (editor: EditorInput, reports: EditorPaneReports): ReactNode => (
-    <EditorPaneDocument
-      editor={editor}
-      reports={reports}
-      dataPort={dataPort}
-      environment={environment}
-      refresh={change}
-    />
-  );
+  const renderDocument = (editor: EditorInput, reports: EditorPaneReports): ReactNode => {
+    const folder = folders.find(({ uri }) => uri === editor.rootUri);
+    if (!folder) return null; // it has just been removed, and its editors follow
+    return (
+      <EditorPaneDocument
+        editor={editor}
+        reports={reports}
+        workspace={folder.workspace}
+        dataPort={dataPort}
+        environment={environment}
+        refresh={change}
+      />
+    );
+  };
   return (
     <>
       {external.failure !== null && (
@@ -91,7 +99,9 @@ export function OpenDocuments({
   );
 }
 
-interface EditorPaneDocumentProps extends Pick<FilePreviewProps, 'dataPort' | 'environment' | 'refresh'> {
+type Shown = Pick<FilePreviewProps, 'workspace' | 'dataPort' | 'environment' | 'refresh'>;
+
+interface EditorPaneDocumentProps extends Shown {
   readonly editor: EditorInput;
   readonly reports: EditorPaneReports;
 }
@@ -111,6 +121,8 @@ const EditorPaneDocument = memo(({ editor, reports, ...preview }: EditorPaneDocu
         <FilePreview
           {...preview}
           node={createDocumentNode(editor.resource, editor.label)}
+          aiEditFile={null} // comes with the review of agents' edits
+          viewerExtensionAdapter={null} // comes with the viewer packs
           showHeader={false}
           saveMode="auto"
           loadingIndicator={<InlineLoading label={null} ariaLabel={t('editor.loadingFile')} />}
@@ -127,6 +139,7 @@ function areEditorPaneDocumentPropsEqual(
   return (
     before.editor === after.editor &&
     before.reports === after.reports &&
+    before.workspace === after.workspace &&
     before.dataPort === after.dataPort &&
     before.environment === after.environment &&
     !workspaceContentChangeMatchesResource(refresh, after.editor.resource, seen?.sequence)

@@ -142,6 +142,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
   const filesVisibility = usePreference(filesVisibilitySettings);
   const renderDocuments = (files: DataWorkspaceState): ReactNode => (
     <OpenDocuments
+      folders={folders}
       editors={editors}
       files={files}
       change={change}

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { DataPort } from '#ui/core/data-port.ts';
+import type { DatabasePreviewPort } from '#ui/core/viewer-services.ts';
 import { createWorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import { createWorkbenchDataPort } from './workbench-data-port.ts';
 
@@ -17,6 +18,7 @@ function open(...names: readonly string[]) {
     ]),
     moveNode: vi.fn<NonNullable<DataPort['moveNode']>>(async () => {}),
     copyNode: vi.fn<NonNullable<DataPort['copyNode']>>(async () => ({ path: 'copied.md' })),
+    previewServices: { database: { open: vi.fn<DatabasePreviewPort['open']>() } },
   };
   const desktop = {
     copyEntryBetweenRoots: vi.fn(async () => ({ path: 'docs/copied.md' })),
@@ -73,4 +75,12 @@ test('an entry is copied into another folder by the main process', async () => {
     targetFolderPath: null,
     forceDuplicateName: true,
   });
+});
+
+test('viewers get the services that the folders have, and no others', async () => {
+  const { port, storage } = open('garden', 'kitchen');
+  expect(Object.keys(port.previewServices)).toEqual(['database']);
+  const { signal } = new AbortController();
+  await port.previewServices.database!.open(inFolder('kitchen', 'my%20recipes.db'), signal);
+  expect(storage.previewServices.database.open).toHaveBeenCalledWith('my recipes.db', signal);
 });

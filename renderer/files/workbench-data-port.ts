@@ -9,6 +9,7 @@ import {
   type ResourceUri,
 } from '#ui/core/resource-uri.ts';
 import type { WorkbenchWorkspace, WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
+import type { EditorPreviewServices } from '#ui/core/viewer-services.ts';
 import { getWorkbenchStorageIdentity } from '../projects/close-documents-of-folders.ts';
 import { composeWorkbenchAppPreviewController } from '../previews/workbench-app-preview.ts';
 
@@ -58,14 +59,9 @@ export function createWorkbenchDataPort(
         return { path: createWorkspaceResourceUri(folder.uri, image.path) };
       },
     },
-    previewServices: {
-      documentProjection: {
-        async create(resource, ...rest) {
-          const { port, path } = findEntry(resource, NOT_A_FILE);
-          return port.previewServices!.documentProjection!.create(path, ...rest);
-        },
-      },
-    },
+    previewServices: composePreviewServices([...ports.values()], (resource) =>
+      findEntry(resource, NOT_A_FILE),
+    ),
 
     async listChildren(resource) {
       if (resource === null) return workspace.folders.map(describeFolder);
@@ -163,7 +159,30 @@ export function createWorkbenchDataPort(
       if (!source.port.copyNode) throw new Error('Copy is unavailable for this provider.');
       return nameCopy(await source.port.copyNode(source.path, target.path, options));
     },
-  } satisfies DataPort);
+  } satisfies Required<Omit<DataPort, 'appPreview'>>);
+}
+
+/** Those that a folder of the window has. */
+function composePreviewServices(
+  ports: readonly DataPort[],
+  find: (resource: string) => { readonly port: DataPort; readonly path: string },
+): EditorPreviewServices {
+  const services: Required<EditorPreviewServices> = {
+    documentProjection: {
+      async create(resource, ...rest) {
+        const { port, path } = find(resource);
+        return port.previewServices!.documentProjection!.create(path, ...rest);
+      },
+    },
+    database: {
+      async open(resource, signal) {
+        const { port, path } = find(resource);
+        return port.previewServices!.database!.open(path, signal);
+      },
+    },
+  };
+  const isThere = (name: string) => ports.some(({ previewServices = {} }) => name in previewServices);
+  return Object.fromEntries(Object.entries(services).filter(([name]) => isThere(name)));
 }
 
 const NOT_A_FILE = 'A Project root is not a document.';

@@ -31,6 +31,8 @@ export type WindowWorkspacesState =
       readonly context: WorkbenchWorkspaceContext;
       readonly workspace: WorkbenchWorkspace;
       readonly openIntent: WorkspaceOpenIntent | null;
+      /** Why the last change of the folders failed: most often a document could not be saved. */
+      readonly error: string | null;
     };
 
 /**
@@ -52,8 +54,11 @@ export interface WindowWorkspaces {
   readonly addRecent: (folderPath: string) => Promise<void>;
   readonly removeFolder: (folderPath: string) => Promise<void>;
   readonly goHome: () => Promise<void>;
-  /** Goes home, and removes the project from the recent ones. */
-  readonly forgetProject: () => Promise<void>;
+  /** Takes a project out of the window and off the recent list. */
+  readonly forgetProject: (folderPath: string) => Promise<void>;
+  /** The window tells why the work fails, until something else is tried. */
+  readonly report: (work: Promise<unknown>) => void;
+  readonly clearError: () => void;
   readonly consumeIntent: (intentId: string) => void;
 }
 
@@ -68,6 +73,7 @@ type Navigation = Pick<
   | 'detachFolder'
   | 'showHomepage'
   | 'forgetLastWorkspace'
+  | 'removeRecentWorkspace'
   | 'onWorkspaceOpenRequested'
 >;
 
@@ -88,7 +94,7 @@ export function createWindowWorkspaces(desktop: Navigation): WindowWorkspaces {
       const leaving = workspace.folders.length === 0; // another screen is about to replace the workbench
       if (!leaving && state.phase === 'open' && state.context === context) setState({ ...state, workspace });
     });
-    setState({ phase: 'open', context, workspace: context.getWorkspace(), openIntent: intent });
+    setState({ phase: 'open', context, workspace: context.getWorkspace(), openIntent: intent, error: null });
   }
 
   /**
@@ -168,14 +174,27 @@ export function createWindowWorkspaces(desktop: Navigation): WindowWorkspaces {
     }
   }
 
+  async function forgetProject(folderPath: string): Promise<void> {
+    if (state.phase !== 'open') return;
+    if (state.workspace.folders.length === 1) return goHome(desktop.forgetLastWorkspace);
+    await removeFolder(folderPath);
+    await desktop.removeRecentWorkspace(folderPath);
+    setState(state); // listeners read the recent list again
+  }
+
+  function showError(error: string | null): void {
+    if (state.phase !== 'restoring' && state.error !== error) setState({ ...state, error });
+  }
+
+  function report(work: Promise<unknown>): void {
+    showError(null);
+    work.catch((error: unknown) => showError(describeError(error)));
+  }
+
   const openRecent = async (folderPath: string) =>
     show(await desktop.openWorkspaceInCurrentWindow(folderPath));
 
-  desktop.onWorkspaceOpenRequested(({ rootPath }) => {
-    openRecent(rootPath).catch((error: unknown) => {
-      console.error('The requested folder could not be shown:', error);
-    });
-  });
+  desktop.onWorkspaceOpenRequested(({ rootPath }) => report(openRecent(rootPath)));
   void restore();
 
   return Object.freeze({
@@ -192,7 +211,9 @@ export function createWindowWorkspaces(desktop: Navigation): WindowWorkspaces {
     addRecent: async (folderPath: string) => take(await desktop.attachFolder(folderPath)),
     removeFolder,
     goHome: () => goHome(),
-    forgetProject: () => goHome(desktop.forgetLastWorkspace),
+    forgetProject,
+    report,
+    clearError: () => showError(null),
     consumeIntent(intentId: string) {
       if (state.phase === 'open' && state.openIntent?.id === intentId)
         setState({ ...state, openIntent: null });

@@ -1,8 +1,8 @@
 import { FolderMinus, ShieldCheck } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { describeError } from '#shared/describe-error.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
@@ -28,7 +28,7 @@ export function LocalProjectSettingsSection({
     try {
       await onUnlinkWorkspace(); // closes this page too
     } catch (reason) {
-      setError(describeError(reason));
+      setError(explainFailure(reason, t));
       setStep('idle');
     }
   }

@@ -32,8 +32,9 @@ import { TypographySettingsView } from './typography-settings.tsx';
 
 export interface SettingsContext {
   readonly desktop: DesktopBridge;
-  readonly workspace: Workspace;
-  readonly onUnlinkWorkspace: () => Promise<void>;
+  /** Those that the window shows, at least one. */
+  readonly projects: readonly Workspace[];
+  readonly onUnlinkWorkspace: (folderPath: string) => Promise<void>;
   /** Whether the window works with the cloud. */
   readonly cloudEnabled?: boolean;
   readonly ports?: SettingsPorts;
@@ -49,7 +50,7 @@ interface SettingsPorts {
   readonly git?: GitCloudPort;
 }
 
-interface SettingsSection {
+export interface SettingsSection {
   readonly id: string;
   readonly labelId: PageMessageId;
   /** Shown in place of the label. */
@@ -60,7 +61,7 @@ interface SettingsSection {
   readonly view: ReactNode;
 }
 
-interface SettingsSectionGroup {
+export interface SettingsSectionGroup {
   readonly id: string;
   readonly labelId: PageMessageId;
   readonly items: readonly SettingsSection[];
@@ -69,7 +70,7 @@ interface SettingsSectionGroup {
 /** All pages of the settings, in the order of the navigation. */
 export function getSettingsSectionGroups({
   desktop,
-  workspace,
+  projects,
   onUnlinkWorkspace,
   cloudEnabled = false,
   ports = {},
@@ -131,13 +132,18 @@ export function getSettingsSectionGroups({
       id: 'project',
       labelId: 'settings.group.project',
       items: listShown([
-        {
-          id: 'project',
+        ...projects.map((workspace): SettingsSection => ({
+          id: `project:${workspace.path}`,
           labelId: 'settings.localProject.title',
           name: workspace.name,
           icon: Folder,
-          view: <LocalProjectSettingsSection workspace={workspace} onUnlinkWorkspace={onUnlinkWorkspace} />,
-        },
+          view: (
+            <LocalProjectSettingsSection
+              workspace={workspace}
+              onUnlinkWorkspace={() => onUnlinkWorkspace(workspace.path)}
+            />
+          ),
+        })),
         ports.git &&
           hasMembers(desktop, 'readMarrovekConfig', 'writeMarrovekConfig') && {
             id: 'cloud',
@@ -146,7 +152,7 @@ export function getSettingsSectionGroups({
             view: (
               <GitCloudSettingsSection
                 desktop={desktop}
-                rootPath={workspace.path}
+                rootPath={projects[0]!.path}
                 git={ports.git}
                 cloudEnabled={cloudEnabled}
               />

@@ -26,7 +26,7 @@ function Settings({
       activeSection={activeSection}
       onSelectSection={setActiveSection}
       desktop={{ getBuildInfo: () => new Promise(noop), ...desktop } as DesktopBridge}
-      workspace={{ id: 'garden', name: 'Garden', path: '/garden' } as SettingsContext['workspace']}
+      projects={[{ id: 'garden', name: 'Garden', path: '/garden' } as SettingsContext['projects'][number]]}
       onUnlinkWorkspace={async () => {}}
       onClose={noop}
     />

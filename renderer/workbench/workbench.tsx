@@ -43,20 +43,12 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const [settingsSection, setSettingsSection] = useState('general');
   const [feedbackOpen, setFeedbackOpen] = useState(false);
   const projectEntry = useProjectEntryFlow();
-  /** Why the last change of the window's folders failed: most often a document could not be saved. */
-  const [failure, setFailure] = useState<{ readonly workspaceId: string; readonly reason: unknown } | null>(
-    null,
-  );
-  const workspaceId = shown.workspace.id;
-  const report = (work: Promise<unknown>) => {
-    setFailure(null);
-    work.catch((reason: unknown) => setFailure({ workspaceId, reason }));
-  };
+  const { report } = workspaces;
   /** Terminals and source control are not built yet, so they have no buttons. */
   const titlebar = { t, placement: 'titlebar', terminal: null, changes: null } as const;
   const settings = {
     desktop,
-    workspace: shown.workspace.folders[0]!.workspace,
+    projects: shown.workspace.folders.map(({ workspace }) => workspace),
     onUnlinkWorkspace: workspaces.forgetProject,
     ports: { titlebarActions: listTitlebarActions(titlebar) },
     activeSection: settingsSection,
@@ -96,13 +88,13 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
             </>
           }
         />
-        {failure?.workspaceId === workspaceId && (
+        {shown.error !== null && (
           <div className="desktop-shell-failure" role="alert" dir="auto">
-            <span>{explainFailure(failure.reason, t)}</span>
+            <span>{explainFailure(shown.error, t)}</span>
             <IconButton
               label={t('common.action.close')}
               icon={<X size={12} strokeWidth={1.75} aria-hidden />}
-              onClick={() => setFailure(null)}
+              onClick={workspaces.clearError}
             />
           </div>
         )}
@@ -128,7 +120,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
             <div className="desktop-shell-workspace-column">
               <NavigationToolbarHostContext value={toolbar}>
                 <WorkbenchComposition
-                  key={workspaceId}
+                  key={shown.workspace.id}
                   desktop={desktop}
                   workspace={shown.workspace}
                   openIntent={shown.openIntent}

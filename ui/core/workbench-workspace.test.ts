@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
-import { createWorkspaceResourceUri, createWorkspaceRootUri } from './resource-uri.ts';
 import {
   createWorkbenchWorkspace,
   createWorkspaceFolder,
@@ -106,23 +105,6 @@ test('a change can be vetoed, but only at once', async () => {
   expect(() => event?.veto()).toThrow('vetoed synchronously');
   stop();
   expect((await context.detachFolder('a')).folders).toEqual([]);
-});
-
-test('finds the innermost folder of a resource', () => {
-  const outer = folder('a');
-  const inner = createWorkspaceFolder(workspace('b'), {
-    uri: createWorkspaceResourceUri(outer.uri, 'packages/b'),
-  });
-  const context = new WorkbenchWorkspaceContext({
-    ...createWorkbenchWorkspace([workspace('x')]),
-    folders: [outer, inner],
-    revision: -1,
-  });
-  expect(context.getWorkspace().revision).toBe(0);
-  const find = (path: string) => context.getWorkspaceFolder(createWorkspaceResourceUri(outer.uri, path))?.id;
-  expect(find('packages/b/index.ts')).toBe('b');
-  expect(find('packages/b2/index.ts')).toBe('a');
-  expect(context.getWorkspaceFolder(createWorkspaceRootUri('x'))).toBeNull();
 });
 
 test('refuses two folders of one identity', async () => {

@@ -1,10 +1,5 @@
 import type { Workspace } from '#shared/projects/workspace-record.ts';
-import {
-  createWorkspaceRootUri,
-  parseResourceUri,
-  ResourceUriIdentityService,
-  type ResourceUri,
-} from './resource-uri.ts';
+import { createWorkspaceRootUri, type ResourceUri } from './resource-uri.ts';
 
 export type WorkspaceFolderId = string;
 export type WorkbenchWorkspaceId = string;
@@ -115,18 +110,13 @@ export function createSingleFolderWorkbenchWorkspace(workspace: Workspace): Work
  * were asked for; a refused one leaves everything as it was.
  */
 export class WorkbenchWorkspaceContext {
-  readonly #identity: ResourceUriIdentityService;
   readonly #willChange = new Set<WorkspaceFoldersListener<WillChangeWorkspaceFoldersEvent>>();
   readonly #didChange = new Set<WorkspaceFoldersListener<WorkspaceFoldersChange>>();
   #workspace: WorkbenchWorkspace;
   #lastChange: Promise<unknown> = Promise.resolve();
 
-  constructor(
-    initialWorkspace: WorkbenchWorkspace,
-    options: { readonly identity?: ResourceUriIdentityService } = {},
-  ) {
+  constructor(initialWorkspace: WorkbenchWorkspace) {
     const { id, revision, folders } = initialWorkspace;
-    this.#identity = options.identity ?? new ResourceUriIdentityService();
     this.#workspace = Object.freeze({
       ...initialWorkspace,
       id: requireWorkspaceId(id),
@@ -137,16 +127,6 @@ export class WorkbenchWorkspaceContext {
 
   getWorkspace(): WorkbenchWorkspace {
     return this.#workspace;
-  }
-
-  /** The innermost folder that holds the resource. */
-  getWorkspaceFolder(resource: ResourceUri): WorkspaceFolder | null {
-    const depth = ({ uri }: WorkspaceFolder): number => parseResourceUri(uri).path.split('/').length;
-    return (
-      this.#workspace.folders
-        .filter((folder) => this.#identity.isEqualOrParent(resource, folder.uri))
-        .toSorted((one, other) => depth(other) - depth(one))[0] ?? null
-    );
   }
 
   /** The listener may delay the change or veto it. */

@@ -19,6 +19,7 @@ const IMPLEMENTATION_KEYS = [
   'normalizeContent',
   'isEditable',
   'render',
+  'waitsFor',
   'load',
 ] as const;
 /** What has to be as the manifest says. */

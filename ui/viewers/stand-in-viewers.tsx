@@ -25,6 +25,7 @@ export const appPreviewViewerContribution = definePresetViewer({
   id: 'app-preview',
   match: ({ document, format }) => document.type === 'app' || format.defaultViewer === 'app-preview',
   render: renderSource,
+  waitsFor: textFileViewer,
 });
 
 export const zodirAdozViewerContribution = definePresetViewer({
@@ -39,6 +40,7 @@ export const csvTableViewerContribution = definePresetViewer({
   match: ({ format }) => format.defaultViewer === 'csv-table',
   isEditable,
   render: renderSource,
+  waitsFor: textFileViewer,
 });
 
 export const htmlViewerContribution = definePresetViewer({
@@ -53,6 +55,7 @@ export const htmlViewerContribution = definePresetViewer({
   allowPreviewContent: false,
   isEditable,
   render: renderSource,
+  waitsFor: textFileViewer,
 });
 
 export const imageViewerContribution = definePresetViewer({

@@ -9,6 +9,7 @@ import type { FileFormat } from '../core/file-formats.ts';
 import type { DocumentNavigationPort } from '../documents/links/document-navigation.ts';
 import type { FileIconThemeId } from '../kit/file-icons/file-icon-model.ts';
 import type { DocumentSourceKind } from './document-source-kind.ts';
+import type { LazyViewer } from './lazy-viewer.ts';
 import type {
   MarkdownDialectId,
   MarkdownHtmlTrustMode,
@@ -69,17 +70,20 @@ interface OfficeEditorAction {
 
 type OfficeEditorActionResolver = (document: EditorDocument) => readonly OfficeEditorAction[];
 
-/** What viewers get as the host gives it. What it cannot do is absent. */
-interface ViewerHostServices {
+/** What the folder of a document and its storage offer. What they cannot do is absent. */
+export interface ViewerFolderServices {
   readonly workspaceId?: string | undefined;
   readonly workspaceRoot?: string | null | undefined;
+  readonly contextMapEnvironment?: ContextMapWorkspaceEnvironment | null | undefined;
+  readonly appPreview?: AppPreviewController | null | undefined;
+  readonly convertOfficeDocumentToDocx?: OfficeDocumentConverter | undefined;
+}
+
+interface ViewerHostServices {
   readonly markdownEnvironment?: MarkdownWorkspaceEnvironment | null | undefined;
   /** Follows links that a viewer finds in its document. */
   readonly documentNavigation?: DocumentNavigationPort | null | undefined;
-  readonly contextMapEnvironment?: ContextMapWorkspaceEnvironment | null | undefined;
-  readonly appPreview?: AppPreviewController | null | undefined;
   readonly openExternalFile?: ((path: string) => Promise<void>) | undefined;
-  readonly convertOfficeDocumentToDocx?: OfficeDocumentConverter | undefined;
 }
 
 /** What the host offers to every viewer, whatever the document. */
@@ -92,7 +96,8 @@ export interface ViewerEnvironment extends ViewerHostServices {
 }
 
 /** Everything that a viewer gets. */
-export interface PresetViewerRenderContext extends EditorViewerMatch, ViewerHostServices {
+export interface PresetViewerRenderContext
+  extends EditorViewerMatch, ViewerHostServices, ViewerFolderServices {
   /** The document's text, or failing that what is known of it; empty without either. */
   readonly content: string;
   readonly resourcePolicy: PresetViewerResourcePolicy;
@@ -140,6 +145,8 @@ interface ViewerImplementationFields {
 
 interface EagerPresetViewerImplementation extends ViewerImplementationFields {
   readonly render: (context: PresetViewerRenderContext) => ReactNode;
+  /** What it draws with, where that has to load first. */
+  readonly waitsFor?: LazyViewer;
   readonly load?: undefined;
 }
 

@@ -52,7 +52,8 @@ export interface LocalFileCapability extends Omit<CapabilityRequest, 'snapshot'>
 }
 
 const MAX_CAPABILITIES_PER_SENDER = 2048;
-export const MAX_SNAPSHOT_BYTES = 4 * 1024 * 1024;
+/** A web page of 4 MB can be shown, and takes more when it is laid out for that. */
+export const MAX_SNAPSHOT_BYTES = 8 * 1024 * 1024;
 const MAX_SNAPSHOT_BYTES_PER_SENDER = 64 * 1024 * 1024;
 
 export function createLocalFileCapabilityStore(): LocalFileCapabilityStore {

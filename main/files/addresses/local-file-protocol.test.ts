@@ -134,10 +134,11 @@ test('a snapshot is served instead of the file, and a document of the page stays
   const preview = await load(addressOf('a.html', { scope: 'directory', snapshot }), { range: 'bytes=3-' });
   expect(preview).toMatchObject({ status: 206, body: 'then', range: 'bytes 3-6/7' });
   expect(preview.headers.get('etag')).toBe('"v1"');
-  expect(preview.headers.get('content-security-policy')).toBeNull();
 
-  const projection = await load(addressOf('a.html', { purpose: 'document-projection', snapshot }));
+  await writeFile(path.join(root, 'a.xhtml'), 'later');
+  const projection = await load(addressOf('a.xhtml', { purpose: 'document-projection', snapshot }));
   expect(projection.body).toBe('<p>then');
+  expect(projection.headers.get('content-type')).toBe('text/html; charset=utf-8');
   expect(projection.headers.get('content-security-policy')).toBe('sandbox allow-scripts');
 });
 

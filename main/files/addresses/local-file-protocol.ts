@@ -5,6 +5,7 @@ import { canonicalizeWorkspacePath } from '#local-api/workspace/canonical-folder
 import { openPdfResource, PdfResourceError } from '#local-api/workspace/pdf-resource.ts';
 import { openWorkspaceFileRangeStream } from '#local-api/workspace/workspace-reads.ts';
 import type { Off, WebSession } from '#runtime/port.ts';
+import { SAFE_HTML_PREVIEW_CSP } from '#shared/files/html-preview-policy.ts';
 import { parseLocalFileUrl } from './local-file-address.ts';
 import type {
   LocalFileCapability,
@@ -22,7 +23,11 @@ interface LocalFileProtocol {
 
 type Headers = Readonly<Record<string, string>>;
 
-const SAFE_HEADERS: Headers = { 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' };
+const SAFE_HEADERS: Headers = {
+  'cache-control': 'no-store',
+  'referrer-policy': 'no-referrer', // the addresses are secret
+  'x-content-type-options': 'nosniff',
+};
 
 /** Serves the files that the windows' viewers were given an address for. */
 export function registerLocalFileProtocol(protocol: LocalFileProtocol): Off {
@@ -42,7 +47,7 @@ export function registerLocalFileProtocol(protocol: LocalFileProtocol): Off {
     const isLive = () => isOpenWorkspaceRoot(root) && capabilities.resolve(address) !== null;
     if (!isLive()) return refuse(403, 'Forbidden');
 
-    const headers = { ...SAFE_HEADERS, ...projectionHeaders(capability), ...corsHeaders(origin) };
+    const headers = { ...SAFE_HEADERS, ...documentHeaders(capability), ...corsHeaders(origin) };
     try {
       const content = await openContent(request, capability);
       if (isLive()) return answer(content, { ...headers, ...contentHeaders(capability) });
@@ -71,21 +76,35 @@ function corsOriginOf(request: Request, { scope }: LocalFileCapability, applicat
 }
 
 function corsHeaders(origin: string | null): Headers {
-  return origin === null ? {} : { 'access-control-allow-origin': origin, vary: 'Origin' };
+  if (origin === null) return {};
+  return {
+    'access-control-allow-origin': origin,
+    'access-control-expose-headers': 'Content-Range', // tells the size of the file
+    vary: 'Origin',
+  };
 }
 
-/** Keeps a document that the page has made in its sandbox, also when it is opened outside its frame. */
-function projectionHeaders({ purpose, snapshot }: LocalFileCapability): Headers {
-  if (purpose !== 'document-projection') return {};
+/**
+ * Whatever a frame or a window shows from here stays in a sandbox. Without one it would share its origin with the files
+ * of all projects. Only documents that the page has made itself may run scripts.
+ */
+function documentHeaders({ purpose, relativePath, snapshot }: LocalFileCapability): Headers {
+  if (getMimeType(relativePath) === 'application/pdf') return {}; // the browser's own viewer needs its rights
+  if (purpose !== 'document-projection') {
+    return {
+      'content-security-policy': `sandbox allow-popups allow-popups-to-escape-sandbox; ${SAFE_HTML_PREVIEW_CSP}`,
+    };
+  }
   const abilities = snapshot?.interactive
     ? 'allow-downloads allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-scripts'
     : 'allow-scripts';
   return { 'content-security-policy': `sandbox ${abilities}` };
 }
 
-function contentHeaders({ relativePath, snapshot }: LocalFileCapability): Headers {
+function contentHeaders({ purpose, relativePath, snapshot }: LocalFileCapability): Headers {
+  const mimeType = purpose === 'document-projection' ? 'text/html; charset=utf-8' : getMimeType(relativePath);
   return {
-    'content-type': getMimeType(relativePath) ?? 'application/octet-stream',
+    'content-type': mimeType ?? 'application/octet-stream',
     'accept-ranges': 'bytes',
     ...(snapshot && { etag: `"${snapshot.version}"` }),
   };

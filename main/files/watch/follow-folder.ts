@@ -7,11 +7,8 @@ import { createQuietTimer } from './quiet-timer.ts';
 export interface FolderListener {
   /** Each event as it comes, thousands at a time. Without a path, anything in the folder may have changed. */
   noticed(event: WorkspaceChange): void;
-  /**
-   * What has changed since the last call, told once it is quiet; failures and recoveries at once. `change` is for those
-   * who look at single files: when a folder was exchanged, it names none of the `changedPaths`.
-   */
-  changed(change: WorkspaceChange, changedPaths: readonly string[] | null): void;
+  /** What has changed since the last call, told once it is quiet; failures and recoveries at once. */
+  changed(change: WorkspaceChange): void;
 }
 
 export interface FollowedFolder {
@@ -25,7 +22,7 @@ export interface FollowedFolder {
 type RearmReason = NonNullable<WorkspaceChange['reason']>;
 
 /** Quiet time after the last change before the changes are told. */
-export const DEBOUNCE_MS = 200;
+const DEBOUNCE_MS = 200;
 const LONGEST_WAIT_MS = 2000;
 const WORKSPACE_WATCH_MAX_PENDING_PATHS = 4096;
 const WORKSPACE_WATCH_REARM_MIN_DELAY_MS = 250;
@@ -94,7 +91,7 @@ export function followFolder(
 
   function announce(event: WorkspaceChange): void {
     listener.noticed(event);
-    listener.changed(event, null);
+    listener.changed(event);
   }
 
   function receive(kind: FolderTreeChange['kind'], path: string | null, wholeFolder = false): void {
@@ -108,9 +105,9 @@ export function followFolder(
   }
 
   function deliver(): void {
-    const paths = pendingPaths && [...pendingPaths];
-    const change = { rootPath, eventType: lastKind, path: null };
-    listener.changed(paths && !folderWasExchanged ? { ...change, paths } : change, paths);
+    // Everything in a folder that was exchanged may have changed.
+    const paths = pendingPaths && !folderWasExchanged ? { paths: [...pendingPaths] } : {};
+    listener.changed({ rootPath, eventType: lastKind, path: null, ...paths });
     pendingPaths = new Set();
     folderWasExchanged = false;
   }

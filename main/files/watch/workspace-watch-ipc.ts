@@ -1,8 +1,3 @@
-import {
-  getLatestWorkspaceEditReviewRequest,
-  initializeWorkspaceEditReview,
-} from '#local-api/edit-review/edit-review.ts';
-import { aiEditBridge } from '#shared/files/ai-edits/ai-edit-bridge.ts';
 import { workspaceWatchBridge } from '#shared/files/workspace-watch-bridge.ts';
 import { answerRequests } from '../../page-bridge.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
@@ -24,13 +19,6 @@ export function registerWorkspaceWatchIpcHandlers(
     stop({ page }, { subscriptionId }) {
       watches.stop(subscriptionId, page.id);
       return { ok: true };
-    },
-  });
-  answerRequests(ipc, aiEditBridge, {
-    async getLatestAiEditReviewRequest(event, { rootPath }) {
-      const folder = await authorizeWorkspaceRoot(event, rootPath);
-      await initializeWorkspaceEditReview(folder);
-      return getLatestWorkspaceEditReviewRequest(folder);
     },
   });
 }

@@ -1,7 +1,6 @@
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { initializeWorkspaceEditReview } from '#local-api/edit-review/edit-review.ts';
 import { getWorkspaceFileVersion } from '#local-api/files/versioned-write.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
@@ -33,10 +32,7 @@ async function follow(): Promise<FakePage> {
   return page;
 }
 /** What the page was told, without the folder's own path. */
-const toldTo = ({ received }: FakePage, channel = 'workspace:changed') =>
-  received
-    .filter((message) => message.channel === channel)
-    .map(({ payload }) => payload as Record<string, unknown>);
+const toldTo = ({ received }: FakePage) => received.map(({ payload }) => payload as Record<string, unknown>);
 
 test('a window is told what all others have changed, and not what it has saved', async () => {
   const [saver, other] = [await follow(), await follow()];
@@ -88,17 +84,6 @@ test('a folder that has gone is followed again when it is back', async () => {
   await vi.waitFor(() => expect(toldTo(page).at(-1)).toMatchObject({ recovered: true, path: null }));
   await writeFile(at('plan.md'), 'new');
   await vi.waitFor(() => expect(toldTo(page).at(-1)).toMatchObject({ paths: ['plan.md'] }));
-});
-
-test('what agents edit is offered for review', async () => {
-  const page = await follow();
-  await initializeWorkspaceEditReview(root);
-  await writeFile(at('plan.md'), 'by an agent');
-  await vi.waitFor(() =>
-    expect(toldTo(page, 'ai-edit-review:updated')).toMatchObject([
-      { rootPath: root, request: { files: [{ path: 'plan.md', status: 'modified' }] } },
-    ]),
-  );
 });
 
 test('a page hears nothing more once it has stopped, and cannot stop another one', async () => {

@@ -1,19 +1,10 @@
 import path from 'node:path';
-import {
-  disposeWorkspaceEditReview,
-  flushWorkspaceEditReviewChanges,
-  initializeWorkspaceEditReview,
-  noteWorkspaceEditReviewPath,
-  WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS,
-} from '#local-api/edit-review/edit-review.ts';
 import type { Off, Page } from '#runtime/port.ts';
-import { aiEditBridge } from '#shared/files/ai-edits/ai-edit-bridge.ts';
 import { workspaceWatchBridge, type WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
 import { tellPage } from '../../page-bridge.ts';
 import type { WindowCompanion } from '../../windows/application-windows.ts';
-import { DEBOUNCE_MS, followFolder, type FollowedFolder } from './follow-folder.ts';
+import { followFolder, type FollowedFolder } from './follow-folder.ts';
 import { createOwnSaves, type OwnSaves } from './own-saves.ts';
-import { createQuietTimer, type QuietTimer } from './quiet-timer.ts';
 
 type ActivityListener = (event: WorkspaceChange) => void;
 
@@ -53,12 +44,8 @@ interface Subscription {
 interface WatchedRoot {
   readonly folder: FollowedFolder;
   readonly ownSaves: OwnSaves;
-  readonly reviewTimer: QuietTimer;
   readonly activityListeners: Set<{ readonly listener: ActivityListener }>;
 }
-
-/** An agent may work for hours without a break. */
-const LONGEST_REVIEW_WAIT_MS = 10_000;
 
 export function createWorkspaceWatchService({
   logger = console,
@@ -70,41 +57,20 @@ export function createWorkspaceWatchService({
   function watchRoot(rootPath: string): WatchedRoot {
     const known = roots.get(rootPath);
     if (known) return known;
-    const reviewTimer = createQuietTimer(
-      () => void sendReview(rootPath),
-      WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS - DEBOUNCE_MS,
-      LONGEST_REVIEW_WAIT_MS,
-    );
     const root: WatchedRoot = {
       folder: followFolder(
         rootPath,
         {
           noticed: (event) => tellListeners(root, event),
-          changed(change, changedPaths) {
-            void sendChange(root, change);
-            if (change.eventType === 'error') return;
-            for (const changed of changedPaths ?? [null]) noteWorkspaceEditReviewPath(rootPath, changed);
-            reviewTimer.touch();
-          },
+          changed: (change) => void sendChange(root, change),
         },
         logger,
       ),
       ownSaves: createOwnSaves(rootPath),
-      reviewTimer,
       activityListeners: new Set(),
     };
     roots.set(rootPath, root);
-    void beginReview(rootPath, root.folder);
     return root;
-  }
-
-  /** Later than the watch, which finds what is changed during the look through the folder. */
-  async function beginReview(rootPath: string, folder: FollowedFolder): Promise<void> {
-    await folder.ready;
-    if (roots.get(rootPath)?.folder !== folder) return;
-    await initializeWorkspaceEditReview(rootPath).catch((error: unknown) => {
-      logger.warn('Unable to initialize edit review baseline:', error);
-    });
   }
 
   function tellListeners({ activityListeners }: WatchedRoot, event: WorkspaceChange): void {
@@ -124,18 +90,6 @@ export function createWorkspaceWatchService({
       const [onlyPath = null] = paths?.length === 1 ? paths : [];
       if (paths?.length === 0) continue;
       tellPage(page, workspaceWatchBridge.onChanged, paths ? { ...change, path: onlyPath, paths } : change);
-    }
-  }
-
-  async function sendReview(rootPath: string): Promise<void> {
-    try {
-      const request = await flushWorkspaceEditReviewChanges(rootPath);
-      if (request === null) return;
-      for (const page of pagesFollowing(rootPath)) {
-        tellPage(page, aiEditBridge.onAiEditReviewUpdated, { rootPath, request });
-      }
-    } catch (error) {
-      logger.warn('Unable to flush edit review changes:', error);
     }
   }
 
@@ -166,8 +120,6 @@ export function createWorkspaceWatchService({
     if (!root || root.activityListeners.size > 0 || pagesFollowing(rootPath).size > 0) return;
     roots.delete(rootPath);
     root.folder.dispose();
-    root.reviewTimer.cancel();
-    disposeWorkspaceEditReview(rootPath);
   }
 
   function subscribeActivity(folderPath: string, listener: ActivityListener): Off {

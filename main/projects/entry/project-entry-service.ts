@@ -16,6 +16,7 @@ import type {
   OpenWorkspaceResult,
 } from '#shared/projects/workspace-navigation-results.ts';
 import type { DesktopLocaleService } from '../../localization/desktop-locale-service.ts';
+import type { ApplicationWindows } from '../../windows/application-windows.ts';
 import type { WorkspaceNavigation } from '../navigation/workspace-navigation.ts';
 import { cloneRepository } from './clone-repository.ts';
 import {
@@ -48,6 +49,7 @@ export interface ProjectEntryService {
 
 interface ProjectEntryDependencies {
   readonly runtime: Pick<DesktopRuntime, 'dialogs' | 'facts'>;
+  readonly windows: Pick<ApplicationWindows, 'getDialogOwnerWindow'>;
   readonly navigation: WorkspaceNavigation;
   readonly locale: Pick<DesktopLocaleService, 't' | 'getSnapshot'>;
   readonly initialization: ProjectInitializationService;
@@ -56,7 +58,7 @@ interface ProjectEntryDependencies {
 const DEFAULT_PROJECTS_FOLDER_NAME = 'Marrovek';
 
 export function createProjectEntryService(dependencies: ProjectEntryDependencies): ProjectEntryService {
-  const { runtime, navigation, locale, initialization } = dependencies;
+  const { runtime, windows, navigation, locale, initialization } = dependencies;
   const { documents } = runtime.facts.folders;
   const grants = createProjectLocationGrantStore();
   const busySenders = new WeakSet<Page>();
@@ -138,7 +140,7 @@ export function createProjectEntryService(dependencies: ProjectEntryDependencies
         button: locale.t(`native.workspace.${kind}.chooseParentButton`),
         startIn: documents,
       },
-      navigation.getDialogOwnerWindow(sender),
+      windows.getDialogOwnerWindow(sender),
     );
     return chosen ?? null;
   }
@@ -168,7 +170,7 @@ export function createProjectEntryService(dependencies: ProjectEntryDependencies
 
   async function selectWorkspaceForCurrentComposition(sender: Page): Promise<CompositionResult | null> {
     return runProjectEntryOperation(sender, async () => {
-      const chosen = await navigation.showWorkspaceOpenDialog(navigation.getDialogOwnerWindow(sender));
+      const chosen = await navigation.showWorkspaceOpenDialog(sender);
       return chosen === null ? null : navigation.attachWorkspaceToCurrentWindow(sender, chosen);
     });
   }

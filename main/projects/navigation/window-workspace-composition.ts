@@ -17,13 +17,11 @@ interface CompositionPorts {
   /** The window that owns the folder. */
   getWorkspaceWindow(canonicalPath: string): AppWindow | null;
   /** Brings the folder's owner to the front and asks it to show the folder. */
-  revealWindow(owner: AppWindow, canonicalPath: string): void;
+  revealFolder(owner: AppWindow, folder: FolderEntry): Promise<void>;
   persistWorkspaceComposition(folders: readonly FolderEntry[], workbenchWorkspaceId: string): Promise<void>;
   openProject(window: AppWindow, folder: FolderEntry): unknown;
   /** Completes when nothing runs or is open any more for the folder. */
   cleanupDetachedWorkspace(window: AppWindow, folder: FolderEntry): Promise<unknown>;
-  indexWorkspacePath(canonicalPath: string, window: AppWindow): void;
-  unindexWorkspacePath(canonicalPath: string, window: AppWindow): void;
 }
 
 export function createWindowWorkspaceCompositionService(ports: CompositionPorts): WindowWorkspaceComposition {
@@ -33,6 +31,7 @@ export function createWindowWorkspaceCompositionService(ports: CompositionPorts)
     const workspace = await ports.workspaceFromPath(folderPath);
     const canonicalPath = await ports.canonicalizeWorkspacePath(workspace.path);
     const state = ports.getWindowState(window);
+    const folder = { path: canonicalPath, workspace };
     const answer = (status: CompositionResult['status'], shown: WindowWorkspaceState) =>
       result(status, shown, canonicalPath, workspace);
 
@@ -41,10 +40,9 @@ export function createWindowWorkspaceCompositionService(ports: CompositionPorts)
       return answer('already-attached', state);
     }
     if (owner !== null && owner !== window) {
-      ports.revealWindow(owner, canonicalPath);
+      await ports.revealFolder(owner, folder);
       return answer('focused-existing', ports.getWindowState(owner));
     }
-    const folder = { path: canonicalPath, workspace };
     const composition = [...state.folders, folder];
     new WindowWorkspaceState().replaceFolders(composition); // refuses folders that cannot be shown together
     await ports.persistWorkspaceComposition(composition, state.workspaceId);
@@ -52,7 +50,6 @@ export function createWindowWorkspaceCompositionService(ports: CompositionPorts)
     if (window.closed) throw new Error('The window has closed.');
     await ports.openProject(window, folder);
     state.replaceFolders(composition);
-    ports.indexWorkspacePath(canonicalPath, window);
     return answer('attached-current', state);
   }
 
@@ -66,7 +63,6 @@ export function createWindowWorkspaceCompositionService(ports: CompositionPorts)
     await ports.persistWorkspaceComposition(composition, state.workspaceId);
     state.forgetFolder(canonicalPath);
     state.replaceFolders(composition);
-    ports.unindexWorkspacePath(canonicalPath, window);
     return result('detached-current', state, canonicalPath, folder.workspace);
   }
 

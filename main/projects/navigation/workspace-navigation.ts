@@ -35,8 +35,7 @@ export interface WorkspaceNavigation {
   selectWorkspaceForCurrentWindow(sender: Page): Promise<OpenWorkspaceResult | null>;
   selectWorkspaceForNewWindow(sender: Page | null): Promise<OpenWorkspaceResult | null>;
   /** The folder that the user picks, or null. */
-  showWorkspaceOpenDialog(owner: AppWindow | null): Promise<string | null>;
-  getDialogOwnerWindow(sender: Page | null): AppWindow | null;
+  showWorkspaceOpenDialog(sender: Page | null): Promise<string | null>;
   /** Runs an operation of the sender's window in its turn. */
   run<T>(sender: Page, action: (assertOpen: () => void) => Promise<T>): Promise<T>;
 }
@@ -61,8 +60,8 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
     ...folders,
     workspaceFromPath: dependencies.workspaceFromPath,
     canonicalizeWorkspacePath: dependencies.canonicalizeWorkspacePath,
-    getWindowState: windows.getOrCreateWindowState,
-    revealWindow: folders.revealWorkspaceWindow,
+    getWindowState: windows.getWindowState,
+    revealFolder,
     persistWorkspaceComposition: (list, workspaceId) => rememberFolders(store, list, workspaceId),
     openProject: ({ page }, folder) => projectSessions.open(page.id, folder),
     cleanupDetachedWorkspace: ({ page }, folder) => projectSessions.closeRoot(page.id, folder.path),
@@ -77,7 +76,7 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
     const nothing = { workspaceId: null, path: null, workspace: null, workspaces: [], error: null };
     const window = windows.find(sender.id);
     if (!window) return nothing;
-    const state = windows.getOrCreateWindowState(window);
+    const state = windows.getWindowState(window);
     if (state.folders.length > 0) return { ...shown(state), error: null };
     const paths = state.initialRestorePaths;
     if (paths.length === 0) return { ...nothing, workspaceId: state.workspaceId };
@@ -88,7 +87,7 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
       await folders.assignWindowWorkspaceComposition(window, initial);
       return { ...shown(state), error: null };
     } catch (error) {
-      for (const folderPath of paths) folders.unindexWorkspacePath(folderPath, window);
+      if (state.folders.length === 0) state.releaseFolders(); // another window may have them now
       const reason = describeError(error);
       return {
         ...nothing,
@@ -103,7 +102,7 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
     const folder = await readFolder(folderPath);
     const owner = folders.getWorkspaceWindow(folder.path);
     if (owner === null || owner === window) return folder;
-    folders.revealWorkspaceWindow(owner, folder.path);
+    await revealFolder(owner, folder);
     throw new Error(`${folder.workspace.name} is already open in another marrovek window.`);
   }
 
@@ -119,7 +118,7 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
     const existing = await focusOwner(folder, window);
     if (existing) return existing;
 
-    const state = windows.getOrCreateWindowState(window);
+    const state = windows.getWindowState(window);
     const list = state.compositionWith(folder);
     const workspaceId = state.activationIdentity(list);
     await rememberFolders(store, list, workspaceId);
@@ -147,10 +146,17 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
   ): Promise<OpenWorkspaceResult | null> {
     const owner = folders.getWorkspaceWindow(folder.path);
     if (owner === null || owner === window) return null;
+    await revealFolder(owner, folder);
+    const { workspaceId } = windows.getWindowState(owner);
+    return { status: 'focused-existing', workspaceId, ...folder };
+  }
+
+  /** The owner's page may open only what is on the recent list, and the folder may have gone from there. */
+  async function revealFolder(owner: AppWindow, folder: FolderEntry): Promise<void> {
+    const state = windows.getWindowState(owner);
+    const list = state.compositionWith(folder);
+    await rememberFolders(store, list, state.activationIdentity(list));
     folders.revealWorkspaceWindow(owner, folder.path);
-    const state = windows.getOrCreateWindowState(owner);
-    if (state.folders.length > 0) await rememberFolders(store, state.folders, state.workspaceId);
-    return { status: 'focused-existing', workspaceId: state.workspaceId, ...folder };
   }
 
   async function attachWorkspaceToCurrentWindow(
@@ -164,12 +170,7 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
     sender: Page,
     folderPath: string,
   ): Promise<CompositionResult> {
-    return queue.run(sender.id, async () => {
-      const window = requireWindow(sender);
-      const result = await composition.detach(window, folderPath);
-      if (!window.closed) windows.refreshTitle(window);
-      return result;
-    });
+    return queue.run(sender.id, () => composition.detach(requireWindow(sender), folderPath));
   }
 
   function requireWindow(sender: Page): AppWindow {
@@ -181,9 +182,7 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
   async function showHomepageForCurrentWindow(sender: Page): Promise<void> {
     await queue.run(sender.id, () => {
       const window = windows.find(sender.id);
-      if (!window) return;
-      windows.getOrCreateWindowState(window).releaseFolders();
-      windows.refreshTitle(window);
+      if (window) windows.getWindowState(window).releaseFolders();
     });
   }
 
@@ -191,36 +190,32 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
     await queue.run(sender.id, async () => {
       const window = windows.find(sender.id);
       if (!window) return store.forgetLastWorkspacePath();
-      const state = windows.getOrCreateWindowState(window);
+      const state = windows.getWindowState(window);
       const shownPaths = state.folderPaths;
       await projectSessions.closeRoots(sender.id, shownPaths);
-      for (const folderPath of shownPaths) {
-        state.forgetFolder(folderPath);
-        folders.unindexWorkspacePath(folderPath, window);
-      }
+      for (const folderPath of shownPaths) state.forgetFolder(folderPath);
       state.releaseFolders();
-      windows.refreshTitle(window);
       const [primary] = shownPaths;
       if (primary !== undefined) await store.removeRecentWorkspacePath(primary);
     });
   }
 
-  async function showWorkspaceOpenDialog(owner: AppWindow | null): Promise<string | null> {
+  async function showWorkspaceOpenDialog(sender: Page | null): Promise<string | null> {
     const title = dependencies.t('native.workspace.open.title');
     const [folderPath] = await dependencies.dialogs.pick(
       { kind: 'folder', mayCreateFolder: true, title },
-      owner,
+      windows.getDialogOwnerWindow(sender),
     );
     return folderPath ?? null;
   }
 
   async function selectWorkspaceForCurrentWindow(sender: Page): Promise<OpenWorkspaceResult | null> {
-    const folderPath = await showWorkspaceOpenDialog(getDialogOwnerWindow(sender));
+    const folderPath = await showWorkspaceOpenDialog(sender);
     return folderPath === null ? null : openWorkspaceInCurrentWindow(sender, folderPath);
   }
 
   async function selectWorkspaceForNewWindow(sender: Page | null): Promise<OpenWorkspaceResult | null> {
-    const folderPath = await showWorkspaceOpenDialog(getDialogOwnerWindow(sender));
+    const folderPath = await showWorkspaceOpenDialog(sender);
     return folderPath === null ? null : openWorkspaceInNewWindow(folderPath);
   }
 
@@ -228,10 +223,6 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
     return queue.run(sender.id, (assertOpen) =>
       openWorkspaceInCurrentWindowNow(sender, folderPath, assertOpen),
     );
-  }
-
-  function getDialogOwnerWindow(sender: Page | null): AppWindow | null {
-    return (sender && windows.find(sender.id)) ?? windows.getLastFocusedWindow();
   }
 
   async function readFolder(folderPath: string): Promise<FolderEntry> {
@@ -251,7 +242,6 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
     selectWorkspaceForCurrentWindow,
     selectWorkspaceForNewWindow,
     showWorkspaceOpenDialog,
-    getDialogOwnerWindow,
     run: <T>(sender: Page, action: (assertOpen: () => void) => Promise<T>) => queue.run(sender.id, action),
   });
 }

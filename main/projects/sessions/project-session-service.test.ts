@@ -7,17 +7,12 @@ function folder(path: string, identity = `wsi_${path}`): FolderEntry {
   return { path, workspace: { id: `local:${identity}`, workspaceInstanceId: identity } as Workspace };
 }
 
-function setUp(closeTasks: (ownerId: number, rootPath: string) => Promise<unknown> = async () => {}) {
-  const releaseFiles = vi.fn(async () => {});
-  const sessions = createProjectSessionService({
-    participants: {
-      tasks: [{ name: 'terminal', closeProject: closeTasks }],
-      files: [{ name: 'workspace', closeProject: releaseFiles }],
-    },
-    getSender: () => null,
-    closeTimeoutMs: 20,
-  });
-  return { sessions, releaseFiles };
+function setUp(endTasks: (ownerId: number, rootPath: string) => Promise<unknown> = async () => {}) {
+  const sessions = createProjectSessionService({ findPage: () => null }, 20);
+  const closed = vi.fn();
+  sessions.join({ name: 'terminal', endTasks });
+  sessions.join({ name: 'workspace', closed });
+  return { sessions, closed };
 }
 
 test('a folder and a project belong to one window only', () => {
@@ -29,16 +24,15 @@ test('a folder and a project belong to one window only', () => {
 });
 
 test('a window that could not close can save in all of its folders', async () => {
-  const { sessions, releaseFiles } = setUp(async (_owner, rootPath) => {
+  const { sessions, closed } = setUp(async (_owner, rootPath) => {
     if (rootPath === '/b') throw new Error('still running');
   });
-  sessions.open(1, folder('/a'));
+  const context = sessions.open(1, folder('/a'));
   sessions.open(1, folder('/b'));
 
   expect(await sessions.closeWindow(1)).toEqual({ closed: false });
 
   expect(sessions.roots(1)).toEqual(['/a', '/b']);
-  expect(releaseFiles).not.toHaveBeenCalled();
   expect(sessions.snapshot(1).projects).toMatchObject([
     { rootPath: '/a', state: 'open', failures: [] },
     { rootPath: '/b', state: 'closing', failures: ['terminal'] },
@@ -46,7 +40,8 @@ test('a window that could not close can save in all of its folders', async () =>
   expect(() => sessions.assertWindowOpen(1)).not.toThrow();
 
   await expect(sessions.closeRoots(1, ['/a', '/b'])).rejects.toMatchObject({ code: 'PROJECT_CLOSE_FAILED' });
-  expect(sessions.roots(1)).toEqual(['/a', '/b']);
+  expect(sessions.require(1, context).rootPath).toBe('/a'); // the very same project, with its watches
+  expect(closed).not.toHaveBeenCalled();
 });
 
 test('an operation that outlives its project fails, and the project waits for it', async () => {

@@ -1,4 +1,4 @@
-import type { Page } from '#runtime/port.ts';
+import type { DesktopRuntime } from '#runtime/port.ts';
 import { projectSessionBridge } from '#shared/projects/project-session-bridge.ts';
 import {
   projectSessionError,
@@ -7,7 +7,7 @@ import {
 import { answerRequests, tellPage } from '../../page-bridge.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
 import type { FolderEntry } from '../../windows/window-workspace-state.ts';
-import { createProjectCloser, type ProjectParticipants } from './project-close.ts';
+import { createProjectCloser, type ProjectCompanion } from './project-close.ts';
 import { ProjectOperationRegistry, type ProjectOperation } from './project-operation-registry.ts';
 import {
   identityChanged,
@@ -22,6 +22,7 @@ type ProjectCloseResult =
 
 /** A window's authority over project folders: every request that names a project is resolved here. */
 export interface ProjectSessionService {
+  join(companion: ProjectCompanion): void;
   open(ownerId: number, folder: FolderEntry): ProjectRecord;
   /**
    * The window's project at this folder, opened when there is none. A folder that was replaced by another one
@@ -55,24 +56,18 @@ export interface ProjectSessionService {
 
 const CLOSE_TIMEOUT_MS = 10_000;
 
-export function createProjectSessionService(dependencies: {
-  participants: ProjectParticipants;
-  getSender(ownerId: number): Page | null;
-  closeTimeoutMs?: number;
-}): ProjectSessionService {
+export function createProjectSessionService(
+  { findPage }: Pick<DesktopRuntime, 'findPage'>,
+  closeTimeoutMs = CLOSE_TIMEOUT_MS,
+): ProjectSessionService {
   const registry = new ProjectSessionRegistry();
   const operations = new ProjectOperationRegistry();
-  const closer = createProjectCloser(
-    registry,
-    operations,
-    dependencies.participants,
-    publish,
-    dependencies.closeTimeoutMs ?? CLOSE_TIMEOUT_MS,
-  );
+  const companions: ProjectCompanion[] = [];
+  const closer = createProjectCloser(registry, operations, companions, publish, closeTimeoutMs);
 
   function publish(ownerId: number): void {
     registry.window(ownerId).revision += 1;
-    const page = dependencies.getSender(ownerId);
+    const page = findPage(ownerId);
     if (page) tellPage(page, projectSessionBridge.onProjectSessionsChanged, registry.snapshot(ownerId));
   }
 
@@ -92,8 +87,8 @@ export function createProjectSessionService(dependencies: {
   }
 
   async function closeRecord(record: ProjectRecord): Promise<ProjectCloseResult> {
-    const closed = (await closer.stop(record)) && (await closer.finish(record));
-    return closed ? { closed: true } : { closed: false, failures: [...record.failures] };
+    if (await closeAll([record])) return { closed: true };
+    return { closed: false, failures: [...record.failures] };
   }
 
   function closeRoot(ownerId: number, rootPath: string): Promise<{ closed: true }> {
@@ -103,7 +98,6 @@ export function createProjectSessionService(dependencies: {
   async function closeRoots(ownerId: number, rootPaths: readonly string[]): Promise<{ closed: true }> {
     const records = registry.records(ownerId).filter(({ rootPath }) => rootPaths.includes(rootPath));
     if (await closeAll(records)) return { closed: true };
-    reopen(records);
     const message = 'Some project resources could not be closed. Retry closing the project.';
     throw projectSessionError('PROJECT_CLOSE_FAILED', message, true);
   }
@@ -111,24 +105,15 @@ export function createProjectSessionService(dependencies: {
   async function closeWindow(ownerId: number): Promise<{ closed: boolean }> {
     const entry = registry.window(ownerId);
     entry.closing = true;
-    const records = registry.records(ownerId);
-    const closed = await closeAll(records);
-    if (!closed) {
-      entry.closing = false;
-      reopen(records);
-    }
+    const closed = await closeAll(registry.records(ownerId));
+    if (!closed) entry.closing = false;
     return { closed };
   }
 
   async function closeAll(records: readonly ProjectRecord[]): Promise<boolean> {
-    return (await all(records, closer.stop)) && (await all(records, closer.finish));
-  }
-
-  function reopen(records: readonly ProjectRecord[]): void {
-    for (const record of records) {
-      if (record.state === 'closed') open(record.ownerId, record.folder);
-      else closer.resume(record);
-    }
+    const haveStopped = (await Promise.all(records.map(closer.stop))).every(Boolean);
+    records.forEach(haveStopped ? closer.finish : closer.resume);
+    return haveStopped;
   }
 
   async function closeAllWindows(): Promise<void> {
@@ -144,6 +129,7 @@ export function createProjectSessionService(dependencies: {
   }
 
   return Object.freeze({
+    join: (companion: ProjectCompanion) => void companions.push(companion),
     open,
     retainForPresentation,
     snapshot: (ownerId: number) => registry.snapshot(ownerId),
@@ -167,8 +153,4 @@ export function registerProjectSessionIpc(ipc: TrustedIpcMain, sessions: Project
   answerRequests(ipc, projectSessionBridge, {
     readProjectSessions: ({ page }) => sessions.snapshot(page.id),
   });
-}
-
-async function all<T>(items: readonly T[], step: (item: T) => Promise<boolean>): Promise<boolean> {
-  return (await Promise.all(items.map(step))).every(Boolean);
 }

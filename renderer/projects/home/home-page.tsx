@@ -8,6 +8,7 @@ import { useAppearanceRootProps } from '#ui/appearance/appearance-root-provider.
 import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
 import type { ProjectEntryActions } from '../entry/connect-project-entry.ts';
 import { ProjectEntryFlow, useProjectEntryFlow } from '../entry/project-entry-flow.tsx';
+import { beginProjectRootDrag } from '../project-root-drag.ts';
 import { useFolderDropZone } from '../entry/use-folder-drop-zone.ts';
 import { RecentProjectList } from '../recent/recent-project-list.tsx';
 import { getProjectDisplayLabel, type RecentProjectItem } from '../recent/recent-projects.ts';
@@ -54,10 +55,11 @@ export function HomePage(props: HomePageProps): ReactNode {
     onDropFolder: openDropped,
     onInvalidDrop: () => refuse(t('onboarding.error.dropLocalFolder')),
   });
-  const dragOut = (event: DragEvent, { localPath }: RecentProjectItem): void => {
-    event.stopPropagation();
-    event.dataTransfer.effectAllowed = 'copy';
-    event.dataTransfer.setData('text/plain', localPath);
+  const labelOf = (item: RecentProjectItem) =>
+    getProjectDisplayLabel(item, t('onboarding.projects.untitled'));
+  const dragOut = (event: DragEvent, item: RecentProjectItem): void => {
+    const { localPath } = item;
+    beginProjectRootDrag(event, labelOf(item), localPath);
     setDraggingPath(localPath);
     navigator.clipboard.writeText(localPath).catch(() => {}); // the drag itself carries it
   };
@@ -117,7 +119,7 @@ export function HomePage(props: HomePageProps): ReactNode {
       {asking && (
         <ConfirmDialog
           question={t('settings.localProject.unlink.confirm', {
-            workspace: bidiIsolate(getProjectDisplayLabel(asking, t('onboarding.projects.untitled'))),
+            workspace: bidiIsolate(labelOf(asking)),
           })}
           detail={t('settings.localProject.unlink.detail')}
           confirmLabel={t('common.action.remove')}

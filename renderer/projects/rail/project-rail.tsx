@@ -9,7 +9,7 @@ import { workspaceContextKind } from '../../window/titlebar/context-asset-mark.t
 import { ProjectIconMenu } from './project-icon-menu.tsx';
 import { ProjectRailAvatar } from './project-rail-avatar.tsx';
 import './project-rail.css';
-import { beginProjectRootDrag } from './project-root-drag.ts';
+import { beginProjectRootDrag } from '../project-root-drag.ts';
 import { useProjectAppearanceMap } from './use-project-appearance-map.ts';
 
 interface ProjectRailProps {
@@ -65,7 +65,7 @@ export function ProjectRail(props: ProjectRailProps): ReactNode {
             draggable
             onClick={() => !isShown && onOpen(path)}
             onContextMenu={(event) => openMenu(event, project)}
-            onDragStart={(event) => beginProjectRootDrag(desktop, event, path)}
+            onDragStart={(event) => beginProjectRootDrag(event, name, path)}
           >
             <ProjectRailAvatar
               imageUrl={icon?.kind === 'asset' ? icon.url : null}

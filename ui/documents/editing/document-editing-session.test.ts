@@ -151,8 +151,10 @@ test.each([
   const { type, answer, text, disk, session } = open(before);
   disk.text = theirs;
   type('!', 3);
+  const saved = session.requestSave();
   await answer();
   await answer();
+  await saved;
   expect([text(), disk.text]).toEqual([after, after]);
   expect(session.getState().hasReplacedText).toBe(isReplaced);
 });
@@ -167,7 +169,35 @@ test('a slow formatter takes nothing back that was saved while it worked', async
   disk.text = formatted;
   read();
   await answer();
-  expect([text(), disk.text]).toEqual(['let  a = 1\n\n', 'let  a = 1\n\n']);
+  expect([text(), disk.text]).toEqual(['let a = 1\n\n', 'let a = 1\n\n']);
+});
+
+test('an older text that comes a while after the last save may be wanted, and the saved words can be had back', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { type, answer, text, disk, read, session } = open('one\n');
+  type('two\n');
+  await answer();
+  vi.advanceTimersByTime(5000);
+  disk.text = 'one\n';
+  read();
+  expect(text()).toBe('one\n');
+  session.bringBackReplacedText();
+  await answer();
+  expect([text(), disk.text]).toEqual(['one\ntwo\n', 'one\ntwo\n']);
+});
+
+test('a program that takes a word out again and again has its way, and the word can be had back', async () => {
+  const { type, answer, text, disk, read, session } = open('one\n');
+  type('two\n');
+  await answer();
+  for (let round = 0; round < 5; round += 1) {
+    disk.text = 'one\n';
+    read();
+    await answer();
+  }
+  expect([text(), disk.text]).toEqual(['one\n', 'one\n']);
+  expect(session.getState().hasReplacedText).toBe(true);
 });
 
 test('text that another one has replaced comes back, and no close forgets it unasked', async () => {
@@ -188,8 +218,8 @@ test('text that another one has replaced comes back, and no close forgets it una
 });
 
 test.each([
-  ['beside it', 'one\n\n', 'ONE\n\n', ['one!\n\ntwo']],
-  ['in its place', 'one', 'ONE ', ['one!', 'ONE two']],
+  ['beside it', 'one\n\n', 'ONE\n\n', 'one!\n\ntwo'],
+  ['in its place', 'one', 'ONE ', 'ONE two\none!'],
 ])('what was typed %s after another text had come stays too', async (_, before, theirs, broughtBack) => {
   const { type, answer, text, disk, session } = open(before);
   disk.text = theirs;
@@ -197,12 +227,10 @@ test.each([
   await answer();
   type('two');
   await answer();
-  for (const expected of broughtBack) {
-    expect(session.getState().hasReplacedText).toBe(true);
-    session.bringBackReplacedText();
-    await answer();
-    expect([text(), disk.text]).toEqual([expected, expected]);
-  }
+  expect(session.getState().hasReplacedText).toBe(true);
+  session.bringBackReplacedText();
+  await answer();
+  expect([text(), disk.text]).toEqual([broughtBack, broughtBack]);
   expect(session.getState().hasReplacedText).toBe(false);
 });
 

@@ -23,7 +23,8 @@ import type {
   EditorSourceSnapshot,
   EditorSourceSnapshotPort,
 } from './editor-source.ts';
-import { differInSpaceOnly, mergeTexts } from './text-changes.ts';
+import { joinTexts, mergeTexts } from './merge-texts.ts';
+import { RecentSaves } from './recent-saves.ts';
 
 interface Waiter {
   resolve(): void;
@@ -66,8 +67,8 @@ const SAVED_STATUS_DURATION_MS = 1200;
 const CHARACTERS_PER_MS_OF_PAUSE = 2000;
 /** More answers in a row are not lost while storage still works. */
 const MAX_UNCONFIRMED_TEXTS = 16;
-/** So long a formatter may need from reading the file to writing it. */
-const FORMATTER_MS = 3000;
+/** A program that takes out the same words so often, although nobody has typed meanwhile, means it. */
+const MAX_OVERRULINGS = 3;
 /** A disk has room again, or a drive is back, without telling anybody. */
 const TRY_AGAIN_MS = 5000;
 
@@ -76,7 +77,7 @@ const TRY_AGAIN_MS = 5000;
  *
  *     edits ──> wanted save ──> write ──ok──> stored
  *                    ^            │──failed──> error, until a later try succeeds
- *                    └──(newer)───┘──conflict──> both texts, when they don't touch the same lines; else
+ *                    └──(newer)───┘──conflict──> both texts, when they don't touch the same words; else
  *                                      the other one, and the typed one can be brought back
  *
  * At most one write runs and one save waits. Every write names the version that it replaces, so nobody else's text is
@@ -103,8 +104,8 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #epoch = 0;
   /** Texts whose writes have failed; each may have been stored all the same. */
   #unconfirmed: readonly string[] = [];
-  /** What the user's saves have stored lately, the newest last. */
-  #lately: readonly { readonly content: string; readonly savedAt: number }[] = [];
+  readonly #recentSaves = new RecentSaves();
+  #overrulings = 0;
   /** The newest last. */
   #replaced: readonly ReplacedText[] = [];
   #error: string | null = null;
@@ -175,6 +176,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     this.#currentRevision = revision;
     if (origin === 'local-edit') {
       this.#edits += 1;
+      this.#overrulings = 0;
       this.#scheduleAutoSave();
     } else if (!this.#hasUnstoredEdits) {
       this.#persistedRevision = revision;
@@ -182,20 +184,14 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     this.#publish();
   }
 
-  /**
-   * Shows what the user had typed before somebody else's text took its place, with what they have typed since. Where
-   * the two don't go together, they change places. It counts as a new edit.
-   */
+  /** Shows what the user had typed before somebody else's text took its place, beside all that is shown now. */
   bringBackReplacedText(): void {
     const replaced = this.#replaced.at(-1);
     const shown = this.#holders.read();
     if (!replaced || !shown) return;
-    const both = mergeTexts(replaced.by, shown.content, replaced.content);
-    const text = this.#holders.replace(both ?? replaced.content);
+    const text = this.#holders.replace(joinTexts(replaced.by, shown.content, replaced.content));
     if (!text) return; // there is no editor to show it in
-    const earlier = this.#replaced.slice(0, -1);
-    const swapped = { content: shown.content, by: replaced.content };
-    this.#replaced = both === null ? [...earlier, swapped] : earlier;
+    this.#replaced = this.#replaced.slice(0, -1);
     this.reportRevision({ revision: text.revision, origin: 'local-edit' });
   }
 
@@ -340,7 +336,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #takeAnswer(write: Write, result: DocumentPersistenceResult): void {
     const { text } = write;
     if (result.ok) {
-      this.#remember(text.content);
+      this.#recentSaves.add(this.#stored.content, text.content);
       this.#stored = { content: text.content, version: result.version };
       this.#markStored(text, write.edits);
       if (this.#replaced.some(({ content }) => content === text.content)) {
@@ -360,6 +356,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       this.#want(write); // once more, over the version that is there now
     } else {
       this.#adopt(result.content, result.version);
+      settle(write.waiters);
     }
   }
 
@@ -418,35 +415,24 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   /** Goes on from what storage holds now, where that leaves everything in place that the user has typed. */
   #followStorage(content: string, version: string | null): boolean {
     if (!this.#isOwn(content)) {
-      const base = this.#findBaseOf(content);
-      const isOverwritten = base !== this.#stored.content;
-      if (!(this.#hasUnstoredEdits || isOverwritten) || !this.#holders.hasEditor) return false;
-      const merged = mergeTexts(base, this.#holders.read()!.content, content);
+      const base = this.#recentSaves.findTextBehind(content, this.#stored.content);
+      const lacksSaved = base !== this.#stored.content;
+      if (!(this.#hasUnstoredEdits || lacksSaved) || !this.#holders.hasEditor) return false;
+      if (base === null || (lacksSaved && this.#overrulings === MAX_OVERRULINGS)) return false;
+      const merged = mergeTexts(base, this.#holders.read()!.content, content, {
+        isBaseSure: !lacksSaved,
+      });
       if (merged === null) return false;
       this.#holders.replace(merged);
-      if (isOverwritten) this.#edits += 1; // it has to be stored once more
+      if (lacksSaved) {
+        this.#edits += 1; // it has to be stored once more
+        this.#overrulings += 1;
+      }
+      this.#recentSaves.forget();
     }
     this.#stored = { content, version: version ?? this.#stored.version };
     this.#unconfirmed = [];
     return true;
-  }
-
-  /**
-   * Usually another program has changed what is stored. But a formatter that took its time has read an earlier text, and
-   * its answer lacks what was saved meanwhile.
-   */
-  #findBaseOf(content: string): string {
-    const stored = this.#stored.content;
-    const savedAt = this.#lately.at(-1)?.savedAt ?? Number.NEGATIVE_INFINITY;
-    if (performance.now() - savedAt > FORMATTER_MS || differInSpaceOnly(stored, content)) return stored;
-    return this.#lately.findLast((save) => differInSpaceOnly(save.content, content))?.content ?? stored;
-  }
-
-  #remember(content: string): void {
-    const savedAt = performance.now();
-    const wasThereLately = (_: unknown, index: number): boolean =>
-      savedAt - (this.#lately[index + 1]?.savedAt ?? savedAt) < FORMATTER_MS;
-    this.#lately = [...this.#lately.filter(wasThereLately), { content, savedAt }];
   }
 
   /** Storage wins. What the user had typed stays in the editor's history, and here until it is no longer wanted. */
@@ -454,9 +440,12 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     const held = this.#holders.read();
     const isShown = held?.content === content;
     const text = isShown ? held : this.#holders.replace(content);
-    if (held && !isShown && this.#hasUnstoredEdits) {
+    const lacksSaved =
+      this.#recentSaves.findTextBehind(content, this.#stored.content) !== this.#stored.content;
+    if (held && !isShown && (this.#hasUnstoredEdits || lacksSaved)) {
       this.#replaced = [...this.#replaced, { content: held.content, by: content }];
     }
+    this.#recentSaves.forget();
     this.#stored = { content, version };
     this.#storedEdits = this.#edits;
     this.#currentRevision = text?.revision ?? null;

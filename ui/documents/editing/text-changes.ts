@@ -1,4 +1,4 @@
-import { diffLines } from 'diff';
+import { diffArrays, diffLines } from 'diff';
 
 /** The part of an old text, between two positions, that a new text has changed. */
 export interface TextChange {
@@ -20,120 +20,124 @@ export function findTextChange(before: string, after: string): TextChange | null
   return { from, to: before.length - end, insert: after.slice(from, after.length - end) };
 }
 
-/** Texts that differ in more lines than this are compared as a whole. */
-const MAX_CHANGED_LINES = 400;
+/** Texts that differ in more lines or words than this are compared as a whole. */
+const MAX_CHANGES = 400;
 
-/** The same in separate parts, in their order: what lies between them has not changed, and whoever reads it stays there. */
-export function findTextChanges(before: string, after: string): readonly TextChange[] {
-  const whole = findTextChange(before, after);
-  if (!whole) return [];
-  const lines = diffLines(before, after, { maxEditLength: MAX_CHANGED_LINES });
-  if (!lines) return [whole];
+/** A place in an old text, with what stood there and what stands there now. */
+export interface ChangedPart {
+  readonly from: number;
+  readonly removed: string;
+  readonly added: string;
+}
 
-  const changes: TextChange[] = [];
-  let position = 0;
-  for (const [index, { value, added, removed }] of lines.entries()) {
-    const next = lines[index + 1];
-    if (removed) {
-      let start = position;
-      for (const [old, inserted] of pairLines(value, next?.added ? next.value : '')) {
-        for (const change of findChangesInLine(old, inserted)) {
-          changes.push({ ...change, from: start + change.from, to: start + change.to });
-        }
-        start += old.length;
-      }
-    } else if (added && !lines[index - 1]?.removed) {
-      changes.push({ from: position, to: position, insert: value });
-    }
-    if (!added) position += value.length;
+/** What is left when the lines, or words, are taken away that begin and end both texts. */
+function findChangedPart(before: string, after: string, border: '\n' | ' '): ChangedPart | null {
+  const change = findTextChange(before, after);
+  if (!change) return null;
+  const from = change.from === 0 ? 0 : before.lastIndexOf(border, change.from - 1) + 1;
+  const end = before.indexOf(border, change.to) + 1 || before.length;
+  const added = after.slice(from, after.length - (before.length - end));
+  return { from, removed: before.slice(from, end), added };
+}
+
+interface DiffPart {
+  readonly value: string | readonly string[];
+  readonly added: boolean;
+  readonly removed: boolean;
+}
+
+/** What was removed at a place and what was added there belong together. */
+function pairParts(parts: readonly DiffPart[], start: number): readonly ChangedPart[] {
+  const changes: ChangedPart[] = [];
+  const read = (part: DiffPart | undefined): string => (part ? [part.value].flat().join('') : '');
+  let from = start;
+  for (const [index, part] of parts.entries()) {
+    const next = parts[index + 1];
+    const text = read(part);
+    if (part.removed) changes.push({ from, removed: text, added: next?.added ? read(next) : '' });
+    else if (part.added && !parts[index - 1]?.removed) changes.push({ from, removed: '', added: text });
+    if (!part.added) from += text.length;
   }
   return changes;
 }
 
-/** What formatters add, take and exchange, up to the next letter. */
-const LAYOUT = /[\s;,'"`()]*/y;
-
-/** Where a line is only laid out anew, its words stay untouched, and with them whoever has typed them can undo that. */
-function findChangesInLine(before: string, after: string): readonly TextChange[] {
-  const whole = findTextChange(before, after);
+/** As many lines as before are the same lines; else they are compared together. */
+export function findChangedLines(before: string, after: string): readonly ChangedPart[] {
+  const whole = findChangedPart(before, after, '\n');
   if (!whole) return [];
-  const changes: TextChange[] = [];
-  let [at, there] = [0, 0];
-  for (;;) {
-    const [old, inserted] = [readLayout(before, at), readLayout(after, there)];
-    const change = findTextChange(old, inserted);
-    if (change) changes.push({ ...change, from: at + change.from, to: at + change.to });
-    at += old.length;
-    there += inserted.length;
-    if (before[at] !== after[there]) return [whole];
-    if (at === before.length) return changes;
-    at += 1;
-    there += 1;
-  }
+  const parts = diffLines(whole.removed, whole.added, { maxEditLength: MAX_CHANGES });
+  if (!parts) return [whole];
+  return pairParts(parts, whole.from).flatMap((lines) => {
+    const [old, inserted] = [lines.removed, lines.added].map((text) => text.split(/(?<=\n)/));
+    if (old!.length !== inserted!.length) return [lines];
+    let { from } = lines;
+    return old!.map((removed, index) => {
+      const line = { from, removed, added: inserted![index]! };
+      from += removed.length;
+      return line;
+    });
+  });
 }
 
-function readLayout(text: string, position: number): string {
-  LAYOUT.lastIndex = position;
-  return LAYOUT.exec(text)![0];
+const WORD_SPACE_OR_SIGN = /[\p{L}\p{M}\p{N}_]+|\s+|./gsu;
+
+/** Where most of the line is another one, its words have nothing to do with those before. */
+function findChangedWords({ from: start, removed: before, added: after }: ChangedPart): {
+  readonly words: readonly ChangedPart[];
+  readonly isRewritten: boolean;
+} {
+  const whole = findChangedPart(before, after, ' ');
+  if (!whole) return { words: [], isRewritten: false };
+  const [old, inserted] = [whole.removed, whole.added].map((text) => text.match(WORD_SPACE_OR_SIGN) ?? []);
+  const parts = diffArrays<string>(old!, inserted!, { maxEditLength: MAX_CHANGES });
+  const from = start + whole.from;
+  const words = parts ? pairParts(parts, from) : [{ ...whole, from }];
+  const kept = words.reduce((length, { removed }) => length - removed.length, before.length);
+  return { words, isRewritten: 2 * kept < Math.max(before.length, after.length) };
 }
 
-/** As many lines as before are the same lines. */
-function pairLines(before: string, after: string): readonly (readonly [string, string])[] {
-  const [old, inserted] = [before, after].map((text) => text.split(/(?<=\n)/));
-  return old!.length === inserted!.length
-    ? old!.map((line, index) => [line, inserted![index]!] as const)
-    : [[before, after]];
+/** The same in separate parts, in their order: what lies between them has not changed, and whoever reads it stays there. */
+export function findTextChanges(before: string, after: string): readonly TextChange[] {
+  return findChangedLines(before, after).flatMap((line) => {
+    const { words, isRewritten } = findChangedWords(line);
+    return (isRewritten ? [line] : words).flatMap(({ from, removed, added }) => {
+      const change = findTextChange(removed, added);
+      return change ? [{ ...change, from: from + change.from, to: from + change.to }] : [];
+    });
+  });
 }
 
 /**
- * The changes that two people have made to one text, together; what both add stays, also at one place. Null when one of
- * them takes something away on a line that the other touches too: only a person can tell what is meant there. Where the
- * others have only laid out a line anew, as formatters do after every save, the line stays as it is being typed.
+ * How many words one has to change, add or take away to make the other text. What formatters add, take and exchange
+ * doesn't count.
  */
-export function mergeTexts(base: string, mine: string, theirs: string): string | null {
-  const own = findTextChanges(base, mine);
-  const isFree = (other: TextChange): boolean => !own.some((one) => isInTheWay(base, one, other));
-  const others = findTextChanges(base, theirs).filter(
-    (other) => isFree(other) || !differInSpaceOnly(base.slice(other.from, other.to), other.insert),
-  );
-  if (!others.every(isFree)) return null;
-
-  let merged = '';
-  let position = 0;
-  const [ownLeft, othersLeft] = [[...own], [...others]];
-  for (;;) {
-    const [one, other] = [ownLeft[0], othersLeft[0]];
-    const change = other && (!one || comesFirst(base, other, one)) ? othersLeft.shift() : ownLeft.shift();
-    if (!change) return merged + base.slice(position);
-    merged += base.slice(position, change.from) + change.insert;
-    position = change.to;
-  }
+export function countChangedWords(before: string, after: string): number {
+  const counts = findChangedLines(before, after).flatMap((line) => {
+    const { words, isRewritten } = findChangedWords(line);
+    const isSameLine = !isRewritten && countLines(line.removed) === countLines(line.added);
+    return words.map(({ removed, added }) => {
+      if (differInLayoutOnly(removed, added)) return 0;
+      const [old, inserted] = [removed, added].map((text) => text.match(WORD)?.length ?? 0);
+      return isSameLine ? Math.max(old!, inserted!, 1) : old! + inserted!;
+    });
+  });
+  return counts.reduce((sum, count) => sum + count, 0);
 }
 
-/** At one place, whole lines come before a line that is still being typed. */
-function comesFirst(base: string, other: TextChange, own: TextChange): boolean {
-  if (other.from !== own.from) return other.from < own.from;
-  const isLineStart = other.from === 0 || base[other.from - 1] === '\n';
-  return isLineStart && other.insert.endsWith('\n');
+const WORD = /[\p{L}\p{M}\p{N}_]+/gu;
+
+const countLines = (text: string): number => text.split('\n').length;
+
+export function applyTextChange(text: string, { from, to, insert }: TextChange): string {
+  return text.slice(0, from) + insert + text.slice(to);
 }
 
-/** Also true for equal texts. Long ones are mostly told apart without reading them to the end. */
-export function differInSpaceOnly(one: string, other: string): boolean {
-  for (let [at, there] = [0, 0]; ; at += 1, there += 1) {
-    while (isSpace(one, at)) at += 1;
-    while (isSpace(other, there)) there += 1;
-    if (at >= one.length || there >= other.length) return at >= one.length && there >= other.length;
-    if (one[at] !== other[there]) return false;
-  }
+/** Also true for equal texts. */
+export function differInLayoutOnly(one: string, other: string): boolean {
+  return withoutLayout(one) === withoutLayout(other);
 }
 
-function isSpace(text: string, position: number): boolean {
-  const code = text.charCodeAt(position);
-  return code === 32 || (code >= 9 && code <= 13);
-}
-
-function isInTheWay(base: string, one: TextChange, other: TextChange): boolean {
-  if (one.from === one.to && other.from === other.to) return false;
-  const [first, second] = one.from < other.from ? [one, other] : [other, one];
-  return !base.slice(first.to, second.from).includes('\n');
+/** Formatters add, take and exchange what is left out here. */
+function withoutLayout(text: string): string {
+  return text.replace(/[\s;,'"`()]/g, '');
 }

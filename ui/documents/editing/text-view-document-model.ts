@@ -20,7 +20,7 @@ import {
   writeFileText,
   type FileTextForm,
 } from './file-text-form.ts';
-import { differInSpaceOnly, findTextChanges, type TextChange } from './text-changes.ts';
+import { differInLayoutOnly, findTextChanges, type TextChange } from './text-changes.ts';
 import { limitTextHistory, textHistory } from './text-history.ts';
 
 /** A change that holds only while the text is what its author has seen. Positions count a line break as one. */
@@ -201,8 +201,8 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     const changes = findTextChanges(state.doc.toString(), text.toString()).map((change) =>
       this.#keepSpaceAtCaret(change),
     );
-    const isFormatting = changes.every(
-      ({ from, to, insert }) => withoutLayout(state.doc.sliceString(from, to)) === withoutLayout(insert),
+    const isFormatting = changes.every(({ from, to, insert }) =>
+      differInLayoutOnly(state.doc.sliceString(from, to), insert),
     );
     this.#editGroup = null;
     this.#dispatch({
@@ -223,7 +223,7 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     const old = doc.sliceString(from, to);
     const spaceFrom = from + old.trimEnd().length;
     const isAtCaret = spaceFrom < selection.main.head && selection.main.head <= to;
-    return isAtCaret && differInSpaceOnly(old, insert)
+    return isAtCaret && differInLayoutOnly(old, insert)
       ? { from, to: spaceFrom, insert: insert.trimEnd() }
       : change;
   }
@@ -314,11 +314,6 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     this.#dispatch({ effects: this.#historySlot.reconfigure([]) }); // else the present history would stay
     this.#dispatch({ effects: this.#historySlot.reconfigure(extension) });
   }
-}
-
-/** Formatters add, take and exchange what is left out here. */
-function withoutLayout(text: string): string {
-  return text.replace(/[\s;,'"`()]/g, '');
 }
 
 function retiredError(): Error {

@@ -16,6 +16,7 @@ import {
   DEFAULT_EDITOR_INTERACTION_PREFERENCES,
   type EditorDocument,
   type ViewerEnvironment,
+  type ViewerFolderServices,
 } from '../../viewers/viewer-contract.ts';
 import type { ViewerExtensionHostAdapter } from '../../viewers/viewer-pack-routing.ts';
 import { resolveEditorViewer } from '../../viewers/viewer-registry.ts';
@@ -29,6 +30,7 @@ import { exceedsUtf8ByteLimit, formatByteLimit } from './source-admission.ts';
 export interface EditorDocumentHostProps {
   readonly document: EditorDocument;
   readonly environment: ViewerEnvironment;
+  readonly folderServices: ViewerFolderServices;
   readonly loading: boolean;
   readonly loadingIndicator?: ReactNode;
   /** "hidden-safe" unless given. */
@@ -44,9 +46,10 @@ export interface EditorDocumentHostProps {
   readonly saveMode: EditorSaveMode;
   readonly hideSourceView: boolean;
   /** What an agent has changed in the document, while the user looks through it. */
-  readonly aiEditFile?: AiEditFile | null | undefined;
+  readonly aiEditFile: AiEditFile | null;
   readonly onDocumentPersisted?: ((commit: DocumentPersistedCommit) => void) | undefined;
-  readonly viewerExtensionAdapter?: ViewerExtensionHostAdapter | null | undefined;
+  /** Null where there are no viewer packs. */
+  readonly viewerExtensionAdapter: ViewerExtensionHostAdapter | null;
 }
 
 /** Shows a document, and tells when it can be seen. */
@@ -126,6 +129,7 @@ function EditorDocumentSurface(props: EditorDocumentHostProps): ReactNode {
       loadingIndicator={loadingIndicator}
       context={{
         ...hostServices,
+        ...props.folderServices,
         document,
         format,
         resolvedExtension,

@@ -15,7 +15,12 @@ import { DocumentSurfaceReadinessBoundary } from './document-surface-readiness.t
 import { FilePreview } from './file-preview.tsx';
 import { useVisibleFrameReadiness } from './use-visible-frame-readiness.ts';
 
-const ENVIRONMENT = {};
+const SHOWN = {
+  workspace: { id: 'garden', path: '/garden' },
+  environment: {},
+  aiEditFile: null,
+  viewerExtensionAdapter: null,
+};
 let folders = 0;
 
 /** What can't be edited may still be read; null is no text at all. */
@@ -62,7 +67,7 @@ function open(files: Record<string, TestFile>, saveMode: EditorSaveMode = 'auto'
     show = setPath;
     return (
       <div style={{ display: 'flex', height: 400 }}>
-        <FilePreview node={node(path)} dataPort={port} environment={ENVIRONMENT} saveMode={saveMode} />
+        <FilePreview {...SHOWN} node={node(path)} dataPort={port} saveMode={saveMode} />
       </div>
     );
   }
@@ -255,9 +260,9 @@ test('a viewer pack finds what the storage of its document can do, and hears whe
   const adapter = { snapshot: { contributions: [pack] }, renderSurface: () => <Viewer /> };
   const draw = (sequence: number) => (
     <FilePreview
+      {...SHOWN}
       node={node}
       dataPort={port}
-      environment={ENVIRONMENT}
       viewerExtensionAdapter={adapter as never}
       refresh={createWorkspaceContentChange({ sequence, paths: ['a.cad'] })}
     />

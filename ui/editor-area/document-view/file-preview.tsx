@@ -2,11 +2,13 @@ import {
   useEffect,
   useEffectEvent,
   useLayoutEffect,
+  useMemo,
   useState,
   useSyncExternalStore,
   type ReactNode,
 } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { DocumentDataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import type { WorkspaceContentChange } from '../../core/workspace-content-change.ts';
@@ -26,12 +28,8 @@ import { EditorPaneCrashBoundary } from '../panes/editor-pane-crash-boundary.tsx
 import { EditorTaskBoundary } from '../../documents/tasks/editor-task-context.tsx';
 import { getRendererPerformanceTracker } from '../../core/performance/renderer-performance.ts';
 import type { DocumentSourceKind } from '../../viewers/document-source-kind.ts';
-import type { MarkdownDialectId } from '../../viewers/markdown-workspace.ts';
-import type { ViewerEnvironment } from '../../viewers/viewer-contract.ts';
-import {
-  resolveViewerSurfacePreparationForDocument,
-  type ViewerExtensionHostAdapter,
-} from '../../viewers/viewer-pack-routing.ts';
+import type { ViewerEnvironment, ViewerFolderServices } from '../../viewers/viewer-contract.ts';
+import { resolveViewerSurfacePreparationForDocument } from '../../viewers/viewer-pack-routing.ts';
 import { DataNodeEditorHost } from './data-node-editor-host.tsx';
 import { DocumentAssetImportBoundary, EditorPreviewServicesBoundary } from './document-services.tsx';
 import { DocumentSurfaceHost } from './document-surface-host.tsx';
@@ -41,6 +39,8 @@ import { FilePreviewHeader } from './file-preview-header.tsx';
 
 interface PreviewedDocument {
   readonly node: DocumentDataNode;
+  /** The folder that holds the document. */
+  readonly workspace: Pick<Workspace, 'id' | 'path' | 'markdownDialect'>;
   readonly dataPort: DataPort;
   readonly environment: ViewerEnvironment;
   /** Tells which files have changed. */
@@ -51,11 +51,10 @@ interface PreviewedDocument {
   /** "manual" unless given. */
   readonly saveMode?: EditorSaveMode | undefined;
   readonly hideSourceView?: boolean | undefined;
-  readonly aiEditFile?: EditorDocumentHostProps['aiEditFile'];
-  readonly markdownDialect?: MarkdownDialectId | null | undefined;
+  readonly aiEditFile: EditorDocumentHostProps['aiEditFile'];
   /** "local" unless given. */
   readonly documentSourceKind?: DocumentSourceKind | undefined;
-  readonly viewerExtensionAdapter?: ViewerExtensionHostAdapter | null | undefined;
+  readonly viewerExtensionAdapter: EditorDocumentHostProps['viewerExtensionAdapter'];
   /** Hears of every save of the document, also after another one is shown. */
   readonly onDocumentPersisted?: ((commit: DocumentPersistedCommit) => void) | undefined;
 }
@@ -168,6 +167,7 @@ function OpenPreview({
   identity,
   onClosed,
   node,
+  workspace,
   dataPort,
   refresh = null,
   loadSource = true,
@@ -189,6 +189,7 @@ function OpenPreview({
   useEffect(() => {
     if (read) getRendererPerformanceTracker().markActiveDocument(node.path, 'content_ready');
   }, [read, node.path]);
+  const folderServices = useMemo(() => describeFolder(workspace, dataPort), [workspace, dataPort]);
   const hasText = typeof read?.content === 'string';
   const unsaved = useUnsavedText(hasText ? null : identity);
   return (
@@ -197,6 +198,8 @@ function OpenPreview({
         <DataNodeEditorHost
           {...host}
           node={node}
+          markdownDialect={workspace.markdownDialect}
+          folderServices={folderServices}
           fileContent={unsaved ? { ...node, ...read, ...unsaved } : read}
           fileUrl={input.fileUrl}
           deferFallbackContent={input.loading}
@@ -216,6 +219,17 @@ function OpenPreview({
       </DocumentAssetImportBoundary>
     </EditorPreviewServicesBoundary>
   );
+}
+
+function describeFolder({ id, path }: PreviewedDocument['workspace'], port: DataPort): ViewerFolderServices {
+  const { listChildren, readFile, appPreview, convertOfficeDocumentToDocx } = port;
+  return {
+    workspaceId: id,
+    workspaceRoot: path,
+    contextMapEnvironment: { revision: 0, listChildren, ...(readFile && { readFile }) },
+    appPreview,
+    convertOfficeDocumentToDocx,
+  };
 }
 
 /** The file may be gone, or hold no text any more: what the user has typed stays on the screen all the same. */

@@ -2,7 +2,6 @@ import { Suspense, useEffect, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
 import { createLazyViewer, type LazyViewer } from '../../viewers/lazy-viewer.ts';
-import { textFileViewer } from '../../viewers/text/text-viewers.tsx';
 import type {
   LazyPresetViewerContribution,
   PresetViewerContribution,
@@ -109,7 +108,7 @@ function getLazyViewer(viewer: LazyPresetViewerContribution): LazyViewer {
 /** What has to load before the viewer can draw. */
 function findLazyViewer(viewer: PresetViewerContribution): LazyViewer | null {
   if (viewer.load) return getLazyViewer(viewer);
-  return viewer.capability === 'edit' ? textFileViewer : null; // all others that edit draw with it
+  return (viewer.render && viewer.waitsFor) ?? null;
 }
 
 /** Begins to load what draws a document while it is still being read. */

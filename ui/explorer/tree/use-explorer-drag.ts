@@ -1,6 +1,8 @@
 import { useCallback, useEffect, useMemo, useRef, useState, type DragEvent } from 'react';
 import type { DataNode } from '../../core/data-node.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
+import { showDragImage } from '../../kit/overlays/drag-image.ts';
+import { getExplorerDisplayName } from './explorer-display-name.ts';
 import { isValidMoveTargetForNodes, recoverDraggedNodes } from './explorer-drop-rules.ts';
 import {
   EXPLORER_REFERENCE_DRAG_TYPE,
@@ -117,6 +119,11 @@ export function useExplorerDrag(options: ExplorerDragOptions): ExplorerDrag {
     dataTransfer.setData('text/plain', nodes.map(({ name }) => name).join('\n'));
     onExportNodes?.(nodes, event);
     if (event.defaultPrevented) return; // the system drags them now
+    showDragImage(event, {
+      label: getExplorerDisplayName(node).primary,
+      icon: event.currentTarget.querySelector('[data-file-kind] > svg'), // folders have none
+      count: nodes.length,
+    });
     dragged.current = nodes;
     setDraggedNodes(nodes);
     setDropTarget(null);

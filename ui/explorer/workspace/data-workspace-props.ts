@@ -27,7 +27,7 @@ export interface DataWorkspaceState {
   readonly rootLoading: boolean;
   /** The port, whose changes take care of open documents. */
   readonly dataPort: DataPort;
-  /** What every viewer of a document is given. */
+  /** What every viewer of a document is given, whichever folder holds it. */
   readonly viewerEnvironment: ViewerEnvironment;
 }
 
@@ -48,9 +48,8 @@ type TreeProps = Pick<
   | 'onPasteNodes'
 >;
 
-type PreviewProps = Pick<
-  FilePreviewProps,
-  'emptySlot' | 'loadingIndicator' | 'documentSourceKind' | 'viewerExtensionAdapter'
+type PreviewProps = Partial<
+  Pick<FilePreviewProps, 'emptySlot' | 'loadingIndicator' | 'documentSourceKind' | 'viewerExtensionAdapter'>
 >;
 
 /** What cannot be left to the port. */

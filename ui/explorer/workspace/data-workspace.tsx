@@ -82,6 +82,7 @@ function WorkspacePreview({
       )}
       <FilePreview
         node={state.selectedFile}
+        workspace={host.workspace}
         dataPort={state.dataPort}
         environment={state.viewerEnvironment}
         refresh={host.refreshKey}
@@ -92,9 +93,8 @@ function WorkspacePreview({
         saveMode={host.editorSaveMode}
         hideSourceView={host.hidePreviewSourceView}
         aiEditFile={getAiEditFileForPath(host.aiEditRequest, state.activePath)}
-        markdownDialect={host.workspace.markdownDialect}
         documentSourceKind={host.documentSourceKind}
-        viewerExtensionAdapter={host.viewerExtensionAdapter}
+        viewerExtensionAdapter={host.viewerExtensionAdapter ?? null}
         emptySlot={isSought ? sought : host.emptySlot}
       />
     </>

@@ -53,8 +53,26 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
 
   const { onOpenExternalUrl } = props;
   const links = useWorkspaceLinks({ tree, requestActiveNodeChange, onOpenExternalUrl });
-  const hostEnvironment = useViewerEnvironment(props);
-  const viewerEnvironment = useMemo(() => ({ ...hostEnvironment, ...links }), [hostEnvironment, links]);
+  const { fileIconTheme, editorInteractionPreferences, htmlTrustMode, resolveOfficeEditorActions } = props;
+  const { openExternalFile } = dataPort;
+  const viewerEnvironment = useMemo(
+    (): ViewerEnvironment => ({
+      ...links,
+      openExternalFile,
+      fileIconTheme,
+      editorInteractionPreferences,
+      htmlTrustMode,
+      resolveOfficeEditorActions,
+    }),
+    [
+      links,
+      openExternalFile,
+      fileIconTheme,
+      editorInteractionPreferences,
+      htmlTrustMode,
+      resolveOfficeEditorActions,
+    ],
+  );
   const rootLoading = pending || loadingPaths.has(ROOT_FOLDER_KEY);
   const [loadingPath = null] = loadingPaths;
   const state = useMemo(
@@ -108,38 +126,4 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
       }
     },
   };
-}
-
-/** What the port and the host offer to the viewers of documents. */
-function useViewerEnvironment({
-  workspace,
-  dataPort,
-  fileIconTheme,
-  editorInteractionPreferences,
-  htmlTrustMode,
-  resolveOfficeEditorActions,
-}: DataWorkspaceProps): ViewerEnvironment {
-  const { id: workspaceId, path: workspaceRoot } = workspace;
-  return useMemo(() => {
-    const { appPreview, openExternalFile, convertOfficeDocumentToDocx } = dataPort;
-    return {
-      workspaceId,
-      workspaceRoot,
-      appPreview,
-      openExternalFile,
-      convertOfficeDocumentToDocx,
-      fileIconTheme,
-      editorInteractionPreferences,
-      htmlTrustMode,
-      resolveOfficeEditorActions,
-    };
-  }, [
-    workspaceId,
-    workspaceRoot,
-    dataPort,
-    fileIconTheme,
-    editorInteractionPreferences,
-    htmlTrustMode,
-    resolveOfficeEditorActions,
-  ]);
 }

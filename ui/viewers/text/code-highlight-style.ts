@@ -3,7 +3,7 @@ import { tags } from '@lezer/highlight';
 
 /** Classes only: the colours come from the theme. */
 export const marroCodeHighlightStyle = HighlightStyle.define([
-  { tag: [tags.comment, tags.lineComment, tags.blockComment, tags.docComment], class: 'code-comment' },
+  { tag: [tags.comment, tags.lineComment, tags.blockComment, tags.docComment], class: 'cm-code-comment' },
   {
     tag: [
       tags.keyword,
@@ -13,18 +13,21 @@ export const marroCodeHighlightStyle = HighlightStyle.define([
       tags.definitionKeyword,
       tags.moduleKeyword,
     ],
-    class: 'code-keyword',
+    class: 'cm-code-keyword',
   },
-  { tag: [tags.string, tags.docString, tags.character, tags.attributeValue], class: 'code-string' },
-  { tag: [tags.number, tags.integer, tags.float, tags.bool, tags.null, tags.atom], class: 'code-constant' },
-  { tag: [tags.regexp, tags.escape, tags.color], class: 'code-special' },
-  { tag: [tags.typeName, tags.className, tags.namespace, tags.tagName], class: 'code-type' },
-  { tag: [tags.function(tags.variableName), tags.function(tags.propertyName)], class: 'code-function' },
-  { tag: [tags.propertyName, tags.attributeName], class: 'code-property' },
+  { tag: [tags.string, tags.docString, tags.character, tags.attributeValue], class: 'cm-code-string' },
+  {
+    tag: [tags.number, tags.integer, tags.float, tags.bool, tags.null, tags.atom],
+    class: 'cm-code-constant',
+  },
+  { tag: [tags.regexp, tags.escape, tags.color], class: 'cm-code-special' },
+  { tag: [tags.typeName, tags.className, tags.namespace, tags.tagName], class: 'cm-code-type' },
+  { tag: [tags.function(tags.variableName), tags.function(tags.propertyName)], class: 'cm-code-function' },
+  { tag: [tags.propertyName, tags.attributeName], class: 'cm-code-property' },
   {
     tag: [tags.operator, tags.logicOperator, tags.compareOperator, tags.arithmeticOperator],
-    class: 'code-operator',
+    class: 'cm-code-operator',
   },
-  { tag: [tags.meta, tags.annotation, tags.processingInstruction], class: 'code-meta' },
-  { tag: tags.invalid, class: 'code-invalid' },
+  { tag: [tags.meta, tags.annotation, tags.processingInstruction], class: 'cm-code-meta' },
+  { tag: tags.invalid, class: 'cm-code-invalid' },
 ]);

@@ -100,7 +100,7 @@ test('a document comes back as it was left', async () => {
   scrollTextViewIntoView(view, view.state.doc.line(700).from, { y: 'start' });
   view.dispatch({ selection: { anchor: view.state.doc.line(706).from } });
   await frames();
-  await vi.waitFor(() => expect(window.document.querySelector('.code-keyword')).not.toBeNull());
+  await vi.waitFor(() => expect(window.document.querySelector('.cm-code-keyword')).not.toBeNull());
   foldCode(view);
   const before = { ...firstVisible(view), head: view.state.selection.main.head };
   const folded = () => window.document.querySelectorAll('.cm-foldPlaceholder').length;

@@ -15,8 +15,8 @@ interface Match {
 }
 
 const setHighlights = StateEffect.define<{ readonly matches: readonly Match[]; readonly current: number }>();
-const match = Decoration.mark({ class: 'editor-find-match' });
-const currentMatch = Decoration.mark({ class: 'editor-find-match editor-find-match--current' });
+const match = Decoration.mark({ class: 'cm-editor-find-match' });
+const currentMatch = Decoration.mark({ class: 'cm-editor-find-match cm-editor-find-match--current' });
 
 const highlights = StateField.define<DecorationSet>({
   create: () => Decoration.none,

@@ -16,6 +16,7 @@ export const jsonViewerContribution = definePresetViewer({
   normalizeContent: (content) => (content.length > MAX_FORMATTED_LENGTH ? content : formatJson(content)),
   isEditable: () => true,
   render: (context) => <JsonViewer {...context} />,
+  waitsFor: textFileViewer,
 });
 
 function JsonViewer(context: PresetViewerRenderContext): ReactNode {
@@ -28,4 +29,5 @@ export const textViewerContribution = definePresetViewer({
     ['code', 'text'].includes(document.type) || ['plain-text', 'monaco-code'].includes(format.defaultViewer),
   isEditable: () => true,
   render: (context) => <textFileViewer.Viewer {...context} />,
+  waitsFor: textFileViewer,
 });

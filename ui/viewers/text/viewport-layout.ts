@@ -82,7 +82,8 @@ const METRICS = [
   'paddingRight',
 ] as const;
 
-function createTextViewViewportLayout(view: EditorView): TextViewViewportLayout {
+/** @public for views that keep their layout themselves; all others have `textViewViewportLayout` */
+export function createTextViewViewportLayout(view: EditorView): TextViewViewportLayout {
   const { scrollDOM: scroller, contentDOM: content } = view;
   const engine = createTextViewLayoutEngine(view);
   const sizes = new ObservedSizes();

@@ -1,5 +1,5 @@
+import { request, subscription } from '../bridge-member.ts';
 import type { MarrovekWorkspaceConfig } from './marrovek-workspace-config.ts';
-import { inquiry, request, subscription } from '../bridge-member.ts';
 
 interface GitAutoCommitSettings {
   /** The mode commits nothing without it. */
@@ -7,7 +7,7 @@ interface GitAutoCommitSettings {
 }
 
 /** Source control of the window's folders. */
-export const git = {
+export const gitBridge = {
   getGitStatus: request('workspace:git-status'),
   cancelGitStatus: request('workspace:git-status-cancel'),
   getGitBranchGraph: request('workspace:git-branch-graph'),
@@ -56,35 +56,11 @@ export const git = {
   onGitRepositoryWindowFocus: subscription<{ readonly focused: boolean }>('git-repository:window-focus'),
 };
 
-export const gitAutoCommit = {
+export const gitAutoCommitBridge = {
   getGitAutoCommitSettings: request<object | void, GitAutoCommitSettings>('git-auto-commit:get-settings'),
   setGitAutoCommitExperimentalOptIn: request<{ enabled: boolean }, GitAutoCommitSettings>(
     'git-auto-commit:set-experimental-opt-in',
   ),
   setGitAutoCommitWorkspacePolicy: request('git-auto-commit:set-workspace-policy'),
   onGitAutoCommitStateChanged: subscription('git-auto-commit:state'),
-};
-
-/** The user's account, and the projects that are published with it. */
-export const cloud = {
-  readCloudSession: inquiry('cloud-session:read'),
-  restoreCloudSession: request('cloud-session:restore'),
-  startCloudOAuth: request('cloud-session:start-oauth'),
-  clearCloudSession: inquiry('cloud-session:clear'),
-  onCloudSessionChanged: subscription('cloud-session:changed'),
-  readCloudAuthState: inquiry('cloud-auth:read-state'),
-  onCloudAuthStateChanged: subscription('cloud-auth:state'),
-  onCloudAuthError: subscription('cloud-auth:error'),
-
-  requestCloudApi: request('cloud:api-request'),
-  requestCloudSessionApi: request('cloud:session-api-request'),
-  listCloudAccessPointDirectory: request('cloud:access-point-list-directory'),
-  getCloudAccessPointSemantics: request('cloud:access-point-semantics'),
-
-  cloudInitializationGetState: request('cloud-initialization:get-state'),
-  cloudInitializationStart: request('cloud-initialization:start'),
-  cloudInitializationCleanup: request('cloud-initialization:cleanup'),
-  onCloudInitializationProgress: subscription('cloud-initialization:progress'),
-  cloudGitConnectProject: request('cloud-git:connect-project'),
-  cloudGitAbandonConnect: request('cloud-git:abandon-connect'),
 };

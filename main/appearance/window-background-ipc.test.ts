@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { Wire } from '#runtime/port.ts';
-import { registerAppearanceIpcHandlers } from './appearance-ipc.ts';
+import { registerWindowBackgroundIpcHandlers } from './window-background-ipc.ts';
 
 test.each<[Wire, string]>([
   [{ background: '#18130F', themeSource: 'dark' }, '#18130F in dark mode'],
@@ -13,7 +13,7 @@ test.each<[Wire, string]>([
   [{ background: '#000000', themeSource: 'night' }, 'unchanged'],
 ])('after %j a window is %s', async (request, expected) => {
   const fake = createFakeRuntime();
-  registerAppearanceIpcHandlers(fake.runtime.requests, fake.runtime, {});
+  registerWindowBackgroundIpcHandlers(fake.runtime.requests, fake.runtime, {});
   const { page, send } = await fake.openPage();
   const window = fake.outside(fake.runtime.windowOf(page)!);
   const first = window.background;

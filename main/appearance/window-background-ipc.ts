@@ -7,7 +7,7 @@ import type { WindowChrome } from '../platform/window-chrome.ts';
 const OPAQUE_COLOR = /^#[0-9a-f]{6}$/i;
 
 /** Gives the window behind a page the page's own colours, and the system's parts of all windows its colour mode. */
-export function registerAppearanceIpcHandlers(
+export function registerWindowBackgroundIpcHandlers(
   ipc: TrustedIpcMain,
   runtime: Pick<DesktopRuntime, 'windowOf' | 'colorMode'>,
   chrome: Pick<WindowChrome, 'synchronizeAppearance'>,

@@ -1,12 +1,13 @@
+import { inquiry, message, request, subscription } from '../bridge-member.ts';
+import type { SessionConnection, SessionConnectionRequest } from '../item-hosts/session-connection.ts';
 import type { AgentActivityEvent, AgentActivitySnapshot } from './agent-activity.ts';
 import type { AgentActivityEnrollmentSnapshot } from './agent-activity-enrollment.ts';
-import { inquiry, message, request, subscription } from '../bridge-member.ts';
 
 const command = (kind: 'start' | 'steer' | 'interrupt' | 'approval' | 'question') =>
   request<object>('agent:command-dispatch', (given) => ({ ...given, kind }));
 
 /** Conversations with coding agents. */
-export const agents = {
+export const agentBridge = {
   discoverAgentProviders: request('agent:providers-discover'),
   discoverLocalAgentConnections: request('agent:local-connections-discover'),
   listAgentModels: request('agent:models-list'),
@@ -27,6 +28,9 @@ export const agents = {
   closeAgentSession: request('agent:session-close'),
   compactAgentSession: request('agent:session-compact'),
   onAgentSessionFrame: subscription('agent:session-frame'),
+  connectAgentSession: request<SessionConnectionRequest & { readonly sessionId: string }, SessionConnection>(
+    'agent:session-connect',
+  ),
 
   startAgentTurn: command('start'),
   steerAgentTurn: command('steer'),
@@ -39,26 +43,8 @@ export const agents = {
   pickAgentWorkspaceReferences: request('agent:reference-pick-workspace'),
 };
 
-/** What runs in the background of the window: agents, terminals, previews. */
-export const itemExecutions = {
-  listItemExecutions: request('item-execution:list'),
-  terminateItemExecution: request('item-execution:terminate'),
-  retryItemExecutionCleanup: request('item-execution:retry-cleanup'),
-  openItemExecutionManager: inquiry('item-execution:manage'),
-};
-
-export const terminals = {
-  createTerminal: request('terminal:create'),
-  writeTerminal: message('terminal:input'),
-  resizeTerminal: message('terminal:resize'),
-  updateTerminalAppearance: message('terminal:appearance'),
-  closeTerminal: request('terminal:close'),
-  onTerminalData: subscription('terminal:data'),
-  onTerminalExit: subscription('terminal:exit'),
-};
-
 /** What agents that run in terminals report of themselves. */
-export const agentActivity = {
+export const agentActivityBridge = {
   subscribeAgentActivity: inquiry<AgentActivitySnapshot>('agent-activity:subscribe'),
   unsubscribeAgentActivity: message<void>('agent-activity:unsubscribe'),
   onAgentActivityEvent: subscription<AgentActivityEvent>('agent-activity:event'),
@@ -69,7 +55,7 @@ export const agentActivity = {
 };
 
 /** Agents that are installed on this machine, and how they get there. */
-export const localAgents = {
+export const localAgentBridge = {
   discoverLocalAgentInstallations: request('local-agent-installation:discover'),
   onLocalAgentInstallationProgress: subscription('local-agent-installation:progress'),
   onLocalAgentInstallationsChanged: subscription('local-agent-installation:changed'),
@@ -89,7 +75,7 @@ export const localAgents = {
 };
 
 /** The model services that the user has an account with. */
-export const modelConnections = {
+export const modelConnectionBridge = {
   modelConnections: {
     read: inquiry('model-connections:read'),
     managed: request('model-connections:managed'),

@@ -1,0 +1,42 @@
+import { writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
+import type { ProjectCompanion } from '../projects/sessions/project-close.ts';
+import type { WindowCompanion } from '../windows/application-windows.ts';
+import { startEditReview } from './edit-review.ts';
+import { createWorkspaceWatchService } from './watch/workspace-watch-service.ts';
+
+test('a folder is followed from the first page that asks for edits to the last one that leaves', async () => {
+  const rootPath = makeTestFolder();
+  const plan = path.join(rootPath, 'plan.md');
+  await writeFile(plan, 'old');
+  const fake = createFakeRuntime();
+  const watches = createWorkspaceWatchService();
+  onTestFinished(watches.closeAll);
+  let window: WindowCompanion = {};
+  let project: Partial<ProjectCompanion> = {};
+  startEditReview({
+    ipc: fake.runtime.requests,
+    windows: { join: (companion) => void (window = companion) },
+    projects: { join: (companion) => void (project = companion) },
+    watches,
+    authorizeWorkspaceRoot: async () => rootPath,
+  });
+  const [page, other] = [await fake.openPage(), await fake.openPage()];
+  expect(watches.getWatcherCount()).toBe(0);
+
+  const ask = { rootPath };
+  expect(await page.request('ai-edit-review:get-latest', ask)).toBeNull();
+  await other.request('ai-edit-review:get-latest', ask);
+  await writeFile(plan, 'by an agent');
+  const review = { rootPath, request: { files: [{ path: 'plan.md', status: 'modified' }] } };
+  await vi.waitFor(() => expect(other.received).toMatchObject([{ payload: review }]));
+  expect(page.received).toEqual(other.received);
+
+  window.documentGone?.(fake.runtime.windowOf(page.page)!);
+  expect(await other.request('ai-edit-review:get-latest', ask)).toMatchObject(review.request);
+  project.closed?.(other.page.id, rootPath);
+  expect(watches.getWatcherCount()).toBe(0);
+});

@@ -1,0 +1,100 @@
+import {
+  disposeWorkspaceEditReview,
+  flushWorkspaceEditReviewChanges,
+  getLatestWorkspaceEditReviewRequest,
+  initializeWorkspaceEditReview,
+  noteWorkspaceEditReviewPath,
+  WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS,
+} from '#local-api/edit-review/edit-review.ts';
+import type { AppWindow, Off, Page } from '#runtime/port.ts';
+import { aiEditBridge } from '#shared/files/ai-edits/ai-edit-bridge.ts';
+import { answerRequests, tellPage } from '../page-bridge.ts';
+import type { ProjectCompanion } from '../projects/sessions/project-close.ts';
+import type { TrustedIpcMain } from '../trusted-ipc.ts';
+import type { WindowCompanion } from '../windows/application-windows.ts';
+import type { AuthorizeWorkspaceRoot } from './sender-workspace-authorization.ts';
+import { createQuietTimer } from './watch/quiet-timer.ts';
+import type { WorkspaceWatchService } from './watch/workspace-watch-service.ts';
+
+interface EditReviewSetup {
+  readonly ipc: TrustedIpcMain;
+  readonly windows: { join(companion: WindowCompanion): void };
+  readonly projects: { join(companion: ProjectCompanion): void };
+  readonly watches: Pick<WorkspaceWatchService, 'subscribeActivity'>;
+  readonly authorizeWorkspaceRoot: AuthorizeWorkspaceRoot;
+}
+
+interface Review {
+  /** By their ids. */
+  readonly pages: Map<number, Page>;
+  readonly end: Off;
+}
+
+/** An agent may work for hours without a break. */
+const LONGEST_REVIEW_WAIT_MS = 10_000;
+
+/**
+ * Shows pages what others edit in their folders. That takes the texts of a whole folder, so one is followed from the
+ * first page that asks to the last one that leaves.
+ */
+export function startEditReview(setup: EditReviewSetup): void {
+  const { ipc, windows, projects, watches, authorizeWorkspaceRoot } = setup;
+  const reviews = new Map<string, Review>();
+
+  function begin(rootPath: string): Review {
+    const timer = createQuietTimer(
+      () => void sendReview(rootPath),
+      WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS,
+      LONGEST_REVIEW_WAIT_MS,
+    );
+    const stopWatching = watches.subscribeActivity(rootPath, ({ eventType, path }) => {
+      if (eventType === 'error') return;
+      noteWorkspaceEditReviewPath(rootPath, path);
+      timer.touch();
+    });
+    return {
+      pages: new Map(),
+      end() {
+        stopWatching();
+        timer.cancel();
+        disposeWorkspaceEditReview(rootPath);
+      },
+    };
+  }
+
+  async function sendReview(rootPath: string): Promise<void> {
+    try {
+      const request = await flushWorkspaceEditReviewChanges(rootPath);
+      if (request === null) return;
+      for (const page of reviews.get(rootPath)?.pages.values() ?? []) {
+        tellPage(page, aiEditBridge.onAiEditReviewUpdated, { rootPath, request });
+      }
+    } catch (error) {
+      console.warn('Unable to flush edit review changes:', error);
+    }
+  }
+
+  function leave(pageId: number, rootPath: string): void {
+    const review = reviews.get(rootPath);
+    if (!review?.pages.delete(pageId) || review.pages.size > 0) return;
+    reviews.delete(rootPath);
+    review.end();
+  }
+
+  answerRequests(ipc, aiEditBridge, {
+    async getLatestAiEditReviewRequest(event, { rootPath: requested }) {
+      const rootPath = await authorizeWorkspaceRoot(event, requested);
+      if (event.frame.gone) throw new Error('The page that asked for the review is gone.');
+      const review = reviews.get(rootPath) ?? begin(rootPath);
+      reviews.set(rootPath, review);
+      review.pages.set(event.page.id, event.page);
+      await initializeWorkspaceEditReview(rootPath);
+      return getLatestWorkspaceEditReviewRequest(rootPath);
+    },
+  });
+  const leaveAll = ({ page }: AppWindow) => {
+    for (const rootPath of reviews.keys()) leave(page.id, rootPath);
+  };
+  windows.join({ documentGone: leaveAll, pageDestroyed: leaveAll });
+  projects.join({ name: 'edit-review', closed: leave });
+}

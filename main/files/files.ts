@@ -1,0 +1,78 @@
+import { absorbWorkspaceEditReviewPath } from '#local-api/edit-review/edit-review.ts';
+import type { AppWindow, DesktopRuntime } from '#runtime/port.ts';
+import type { DesktopLocaleService } from '../localization/desktop-locale-service.ts';
+import type { Platform } from '../platform/platform.ts';
+import type { Projects } from '../projects/projects.ts';
+import type { TrustedIpcMain } from '../trusted-ipc.ts';
+import type { Windows } from '../windows/windows.ts';
+import { createLocalFileCapabilityStore } from './addresses/local-file-capabilities.ts';
+import { registerLocalFileProtocol } from './addresses/local-file-protocol.ts';
+import { startEditReview } from './edit-review.ts';
+import { createSenderWorkspaceAuthorization } from './sender-workspace-authorization.ts';
+import { registerResourceTransferIpcHandlers } from './transfer/resource-transfer-ipc.ts';
+import { createWorkspaceResourceResolver } from './transfer/workspace-resource-resolver.ts';
+import { registerWorkspaceWatchIpcHandlers } from './watch/workspace-watch-ipc.ts';
+import { createWorkspaceWatchService } from './watch/workspace-watch-service.ts';
+import { registerWorkspaceFileIpcHandlers } from './workspace-file-ipc.ts';
+import { createWorkspaceMutationTracker } from './workspace-mutation-tracker.ts';
+
+interface FilesSetup {
+  readonly runtime: DesktopRuntime;
+  readonly ipc: TrustedIpcMain;
+  readonly applicationUrl: string;
+  readonly platform: Platform;
+  readonly locale: DesktopLocaleService;
+  readonly windows: Windows;
+  readonly projects: Projects;
+}
+
+/** What pages read, change, follow and load of the folders of their window. */
+export function startFiles(setup: FilesSetup): void {
+  const { runtime, ipc, applicationUrl, platform, locale, windows, projects } = setup;
+  const { sessions } = projects;
+  const authorizeWorkspaceRoot = createSenderWorkspaceAuthorization({
+    getWorkspaceRootsForSender: ({ id }) => sessions.roots(id),
+  });
+  const localFiles = createLocalFileCapabilityStore();
+  const watches = createWorkspaceWatchService();
+
+  registerWorkspaceFileIpcHandlers(ipc, {
+    runtime,
+    t: locale.t,
+    authorizeWorkspaceRoot,
+    localFiles,
+    followers: {
+      mutations: createWorkspaceMutationTracker(),
+      watches,
+      editReview: { absorb: absorbWorkspaceEditReviewPath },
+    },
+    convertOfficeDocument: platform.documents.convertOfficeDocumentToDocx,
+  });
+  registerWorkspaceWatchIpcHandlers(ipc, watches, authorizeWorkspaceRoot);
+  registerResourceTransferIpcHandlers(ipc, {
+    resolveWorkspaceResource: createWorkspaceResourceResolver({
+      getWindowFolders: sessions.folders,
+      authorizeWorkspaceRoot,
+    }),
+    requireRecentWorkspacePath: projects.requireRecentWorkspacePath,
+  });
+  registerLocalFileProtocol({
+    session: runtime.session('default'),
+    capabilities: localFiles,
+    isOpenWorkspaceRoot: projects.isOpenWorkspaceRoot,
+    applicationUrl,
+  });
+  startEditReview({ ipc, windows, projects: sessions, watches, authorizeWorkspaceRoot });
+
+  const revokeAll = ({ page }: AppWindow) => localFiles.revokeSender(page.id);
+  windows.join({ documentGone: revokeAll, pageDestroyed: revokeAll });
+  windows.join(watches);
+  sessions.join({
+    name: 'workspace',
+    closed(pageId, rootPath) {
+      watches.stopForWorkspaceRoot(pageId, rootPath);
+      localFiles.revokeWorkspaceRoot(pageId, rootPath);
+    },
+  });
+  runtime.on('quitting', watches.closeAll);
+}

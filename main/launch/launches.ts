@@ -1,0 +1,89 @@
+import { canonicalizeWorkspacePath } from '#local-api/workspace/canonical-folder.ts';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import type { DesktopRuntime } from '#runtime/port.ts';
+import type { DesktopLocaleService } from '../localization/desktop-locale-service.ts';
+import type { Projects } from '../projects/projects.ts';
+import type { Windows } from '../windows/windows.ts';
+import { setDevelopmentDockIcon } from './app-image.ts';
+import { findMissingFolder, handleSecondInstanceLaunch, type DesktopLaunchIntent } from './launch-intent.ts';
+
+interface LaunchesSetup {
+  readonly runtime: DesktopRuntime;
+  readonly locale: DesktopLocaleService;
+  readonly windows: Windows;
+  readonly projects: Projects;
+  readonly iconPath: string | null;
+  readonly launchIntent: DesktopLaunchIntent;
+  /** What the command line names in vain. */
+  readonly missingFolder?: string | null;
+  readonly engineReady: Promise<void>;
+}
+
+/**
+ * Answers this launch and all later ones with a window, one after another. Completes when the first window is there.
+ */
+export async function startLaunches(setup: LaunchesSetup): Promise<void> {
+  const { runtime, locale, windows, projects, iconPath, launchIntent, missingFolder = null } = setup;
+  const firstWindow = openFirstWindow();
+  let last: Promise<unknown> = firstWindow.catch(() => {});
+
+  async function openFirstWindow(): Promise<void> {
+    const folders =
+      launchIntent.workspacePath === null
+        ? await projects.lastFolders()
+        : { initialWorkspacePath: await canonicalizeWorkspacePath(launchIntent.workspacePath) };
+    await setup.engineReady;
+    setDevelopmentDockIcon({ facts: runtime.facts, extras: runtime.extras, image: iconPath });
+    await windows.createWindow(folders);
+  }
+
+  /** One that fails must not take the answers to all later ones with it. */
+  function answerInTurn(answer: () => Promise<unknown>): void {
+    last = last.then(answer).catch((error: unknown) => {
+      console.error('Unable to reveal the last focused marrovek window:', error);
+    });
+  }
+
+  /** Whoever named a folder would wonder why another window, or the home screen, is all that comes. */
+  function tellUnopened(folder: string): void {
+    const box = {
+      kind: 'warning',
+      buttons: [locale.t('native.update.manual.ok')],
+      default: 0,
+      cancel: 0,
+      message: locale.t('native.launch.unopened.message', { path: bidiIsolate(folder) }),
+      detail: locale.t('native.launch.unopened.detail'),
+    } as const;
+    runtime.dialogs.ask(box, windows.getLastFocusedWindow()).catch((error: unknown) => {
+      console.error('Unable to tell that a folder was not opened:', error);
+    });
+  }
+
+  runtime.on('second-launch', ({ handOver, argv, folder }) =>
+    answerInTurn(async () => {
+      const commandLine = { argv, workingDirectory: folder, isPackaged: runtime.facts.packaged };
+      const { status, workspacePath } = await handleSecondInstanceLaunch({
+        ...commandLine,
+        launchIntent: handOver,
+        openWorkspaceInNewWindow: projects.openWorkspaceInNewWindow,
+        revealOrCreateWindow: windows.createOrRevealWindow,
+        reportError: (message, error) => console.error(message, error),
+      });
+      const unopened =
+        status === 'opened-workspace' ? null : (workspacePath ?? findMissingFolder(commandLine));
+      if (unopened !== null) tellUnopened(unopened);
+    }),
+  );
+  runtime.on('activated', () =>
+    answerInTurn(async () => {
+      locale.refreshSystemLanguages().catch((error: unknown) => {
+        console.warn('Unable to refresh the system language preference:', error);
+      });
+      if (windows.all().length > 0) await windows.createOrRevealWindow();
+      else await windows.createWindow(await projects.lastFolders());
+    }),
+  );
+
+  await firstWindow;
+  if (missingFolder !== null) tellUnopened(missingFolder);
+}

@@ -1,0 +1,49 @@
+import { message, request, subscription, type MembersOf } from '../bridge-member.ts';
+import type { AppPreviewResult } from './app-preview-result.ts';
+
+export const diagramBridge = {
+  mermaid: {
+    render: request('mermaid:render'),
+    cancel: request<string>('mermaid:cancel'),
+  },
+};
+
+/** Pages of the web that lie over a document. */
+export const webEmbedBridge = {
+  markdownWebEmbed: {
+    create: request('markdown-web-embed:create'),
+    setBounds: request('markdown-web-embed:set-bounds'),
+    destroy: request('markdown-web-embed:destroy'),
+  },
+};
+
+/** Format keys that the system or the browser would take before the page sees them. */
+export const markdownFormatBridge = {
+  setMarkdownFormatShortcutsActive: message<{ active: boolean }>('editor:markdown-format-active'),
+  onMarkdownFormatShortcut: subscription<{ readonly type: string }>('editor:markdown-format-shortcut'),
+};
+
+export type MarkdownFormatBridge = MembersOf<typeof markdownFormatBridge>;
+
+export const databasePreviewBridge = {
+  openDatabasePreview: request('database-preview:open'),
+  readDatabasePreviewPage: request('database-preview:page'),
+  closeDatabasePreview: request('database-preview:close'),
+};
+
+/** The file that describes an app. */
+interface AppFile {
+  readonly rootPath: string;
+  readonly path: string;
+}
+
+export const appPreviewBridge = {
+  startAppPreview: request<AppFile, AppPreviewResult>('app-preview:start'),
+  restartAppPreview: request<AppFile, AppPreviewResult>('app-preview:restart'),
+  stopAppPreview: request<AppFile, AppPreviewResult>('app-preview:stop'),
+  getAppPreviewLogs: request<AppFile, string>('app-preview:get-logs'),
+  openAppPreviewExternal: request<AppFile>('app-preview:open-external'),
+  onAppPreviewRuntimeState: subscription<AppPreviewResult & Pick<AppFile, 'rootPath'>>(
+    'app-preview:runtime-state',
+  ),
+};

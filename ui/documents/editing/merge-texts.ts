@@ -1,0 +1,108 @@
+import {
+  differInLayoutOnly,
+  findChangedLines,
+  findTextChanges,
+  type ChangedPart,
+  type TextChange,
+} from './text-changes.ts';
+
+interface MergeOptions {
+  /** False when `base` is a guess. What they add where I add something too may then be meant in place of mine. */
+  readonly isBaseSure?: boolean;
+}
+
+/**
+ * The changes that two people have made to one text, together; what both add stays, also at one place. Null when one of
+ * them takes something away from a word that the other touches too: only a person can tell what is meant there. Where the
+ * others have only laid out a line anew, as formatters do after every save, it stays as it is being typed.
+ */
+export function mergeTexts(
+  base: string,
+  mine: string,
+  theirs: string,
+  { isBaseSure = true }: MergeOptions = {},
+): string | null {
+  const own = findTextChanges(base, mine);
+  const isFree = (other: TextChange): boolean =>
+    !own.some(
+      (one) =>
+        isInTheWay(base, one, other) ||
+        (!isBaseSure && one.from === other.from && !/^\n|\n$/.test(other.insert)),
+    );
+  const others = findTextChanges(base, theirs).filter(
+    (other) => isFree(other) || !differInLayoutOnly(base.slice(other.from, other.to), other.insert),
+  );
+  if (!others.every(isFree)) return null;
+
+  let merged = '';
+  let position = 0;
+  const [ownLeft, othersLeft] = [[...own], [...others]];
+  for (;;) {
+    const [one, other] = [ownLeft[0], othersLeft[0]];
+    const change = other && (!one || comesFirst(base, other, one)) ? othersLeft.shift() : ownLeft.shift();
+    if (!change) return merged + base.slice(position);
+    merged += base.slice(position, change.from) + change.insert;
+    position = change.to;
+  }
+}
+
+/** At one place, whole lines come before a line that is still being typed. */
+function comesFirst(base: string, other: TextChange, own: TextChange): boolean {
+  if (other.from !== own.from) return other.from < own.from;
+  const isLineStart = other.from === 0 || base[other.from - 1] === '\n';
+  return isLineStart && other.insert.endsWith('\n');
+}
+
+function isInTheWay(base: string, one: TextChange, other: TextChange): boolean {
+  if (one.from === one.to && other.from === other.to) return false;
+  const [first, second] = one.from < other.from ? [one, other] : [other, one];
+  if (second.from < first.to) return true;
+  return !/\s/.test(base.slice(first.to, second.from) + second.insert.slice(0, 1));
+}
+
+/**
+ * The same where they don't go together, for a person to choose: the other's lines then follow mine, so that nothing of
+ * either is missing.
+ */
+export function joinTexts(base: string, mine: string, theirs: string): string {
+  const [own, others] = [mine, theirs].map((text) => [...findChangedLines(base, text)]);
+  let joined = '';
+  let position = 0;
+  while (own!.length + others!.length > 0) {
+    const from = Math.min(...[own, others].map((changes) => changes![0]?.from ?? Infinity));
+    const [mineHere, theirsHere]: [ChangedPart[], ChangedPart[]] = [[], []];
+    let to = from;
+    const isHere = (change: ChangedPart | undefined): boolean =>
+      change !== undefined && (change.from === from || change.from < to);
+    while (isHere(own![0]) || isHere(others![0])) {
+      const [here, changes] = isHere(own![0]) ? [mineHere, own!] : [theirsHere, others!];
+      const change = changes.shift()!;
+      here.push(change);
+      to = Math.max(to, change.from + change.removed.length);
+    }
+    const lines = base.slice(from, to);
+    const [ownLines, otherLines] = [mineHere, theirsHere].map((changes) =>
+      applyLineChanges(lines, from, changes),
+    );
+    joined +=
+      base.slice(position, from) +
+      (mergeTexts(lines, ownLines!, otherLines!) ?? addLines(ownLines!, otherLines!));
+    position = to;
+  }
+  return joined + base.slice(position);
+}
+
+function applyLineChanges(lines: string, start: number, changes: readonly ChangedPart[]): string {
+  return changes.reduceRight(
+    (text, { from, removed, added }) =>
+      text.slice(0, from - start) + added + text.slice(from - start + removed.length),
+    lines,
+  );
+}
+
+function addLines(lines: string, others: string): string {
+  const known = new Set(lines.split('\n'));
+  const added = others.split('\n').filter((line) => !known.has(line));
+  const end = lines.endsWith('\n') ? '\n' : '';
+  return [lines.slice(0, lines.length - end.length), ...added].join('\n') + end;
+}

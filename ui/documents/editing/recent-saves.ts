@@ -1,0 +1,61 @@
+import { applyTextChange, countChangedWords, findTextChange, type TextChange } from './text-changes.ts';
+
+interface Save {
+  /** Leads back to the text before. */
+  readonly undo: TextChange;
+  readonly savedAt: number;
+}
+
+/** So long a program may need from reading a file to writing it. */
+const PROGRAM_MS = 10_000;
+/** Who is typing has not just started a program by hand, as one does to get an older text back. */
+const HAND_MS = 3000;
+
+/**
+ * What the user has saved lately. A program that has read the file before that writes a text without it, although nobody
+ * wants it removed.
+ */
+export class RecentSaves {
+  #saves: readonly Save[] = [];
+
+  add(before: string, after: string): void {
+    const undo = findTextChange(after, before);
+    if (!undo) return;
+    const savedAt = performance.now();
+    // The last one that is too old stays: it tells that there were earlier texts.
+    const isKept = (_: Save, index: number): boolean =>
+      savedAt - (this.#saves[index + 1]?.savedAt ?? savedAt) < PROGRAM_MS;
+    this.#saves = [...this.#saves.filter(isKept), { undo, savedAt }];
+  }
+
+  /** Somebody else's text is stored now, and programs go on from that. */
+  forget(): void {
+    this.#saves = [];
+  }
+
+  /**
+   * The text that a program has read before it wrote another one: of the stored one and those before it, the one that
+   * explains `written` with the fewest changes. Null when it is none of these, or when the user may have wanted an older
+   * text back.
+   */
+  findTextBehind(written: string, stored: string): string | null {
+    const now = performance.now();
+    const sinceLastSave = now - (this.#saves.at(-1)?.savedAt ?? Number.NEGATIVE_INFINITY);
+    const changes = sinceLastSave > PROGRAM_MS ? 0 : countChangedWords(stored, written);
+    if (changes === 0) return stored;
+
+    let [base, fewest] = [stored, changes + 1];
+    let [earlier, needed] = [stored, changes];
+    for (const { undo, savedAt } of this.#saves.toReversed()) {
+      if (now - savedAt > PROGRAM_MS) {
+        if (base !== stored && needed <= fewest) return null; // an even earlier one may explain more
+        break;
+      }
+      earlier = applyTextChange(earlier, undo);
+      needed = countChangedWords(earlier, written);
+      const saved = countChangedWords(earlier, stored);
+      if (saved > 0 && saved <= changes && needed < fewest) [base, fewest] = [earlier, needed];
+    }
+    return base !== stored && sinceLastSave > HAND_MS ? null : base;
+  }
+}
