@@ -1,5 +1,6 @@
 import { redo, undo } from '@codemirror/commands';
-import { findTextChange, mergeTexts } from '../../../documents/editing/text-changes.ts';
+import { joinTexts, mergeTexts } from '../../../documents/editing/merge-texts.ts';
+import { findTextChange } from '../../../documents/editing/text-changes.ts';
 import { embeddedEdit } from '../contract/embedded-edit.ts';
 import { leaveBlock } from './block-edges.ts';
 import type { MountedBlock } from './block-widget.ts';
@@ -30,7 +31,10 @@ export function connectBlockField(
   field.readOnly = view.state.readOnly;
 
   function commit(): void {
-    const text = latest === shown ? field.value : (mergeTexts(shown, field.value, latest) ?? field.value);
+    const text =
+      latest === shown
+        ? field.value
+        : (mergeTexts(shown, field.value, latest) ?? joinTexts(shown, field.value, latest));
     if (text === latest) return;
     const previous = latest;
     shown = latest = text; // the document gives it back at once
