@@ -16,7 +16,6 @@ import type {
   EditorSaveMode,
   ExternalBaselineResult,
 } from './document-session-types.ts';
-import { invalidateDocumentStorageReads } from './document-storage-reads.ts';
 import { DocumentTextHolders } from './document-text-holders.ts';
 import type {
   EditorSourceRevision,
@@ -322,14 +321,11 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   }
 
   async #persist({ text, reason, baseVersion }: Write): Promise<DocumentPersistenceResult> {
-    const path = this.#documentId;
     try {
-      const request = { path, ...text, baseVersion, reason };
+      const request = { path: this.#documentId, ...text, baseVersion, reason };
       return await this.#persistence.persist(request);
     } catch (error) {
       return { ok: false, kind: 'io', message: describeError(error) };
-    } finally {
-      invalidateDocumentStorageReads(this.#persistence, path);
     }
   }
 
@@ -500,7 +496,6 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   /** The document has another path now. */
   rebindDocument(documentId: string): void {
     if (this.#write) throw new Error('Cannot move a document before its writes finish.');
-    invalidateDocumentStorageReads(this.#persistence, this.#documentId);
     this.#documentId = documentId;
     this.#error = null;
     this.#publish();

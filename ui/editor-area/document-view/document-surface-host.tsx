@@ -3,8 +3,10 @@ import type { ViewerSurfacePreparation } from '#shared/documents/viewers/preset-
 import './document-surface-host.css';
 
 export interface DocumentSurfaceHostProps {
-  /** Names the document. */
+  /** Another one is another document. */
   readonly surfaceKey: string;
+  /** Where the document lies. */
+  readonly surfaceName?: string | undefined;
   readonly surfacePreparation?: ViewerSurfacePreparation;
   /** Lies over a surface that has to be visible before it can be ready. */
   readonly pendingIndicator?: ReactNode;
@@ -31,6 +33,7 @@ export function useDocumentSurfaceState(): DocumentSurfaceState {
 interface Surface {
   readonly id: number;
   readonly key: string;
+  readonly name: string;
   readonly preparation: ViewerSurfacePreparation;
   readonly render: DocumentSurfaceHostProps['children'];
 }
@@ -59,12 +62,14 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
     nextId: 0,
   };
 
-  static getDerivedStateFromProps(
-    { surfaceKey: key, surfacePreparation: preparation = 'hidden-safe', children }: DocumentSurfaceHostProps,
-    state: State,
-  ): Partial<State> {
+  static getDerivedStateFromProps(props: DocumentSurfaceHostProps, state: State): Partial<State> {
+    const {
+      surfaceKey: key,
+      surfaceName: name = key,
+      surfacePreparation: preparation = 'hidden-safe',
+    } = props;
     const { committed, staging, nextId } = state;
-    const latest = { key, preparation, render: children };
+    const latest = { key, name, preparation, render: props.children };
     const known = [staging, committed].find((surface) => surface?.key === key);
     if (known && known === staging) return { requestedKey: key, staging: { ...known, ...latest } };
     if (known) return { requestedKey: key, committed: { ...known, ...latest }, staging: null };
@@ -100,7 +105,7 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
             <div
               key={surface.id}
               className={`document-surface-slot is-${surfaceState}`}
-              data-surface-key={surface.key}
+              data-surface-key={surface.name}
               data-surface-state={surfaceState}
               data-surface-preparation={surface.preparation}
               data-surface-ready={!isStaging && committedReady}

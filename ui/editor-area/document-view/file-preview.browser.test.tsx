@@ -4,7 +4,8 @@ import { page, userEvent } from 'vitest/browser';
 import type { DocumentDataNode, ReadOnlyText } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { createWorkspaceContentChange } from '../../core/workspace-content-change.ts';
-import { invalidateDocumentInputs } from '../../documents/inputs/document-input-runtime.ts';
+import { getEditorStorageIdentity } from '../../documents/inputs/editor-storage-identity.ts';
+import { invalidateDocumentInputs } from '../../documents/open-documents.ts';
 import { closeAllDocumentWorkingCopies } from '../../documents/editing/close-documents.ts';
 import { withEditorDocumentOperations } from '../../documents/editing/document-resource-operations.ts';
 import type { EditorSaveMode } from '../../documents/editing/document-session-types.ts';
@@ -29,7 +30,6 @@ type TestFile = string | ReadOnlyText | null;
 /** A folder whose files are shown one at a time. */
 function open(files: Record<string, TestFile>, saveMode: EditorSaveMode = 'auto') {
   const storageIdentity = `folder ${(folders += 1)}`;
-  let changes = 0;
   const versionOf = (file: TestFile) => `of ${JSON.stringify(file)}`;
   const node = (path: string): DocumentDataNode => ({ id: path, path, name: path, type: 'text' });
   const reading = { path: '', answer: Promise.resolve() };
@@ -80,9 +80,7 @@ function open(files: Record<string, TestFile>, saveMode: EditorSaveMode = 'auto'
     changeOutside(path: string, text: TestFile | undefined) {
       if (text === undefined) delete files[path];
       else files[path] = text;
-      changes += 1;
-      const change = createWorkspaceContentChange({ sequence: changes, paths: [path] });
-      invalidateDocumentInputs(storageIdentity, change);
+      invalidateDocumentInputs(storageIdentity, createWorkspaceContentChange({ paths: [path] }));
     },
   };
 }
@@ -258,20 +256,14 @@ test('a viewer pack finds what the storage of its document can do, and hears whe
   const node = { id: 'a.cad', path: 'a.cad', name: 'a.cad', type: 'file' } as const;
   const pack = { enabled: true, viewer: {}, formats: [{ extensions: ['cad'], mimeTypes: [] }] };
   const adapter = { snapshot: { contributions: [pack] }, renderSurface: () => <Viewer /> };
-  const draw = (sequence: number) => (
-    <FilePreview
-      {...SHOWN}
-      node={node}
-      dataPort={port}
-      viewerExtensionAdapter={adapter as never}
-      refresh={createWorkspaceContentChange({ sequence, paths: ['a.cad'] })}
-    />
-  );
-  const redraw = render(draw(1));
+  render(<FilePreview {...SHOWN} node={node} dataPort={port} viewerExtensionAdapter={adapter as never} />);
   const said = page.getByText(/^database true/);
   await expect.element(said).toBeVisible();
   const before = said.element().textContent;
-  redraw(draw(2));
+  invalidateDocumentInputs(
+    getEditorStorageIdentity(port),
+    createWorkspaceContentChange({ paths: ['a.cad'] }),
+  );
   await vi.waitFor(() => expect(said.element().textContent).not.toBe(before));
 });
 
