@@ -70,8 +70,8 @@ test('whoever reads stays at their line when the pane and the letters change the
     expectSameLine();
   }
   const { style } = document.documentElement;
-  style.setProperty('--mv-user-text-size-content', '22px');
-  onTestFinished(() => void style.removeProperty('--mv-user-text-size-content'));
+  style.setProperty('--mv-type-editor-content', '22px');
+  onTestFinished(() => void style.removeProperty('--mv-type-editor-content'));
   dispatchTypographyChange(document, { generation: 1, phase: 'ready' });
   await frames();
   expectSameLine();
