@@ -125,6 +125,24 @@ test('a document stays in view until the next one has been read', async () => {
   await vi.waitFor(() => expect(shown()).toContain('second'));
 });
 
+test.each([
+  ['who was typing', false],
+  ['who clicks into it', true],
+])('what is typed before the next document has been read goes there, from %s', async (_, hasToClick) => {
+  const { files, show, reading } = open({ 'a.txt': 'first', 'b.txt': 'second\n' });
+  await type('!');
+  const { promise, resolve } = Promise.withResolvers<void>();
+  Object.assign(reading, { path: 'b.txt', answer: promise });
+  if (hasToClick) (document.activeElement as HTMLElement).blur();
+  show('b.txt');
+  if (hasToClick) await editor().click({ position: { x: 50, y: 50 }, force: true });
+  await userEvent.keyboard('one{Enter}two');
+  resolve();
+  await vi.waitFor(() => expect(shown()).toContain('second'));
+  await userEvent.keyboard(' three ');
+  await vi.waitFor(() => expect(files).toEqual({ 'a.txt': 'first!', 'b.txt': 'one\ntwo three second\n' }));
+});
+
 test('a view that changes in every frame is shown too', async () => {
   const ready = vi.fn();
   function Clock(): ReactNode {
@@ -170,14 +188,14 @@ test('the user saves by hand, and their text stays when the file goes', async ()
 
 test('text that another program has replaced can be brought back', async () => {
   const { files, changeOutside } = open({ 'a.txt': 'one' }, 'manual');
-  await type(' two');
+  await type('!');
   changeOutside('a.txt', 'other');
   await expect.element(editor()).toHaveTextContent('other');
   await page.getByRole('button', { name: 'Bring back my text' }).click();
-  await expect.element(editor()).toHaveTextContent('one two');
+  await expect.element(editor()).toHaveTextContent('otherone!');
   await userEvent.click(editor());
   await userEvent.keyboard('{Control>}s{/Control}');
-  await vi.waitFor(() => expect(files['a.txt']).toBe('one two'));
+  await vi.waitFor(() => expect(files['a.txt']).toBe('other\none!'));
 });
 
 test('a formatter takes no space from whoever is typing', async () => {

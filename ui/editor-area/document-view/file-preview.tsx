@@ -73,6 +73,7 @@ export function FilePreview({
       surfaceName={node?.path}
       surfacePreparation={preparation}
       pendingIndicator={loadingIndicator}
+      pendingLabel={t('editor.loadingFile')}
     >
       {({ onSurfaceReady }) => {
         if (!node) {
