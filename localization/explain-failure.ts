@@ -29,6 +29,7 @@ const KNOWN_FAILURES = [
   [/File is too large to edit in MarroVek Desktop\.$/, 'tooLarge'],
   [/File is too large to be shown\.$/, 'tooLargeToShow'],
   [/The system has no program to open it with\.$/, 'noProgram'],
+  [/No program can show a file dialog\./, 'noFileDialog'],
   [/Saving takes too long\. Try again\.$/, 'noAnswer'],
   [/Unable to close \d+ document working cop(?:y|ies)\.$/, 'unsaved'],
   [/Overlapping Workspace Folder paths are not supported: /, 'overlapping'],

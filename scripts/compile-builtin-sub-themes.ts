@@ -1,6 +1,7 @@
 import { globSync, readFileSync } from 'node:fs';
 import { compileTheme } from '../main/appearance/themes/compile-theme.ts';
 import { parseSingleFileThemeCss } from '../main/appearance/themes/single-file-theme.ts';
+import { openThemeFiles } from '../main/appearance/themes/theme-files.ts';
 
 const FOLDER = 'ui/appearance/sub-themes';
 
@@ -11,7 +12,7 @@ const themes = await Promise.all(
     if (theme === null) throw new Error(`${sourcePath} has no metadata.`);
     const { stylesheets, builtinOrder = 0, ...metadata } = theme;
     const sheets = theme.targets.map((target) => ({ target, css: stylesheets[target] ?? '', sourcePath }));
-    const compiled = await compileTheme(FOLDER, theme, sheets, options);
+    const compiled = await compileTheme(openThemeFiles(FOLDER), theme, sheets, options);
     return { builtinOrder, theme: { ...metadata, ...compiled } };
   }),
 );

@@ -38,7 +38,6 @@ test('a viewer is told of the folder that its document lies in, and may read it'
       folders={folders}
       editors={{ state, paneLayout } as EditorWorkbench}
       files={{ dataPort, viewerEnvironment: {} } as DataWorkspaceState}
-      change={null}
       fileDrop={{ dropIntent: null, dropFailed: false, over() {}, leave() {}, drop() {} }}
       emptySlot={null}
     />,

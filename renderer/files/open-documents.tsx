@@ -7,10 +7,6 @@ import { InlineLoading } from '#ui/kit/controls/loading-indicator.tsx';
 import { getDataResourceName } from '#ui/core/data-resource-path.ts';
 import { getWorkspaceResourcePath } from '#ui/core/resource-uri.ts';
 import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
-import {
-  workspaceContentChangeMatchesResource,
-  type WorkspaceContentChange,
-} from '#ui/core/workspace-content-change.ts';
 import type { DataWorkspaceState } from '#ui/explorer/workspace/data-workspace-props.ts';
 import { FilePreview, type FilePreviewProps } from '#ui/editor-area/document-view/file-preview.tsx';
 import { EditorPaneMenuContributionProvider } from '#ui/documents/editing/editor-pane-menu-contribution.tsx';
@@ -29,7 +25,6 @@ interface OpenDocumentsProps {
   readonly folders: readonly WorkspaceFolder[];
   readonly editors: EditorWorkbench;
   readonly files: DataWorkspaceState;
-  readonly change: WorkspaceContentChange | null;
   readonly fileDrop: EditorPaneFileDrop;
   /** Takes the place of what a pane says while it has no document. */
   readonly emptySlot: ReactNode;
@@ -40,7 +35,6 @@ export function OpenDocuments({
   folders,
   editors,
   files,
-  change,
   fileDrop,
   emptySlot,
 }: OpenDocumentsProps): ReactNode {
@@ -69,7 +63,6 @@ export function OpenDocuments({
         workspace={folder.workspace}
         dataPort={dataPort}
         environment={environment}
-        refresh={change}
       />
     );
   };
@@ -85,7 +78,6 @@ export function OpenDocuments({
       <EditorSplitView
         editorGroup={editors.state}
         layout={editors.paneLayout}
-        refreshSequence={change?.sequence ?? 0}
         renderDocument={renderDocument}
         fileDrop={fileDrop}
         emptySlot={emptySlot}
@@ -99,14 +91,14 @@ export function OpenDocuments({
   );
 }
 
-type Shown = Pick<FilePreviewProps, 'workspace' | 'dataPort' | 'environment' | 'refresh'>;
+type Shown = Pick<FilePreviewProps, 'workspace' | 'dataPort' | 'environment'>;
 
 interface EditorPaneDocumentProps extends Shown {
   readonly editor: EditorInput;
   readonly reports: EditorPaneReports;
 }
 
-/** Does not render again when only the layout of the panes changes, or a file that it does not show. */
+/** Does not render again when only the layout of the panes changes. */
 const EditorPaneDocument = memo(({ editor, reports, ...preview }: EditorPaneDocumentProps): ReactNode => {
   const { t } = useLocalization();
   return (
@@ -130,18 +122,4 @@ const EditorPaneDocument = memo(({ editor, reports, ...preview }: EditorPaneDocu
       </EditorPaneMenuContributionProvider>
     </EditorFindContributionProvider>
   );
-}, areEditorPaneDocumentPropsEqual);
-
-function areEditorPaneDocumentPropsEqual(
-  { refresh: seen, ...before }: EditorPaneDocumentProps,
-  { refresh, ...after }: EditorPaneDocumentProps,
-): boolean {
-  return (
-    before.editor === after.editor &&
-    before.reports === after.reports &&
-    before.workspace === after.workspace &&
-    before.dataPort === after.dataPort &&
-    before.environment === after.environment &&
-    !workspaceContentChangeMatchesResource(refresh, after.editor.resource, seen?.sequence)
-  );
-}
+});

@@ -1,6 +1,8 @@
 import type { DocumentSessionBridge } from '#shared/documents/document-session-bridge.ts';
-import { flushActiveDocumentSessions } from '#ui/documents/editing/active-document-sessions.ts';
-import { saveDocumentsBeforeWindowCloses } from '#ui/documents/editing/close-documents.ts';
+import {
+  flushActiveDocumentSessions,
+  saveDocumentsBeforeWindowCloses,
+} from '#ui/documents/editing/close-documents.ts';
 
 /** Saves all documents whenever the main process asks for it. */
 export function saveDocumentsOnRequest(desktop: DocumentSessionBridge): void {

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
 import { rebaseDataResourcePath } from '#ui/core/data-resource-path.ts';
+import { isAtOrBelow } from '#ui/core/resource-path.ts';
 import type { EditorWorkbench } from '#ui/editor-area/panes/use-editor-workbench.ts';
-import { liesInOneOf } from '#ui/explorer/tree/explorer-drop-rules.ts';
 import { useStableEventCallback } from '#ui/kit/hooks/use-stable-event-callback.ts';
 
 /** The entry that is selected in the explorer: the active document, or a folder that was clicked since. */
@@ -27,7 +27,7 @@ export function useActiveEntry(editors: EditorWorkbench) {
     },
     leave(deleted: string): void {
       editors.closeUnderResource(deleted);
-      setChosen((known) => (known && liesInOneOf(`${known.path}/`, new Set([deleted])) ? null : known));
+      setChosen((known) => (known && isAtOrBelow(known.path, deleted) ? null : known));
     },
   };
 }

@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState, type ReactNode } from 'react';
+import { useCallback, useMemo, useReducer, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
@@ -6,6 +6,9 @@ import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
+import { createWorkspaceContentChange } from '#ui/core/workspace-content-change.ts';
+import { getEditorStorageIdentity } from '#ui/documents/inputs/editor-storage-identity.ts';
+import { invalidateDocumentInputs } from '#ui/documents/open-documents.ts';
 import { renderSlot, type DataWorkspaceState } from '#ui/explorer/workspace/data-workspace-props.ts';
 import { DataWorkspace } from '#ui/explorer/workspace/data-workspace.tsx';
 import { describeFileClipboardNotice } from '#ui/explorer/workspace/file-clipboard-notice.ts';
@@ -25,7 +28,6 @@ import { ExplorerFilePresence } from './explorer-file-presence.tsx';
 import { goOnWithNewEntry } from './go-on-with-new-entry.ts';
 import { OpenDocuments } from './open-documents.tsx';
 import { useActiveEntry } from './use-active-entry.ts';
-import { useWorkspaceChanges } from './use-workspace-changes.ts';
 import { useWorkspaceEditors } from './use-workspace-editors.ts';
 import { useWorkspaceFolderWatches } from './use-workspace-folder-watches.ts';
 import { useWorkspaceOpenIntent } from './use-workspace-open-intent.ts';
@@ -63,9 +65,15 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     );
     return createWorkbenchDataPort(workspace, new Map(ports), desktop);
   }, [workspace, folders, desktop]);
-  const [change, noteChange] = useWorkspaceChanges();
-  const noteFolderChange = (paths: readonly string[] | null, folderId: string) =>
-    noteChange(folders.find(({ id }) => id === folderId)?.uri, paths);
+  const [refreshKey, listFilesAgain] = useReducer((count: number) => count + 1, 0);
+  const noteFolderChange = (paths: readonly string[] | null, folderId: string): void => {
+    const rootUri = folders.find(({ id }) => id === folderId)!.uri;
+    invalidateDocumentInputs(
+      getEditorStorageIdentity(port),
+      createWorkspaceContentChange({ rootUri, paths }),
+    );
+    listFilesAgain();
+  };
   useWorkspaceFolderWatches({ folders, onWorkspaceContentChanged: noteFolderChange }, desktop);
 
   const editors = useWorkspaceEditors(workspace, port.resolveNode);
@@ -93,7 +101,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
   const clipboard = useFileClipboardController({
     dataPort: port,
     workspace: primary,
-    onWorkspaceContentChanged: noteChange,
+    onWorkspaceContentChanged: listFilesAgain,
     onResourceMoved: follow,
     onActivateNode: (node) => open(node.path, node),
   });
@@ -114,7 +122,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     fileIconTheme,
     primaryModifier: usePlatformCapabilities()?.primaryModifier ?? 'control',
     onRemoveWorkspaceRoot: removeRoot,
-    onChanged: noteChange,
+    onChanged: listFilesAgain,
     onCreated(path, node) {
       open(path, node);
       goOnWithNewEntry(path, isDocumentDataNode(node));
@@ -145,7 +153,6 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
       folders={folders}
       editors={editors}
       files={files}
-      change={change}
       fileDrop={drags.fileDrop}
       emptySlot={
         isEmptyWorkspace(files.tree, filesVisibility) && (
@@ -172,7 +179,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         onResourceMove={follow}
         initialExplorerSession={explorerSessions.get(workspace.id)}
         onExplorerSessionChange={keepSession}
-        refreshKey={change}
+        refreshKey={refreshKey}
         filesVisibility={filesVisibility}
         fileIconTheme={fileIconTheme}
         folderExpansionStrategy="optimistic"

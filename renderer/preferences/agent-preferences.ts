@@ -50,7 +50,8 @@ export function parseAgentPreferences(text: string | null | undefined): AgentPre
   };
 }
 
-function parseSetupSuggestionPreferences(value: unknown): SetupSuggestionPreferences {
+/** @public for the suggestions themselves */
+export function parseSetupSuggestionPreferences(value: unknown): SetupSuggestionPreferences {
   const { enabled, dismissedSetupIds, snoozedUntil } = fieldsOf(value);
   const snoozes = Object.entries(fieldsOf(snoozedUntil)).filter(
     ([id, time]) => isSetupId(id) && Number.isSafeInteger(time) && Number(time) >= 0,

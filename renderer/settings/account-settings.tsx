@@ -1,18 +1,13 @@
 import { LogOut } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { describeError } from '#shared/describe-error.ts';
+import type { CloudPublicSession } from '#shared/cloud/cloud-session.ts';
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
 import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
 import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from './settings-parts.tsx';
-
-interface CloudPublicSession {
-  readonly user_email: string;
-  readonly api_base_url: string | null;
-  readonly status: string;
-}
 
 /** What the page needs of the cloud client. */
 export interface CloudAccountPort {
@@ -57,7 +52,7 @@ export function AccountSettingsSection({ account }: { readonly account: CloudAcc
     setProgress({ ...IDLE, busy: 'signin' });
     const result = await account.startCloudBrowserSignIn(service).then(
       () => ({ notice: t('settings.account.message.finishInBrowser') }),
-      (reason: unknown) => ({ error: describeError(reason) || t('settings.account.error.signInStart') }),
+      (reason: unknown) => ({ error: explainFailure(reason, t) || t('settings.account.error.signInStart') }),
     );
     setProgress((now) => (now.busy === 'signin' ? { ...now, ...result } : now));
     setTimeout(
@@ -73,7 +68,7 @@ export function AccountSettingsSection({ account }: { readonly account: CloudAcc
       account.onCloudSessionChange(null);
       setProgress({ ...IDLE, notice: t('settings.account.message.signedOut') });
     } catch (reason) {
-      setProgress({ ...IDLE, error: describeError(reason) || t('settings.account.error.signOut') });
+      setProgress({ ...IDLE, error: explainFailure(reason, t) || t('settings.account.error.signOut') });
     }
   }
 

@@ -1,5 +1,6 @@
 import { RefreshCw } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { IconButton } from '#ui/kit/controls/button.tsx';
 import { CopyButton } from './copy-button.tsx';
@@ -63,7 +64,7 @@ export function GitCloudSettingsSection(props: GitCloudSettingsSectionProps): Re
     >
       {error !== null ? (
         <p className="desktop-utility-empty danger" role="alert">
-          {error}
+          {explainFailure(error, t)}
         </p>
       ) : status?.isRepo ? (
         <ProjectSync {...props} status={status} />
@@ -102,7 +103,7 @@ function ProjectSync({
       )}
       {error !== null && (
         <p className="desktop-utility-empty danger" role="alert">
-          {error}
+          {explainFailure(error, t)}
         </p>
       )}
       {usesCloud && (

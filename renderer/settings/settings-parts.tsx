@@ -229,14 +229,22 @@ export function SettingsSelectRow<Value extends string>({
 /** A group of pages in the navigation. */
 export function DesktopSidebarGroup({
   title,
+  disabled = false,
   children,
 }: {
   readonly title: string;
+  /** Only looks so: its pages say for themselves whether they can be opened. */
+  readonly disabled?: boolean;
   readonly children: ReactNode;
 }): ReactNode {
   const titleId = useId();
   return (
-    <div className="mv-desktop-sidebar-group" role="group" aria-labelledby={titleId}>
+    <div
+      className="mv-desktop-sidebar-group"
+      role="group"
+      aria-labelledby={titleId}
+      data-disabled={disabled || undefined}
+    >
       <div className="mv-desktop-sidebar-group__header">
         <span id={titleId} className="mv-desktop-sidebar-group__title">
           {title}

@@ -2,6 +2,7 @@ import { useState, type ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AgentActivityEnrollmentSnapshot } from '#shared/agents/agent-activity-enrollment.ts';
+import { parseCloudPublicSession } from '#shared/cloud/cloud-session.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
 import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
@@ -139,11 +140,13 @@ test('an agent’s hook that cannot be written stays off and says so', async () 
 test('a session of another service can only be ended', async () => {
   const onCloudSessionChange = vi.fn<(session: null) => void>();
   const account = {
-    cloudSession: {
+    cloudSession: parseCloudPublicSession({
+      user_id: 'ada',
+      session_generation: '1',
       user_email: 'ada@example.org',
       api_base_url: 'https://old.example.org',
       status: 'authenticated',
-    },
+    }),
     cloudSessionRestoring: false,
     cloudApiBaseUrl: 'https://new.example.org',
     cloudSessionMatchesApiBase: () => false,

@@ -1,5 +1,6 @@
 import { FolderOpen, Plus } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { ColorMode } from '#shared/appearance/sub-theme-first-paint.ts';
 import { getRootThemeDefinition } from '#ui/appearance/root-theme.ts';
@@ -58,7 +59,7 @@ export function ThemePackSettings(props: ThemePackSettingsProps): ReactNode {
       )}
       {catalog.error !== null && (
         <p className="desktop-utility-empty danger desktop-theme-settings-error" role="alert">
-          {catalog.error}
+          {explainFailure(catalog.error, t)}
         </p>
       )}
       {diagnostics.length > 0 && (
@@ -68,7 +69,7 @@ export function ThemePackSettings(props: ThemePackSettingsProps): ReactNode {
         >
           {diagnostics.map(({ source, message }) => (
             <li key={`${source}\n${message}`}>
-              <strong>{source}</strong>: {message}
+              <strong>{source}</strong>: {explainFailure(message, t)}
             </li>
           ))}
         </ul>

@@ -1,8 +1,7 @@
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { registerActiveDocumentSession } from '#ui/documents/editing/active-document-sessions.ts';
-import type { DocumentEditingSession } from '#ui/documents/editing/document-editing-session.ts';
+import { createTextStorage, openText } from '#ui/fixtures/open-text.ts';
 import { ApplicationFailure } from './application-failure.tsx';
 import { ApplicationRenderBoundary } from './application-render-boundary.tsx';
 
@@ -44,8 +43,8 @@ test('a fault in the shell is logged, and a message takes the place of the empty
 
 test('a reload that would lose what was typed is not made without a warning', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const flushCurrent = () => Promise.reject(new Error('The disk is full.'));
-  registerActiveDocumentSession({ flushCurrent } as unknown as DocumentEditingSession);
+  const { session } = await openText(createTextStorage('', vi.fn()), 'a.txt');
+  vi.spyOn(session, 'flushCurrent').mockRejectedValue(new Error('The disk is full.'));
   const place = document.createElement('div');
   const texts = { title: 'Title', description: 'Description', refreshLabel: 'Reload' };
   flushSync(() => createRoot(place).render(<ApplicationFailure {...texts} unsavedWarning="Unsaved" />));

@@ -1,6 +1,10 @@
-import { useMemo, type ReactNode } from 'react';
+import { use, useMemo, type ReactNode } from 'react';
 import { WorkbenchBody, type WorkbenchBodyProps } from '../files/workbench-body.tsx';
-import { ShellNavigation, type WorkbenchNavigationState } from '../window/navigation/shell-navigation.tsx';
+import {
+  NavigationToolbarHostContext,
+  ShellNavigation,
+  type WorkbenchNavigationState,
+} from '../window/navigation/shell-navigation.tsx';
 import { usePreference } from '../preferences/preference.ts';
 import { experimentalSettings } from '../preferences/preferences.ts';
 import { useSettingsRegions, type SettingsRegionsInput } from '../settings/use-settings-regions.tsx';
@@ -51,20 +55,22 @@ export function WorkbenchComposition({
       activeView={resolvedActiveView}
     />
   );
+  const hasToolbar = use(NavigationToolbarHostContext) !== null;
   return (
     <>
+      {hasToolbar && navigation /* draws itself there, also while the file list is hidden */}
       <div className="desktop-workbench-body" hidden={resolvedSurface !== null}>
         <WorkbenchBody
           {...body}
           editorInteractionPreferences={editorInteractionPreferences}
-          navigation={resolvedSurface ? null : navigation}
+          navigation={resolvedSurface || hasToolbar ? null : navigation}
         />
       </div>
       {resolvedSurface && (
         <div className="desktop-workbench-surface">
           <aside>
             {resolvedSurface.sidebar}
-            {navigation}
+            {!hasToolbar && navigation}
           </aside>
           {resolvedSurface.main}
         </div>

@@ -35,7 +35,8 @@ export const windowBackgroundBridge = {
 /** The user's themes folder, and the native menu in which themes are offered. */
 export const themeBridge = {
   themes: {
-    list: inquiry<ThemeListing>('theme:list'),
+    /** Given the revision that the page has; null when there is no newer one. */
+    list: request<string | null, ThemeListing | null>('theme:list'),
     openDirectory: inquiry<{ readonly opened: boolean }>('theme:open-directory'),
     create: inquiry<{ readonly created: boolean; readonly themeId?: string }>('theme:create'),
     syncNativeMenu: request<ThemeMenuState, { readonly synced: true }>('theme:sync-native-menu'),

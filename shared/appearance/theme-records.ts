@@ -41,6 +41,8 @@ export interface ThemeDiagnostic {
 }
 
 export interface ThemeListing {
+  /** Another one whenever anything of the listing has changed. */
+  readonly revision: string;
   readonly themes: readonly ThemeRecord[];
   readonly diagnostics: readonly ThemeDiagnostic[];
 }

@@ -15,7 +15,8 @@ const paper: ThemeRecord = {
   source: 'local-package',
   compiledCss: { application: 'a' },
 };
-const catalogOf = (...themes: readonly ThemeRecord[]) => mergeSubThemeCatalog({ themes, diagnostics: [] });
+const catalogOf = (...themes: readonly ThemeRecord[]) =>
+  mergeSubThemeCatalog({ revision: '', themes, diagnostics: [] });
 
 function resolve(request: Partial<Parameters<typeof resolveAppearanceState>[0]>) {
   return resolveAppearanceState({

@@ -8,6 +8,7 @@ import { useNativeThemeMenuSync } from './use-native-theme-menu-sync.ts';
 import { useThemePackCatalog, type ThemePackCatalog } from './use-theme-pack-catalog.ts';
 
 const listing = (id: string): ThemeListing => ({
+  revision: id,
   themes: [
     {
       id,
@@ -22,9 +23,11 @@ const listing = (id: string): ThemeListing => ({
 const lastTheme = (catalog: ThemePackCatalog) => catalog.snapshot.subThemes.at(-1)?.id;
 
 test('the newest look into the themes folder wins, and a failed one loses nothing', async () => {
-  const answers: PromiseWithResolvers<ThemeListing>[] = [];
+  const answers: PromiseWithResolvers<ThemeListing | null>[] = [];
+  const known: (string | null)[] = [];
   const themes = {
-    list: () => {
+    list: (revision: string | null) => {
+      known.push(revision);
       answers.push(Promise.withResolvers());
       return answers.at(-1)!.promise;
     },
@@ -52,8 +55,13 @@ test('the newest look into the themes folder wins, and a failed one loses nothin
   expect(await catalog.openDirectory()).toEqual({ opened: false });
   await shows('error', 'No file manager.', 'local.ada.second');
 
+  window.dispatchEvent(new Event('focus'));
+  answers[3]!.resolve(null);
+  await shows('ready', null, 'local.ada.second');
+  expect(known).toEqual([null, null, 'local.ada.second', 'local.ada.second']);
+
   const created = catalog.createTheme();
-  await vi.waitFor(() => answers[3]!.resolve(listing('local.user.new')));
+  await vi.waitFor(() => answers[4]!.resolve(listing('local.user.new')));
   expect(await created).toEqual({ created: true, themeId: 'local.user.new' });
   await shows('ready', null, 'local.user.new');
 });

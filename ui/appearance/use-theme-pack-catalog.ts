@@ -28,7 +28,7 @@ export function useThemePackCatalog(themes: ThemeBridge['themes'] | undefined): 
     error: null,
   });
   const lastLoad = useRef(0);
-  const lastListing = useRef('');
+  const revision = useRef<string | null>(null);
 
   const fail = useCallback((reason: unknown) => {
     const error = describeError(reason);
@@ -40,14 +40,12 @@ export function useThemePackCatalog(themes: ThemeBridge['themes'] | undefined): 
     lastLoad.current += 1;
     const ownLoad = lastLoad.current;
     try {
-      const listing = await themes.list();
+      const listing = await themes.list(revision.current);
       if (ownLoad !== lastLoad.current) return;
-      const text = JSON.stringify(listing);
-      const isKnown = text === lastListing.current;
-      lastListing.current = text;
+      if (listing) revision.current = listing.revision;
       setState((last) => {
-        if (isKnown && last.status === 'ready') return last; // nothing has to be drawn again
-        return { snapshot: mergeSubThemeCatalog(listing), status: 'ready', error: null };
+        if (listing) return { snapshot: mergeSubThemeCatalog(listing), status: 'ready', error: null };
+        return last.status === 'ready' ? last : { ...last, status: 'ready', error: null };
       });
     } catch (reason) {
       if (ownLoad === lastLoad.current) fail(reason);

@@ -1,9 +1,8 @@
-/** The pictures beside the page, by their role. The signs of agents are our own drawings, not their makers' logos. */
+/**
+ * The pictures beside the page, by their role. The signs of agents and services are our own drawings, not their makers'
+ * logos.
+ */
 export const RENDERER_ASSET_PATHS = {
-  brand: {
-    /** "dark" is for the dark colour mode. */
-    marro: { dark: 'assets/brand/marro/marro-dark.svg', lite: 'assets/brand/marro/marro-lite.svg' },
-  },
   icons: {
     agents: {
       chatgpt: { light: 'assets/icons/agents/chatgpt.svg' },
@@ -18,6 +17,23 @@ export const RENDERER_ASSET_PATHS = {
         light: 'assets/icons/agents/built-in-agent.svg',
         dark: 'assets/icons/agents/built-in-agent-dark.svg',
       },
+    },
+    integrations: {
+      airtable: 'assets/icons/integrations/airtable.svg',
+      /** For dark surfaces. */
+      gitInverse: 'assets/icons/integrations/git-inverse.svg',
+      github: 'assets/icons/integrations/github.svg',
+      gitlab: 'assets/icons/integrations/gitlab.svg',
+      gmail: 'assets/icons/integrations/gmail.svg',
+      googleCalendar: 'assets/icons/integrations/google-calendar.svg',
+      googleDocs: 'assets/icons/integrations/google-docs.svg',
+      googleDrive: 'assets/icons/integrations/google-drive.svg',
+      googleSheets: 'assets/icons/integrations/google-sheets.svg',
+      linear: 'assets/icons/integrations/linear.svg',
+      notion: 'assets/icons/integrations/notion.svg',
+      obsidian: 'assets/icons/integrations/obsidian.svg',
+      slack: 'assets/icons/integrations/slack.svg',
+      supabase: 'assets/icons/integrations/supabase.svg',
     },
   },
 } as const;

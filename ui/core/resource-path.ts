@@ -20,10 +20,6 @@ export function canonicalizeResourcePath(path: string): CanonicalResourcePath {
   return canonical as CanonicalResourcePath;
 }
 
-export function isSameOrDescendantResourcePath(candidate: string, ancestor: string): boolean {
-  return isAtOrBelow(canonicalizeResourcePath(candidate), canonicalizeResourcePath(ancestor));
-}
-
 /** Where the candidate lies after `previousResource`, which may hold it, has become `nextResource`. */
 export function rebaseResourcePath(
   candidate: string,

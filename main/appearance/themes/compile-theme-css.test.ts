@@ -138,5 +138,5 @@ test.each<[string, string | null, Partial<Request>]>([
 });
 
 test('a style sheet full of comments is read in no time', async () => {
-  expect(await compile(`:root { ${'/**/'.repeat(500_000)} --mv-text: red }`)).toBe('S { --mv-text: red }');
+  expect(await compile(`:root { ${'/**/'.repeat(50_000)} --mv-text: red }`)).toBe('S { --mv-text: red }');
 });

@@ -1,12 +1,10 @@
 import path from 'node:path';
 import type { ThemeRecord, ThemeTarget } from '#shared/appearance/theme-records.ts';
 import { compileThemeCss } from './compile-theme-css.ts';
-import { readBounded, resolvePackageFile } from './theme-files.ts';
+import { readBounded, type ThemeFiles } from './theme-files.ts';
 import type { ThemeIdRule } from './theme-manifest.ts';
 
 const MEBIBYTE = 1024 * 1024;
-export const MAX_CSS_BYTES = 2 * MEBIBYTE;
-const MAX_THEME_CSS_BYTES = 4 * MEBIBYTE;
 const MAX_THEME_IMPORTS = 64;
 const MAX_ASSET_BYTES = 8 * MEBIBYTE;
 const MAX_THEME_ASSET_BYTES = 8 * MEBIBYTE;
@@ -34,7 +32,7 @@ export interface ThemeStyleSheet {
 
 /** Compiles all targets of one theme; together they may take only so much. */
 export async function compileTheme(
-  packagePath: string,
+  files: ThemeFiles,
   theme: Pick<ThemeRecord, 'id'> & Partial<Pick<ThemeRecord, 'modes'>>,
   styleSheets: readonly ThemeStyleSheet[],
   idRule: ThemeIdRule = {},
@@ -45,7 +43,6 @@ export async function compileTheme(
   let firstPaint: ThemeRecord['firstPaint'];
 
   for (const { target, css, sourcePath } of styleSheets) {
-    budget.cssBytes(Buffer.byteLength(css));
     const compiled = await compileThemeCss({
       ...idRule,
       css,
@@ -64,15 +61,13 @@ export async function compileTheme(
 
   async function loadImport(specifier: string, importerPath: string) {
     budget.importCount(1);
-    const file = await resolvePackageFile(packagePath, importerPath, specifier);
-    const complaint = 'Theme CSS import exceeds the supported size limit.';
-    const css = (await readBounded(file.filePath, MAX_CSS_BYTES, complaint)).toString();
-    budget.cssBytes(Buffer.byteLength(css));
+    const file = await files.find(specifier, importerPath);
+    const css = await files.readCss(file, 'Theme CSS import exceeds the supported size limit.');
     return { css, sourcePath: file.relativePath };
   }
 
   async function resolveAssetUrl(specifier: string, importerPath: string): Promise<string> {
-    const { filePath } = await resolvePackageFile(packagePath, importerPath, specifier);
+    const { filePath } = await files.find(specifier, importerPath);
     const url = assetUrls.get(filePath) ?? (await readAsset(filePath));
     assetUrls.set(filePath, url);
     budget.embeddedAssetBytes(url.length); // each use writes it into the style sheet again
@@ -103,7 +98,6 @@ function createCompilationBudget() {
     };
   };
   return {
-    cssBytes: counter(MAX_THEME_CSS_BYTES, 'Theme exceeds the aggregate CSS size limit.'),
     importCount: counter(MAX_THEME_IMPORTS, 'Theme exceeds the aggregate import count limit.'),
     assetBytes: counter(MAX_THEME_ASSET_BYTES, 'Theme exceeds the aggregate asset size limit.'),
     embeddedAssetBytes: counter(

@@ -11,6 +11,15 @@ const CLOSING: Readonly<Record<string, string>> = {
   '[-token': ']-token',
 };
 
+/** Where the page would see the end of a value, whatever was meant. */
+const ENDING: ReadonlySet<string> = new Set([
+  'bad-string-token',
+  'bad-url-token',
+  'semicolon-token',
+  '{-token',
+  '}-token',
+]);
+
 /** Splits a text as the page does; there is no other way to see all that it will make of it. */
 export function readCssTokens(text: string): CssToken[] {
   const tokens: CssToken[] = [];
@@ -37,8 +46,7 @@ export function requireContainedText(text: string): string {
     if (closing !== undefined) open.push(closing);
     else if (type === ')-token' || type === ']-token') {
       if (open.pop() !== type) throw new TypeError('Unexpected bracket');
-    } else if (/^(?:bad-.*|\{|\}|semicolon)(?:-token)?$/.test(type))
-      throw new TypeError('Unexpected end of a value');
+    } else if (ENDING.has(type)) throw new TypeError('Unexpected end of a value');
   }
   if (open.length > 0 || tokens.at(-1)?.text !== ';') throw new TypeError('Unclosed value');
   return tokens

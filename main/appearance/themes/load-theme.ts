@@ -1,36 +1,69 @@
-import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { describeError } from '#shared/describe-error.ts';
 import { LEGACY_CUSTOM_THEME_ID, type ThemeRecord } from '#shared/appearance/theme-records.ts';
-import { compileTheme, MAX_CSS_BYTES, type ThemeStyleSheet } from './compile-theme.ts';
+import { compileTheme, type ThemeStyleSheet } from './compile-theme.ts';
 import { parseSingleFileThemeCss } from './single-file-theme.ts';
-import { readBounded, resolvePackageFile, type ThemeFile } from './theme-files.ts';
+import { openThemeFiles, readBounded, type ThemeFile, type ThemeFiles } from './theme-files.ts';
 import { parseThemeManifest, type ThemeMetadata } from './theme-manifest.ts';
 
 const MAX_MANIFEST_BYTES = 65_536;
+const CSS_TOO_LARGE = 'Theme CSS exceeds the supported size limit.';
+
+/** What became of an entry of the themes folder. */
+export interface LoadedTheme {
+  readonly outcome: ThemeRecord | Error;
+  /** Whether loading it again would give the same. */
+  isCurrent(): Promise<boolean>;
+}
+
+/** `name` is that of a folder, or of a style sheet that lies directly in the themes folder. */
+export async function loadTheme(
+  themesPath: string,
+  name: string,
+  kind: 'folder' | 'style sheet',
+): Promise<LoadedTheme> {
+  const files = openThemeFiles(kind === 'folder' ? path.join(themesPath, name) : themesPath);
+  try {
+    const outcome = await (kind === 'folder'
+      ? loadDirectoryTheme(files)
+      : loadStandaloneCssTheme(files, name));
+    return { outcome, isCurrent: files.areUnchanged };
+  } catch (error) {
+    const outcome = error as NodeJS.ErrnoException;
+    // What the system has refused may go well the next time. A missing file is missed until there is one.
+    const isLasting = outcome.syscall === undefined || outcome.code === 'ENOENT';
+    return { outcome, isCurrent: isLasting ? files.areUnchanged : async () => false };
+  }
+}
 
 /** A folder with a manifest, or with one style sheet that says all about itself. */
-export async function loadDirectoryTheme(folderPath: string): Promise<ThemeRecord> {
-  const isPackage = await exists(path.join(folderPath, 'theme.json'));
-  if (isPackage || !(await exists(path.join(folderPath, 'theme.css')))) return loadPackageTheme(folderPath);
-  const file = await resolvePackageFile(folderPath, '', 'theme.css');
-  const theme = await loadSingleFileTheme(folderPath, file, 'local-package');
+async function loadDirectoryTheme(files: ThemeFiles): Promise<ThemeRecord> {
+  if ((await files.has('theme.json')) || !(await files.has('theme.css'))) return loadPackageTheme(files);
+  const file = await files.find('theme.css');
+  const theme = await loadSingleFileTheme(
+    files,
+    file,
+    await files.readCss(file, CSS_TOO_LARGE),
+    'local-package',
+  );
   if (theme === null) throw new Error('A directory theme.css must contain @marrovek-theme metadata.');
   return theme;
 }
 
-/** A style sheet that lies directly in the themes folder; without metadata it is one for documents. */
-export async function loadStandaloneCssTheme(themesPath: string, fileName: string): Promise<ThemeRecord> {
-  const file = { filePath: path.join(themesPath, fileName), relativePath: fileName };
-  return (await loadSingleFileTheme(themesPath, file, 'local-css')) ?? loadMarkdownTheme(themesPath, file);
+/** Without metadata it is one for documents. */
+async function loadStandaloneCssTheme(files: ThemeFiles, name: string): Promise<ThemeRecord> {
+  const file = await files.find(name);
+  const css = await files.readCss(file, CSS_TOO_LARGE);
+  return (await loadSingleFileTheme(files, file, css, 'local-css')) ?? loadMarkdownTheme(files, file, css);
 }
 
 async function loadSingleFileTheme(
-  packagePath: string,
+  files: ThemeFiles,
   file: ThemeFile,
+  css: string,
   source: ThemeRecord['source'],
 ): Promise<ThemeRecord | null> {
-  const theme = parseSingleFileThemeCss(await readCss(file), { sourcePath: file.relativePath });
+  const theme = parseSingleFileThemeCss(css, { sourcePath: file.relativePath });
   if (theme === null) return null;
   const { stylesheets, ...metadata } = theme;
   const styleSheets = theme.targets.map((target) => ({
@@ -38,25 +71,29 @@ async function loadSingleFileTheme(
     css: stylesheets[target] ?? '',
     sourcePath: file.relativePath,
   }));
-  return buildRecord(packagePath, metadata, source, styleSheets);
+  return buildRecord(files, metadata, source, styleSheets);
 }
 
-async function loadPackageTheme(folderPath: string): Promise<ThemeRecord> {
-  const manifestFile = await resolvePackageFile(folderPath, '', 'theme.json');
+async function loadPackageTheme(files: ThemeFiles): Promise<ThemeRecord> {
+  const manifestFile = await files.find('theme.json');
   const complaint = 'Theme manifest exceeds the supported size limit.';
   const bytes = await readBounded(manifestFile.filePath, MAX_MANIFEST_BYTES, complaint);
   const text = new TextDecoder().decode(bytes); // without the mark that some editors put first
   const { schemaVersion: _, entrypoints, ...metadata } = parseThemeManifest(parseManifestJson(text));
   const styleSheets: ThemeStyleSheet[] = [];
   for (const target of metadata.targets) {
-    const file = await resolvePackageFile(folderPath, '', entrypoints[target]!);
-    styleSheets.push({ target, css: await readCss(file), sourcePath: file.relativePath });
+    const file = await files.find(entrypoints[target]!);
+    styleSheets.push({
+      target,
+      css: await files.readCss(file, CSS_TOO_LARGE),
+      sourcePath: file.relativePath,
+    });
   }
-  return buildRecord(folderPath, metadata, 'local-package', styleSheets);
+  return buildRecord(files, metadata, 'local-package', styleSheets);
 }
 
 async function buildRecord(
-  packagePath: string,
+  files: ThemeFiles,
   metadata: ThemeMetadata,
   source: ThemeRecord['source'],
   styleSheets: readonly ThemeStyleSheet[],
@@ -64,13 +101,13 @@ async function buildRecord(
   if (metadata.id === LEGACY_CUSTOM_THEME_ID) {
     throw new Error(`Theme id is reserved for legacy compatibility: ${metadata.id}.`);
   }
-  return Object.freeze({ ...metadata, source, ...(await compileTheme(packagePath, metadata, styleSheets)) });
+  return Object.freeze({ ...metadata, source, ...(await compileTheme(files, metadata, styleSheets)) });
 }
 
-async function loadMarkdownTheme(themesPath: string, file: ThemeFile): Promise<ThemeRecord> {
+async function loadMarkdownTheme(files: ThemeFiles, file: ThemeFile, css: string): Promise<ThemeRecord> {
   const name = path.parse(file.relativePath).name;
   const id = `local.css.${slugOf(name)}`;
-  const styleSheet = { target: 'markdown', css: await readCss(file), sourcePath: file.relativePath } as const;
+  const styleSheet = { target: 'markdown', css, sourcePath: file.relativePath } as const;
   return Object.freeze({
     id,
     name: readableName(name),
@@ -80,14 +117,8 @@ async function loadMarkdownTheme(themesPath: string, file: ThemeFile): Promise<T
     modes: Object.freeze(['light', 'dark'] as const),
     targets: Object.freeze(['markdown'] as const),
     source: 'local-css',
-    ...(await compileTheme(themesPath, { id }, [styleSheet])),
+    ...(await compileTheme(files, { id }, [styleSheet])),
   });
-}
-
-async function readCss({ filePath }: ThemeFile): Promise<string> {
-  return (
-    await readBounded(filePath, MAX_CSS_BYTES, 'Theme CSS exceeds the supported size limit.')
-  ).toString();
 }
 
 function parseManifestJson(text: string): unknown {
@@ -114,11 +145,4 @@ function slugOf(name: string): string {
 function readableName(name: string): string {
   const words = name.split(/[-_]+/).filter((word) => word !== '');
   return words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ') || 'Theme';
-}
-
-async function exists(filePath: string): Promise<boolean> {
-  return lstat(filePath).then(
-    () => true,
-    () => false,
-  );
 }

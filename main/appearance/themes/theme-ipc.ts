@@ -20,7 +20,10 @@ export function registerThemeIpcHandlers(
   onSyncNativeMenu: (state: ThemeMenuState) => void,
 ): void {
   answerRequests(ipc, themeBridge.themes, {
-    list: () => themeService.listThemes(),
+    async list(_, known) {
+      const listing = await themeService.listThemes();
+      return listing.revision === known ? null : listing;
+    },
     openDirectory: () => themeService.openDirectory(),
     create: () => themeService.createTheme(),
     syncNativeMenu(_, state) {

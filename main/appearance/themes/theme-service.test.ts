@@ -3,6 +3,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
+import type { ThemeListing } from '#shared/appearance/theme-records.ts';
 import { createThemeService } from './theme-service.ts';
 
 function setUp(files: Readonly<Record<string, string | Uint8Array>> = {}) {
@@ -91,13 +92,51 @@ test('a theme may take only so much', async () => {
     'assets/b.png': mebibytes(1),
     'uses/theme.css': theme('local.ada.uses', ':root { --mv-canvas: url(a.png); --mv-text: url(a.png) }'),
     'uses/a.png': mebibytes(7),
+    'rules/theme.css': theme('local.ada.rules', ':root { --mv-canvas: red }'.repeat(3000)),
+    'picture/theme.css': theme(
+      'local.ada.picture',
+      `:root { --mv-canvas: url(data:image/png;base64,${'A'.repeat(400_000)}) }`,
+    ),
   });
   const { diagnostics } = await service.listThemes();
   expect(diagnostics.map(({ source, message }) => `${source}: ${message}`)).toEqual([
     'assets: Theme exceeds the aggregate asset size limit.',
     'imports: Theme exceeds the aggregate import count limit.',
+    'rules: Theme exceeds the aggregate CSS size limit.',
     'uses: Theme exceeds the embedded asset expansion limit.',
   ]);
+});
+
+test('compiles what has changed, and nothing else', async () => {
+  const { service, themesPath } = setUp({
+    'a.css': theme('local.ada.a', '@import "base/colors.css";'),
+    'base/colors.css': ':root { --mv-canvas: url(dot.png) }',
+    'base/dot.png': new Uint8Array([1]),
+    'b/theme.css': theme('local.ada.b'),
+  });
+  const canvas = ({ themes }: ThemeListing) => /url\(.*\)/.exec(themes[0]!.compiledCss.application!)?.[0];
+  const first = await service.listThemes();
+  expect(await service.listThemes()).toBe(first);
+
+  writeFileSync(path.join(themesPath, 'base/dot.png'), new Uint8Array([1, 2]));
+  const running = service.listThemes();
+  await Promise.resolve(); // it has begun
+  const [second, third] = await Promise.all([service.listThemes(), service.listThemes()]);
+  expect(second).toBe(third);
+  expect([canvas(first), canvas(second)]).toEqual([
+    'url("data:image/png;base64,AQ==")',
+    'url("data:image/png;base64,AQI=")',
+  ]);
+  expect(second.revision).not.toBe(first.revision);
+  expect(second.themes[1]).toBe(first.themes[1]);
+  await running;
+
+  rmSync(path.join(themesPath, 'base/dot.png'));
+  const broken = await service.listThemes();
+  expect(broken.themes.map(({ id }) => id)).toEqual(['local.ada.b']);
+  expect(await service.listThemes()).toBe(broken);
+  writeFileSync(path.join(themesPath, 'base/dot.png'), new Uint8Array([1]));
+  expect(canvas(await service.listThemes())).toBe(canvas(first));
 });
 
 test('makes themes that work, beside a guide that is given once', async () => {

@@ -1,16 +1,17 @@
+import { randomUUID } from 'node:crypto';
 import type { Dirent } from 'node:fs';
 import { lstat, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { createFile, replaceFile } from '#local-api/files/replace-file.ts';
 import type { SystemOpener } from '#runtime/port.ts';
-import { describeError } from '#shared/describe-error.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import type { ThemeDiagnostic, ThemeListing, ThemeRecord } from '#shared/appearance/theme-records.ts';
+import type { LoadedTheme } from './load-theme.ts';
 import { createStarterThemeCss } from './starter-theme.ts';
 
 /** The user's own themes, in a folder of theirs. */
 export interface ThemeService {
-  /** Reads the folder afresh. What cannot be used is named among the diagnostics. */
+  /** Themes as they are in the folder now. What cannot be used is named among the diagnostics. */
   listThemes(): Promise<ThemeListing>;
   openDirectory(): Promise<{ readonly opened: true }>;
   createTheme(): Promise<{ readonly created: true; readonly themeId: string }>;
@@ -36,29 +37,39 @@ export function createThemeService({
   system,
 }: ThemeServiceSetup): ThemeService {
   const queue = createKeyedQueue<'guide' | 'creation'>();
+  let loaded: ReadonlyMap<string, LoadedTheme> = new Map();
+  let listing = describeThemes(loaded, userDataPath);
+  let lastRound: Promise<unknown> = Promise.resolve();
+  let nextRound: Promise<ThemeListing> | null = null;
 
-  async function listThemes(): Promise<ThemeListing> {
+  /** The round under way may already have read what has changed since. All who ask during it share the next one. */
+  function listThemes(): Promise<ThemeListing> {
+    if (nextRound) return nextRound;
+    nextRound = lastRound.then(() => {
+      nextRound = null;
+      return readThemes();
+    });
+    lastRound = nextRound.catch(() => {});
+    return nextRound;
+  }
+
+  async function readThemes(): Promise<ThemeListing> {
     const themesPath = await prepareFolder();
     const entries = (await readdir(themesPath, { withFileTypes: true }))
       .filter((entry) => !entry.isSymbolicLink())
       .toSorted((one, other) => one.name.localeCompare(other.name))
       .slice(0, MAX_THEME_ENTRIES);
-    const themes = new Map<string, ThemeRecord>();
-    const diagnostics: ThemeDiagnostic[] = [];
+    const current = new Map<string, LoadedTheme>();
     for (const entry of entries) {
-      try {
-        const theme = await loadEntry(themesPath, entry);
-        if (theme === null) continue;
-        if (themes.has(theme.id)) throw new Error(`Duplicate theme id: ${theme.id}.`);
-        themes.set(theme.id, theme);
-      } catch (error) {
-        diagnostics.push(describeFailure(error, entry.name, themesPath));
-      }
+      const known = loaded.get(entry.name);
+      const theme = known && (await known.isCurrent()) ? known : await loadEntry(themesPath, entry);
+      if (theme) current.set(entry.name, theme);
     }
-    return Object.freeze({
-      themes: Object.freeze([...themes.values()]),
-      diagnostics: Object.freeze(diagnostics),
-    });
+    const isSame =
+      current.size === loaded.size && [...current].every(([name, theme]) => loaded.get(name) === theme);
+    loaded = current;
+    if (!isSame) listing = describeThemes(current, themesPath);
+    return listing;
   }
 
   async function openDirectory(): Promise<{ readonly opened: true }> {
@@ -105,22 +116,31 @@ export function createThemeService({
   });
 }
 
-async function loadEntry(themesPath: string, entry: Dirent): Promise<ThemeRecord | null> {
+async function loadEntry(themesPath: string, entry: Dirent): Promise<LoadedTheme | null> {
   const isStyleSheet = entry.isFile() && /\.css$/i.test(entry.name);
   const isFolder = entry.isDirectory() && entry.name !== LEGACY_CUSTOM_THEME_DIRECTORY;
   if (!isStyleSheet && !isFolder) return null;
   // Its parsers are large: nobody without themes of their own waits for them.
-  const { loadDirectoryTheme, loadStandaloneCssTheme } = await import('./load-theme.ts');
-  return isStyleSheet
-    ? loadStandaloneCssTheme(themesPath, entry.name)
-    : loadDirectoryTheme(path.join(themesPath, entry.name));
+  const { loadTheme } = await import('./load-theme.ts');
+  return loadTheme(themesPath, entry.name, isFolder ? 'folder' : 'style sheet');
 }
 
-function describeFailure(error: unknown, source: string, themesPath: string): ThemeDiagnostic {
-  const message = describeError(error);
+function describeThemes(loaded: ReadonlyMap<string, LoadedTheme>, themesPath: string): ThemeListing {
+  const themes = new Map<string, ThemeRecord>();
+  const diagnostics: ThemeDiagnostic[] = [];
+  const refuse = (source: string, message: string) => {
+    const shown = message.replaceAll(themesPath, '<themes>').slice(0, MAX_MESSAGE_LENGTH);
+    diagnostics.push(Object.freeze({ source, message: shown }));
+  };
+  for (const [source, { outcome }] of loaded) {
+    if (outcome instanceof Error) refuse(source, outcome.message);
+    else if (themes.has(outcome.id)) refuse(source, `Duplicate theme id: ${outcome.id}.`);
+    else themes.set(outcome.id, outcome);
+  }
   return Object.freeze({
-    source,
-    message: message.replaceAll(themesPath, '<themes>').slice(0, MAX_MESSAGE_LENGTH),
+    revision: randomUUID(),
+    themes: Object.freeze([...themes.values()]),
+    diagnostics: Object.freeze(diagnostics),
   });
 }
 

@@ -9,6 +9,7 @@ import {
 } from '#ui/kit/overlays/desktop-dialog.tsx';
 import type { ProjectEntryActions } from './connect-project-entry.ts';
 import { CreateProjectDialog } from './create-project-dialog.tsx';
+import { ImportPreviewMarks } from './import-source-mark.tsx';
 import './project-entry.css';
 import { ProjectImportDialog } from './project-import-dialog.tsx';
 
@@ -73,7 +74,12 @@ function ProjectEntryLauncher({
   const options = [
     { label: t('onboarding.action.createLocalProject'), icon: FolderPlus, run: openCreate },
     { label: t('onboarding.action.openFolder'), icon: FolderOpen, run: onOpenFolder },
-    { label: t('onboarding.action.cloneRepository'), icon: GitBranch, run: openImport },
+    {
+      label: t('onboarding.action.cloneRepository'),
+      icon: GitBranch,
+      run: openImport,
+      marks: <ImportPreviewMarks />,
+    },
   ];
   return (
     <DesktopDialog onClose={close}>
@@ -84,7 +90,7 @@ function ProjectEntryLauncher({
           onClose={close}
         />
         <div className="desktop-dialog-body project-import-sources">
-          {options.map(({ label, icon: Icon, run }, index) => (
+          {options.map(({ label, icon: Icon, run, marks }, index) => (
             <Button
               key={label}
               data-desktop-dialog-initial-focus={index === 0}
@@ -92,6 +98,7 @@ function ProjectEntryLauncher({
               onClick={run}
             >
               {label}
+              {marks}
             </Button>
           ))}
         </div>

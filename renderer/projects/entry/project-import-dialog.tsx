@@ -1,4 +1,4 @@
-import { ArrowLeft, Download, FolderGit2 } from 'lucide-react';
+import { ArrowLeft } from 'lucide-react';
 import { useId, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { REPOSITORY_PROVIDERS } from '#shared/projects/project-repository-address.ts';
@@ -18,6 +18,7 @@ import {
   type AppImportId,
   type ImportSourceId,
 } from './import-sources.ts';
+import { ImportSourceMark } from './import-source-mark.tsx';
 import './project-entry.css';
 import { RepositoryCloneForm } from './repository-clone-form.tsx';
 
@@ -74,13 +75,7 @@ export function ProjectImportDialog({ actions, onClose, onOpenFolder }: ProjectI
                   data-import-source={id}
                   data-import-mode={isRepositoryProvider(id) ? 'clone' : 'guide'}
                   data-desktop-dialog-initial-focus={index === 0 ? 'true' : undefined}
-                  leadingIcon={
-                    isRepositoryProvider(id) ? (
-                      <FolderGit2 size={15} strokeWidth={1.75} aria-hidden />
-                    ) : (
-                      <Download size={15} strokeWidth={1.75} aria-hidden />
-                    )
-                  }
+                  leadingIcon={<ImportSourceMark source={id} />}
                   onClick={() => setSource(id)}
                 >
                   {isRepositoryProvider(id)

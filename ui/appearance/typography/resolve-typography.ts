@@ -7,7 +7,7 @@ import {
   type TypographyRole,
 } from './typography-fonts.ts';
 import type { ContentFontChoice, TypographyPreferences } from './typography-preferences.ts';
-import { TYPOGRAPHY_SCALE_METRICS, TYPOGRAPHY_SCALES, type TypographyScale } from './typography-scales.ts';
+import { TYPOGRAPHY_SCALE_METRICS, type TypographyScale } from './typography-scales.ts';
 
 /** The fonts and the text size that a window shows. */
 export interface ResolvedTypography extends Readonly<Record<TypographyRole, TypographyFontDescriptor>> {
@@ -93,7 +93,10 @@ function buildTypographyDataAttributes(typography: ResolvedTypography): Typograp
 
 function buildTypographyCssVariables(typography: ResolvedTypography): TypographyRootProps['style'] {
   const { ui, content, code, terminal, editorContentOverride: override, scale } = typography;
-  const column = TYPOGRAPHY_SCALES.indexOf(scale);
+  const sizes = Object.entries(TYPOGRAPHY_SCALE_METRICS).map(([name, [small, large]]) => {
+    const pixels = { small: `${small}px`, medium: undefined, large: `${large}px` };
+    return [name, pixels[scale]];
+  });
   return {
     '--mv-font-ui-primary': ui.family,
     '--mv-font-content-primary': content.family,
@@ -102,8 +105,6 @@ function buildTypographyCssVariables(typography: ResolvedTypography): Typography
     '--mv-font-editor-content-user': override
       ? `${override.family}, var(--mv-fallback-${override.category})`
       : undefined,
-    ...Object.fromEntries(
-      Object.entries(TYPOGRAPHY_SCALE_METRICS).map(([name, pixels]) => [name, `${pixels[column]}px`]),
-    ),
+    ...Object.fromEntries(sizes),
   };
 }

@@ -12,19 +12,35 @@ import { useResolvedTypography } from './use-resolved-typography.ts';
 const withContentFont = (fontId: string) =>
   ({ ...DEFAULT_TYPOGRAPHY_PREFERENCES, contentFont: { mode: 'explicit', fontId } }) as const;
 
+const THEME = 'main.themed { --mv-theme-text-size-interface: 18px; --mv-theme-text-size-content: 20px }';
+
 test.each([
-  ['small', '30px 14px'],
-  ['medium', '32px 15px'],
-  ['large', '34px 16px'],
-] as const)('the scale %s sets the sizes of controls and documents', (scale, expected) => {
+  ['small', '', '30px 13px 14px 23px'],
+  ['medium', '', '32px 14px 15px 24px'],
+  ['medium', 'themed', '32px 18px 20px 32px'],
+  ['large', 'themed', '34px 16px 16px 26px'], // the user comes first
+] as const)('the scale %s sets the sizes of controls and documents, %s', (scale, className, expected) => {
   const { attributes, style } = buildTypographyRootProps(
     resolveTypography(withTypographyScale(DEFAULT_TYPOGRAPHY_PREFERENCES, scale)),
   );
-  render(<main {...attributes} style={style} data-mv-appearance-root="true" />);
-  const shown = getComputedStyle(document.querySelector('main')!);
-  const read = (name: string) => shown.getPropertyValue(name);
-  expect(`${read('--mv-control-size')} ${read('--mv-md-content-size')}`).toBe(expected);
-  expect(read('--mv-editor-content-font')).toMatch(/^'Geist Sans', system-ui/);
+  const sizes = [
+    '--mv-control-size',
+    '--mv-type-ui-body',
+    '--mv-md-content-size',
+    '--mv-type-editor-line-height',
+  ];
+  render(
+    <main {...attributes} className={className} style={style} data-mv-appearance-root="true">
+      <style>{`@layer sub-theme { ${THEME} }`}</style>
+      {sizes.map((size) => (
+        <p key={size} style={{ fontSize: `var(${size})` }} />
+      ))}
+    </main>,
+  );
+  const shown = [...document.querySelectorAll('main > p')].map((line) => getComputedStyle(line).fontSize);
+  expect(shown.join(' ')).toBe(expected);
+  const font = getComputedStyle(document.querySelector('main')!).getPropertyValue('--mv-editor-content-font');
+  expect(font).toMatch(/^'Geist Sans', system-ui/);
 });
 
 test.each([

@@ -1,28 +1,37 @@
+import { describeError } from '#shared/describe-error.ts';
 import type { DocumentStorageIdentity } from '../../core/document-persistence.ts';
-import { retireAllDocumentInputs, retireDocumentInputs } from '../inputs/document-input-runtime.ts';
+import { isAtOrBelow } from '../../core/resource-path.ts';
+import { canonicalizeDocumentResourcePath } from '../document-path.ts';
 import { settleFileResourceReleases } from '../inputs/file-resource-pool.ts';
+import type { OpenDocument } from '../open-document.ts';
+import { endOpenDocuments, getOpenDocuments } from '../open-documents.ts';
 import { retireEditorTasks } from '../tasks/retire-editor-tasks.ts';
 import { holdEditorRuntimeAdmission } from '../tasks/runtime-admission.ts';
-import { flushActiveDocumentSessions } from './active-document-sessions.ts';
-import {
-  createDocumentIdentity,
-  getDocumentIdentityKey,
-  isDocumentUnder,
-  type DocumentIdentity,
-} from './document-identity.ts';
 import { reconcilePendingDocumentOperations } from './document-resource-operations.ts';
-import { publishDocumentRetirement } from './document-retirement-events.ts';
 import type { DocumentSessionDrainReason } from './document-session-types.ts';
-import {
-  findDocumentWorkingCopy,
-  getAllDocumentWorkingCopies,
-  getDocumentWorkingCopiesUnderResource,
-  releaseDocumentWorkingCopies,
-  type WorkingCopyBinding,
-} from './document-working-copies.ts';
 import { freezeClosingDocuments, stopDocumentInput } from './freeze-documents.ts';
 import { documentOperationQueue } from './resource-operation-queue.ts';
 import { showUnsavedDocument } from './unsaved-documents.ts';
+
+const MAX_NAMED_FAILURES = 3;
+
+/** Completes when the text of every document is stored, and fails when one could not be. */
+export async function flushActiveDocumentSessions(
+  reason: DocumentSessionDrainReason = 'app-close',
+): Promise<void> {
+  const saves = getOpenDocuments().map((document) => document.save(reason));
+  const outcomes = await Promise.allSettled(saves);
+  const errors = outcomes.flatMap((outcome) =>
+    outcome.status === 'rejected' ? [outcome.reason as unknown] : [],
+  );
+  if (errors.length === 0) return;
+  const details = errors.slice(0, MAX_NAMED_FAILURES).map((error) => describeError(error));
+  const plural = errors.length === 1 ? '' : 's';
+  throw new AggregateError(
+    errors,
+    `Unable to save ${errors.length} open document${plural}: ${details.join('; ')}`,
+  );
+}
 
 /** Saves and closes everything, because the window shows other folders next. */
 export async function closeAllDocumentWorkingCopies(
@@ -31,16 +40,11 @@ export async function closeAllDocumentWorkingCopies(
   const admit = holdEditorRuntimeAdmission();
   try {
     await reconcilePendingDocumentOperations();
-    const documents = getAllDocumentWorkingCopies();
-    const storages = new Set(documents.map(({ identity }) => identity.storageIdentity));
+    const documents = getOpenDocuments();
+    const storages = new Set(documents.map(({ storageIdentity }) => storageIdentity));
     const scopes = [...storages].map((storageIdentity) => ({ storageIdentity }));
-    const close = () =>
-      closeWorkingCopies(documents, reason, async () => {
-        await retireEditorTasks();
-        retireAllDocumentInputs();
-        await settleFileResourceReleases();
-      });
-    await documentOperationQueue.run(scopes, close, { coalesceKey: `close-all:${reason}` });
+    const coalesceKey = `close-all:${reason}`;
+    await documentOperationQueue.run(scopes, () => close(documents, reason), { coalesceKey });
   } finally {
     admit();
   }
@@ -55,7 +59,7 @@ export async function saveDocumentsBeforeWindowCloses(stays: AbortSignal): Promi
   const release = (): void => releases.splice(0).forEach((each) => each());
   stays.addEventListener('abort', release, { once: true });
   try {
-    releases.push(await stopDocumentInput(getAllDocumentWorkingCopies()));
+    releases.push(await stopDocumentInput(getOpenDocuments()));
     if (stays.aborted) release();
     await flushActiveDocumentSessions('app-close');
   } catch (error) {
@@ -65,59 +69,38 @@ export async function saveDocumentsBeforeWindowCloses(stays: AbortSignal): Promi
   }
 }
 
-/**
- * Saves and closes one document. When it cannot be saved, it stays open, and this fails.
- *
- * @public for hosts that close single documents
- */
-export async function closeDocumentWorkingCopy(identity: DocumentIdentity): Promise<void> {
-  const open = findDocumentWorkingCopy(identity);
-  await closeDocuments(identity, open ? [open] : [], `close:${getDocumentIdentityKey(identity)}`);
-}
-
-/** The same for all documents at or below the resource. When one cannot be saved, all stay open. */
+/** Saves and closes the documents at or below the resource. When one cannot be saved, all stay open. */
 export async function closeDocumentWorkingCopiesUnderResource(
   storageIdentity: DocumentStorageIdentity,
   resource: string,
 ): Promise<void> {
-  const identity = createDocumentIdentity({ storageIdentity }, resource);
-  const { resourcePath } = identity;
-  const documents = getDocumentWorkingCopiesUnderResource(storageIdentity, resourcePath);
-  await closeDocuments(identity, documents, `close:${storageIdentity}:${resourcePath}`);
-  publishDocumentRetirement({ storageIdentity, resource: resourcePath });
-}
-
-/** The documents are those that were open before any wait: what is opened later at the same place is not meant. */
-async function closeDocuments(
-  { storageIdentity, resourcePath }: DocumentIdentity,
-  documents: readonly WorkingCopyBinding[],
-  coalesceKey: string,
-): Promise<void> {
-  await reconcilePendingDocumentOperations(storageIdentity, resourcePath);
-  const close = (): Promise<void> => {
-    if (documents.some(({ identity }) => !isDocumentUnder(identity.resourcePath, resourcePath))) {
+  const path = canonicalizeDocumentResourcePath(resource);
+  /** Those that are open before any wait: what is opened later at the same place is not meant. */
+  const documents = getOpenDocuments(storageIdentity, path);
+  await reconcilePendingDocumentOperations(storageIdentity, path);
+  const work = (): Promise<void> => {
+    if (documents.some((document) => !isAtOrBelow(document.path, path))) {
       throw new Error('The document moved while waiting to close. Close it again at its new location.');
     }
-    return closeWorkingCopies(documents, 'document-close', async () => {
-      await retireEditorTasks(storageIdentity, resourcePath);
-      retireDocumentInputs(storageIdentity, resourcePath);
-      await settleFileResourceReleases(storageIdentity, resourcePath);
-    });
+    return close(documents, 'document-close', storageIdentity, path);
   };
-  const scope = { storageIdentity, resource: resourcePath };
-  await documentOperationQueue.run([scope], close, { coalesceKey });
+  const scope = { storageIdentity, resource: path };
+  await documentOperationQueue.run([scope], work, { coalesceKey: `close:${storageIdentity}:${path}` });
 }
 
-async function closeWorkingCopies(
-  collected: readonly WorkingCopyBinding[],
+/** Without a storage, all that belongs to documents ends in the whole window. */
+async function close(
+  collected: readonly OpenDocument[],
   reason: DocumentSessionDrainReason,
-  retireRest: () => Promise<void>,
+  storageIdentity?: DocumentStorageIdentity,
+  resource?: string,
 ): Promise<void> {
-  const documents = getAllDocumentWorkingCopies().filter((document) => collected.includes(document));
+  const documents = getOpenDocuments().filter((document) => collected.includes(document));
   const release = await freezeClosingDocuments(documents, reason);
   try {
-    await retireRest();
-    releaseDocumentWorkingCopies(documents);
+    await retireEditorTasks(storageIdentity, resource);
+    endOpenDocuments(documents);
+    await settleFileResourceReleases(storageIdentity, resource);
   } finally {
     release();
   }

@@ -218,7 +218,7 @@ test('text that another one has replaced comes back, and no close forgets it una
 });
 
 test.each([
-  ['beside it', 'one\n\n', 'ONE\n\n', 'one!\n\ntwo'],
+  ['beside it', 'one\n\n', 'ONE\n\n', 'ONE\none!\n\ntwo'],
   ['in its place', 'one', 'ONE ', 'ONE two\none!'],
 ])('what was typed %s after another text had come stays too', async (_, before, theirs, broughtBack) => {
   const { type, answer, text, disk, session } = open(before);

@@ -16,7 +16,6 @@ import type {
   EditorSaveMode,
   ExternalBaselineResult,
 } from './document-session-types.ts';
-import { invalidateDocumentStorageReads } from './document-storage-reads.ts';
 import { DocumentTextHolders } from './document-text-holders.ts';
 import type {
   EditorSourceRevision,
@@ -46,10 +45,11 @@ interface Write extends Save {
   readonly ended: Promise<void>;
 }
 
-/** What the user had typed, and the text that has taken its place. */
+/** What the user had typed, until somebody else's text took its place. */
 interface ReplacedText {
   readonly content: string;
-  readonly by: string;
+  /** What both have gone on from. Where nobody knows that, it is the other text. */
+  readonly base: string;
 }
 
 const REASON_PRIORITY: Readonly<Record<DocumentPersistenceReason, number>> = {
@@ -189,7 +189,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     const replaced = this.#replaced.at(-1);
     const shown = this.#holders.read();
     if (!replaced || !shown) return;
-    const text = this.#holders.replace(joinTexts(replaced.by, shown.content, replaced.content));
+    const text = this.#holders.replace(joinTexts(replaced.base, shown.content, replaced.content));
     if (!text) return; // there is no editor to show it in
     this.#replaced = this.#replaced.slice(0, -1);
     this.reportRevision({ revision: text.revision, origin: 'local-edit' });
@@ -322,14 +322,11 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   }
 
   async #persist({ text, reason, baseVersion }: Write): Promise<DocumentPersistenceResult> {
-    const path = this.#documentId;
     try {
-      const request = { path, ...text, baseVersion, reason };
+      const request = { path: this.#documentId, ...text, baseVersion, reason };
       return await this.#persistence.persist(request);
     } catch (error) {
       return { ok: false, kind: 'io', message: describeError(error) };
-    } finally {
-      invalidateDocumentStorageReads(this.#persistence, path);
     }
   }
 
@@ -440,10 +437,9 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     const held = this.#holders.read();
     const isShown = held?.content === content;
     const text = isShown ? held : this.#holders.replace(content);
-    const lacksSaved =
-      this.#recentSaves.findTextBehind(content, this.#stored.content) !== this.#stored.content;
-    if (held && !isShown && (this.#hasUnstoredEdits || lacksSaved)) {
-      this.#replaced = [...this.#replaced, { content: held.content, by: content }];
+    const base = this.#recentSaves.findTextBehind(content, this.#stored.content);
+    if (held && !isShown && (this.#hasUnstoredEdits || base !== this.#stored.content)) {
+      this.#replaced = [...this.#replaced, { content: held.content, base: base ?? content }];
     }
     this.#recentSaves.forget();
     this.#stored = { content, version };
@@ -500,7 +496,6 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   /** The document has another path now. */
   rebindDocument(documentId: string): void {
     if (this.#write) throw new Error('Cannot move a document before its writes finish.');
-    invalidateDocumentStorageReads(this.#persistence, this.#documentId);
     this.#documentId = documentId;
     this.#error = null;
     this.#publish();

@@ -1,20 +1,16 @@
-import { expect, test } from 'vitest';
-import { closeDocumentWorkingCopiesUnderResource, closeDocumentWorkingCopy } from './close-documents.ts';
-import { getDocumentIdentityKey } from './document-identity.ts';
+import { afterEach, expect, test } from 'vitest';
+import type { FileContent } from '../../core/data-node.ts';
+import { openText } from '../../fixtures/open-text.ts';
+import type { EditedText } from '../open-document.ts';
+import { endOpenDocuments, getOpenDocuments, openDocument } from '../open-documents.ts';
+import { closeDocumentWorkingCopiesUnderResource } from './close-documents.ts';
 import {
   reconcilePendingDocumentOperations,
   withEditorDocumentOperations,
 } from './document-resource-operations.ts';
-import { getDocumentResourceOperations } from './document-resource-results.ts';
-import { subscribeDocumentRetirements, type DocumentRetirement } from './document-retirement-events.ts';
-import {
-  getAllDocumentWorkingCopies,
-  getDocumentWorkingCopyStatuses,
-  getOrCreateDocumentWorkingCopy,
-  releaseDocumentWorkingCopies,
-  type WorkingCopyBinding,
-} from './document-working-copies.ts';
 import { TextViewDocumentModel } from './text-view-document-model.ts';
+
+afterEach(() => endOpenDocuments(getOpenDocuments()));
 
 /** A drive that can be pulled out. */
 function plugIn(files: Record<string, string>) {
@@ -28,6 +24,11 @@ function plugIn(files: Record<string, string>) {
     listChildren: () => touch(() => []),
     resolveNode: (path) =>
       touch(() => (path in drive.files ? { id: path, name: path, path, type: 'text' } : null)),
+    readFile: (path) =>
+      touch((): FileContent => {
+        const content = drive.files[path]!;
+        return { path, name: path, type: 'text', content, version: content };
+      }),
     documentPersistence: {
       kind: 'local-fs',
       storageIdentity: 'drive',
@@ -45,19 +46,13 @@ function plugIn(files: Record<string, string>) {
         delete drive.files[from];
       }),
   });
-  const open = (documentId: string) =>
-    getOrCreateDocumentWorkingCopy({
-      documentId,
-      initialContent: files[documentId]!,
-      initialVersion: files[documentId]!,
-      saveMode: 'manual',
-      persistence: port.documentPersistence!,
-    });
-  return { drive, port, open };
+  return { drive, port };
 }
 
+const openPaths = () => getOpenDocuments().map(({ path }) => path);
+
 /** The editor leaves when the returned function is called. */
-function type({ session }: WorkingCopyBinding, text: string): () => void {
+function type({ session }: EditedText, text: string): () => void {
   const model = new TextViewDocumentModel('');
   const leave = session.attachSource(model);
   session.reportRevision({ revision: model.replaceContent(text).revision, origin: 'local-edit' });
@@ -65,28 +60,27 @@ function type({ session }: WorkingCopyBinding, text: string): () => void {
 }
 
 test.each([
-  ['done', 'b.md', 'completed', 'b.md'],
-  ['not done', 'taken.md', 'failed', 'a.md'],
+  ['done', 'b.md', 'b.md'],
+  ['not done', 'taken.md', 'a.md'],
 ])(
   'a move without an answer keeps its document until the drive shows that it was %s',
-  async (_, to, status, path) => {
-    const { drive, port, open } = plugIn({ 'a.md': 'a', 'taken.md': 'b' });
-    const document = open('a.md');
+  async (_, to, path) => {
+    const { drive, port } = plugIn({ 'a.md': 'a', 'taken.md': 'b' });
+    await openText(port, 'a.md');
     drive.isThere = false;
-    await expect(port.moveNode!('a.md', to)).rejects.toMatchObject({ result: { status: 'indeterminate' } });
-    expect(() => open(to)).toThrow('is being moved or closed');
-    await expect(closeDocumentWorkingCopy(document.identity)).rejects.toThrow('does not answer');
+    await expect(port.moveNode!('a.md', to)).rejects.toThrow('does not answer');
+    expect(openDocument(port, to)).toBeNull();
+    await expect(closeDocumentWorkingCopiesUnderResource('drive', 'a.md')).rejects.toThrow('does not answer');
     drive.isThere = true;
     await reconcilePendingDocumentOperations();
-    expect(getDocumentResourceOperations().at(-1)).toMatchObject({ from: 'a.md', to, status });
-    expect(document.identity.resourcePath).toBe(path);
-    releaseDocumentWorkingCopies([document]);
+    expect(openPaths()).toEqual([path]);
   },
 );
 
 test('the name of a file that is gone is free again, unless that would cost somebody their text', async () => {
-  const { drive, port, open } = plugIn({ 'a.md': 'a', 'b.md': 'b' });
-  const [moved, vanished] = [open('a.md'), open('b.md')];
+  const { drive, port } = plugIn({ 'a.md': 'a', 'b.md': 'b' });
+  const moved = await openText(port, 'a.md');
+  const vanished = await openText(port, 'b.md');
   delete drive.files['b.md'];
   const stopTyping = type(vanished, 'only here');
   await expect(port.moveNode!('a.md', 'b.md')).rejects.toThrow('Unable to close 1 document');
@@ -96,24 +90,16 @@ test('the name of a file that is gone is free again, unless that would cost some
   stopTyping();
   await port.moveNode!('a.md', 'b.md');
   expect(drive.files).toEqual({ 'b.md': 'a' });
-  expect(getAllDocumentWorkingCopies()).toEqual([moved]);
-  expect(moved.identity.resourcePath).toBe('b.md');
-  releaseDocumentWorkingCopies([moved]);
+  expect(getOpenDocuments()).toEqual([moved.document]);
+  expect(openPaths()).toEqual(['b.md']);
 });
 
-test('a closed folder has its documents saved, and tells it', async () => {
-  const { drive, open } = plugIn({ 'notes/a.md': 'a', 'notes/b.md': 'b', 'c.md': 'c' });
-  type(open('notes/a.md'), 'typed');
-  open('notes/b.md');
-  const { identity } = open('c.md');
-  expect([...getDocumentWorkingCopyStatuses().values()]).toEqual(['dirty', 'clean', 'clean']);
-
-  const retired: DocumentRetirement[] = [];
-  subscribeDocumentRetirements((retirement) => retired.push(retirement));
+test('the documents of a closed folder are saved first', async () => {
+  const { drive, port } = plugIn({ 'notes/a.md': 'a', 'notes/b.md': 'b', 'c.md': 'c' });
+  type(await openText(port, 'notes/a.md'), 'typed');
+  await openText(port, 'notes/b.md');
+  await openText(port, 'c.md');
   await closeDocumentWorkingCopiesUnderResource('drive', 'notes/');
   expect(drive.files['notes/a.md']).toBe('typed');
-  expect(retired).toEqual([{ storageIdentity: 'drive', resource: 'notes' }]);
-  expect([...getDocumentWorkingCopyStatuses()]).toEqual([[getDocumentIdentityKey(identity), 'clean']]);
-  await closeDocumentWorkingCopy(identity);
-  expect(getDocumentWorkingCopyStatuses().size).toBe(0);
+  expect(openPaths()).toEqual(['c.md']);
 });

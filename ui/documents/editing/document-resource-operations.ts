@@ -1,43 +1,32 @@
-import { describeError } from '#shared/describe-error.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { getDataResourceParent, joinDataResourcePath } from '../../core/data-resource-path.ts';
 import type { DocumentStorageIdentity } from '../../core/document-persistence.ts';
-import { retireDocumentInputs } from '../inputs/document-input-runtime.ts';
+import { canonicalizeDocumentResourcePath, canonicalizeFolder } from '../document-path.ts';
 import { getEditorStorageIdentity, shareEditorStorageIdentity } from '../inputs/editor-storage-identity.ts';
-import { settleFileResourceReleases } from '../inputs/file-resource-pool.ts';
+import type { OpenDocument } from '../open-document.ts';
+import { endOpenDocuments, getOpenDocuments } from '../open-documents.ts';
 import { retireEditorTasks } from '../tasks/retire-editor-tasks.ts';
-import { canonicalizeDocumentResourcePath, isDocumentUnder } from './document-identity.ts';
-import {
-  createDocumentResourceOperation,
-  DocumentResourceOperationError,
-  publishDocumentResourceOperation,
-  type DocumentResourceOperation,
-  type DocumentResourceOperationResult,
-} from './document-resource-results.ts';
-import {
-  getDocumentWorkingCopiesUnderResource,
-  rebindDocumentWorkingCopies,
-  releaseDocumentWorkingCopies,
-  type WorkingCopyBinding,
-} from './document-working-copies.ts';
 import { freezeClosingDocuments, freezeDocuments } from './freeze-documents.ts';
-import { documentOperationQueue, type DocumentOperationScope } from './resource-operation-queue.ts';
+import { documentOperationQueue, overlap, type DocumentOperationScope } from './resource-operation-queue.ts';
 
 /*
  * A rename, a move or a delete changes what open documents stand for. They are saved first and take no input until it
- * is over; then they follow their file, or end with it.
- *
- *     preparing ──> committing ──done──> reconciling ──> completed
- *         │             │ └──no answer──> indeterminate ──(storage is asked again)──> completed or failed
- *         └─────────────┴──nothing has changed──> failed
+ * is over; then they follow their file, or end with it. Where storage does not answer, they wait until it can be asked
+ * what has happened.
  */
 
-interface ResourceChange {
+/** A rename is a move as well. Both paths are canonical; a delete leads nowhere. */
+interface ResourceOperation {
+  readonly storageIdentity: DocumentStorageIdentity;
+  readonly from: string;
+  readonly to: string | null;
+}
+
+interface ResourceChange extends ResourceOperation {
   readonly port: DataPort;
-  readonly documents: readonly WorkingCopyBinding[];
+  readonly documents: readonly OpenDocument[];
   /** Open where the entry goes to, although their files are gone: storage allows no move over a file. */
-  readonly replaced: readonly WorkingCopyBinding[];
-  result: DocumentResourceOperationResult;
+  readonly replaced: readonly OpenDocument[];
   /** Lets everybody go on who waits for it. */
   release(): void;
 }
@@ -66,7 +55,7 @@ export function withEditorDocumentOperations(port: DataPort): DataPort {
       from: canonicalizeDocumentResourcePath(from),
       to: canonicalizeDocumentResourcePath(to),
     };
-    return changeResource(port, { kind: 'move', storageIdentity, ...paths }, mutate);
+    return changeResource(port, { storageIdentity, ...paths }, mutate);
   };
   const decorated: DataPort = Object.freeze({
     ...port,
@@ -84,9 +73,7 @@ export function withEditorDocumentOperations(port: DataPort): DataPort {
     ...(deleteNode && {
       deleteNode: (path: string) => {
         const from = canonicalizeDocumentResourcePath(path);
-        return changeResource(port, { kind: 'delete', storageIdentity, from, to: null }, () =>
-          deleteNode(path),
-        );
+        return changeResource(port, { storageIdentity, from, to: null }, () => deleteNode(path));
       },
     }),
   });
@@ -104,8 +91,8 @@ function copyResource<Result>(
 ): Promise<Result> {
   const scopes = [from, targetFolder].map((resource) => ({ storageIdentity, resource }));
   const saveAndCopy = async (): Promise<Result> => {
-    const documents = getDocumentWorkingCopiesUnderResource(storageIdentity, from);
     const explain = () => 'Unable to save the source before copying it.';
+    const documents = getOpenDocuments(storageIdentity, from);
     const release = await freezeDocuments(documents, 'document-switch', explain);
     release(); // what is typed from now on belongs to the source alone
     return copy();
@@ -115,7 +102,7 @@ function copyResource<Result>(
 
 function changeResource(
   port: DataPort,
-  operation: DocumentResourceOperation,
+  operation: ResourceOperation,
   mutate: () => Promise<void>,
 ): Promise<void> {
   const work = async (): Promise<void> => {
@@ -125,50 +112,40 @@ function changeResource(
       throw new Error('Resolve pending file operations before starting more.');
     }
     const { storageIdentity, from, to } = operation;
-    const documents = getDocumentWorkingCopiesUnderResource(storageIdentity, from);
-    const there = to === null ? [] : getDocumentWorkingCopiesUnderResource(storageIdentity, to);
+    const documents = getOpenDocuments(storageIdentity, from);
+    const there = to === null ? [] : getOpenDocuments(storageIdentity, to);
     const replaced = there.filter((document) => !documents.includes(document));
-    const result = createDocumentResourceOperation(operation);
-    await carryOut({ port, documents, replaced, result, release() {} }, mutate);
+    await carryOut({ ...operation, port, documents, replaced, release() {} }, mutate);
   };
   return documentOperationQueue.run(scopesOf(operation), work, { coalesceKey: keyOf(operation) });
 }
 
 async function carryOut(change: ResourceChange, mutate: () => Promise<void>): Promise<void> {
-  const { storageIdentity, from } = change.result;
-  let failure: 'failed' | 'indeterminate' = 'failed';
+  const { storageIdentity, from, documents, replaced } = change;
+  const releases: (() => void)[] = [];
+  change.release = () => releases.splice(0).forEach((release) => release());
   try {
-    const releaseReplaced = await freezeClosingDocuments(change.replaced, 'document-close');
-    change.release = releaseReplaced;
-    const releaseMoved = await freezeDocuments(
-      change.documents,
-      'document-switch',
-      ([first]) => `Unable to save the affected document: ${first?.message}`,
-    );
-    change.release = () => {
-      releaseReplaced();
-      releaseMoved();
-    };
+    releases.push(await freezeClosingDocuments(replaced, 'document-close'));
+    const explain = ([first]: readonly Error[]) => `Unable to save the affected document: ${first?.message}`;
+    releases.push(await freezeDocuments(documents, 'document-switch', explain));
     await retireEditorTasks(storageIdentity, from);
-    report(change, 'committing');
-    try {
-      await mutate();
-    } catch (error) {
-      const happened = await hasHappened(change).catch(() => null);
-      if (happened === null) failure = 'indeterminate';
-      if (!happened) throw error;
-    }
-    failure = 'indeterminate'; // from here on, there is no way back
-    await complete(change);
   } catch (error) {
-    if (failure === 'failed') change.release();
-    else keepUnresolved(change);
-    throw fail(change, failure, error);
+    giveUp(change);
+    throw error;
   }
+  try {
+    await mutate();
+  } catch (error) {
+    const happened = await hasHappened(change).catch(() => null);
+    if (happened === null) keepUnresolved(change);
+    if (happened === false) giveUp(change);
+    if (!happened) throw error;
+  }
+  complete(change);
 }
 
 /** Asks storage, since a lost answer says nothing. Fails when storage cannot tell. */
-async function hasHappened({ port, result: { from, to } }: ResourceChange): Promise<boolean> {
+async function hasHappened({ port, from, to }: ResourceChange): Promise<boolean> {
   if (!port.resolveNode) throw new Error('This storage cannot tell what exists.');
   if (to !== null && isSameName(from, to)) {
     // Where letter case does not count, both spellings name the entry; only the list shows the one it has.
@@ -185,27 +162,26 @@ function isSameName(one: string, other: string): boolean {
 }
 
 /** Storage has done it, and the documents follow. */
-async function complete(change: ResourceChange): Promise<void> {
-  const { storageIdentity, from, to } = change.result;
-  report(change, 'reconciling');
-  if (to === null) releaseDocumentWorkingCopies(change.documents);
+function complete(change: ResourceChange): void {
+  const { from, to, documents, replaced } = change;
+  if (to === null) endOpenDocuments(documents);
   else {
-    releaseDocumentWorkingCopies(change.replaced);
-    retireDocumentInputs(storageIdentity, to);
-    rebindDocumentWorkingCopies(storageIdentity, from, to);
+    endOpenDocuments(replaced);
+    for (const document of documents) document.moveTo(to + document.path.slice(from.length));
     for (const listener of moveListeners) listener(from, to);
   }
-  retireDocumentInputs(storageIdentity, from);
-  await settleFileResourceReleases(storageIdentity, from).catch((error: unknown) => {
-    console.warn('Unable to release the file resources of a changed entry:', error);
-  });
   change.release();
-  report(change, 'completed');
+}
+
+/** Nothing has changed, and viewers whose work has been ended begin again. */
+function giveUp(change: ResourceChange): void {
+  for (const { input } of change.documents) input.refresh();
+  change.release();
 }
 
 function keepUnresolved(change: ResourceChange): void {
-  const key = keyOf(change.result);
-  const letOthersIn = documentOperationQueue.hold(scopesOf(change.result), key);
+  const key = keyOf(change);
+  const letOthersIn = documentOperationQueue.hold(scopesOf(change), key);
   const releaseDocuments = change.release;
   change.release = () => {
     unresolved.delete(key);
@@ -225,63 +201,34 @@ export async function reconcilePendingDocumentOperations(
   storageIdentity?: DocumentStorageIdentity,
   resource?: string | null,
 ): Promise<void> {
-  const path = resource ? canonicalizeDocumentResourcePath(resource) : null;
+  const folder = canonicalizeFolder(resource);
   for (const change of unresolved.values()) {
-    const { storageIdentity: changed, from, to } = change.result;
-    const touches = [from, to].some(
-      (place) =>
-        place !== null && (isDocumentUnder(place, path) || (path !== null && isDocumentUnder(path, place))),
-    );
-    if (touches && (storageIdentity === undefined || storageIdentity === changed)) await settleInTurn(change);
+    const scope = { storageIdentity: storageIdentity ?? change.storageIdentity, resource: folder };
+    if (overlap(scopesOf(change), [scope])) await settleInTurn(change);
   }
 }
 
 function settleInTurn(change: ResourceChange): Promise<void> {
-  const coalesceKey = keyOf(change.result);
+  const coalesceKey = keyOf(change);
   const work = async (): Promise<void> => {
     if (unresolved.get(coalesceKey) === change) await settle(change);
   };
-  return documentOperationQueue.run(scopesOf(change.result), work, { coalesceKey });
+  return documentOperationQueue.run(scopesOf(change), work, { coalesceKey });
 }
 
 /** True when the change has happened. Fails while storage cannot tell. */
 async function settle(change: ResourceChange): Promise<boolean> {
-  try {
-    const happened = await hasHappened(change);
-    if (happened) {
-      await complete(change);
-    } else {
-      change.release();
-      report(change, 'failed', 'The previous operation did not change the resource. You can retry it.');
-    }
-    return happened;
-  } catch (error) {
-    throw fail(change, 'indeterminate', error);
-  }
-}
-
-function report(
-  change: ResourceChange,
-  status: DocumentResourceOperationResult['status'],
-  error: string | null = null,
-): void {
-  change.result = publishDocumentResourceOperation({ ...change.result, status, error });
-}
-
-function fail(change: ResourceChange, status: 'failed' | 'indeterminate', cause: unknown): Error {
-  report(change, status, describeError(cause));
-  return new DocumentResourceOperationError(change.result, { cause });
+  const happened = await hasHappened(change);
+  if (happened) complete(change);
+  else giveUp(change);
+  return happened;
 }
 
 /** The same change always has the same key. */
-function keyOf({ storageIdentity, kind, from, to }: DocumentResourceOperation): string {
-  return `mutation:${JSON.stringify([storageIdentity, kind, from, to])}`;
+function keyOf({ storageIdentity, from, to }: ResourceOperation): string {
+  return `mutation:${JSON.stringify([storageIdentity, from, to])}`;
 }
 
-function scopesOf({
-  storageIdentity,
-  from,
-  to,
-}: DocumentResourceOperation): readonly DocumentOperationScope[] {
+function scopesOf({ storageIdentity, from, to }: ResourceOperation): readonly DocumentOperationScope[] {
   return [from, ...(to === null ? [] : [to])].map((resource) => ({ storageIdentity, resource }));
 }

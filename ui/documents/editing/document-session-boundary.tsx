@@ -1,101 +1,63 @@
-import {
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-  useSyncExternalStore,
-  type KeyboardEvent,
-  type ReactNode,
-} from 'react';
+import { useEffect, useLayoutEffect, useReducer, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { focusQuietly } from '../../kit/overlays/focus.ts';
-import { DocumentModelProvider, EditableDocumentSourceProvider } from './document-contexts.tsx';
-import { createDocumentIdentity } from './document-identity.ts';
+import type { OpenDocument } from '../open-document.ts';
+import { EditedTextProvider } from '../open-document-context.tsx';
+import type { DocumentEditingSession } from './document-editing-session.ts';
 import './document-session-boundary.css';
-import {
-  findDocumentWorkingCopy,
-  getOrCreateDocumentWorkingCopy,
-  subscribeDocumentWorkingCopyStatuses,
-  type OpenedDocument,
-  type WorkingCopyBinding,
-} from './document-working-copies.ts';
 import { DocumentSessionNotices } from './document-session-notices.tsx';
+import type { EditorSaveMode } from './document-session-types.ts';
 import { EditorSaveButton } from './editor-save-button.tsx';
 import { useDocumentSessionState } from './use-document-session-state.ts';
 
-export interface DocumentSessionBoundaryProps extends OpenedDocument {
+interface DocumentSessionBoundaryProps {
+  readonly document: OpenDocument;
+  readonly saveMode: EditorSaveMode;
   readonly showSaveStatus?: boolean;
   readonly children: ReactNode;
 }
 
-/** After it the host has had time to take away a document that it has closed. */
-const ASK_AGAIN_MS = 500;
+const ASK_AGAIN_MS = 250;
 
 /**
- * Connects the editors inside with the one open instance of the document, which stays open when they leave. While the
- * document is being moved or closed there are none.
+ * Connects the editors inside with the text of the document, which stays open when they leave. While the document is
+ * being moved or closed there are none.
  */
-export function DocumentSessionBoundary(props: DocumentSessionBoundaryProps): ReactNode {
-  return <Boundary key={props.documentId} {...props} />;
-}
-
-function Boundary(props: DocumentSessionBoundaryProps): ReactNode {
-  const workingCopy = useWorkingCopy(props);
-  return workingCopy ? (
-    <DocumentModelProvider owner={workingCopy.models}>
-      <EditableDocumentSourceProvider source={workingCopy.session}>
-        <OpenDocument workingCopy={workingCopy} {...props} />
-      </EditableDocumentSourceProvider>
-    </DocumentModelProvider>
+export function DocumentSessionBoundary({
+  document,
+  children,
+  ...saving
+}: DocumentSessionBoundaryProps): ReactNode {
+  const [, askAgain] = useReducer((count: number) => count + 1, 0);
+  const text = document.edit();
+  const isBusy = text === null;
+  useEffect(() => {
+    if (!isBusy) return;
+    const timer = setInterval(askAgain, ASK_AGAIN_MS);
+    return () => clearInterval(timer);
+  }, [isBusy]);
+  return text ? (
+    <EditedTextProvider value={text}>
+      <EditedDocument session={text.session} {...saving}>
+        {children}
+      </EditedDocument>
+    </EditedTextProvider>
   ) : (
     <div className="editor-document-session-boundary" aria-busy="true" />
   );
 }
 
-function useWorkingCopy(document: OpenedDocument): WorkingCopyBinding | undefined {
-  const { documentId, persistence, initialContent, initialVersion = null, saveMode, onPersisted } = document;
-  const workingCopy = useSyncExternalStore(subscribeDocumentWorkingCopyStatuses, () =>
-    findDocumentWorkingCopy(createDocumentIdentity(persistence, documentId)),
-  );
-  const wasOpen = useRef(false);
-  const open = useEffectEvent(() => void getOrCreateDocumentWorkingCopy(document));
-
-  useLayoutEffect(() => {
-    if (workingCopy) {
-      wasOpen.current = true;
-      return;
-    }
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const tryToOpen = (): void => {
-      try {
-        open();
-      } catch {
-        timer = setTimeout(tryToOpen, ASK_AGAIN_MS); // something else is happening to the document
-      }
-    };
-    if (wasOpen.current) timer = setTimeout(tryToOpen, ASK_AGAIN_MS);
-    else tryToOpen();
-    return () => clearTimeout(timer);
-  }, [workingCopy]);
-
-  useLayoutEffect(() => workingCopy?.session.setSaveMode(saveMode), [workingCopy, saveMode]);
-  useLayoutEffect(() => workingCopy?.setOnPersisted(onPersisted), [workingCopy, onPersisted]);
-  useLayoutEffect(
-    () => workingCopy?.offerBaseline(initialContent, initialVersion),
-    [workingCopy, initialContent, initialVersion],
-  );
-  return workingCopy;
-}
-
-function OpenDocument({
-  workingCopy: { session },
+function EditedDocument({
+  session,
   saveMode,
   showSaveStatus = false,
   children,
-}: DocumentSessionBoundaryProps & { readonly workingCopy: WorkingCopyBinding }): ReactNode {
+}: Omit<DocumentSessionBoundaryProps, 'document'> & { readonly session: DocumentEditingSession }): ReactNode {
   const { status } = useDocumentSessionState(session);
   const element = useRef<HTMLDivElement>(null);
   const isComposing = useRef(false);
   /** What had the focus when the document stopped taking input. */
   const interrupted = useRef<HTMLElement | null>(null);
+  useLayoutEffect(() => session.setSaveMode(saveMode), [session, saveMode]);
 
   useLayoutEffect(
     () =>

@@ -1,19 +1,18 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FileContent } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
+import type { DocumentPersistenceResult } from '../../core/document-persistence.ts';
+import { createWorkspaceContentChange } from '../../core/workspace-content-change.ts';
 import { createDice } from '../../fixtures/dice.ts';
+import type { OpenDocument } from '../open-document.ts';
+import {
+  endOpenDocuments,
+  getOpenDocuments,
+  invalidateDocumentInputs,
+  openDocument,
+} from '../open-documents.ts';
 import { closeDocumentWorkingCopiesUnderResource } from './close-documents.ts';
 import { withEditorDocumentOperations } from './document-resource-operations.ts';
-import { readDocumentStorageSnapshot } from './document-storage-reads.ts';
-import {
-  acceptDocumentWorkingCopyBaseline,
-  getAllDocumentWorkingCopies,
-  getDocumentWorkingCopiesUnderResource,
-  getOrCreateDocumentWorkingCopy,
-  markDocumentWorkingCopyUnavailable,
-  releaseDocumentWorkingCopies,
-  type WorkingCopyBinding,
-} from './document-working-copies.ts';
 import { externalDocumentUpdate, TextViewDocumentModel } from './text-view-document-model.ts';
 
 /*
@@ -26,9 +25,9 @@ const SEEDS = Array.from({ length: 60 }, (_, seed) => seed);
 const STEPS = 1200;
 const PATHS = ['notes/a.md', 'notes/b.md', 'c.txt'];
 
-beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] }));
 afterEach(() => {
-  releaseDocumentWorkingCopies(getAllDocumentWorkingCopies());
+  endOpenDocuments(getOpenDocuments());
   vi.useRealTimers();
 });
 
@@ -43,14 +42,17 @@ function createWorld(seed: number) {
   const { chance, below, pick } = createDice(seed);
   const files = new Map(PATHS.map((path, index) => [path, `[${index}]\r\n`]));
   const waiting: (() => void)[] = [];
-  const windows = ['window 1', 'window 2'].map((name) => ({ name, port: createPort(name) }));
+  const windows = [1, 2].map((number) => {
+    const name = `window ${number} of ${seed}`; // what is left of other worlds stays out of this one
+    return { name, port: createPort(name) };
+  });
   /** Words that may be gone: another program or the user has removed them, or a crash came before their save. */
   const given = new Set<string>();
-  const typed = new Map<string, WorkingCopyBinding>();
+  const typed = new Map<string, OpenDocument>();
   const stored = new Set<string>();
   const losses: string[] = [];
-  const removed = new Set<WorkingCopyBinding>();
-  const hide = new Map<WorkingCopyBinding, () => void>();
+  const removed = new Set<OpenDocument>();
+  const hide = new Map<OpenDocument, () => void>();
   let words = PATHS.length;
   let isCalm = false;
 
@@ -99,14 +101,14 @@ function createWorld(seed: number) {
         }),
       moveNode: (from, to) => answer(() => move(from, to)),
       deleteNode: (path) => {
-        for (const document of getDocumentWorkingCopiesUnderResource(window, path)) removed.add(document);
+        for (const document of getOpenDocuments(window, path)) removed.add(document);
         return answer(() => (change(path, null, 'the user'), tell(path, null)));
       },
       documentPersistence: {
         kind: 'local-fs',
         storageIdentity: window,
-        persist: ({ path, content, baseVersion }) =>
-          answer(() => {
+        async persist({ path, content, baseVersion }) {
+          const result = await answer((): DocumentPersistenceResult => {
             const current = files.get(path);
             if (current === undefined) return { ok: false, kind: 'not-found', message: 'no such file' };
             const version = `of ${current}`;
@@ -114,68 +116,65 @@ function createWorld(seed: number) {
             change(path, content);
             tell(path, window);
             return { ok: true, version: `of ${content}` };
-          }),
+          });
+          if (result.ok) for (const word of wordsOf(content)) stored.add(word);
+          return result;
+        },
       },
     });
   }
 
   /** The watches report a change to all windows but the one that has made it. */
   function tell(path: string, maker: string | null): void {
-    for (const window of windows) if (window.name !== maker) void look(window, path);
+    const notice = createWorkspaceContentChange({ paths: [path] });
+    for (const { name } of windows) if (name !== maker) invalidateDocumentInputs(name, notice);
   }
 
-  async function look({ name, port }: (typeof windows)[number], path: string): Promise<void> {
-    const { signal } = new AbortController();
-    try {
-      await readDocumentStorageSnapshot(port, path, {
-        signal,
-        accept: ({ content, version }) => acceptDocumentWorkingCopyBaseline(name, path, content!, version),
+  const editorOf = (document: OpenDocument): TextViewDocumentModel => {
+    const { models, session } = document.edit()!;
+    return models.getOrCreate(
+      'text',
+      () => new TextViewDocumentModel(session.getPersistedBaseline().content),
+    );
+  };
+
+  /** A view has an editor as soon as there is a text. */
+  function show(document: OpenDocument): void {
+    document.input.need({ content: true, fileUrl: false, folder: false });
+    const leave = document.input.subscribe(() => addEditor());
+    let detach: (() => void) | null = null;
+    const addEditor = (): void => {
+      const isNew = document.session === null;
+      const text = detach === null && document.edit();
+      if (!text) return;
+      const model = editorOf(document);
+      detach = text.session.attachSource(model);
+      if (!isNew) return;
+      text.session.setSaveMode(chance(0.7) ? 'auto' : 'manual');
+      model.subscribeTransactions((transaction) => {
+        if (transaction.annotation(externalDocumentUpdate)) return;
+        text.session.reportRevision({ revision: model.revision, origin: 'local-edit' });
       });
-    } catch {
-      const node = await port.resolveNode!(path).catch(() => undefined);
-      if (node === null) markDocumentWorkingCopyUnavailable(name, path, 'The file is gone.');
-      else if (node === undefined) await look({ name, port }, path); // the next notice asks again
-    }
-  }
-
-  const editorOf = ({ models, session }: WorkingCopyBinding): TextViewDocumentModel =>
-    models.getOrCreate('text', () => new TextViewDocumentModel(session.getPersistedBaseline().content));
-
-  async function open({ name, port }: (typeof windows)[number], path: string): Promise<void> {
-    const { signal } = new AbortController();
-    const accept = (file: FileContent) => {
-      if (getDocumentWorkingCopiesUnderResource(name, path).length === 0) show(port, file);
     };
-    await readDocumentStorageSnapshot(port, path, { signal, accept });
-  }
-
-  function show(port: DataPort, { path, content, version }: FileContent): void {
-    const document = getOrCreateDocumentWorkingCopy({
-      documentId: path,
-      initialContent: content!,
-      initialVersion: version,
-      saveMode: chance(0.7) ? 'auto' : 'manual',
-      persistence: port.documentPersistence!,
-      onPersisted: (commit) => wordsOf(commit.content).forEach((word) => stored.add(word)),
+    addEditor();
+    hide.set(document, () => {
+      hide.delete(document);
+      detach?.();
+      leave();
     });
-    const model = editorOf(document);
-    model.subscribeTransactions((transaction) => {
-      if (transaction.annotation(externalDocumentUpdate)) return;
-      document.session.reportRevision({ revision: model.revision, origin: 'local-edit' });
-    });
-    hide.set(document, document.session.attachSource(model));
   }
 
-  /** The user looks at another tab, or comes back. */
-  function switchTab(document: WorkingCopyBinding): void {
-    const detach = hide.get(document);
-    detach?.();
-    if (detach) hide.delete(document);
-    else hide.set(document, document.session.attachSource(editorOf(document)));
+  /** The user looks at another document, or comes back to this one. */
+  function look({ port }: (typeof windows)[number], path: string): void {
+    const document = openDocument(port, path);
+    if (!document) return;
+    const leave = hide.get(document);
+    if (leave) leave();
+    else show(document);
   }
 
-  function type(document: WorkingCopyBinding): void {
-    if (!hide.has(document)) return;
+  function type(document: OpenDocument): void {
+    if (!hide.has(document) || !document.session) return;
     const model = editorOf(document);
     const text = model.editorState.doc.toString();
     const places = [0, ...[...text.matchAll(/\]/g)].map(({ index }) => index + 1)];
@@ -186,19 +185,18 @@ function createWorld(seed: number) {
   }
 
   /** The user has chosen to lose what is not stored, or the machine has. */
-  const give = (...documents: readonly WorkingCopyBinding[]): void => {
+  const give = (...documents: readonly OpenDocument[]): void => {
     for (const [word, document] of typed)
       if (documents.includes(document) && !stored.has(word)) given.add(word);
   };
 
-  async function close(document: WorkingCopyBinding, discardUnsaved: boolean): Promise<void> {
+  async function close(document: OpenDocument, discardUnsaved: boolean): Promise<void> {
     try {
       if (discardUnsaved) {
         give(document); // also when it stays open after all
-        document.session.discardChanges();
+        document.session?.discardChanges();
       }
-      const { storageIdentity, resourcePath } = document.identity;
-      await closeDocumentWorkingCopiesUnderResource(storageIdentity, resourcePath);
+      await closeDocumentWorkingCopiesUnderResource(document.storageIdentity, document.path);
     } catch {
       return; // the user has been told
     }
@@ -206,24 +204,23 @@ function createWorld(seed: number) {
   }
 
   function crash(name: string): void {
-    const documents = getDocumentWorkingCopiesUnderResource(name);
+    const documents = getOpenDocuments(name);
     give(...documents);
-    for (const { session } of documents) session.discardChanges();
-    releaseDocumentWorkingCopies(documents);
+    for (const { session } of documents) session?.discardChanges();
+    endOpenDocuments(documents);
   }
 
   function act(): void {
     const window = pick(windows);
     const path = pick(PATHS);
-    const documents = getAllDocumentWorkingCopies();
+    const documents = getOpenDocuments();
     const document = documents.length > 0 ? pick(documents) : null;
     const ignore = () => {};
     const deed = below(100);
-    if (deed < 10 || !document) return void open(window, path).catch(ignore);
-    if (deed < 60) return type(document);
-    if (deed < 70) return switchTab(document);
-    if (deed < 74) return void document.session.requestSave().catch(ignore);
-    if (deed < 78) return document.session.setSaveMode(pick(['auto', 'manual']));
+    if (deed < 15 || !document) return look(window, path);
+    if (deed < 70) return type(document);
+    if (deed < 74) return void document.session?.requestSave().catch(ignore);
+    if (deed < 78) return document.session?.setSaveMode(pick(['auto', 'manual']));
     if (deed < 82) return void close(document, chance(0.1));
     if (deed < 87) return void window.port.moveNode!(path, pick(PATHS)).catch(ignore);
     if (deed < 88) return void window.port.deleteNode!(path).catch(ignore);
@@ -243,6 +240,7 @@ function createWorld(seed: number) {
   }
 
   async function rest(): Promise<void> {
+    await nextTurn();
     while (waiting.length > 0) {
       waiting.splice(below(waiting.length), 1)[0]!();
       await nextTurn();
@@ -255,20 +253,21 @@ function createWorld(seed: number) {
     await rest();
     await vi.advanceTimersByTimeAsync(30_000);
     await rest();
-    for (const { session } of getAllDocumentWorkingCopies()) session.setSaveMode('auto');
+    for (const { session } of getOpenDocuments()) session?.setSaveMode('auto');
     await rest();
     for (const path of PATHS) tell(path, null);
     await rest();
   }
 
   function findLosses(): readonly string[] {
-    const documents = getAllDocumentWorkingCopies();
+    const documents = getOpenDocuments();
     give(...[...removed].filter((document) => !documents.includes(document)));
     const found = new Set([...files.values()].flatMap((content) => [...wordsOf(content)]));
     for (const document of documents) {
-      const { status } = document.session.getState();
+      const { session, path } = document;
+      if (!session) continue;
+      const { status } = session.getState();
       const content = editorOf(document).readSnapshot().content;
-      const path = document.identity.resourcePath;
       if (status !== 'error' && content !== files.get(path))
         losses.push(`${path} shows another text than it has`);
       const model = editorOf(document);

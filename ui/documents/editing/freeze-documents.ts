@@ -1,17 +1,17 @@
 import { waitAtMost } from '#shared/wait-at-most.ts';
+import type { OpenDocument } from '../open-document.ts';
 import type { DocumentSessionDrainReason } from './document-session-types.ts';
-import type { WorkingCopyBinding } from './document-working-copies.ts';
 import { showUnsavedDocument } from './unsaved-documents.ts';
 
 /** A drive that does not answer must not keep the user from typing. */
 const SAVE_MS = 10_000;
 
 /** Lets nothing more be typed into the documents until the returned function is called. */
-export async function stopDocumentInput(documents: readonly WorkingCopyBinding[]): Promise<() => void> {
+export async function stopDocumentInput(documents: readonly OpenDocument[]): Promise<() => void> {
   const releases: (() => void)[] = [];
   const release = (): void => releases.splice(0).forEach((each) => each());
   try {
-    for (const { session } of documents) releases.push(await session.prepareOperation());
+    for (const { session } of documents) if (session) releases.push(await session.prepareOperation());
     return release;
   } catch (error) {
     release();
@@ -24,14 +24,14 @@ export async function stopDocumentInput(documents: readonly WorkingCopyBinding[]
  * happened.
  */
 export async function freezeDocuments(
-  documents: readonly WorkingCopyBinding[],
+  documents: readonly OpenDocument[],
   reason: DocumentSessionDrainReason,
   explain: (failures: readonly Error[]) => string,
 ): Promise<() => void> {
   const release = await stopDocumentInput(documents);
   const outcomes = await Promise.allSettled(
-    documents.map(({ session }) =>
-      waitAtMost(session.flushCurrent(reason), SAVE_MS, 'Saving takes too long. Try again.'),
+    documents.map((document) =>
+      waitAtMost(document.save(reason), SAVE_MS, 'Saving takes too long. Try again.'),
     ),
   );
   const failures = outcomes.flatMap((outcome) =>
@@ -44,7 +44,7 @@ export async function freezeDocuments(
 
 /** The same for documents that close then. One that cannot be stored is shown. */
 export async function freezeClosingDocuments(
-  documents: readonly WorkingCopyBinding[],
+  documents: readonly OpenDocument[],
   reason: DocumentSessionDrainReason,
 ): Promise<() => void> {
   try {

@@ -1,5 +1,6 @@
 import type { DocumentStorageIdentity } from '../../core/document-persistence.ts';
-import { canonicalizeDocumentResourcePath, isDocumentUnder } from './document-identity.ts';
+import { isAtOrBelow } from '../../core/resource-path.ts';
+import { canonicalizeFolder } from '../document-path.ts';
 
 /** What an operation keeps for itself: a resource with all below it, or without one the whole storage. */
 export interface DocumentOperationScope {
@@ -113,17 +114,19 @@ export class ResourceOperationQueue {
 export const documentOperationQueue = new ResourceOperationQueue();
 
 function canonicalize({ storageIdentity, resource }: DocumentOperationScope): DocumentOperationScope {
-  return { storageIdentity, resource: resource ? canonicalizeDocumentResourcePath(resource) : null };
+  return { storageIdentity, resource: canonicalizeFolder(resource) };
 }
 
-function overlap(
+/** Whether one of some lies in one of the others, or around it. */
+export function overlap(
   some: readonly DocumentOperationScope[],
   others: readonly DocumentOperationScope[],
 ): boolean {
-  return some.some((one) => others.some((other) => isSameOrAround(one, other) || isSameOrAround(other, one)));
-}
-
-function isSameOrAround(outer: DocumentOperationScope, inner: DocumentOperationScope): boolean {
-  if (outer.storageIdentity !== inner.storageIdentity) return false;
-  return !outer.resource || (Boolean(inner.resource) && isDocumentUnder(inner.resource!, outer.resource));
+  return some.some(({ storageIdentity, resource }) => {
+    const path = resource ?? '';
+    return others.some(({ storageIdentity: otherStorage, resource: other }) => {
+      const isNested = isAtOrBelow(path, other ?? '') || isAtOrBelow(other ?? '', path);
+      return storageIdentity === otherStorage && isNested;
+    });
+  });
 }

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import type { DocumentPersistencePort } from '../../core/document-persistence.ts';
+import { createTextStorage, openText } from '../../fixtures/open-text.ts';
 import { render } from '../../fixtures/render.tsx';
 import { DocumentSessionBoundary } from './document-session-boundary.tsx';
 import { useRetainedEditorViewState } from './use-retained-editor-view-state.ts';
@@ -33,15 +34,9 @@ test('a structured editor saves its edits, and finds its history and its view ag
     ok: true,
     version: content,
   }));
-  const persistence: DocumentPersistencePort = { kind: 'local-fs', storageIdentity: 'test', persist };
+  const { document: counted } = await openText(createTextStorage('1', persist), 'a.count');
   const draw = (editor: ReactNode): ReactNode => (
-    <DocumentSessionBoundary
-      documentId="a.count"
-      initialContent="1"
-      initialVersion="1"
-      saveMode="auto"
-      persistence={persistence}
-    >
+    <DocumentSessionBoundary document={counted} saveMode="auto">
       {editor}
     </DocumentSessionBoundary>
   );

@@ -1,23 +1,14 @@
 import { expect, test, vi } from 'vitest';
+import { createTextStorage, openText } from '../../fixtures/open-text.ts';
 import { saveDocumentsBeforeWindowCloses } from './close-documents.ts';
-import { getOrCreateDocumentWorkingCopy } from './document-working-copies.ts';
 import { TextViewDocumentModel } from './text-view-document-model.ts';
 import { onUnsavedDocument } from './unsaved-documents.ts';
 
 test('a text that keeps the window open is shown, wherever its file has gone', async () => {
   const show = vi.fn();
   onUnsavedDocument(show);
-  const { session } = getOrCreateDocumentWorkingCopy({
-    documentId: 'gone/a.md',
-    initialContent: '',
-    initialVersion: '1',
-    saveMode: 'auto',
-    persistence: {
-      kind: 'local-fs',
-      storageIdentity: 'test',
-      persist: () => Promise.resolve({ ok: false, kind: 'not-found', message: 'no such file' }),
-    },
-  });
+  const port = createTextStorage('', async () => ({ ok: false, kind: 'not-found', message: 'no such file' }));
+  const { session } = await openText(port, 'gone/a.md');
   const model = new TextViewDocumentModel('');
   const leave = session.attachSource(model);
   session.reportRevision({ revision: model.replaceContent('typed').revision, origin: 'local-edit' });

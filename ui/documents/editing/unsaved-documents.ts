@@ -1,4 +1,4 @@
-import { getAllDocumentWorkingCopies } from './document-working-copies.ts';
+import { getOpenDocuments } from '../open-documents.ts';
 
 type ShowDocument = (resourcePath: string) => void;
 
@@ -11,9 +11,7 @@ export function onUnsavedDocument(show: ShowDocument): () => void {
 }
 
 /** One at a time; the next attempt to close finds the next one. */
-export function showUnsavedDocument(documents = getAllDocumentWorkingCopies()): void {
-  const unsaved = documents.find(
-    ({ session }) => session.hasUnpersistedChanges() || session.getState().hasReplacedText,
-  );
-  if (unsaved) for (const show of listeners) show(unsaved.identity.resourcePath);
+export function showUnsavedDocument(documents = getOpenDocuments()): void {
+  const unsaved = documents.find(({ holdsUnsavedText }) => holdsUnsavedText);
+  if (unsaved) for (const show of listeners) show(unsaved.path);
 }

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useState, type Dispatch, type RefObject, type SetStateAction } from 'react';
-import { useDocumentModelOwner } from './document-contexts.tsx';
+import { useDocumentModelOwner } from '../open-document-context.tsx';
 
 /**
  * State of an editor that is still there when the editor comes back. `restored` tells that it was, as it was when the

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useSyncExternalStore, type KeyboardEvent as ReactKeyboardEvent } from 'react';
-import { useDocumentModelOwner, useEditableDocumentSource } from './document-contexts.tsx';
+import { useDocumentModelOwner, useEditableDocumentSource } from '../open-document-context.tsx';
 import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
 import { StructuredDocumentModel, type StructuredDocumentSnapshot } from './structured-document-model.ts';
 

@@ -1,38 +1,14 @@
 import { describeError } from '#shared/describe-error.ts';
-import type { DocumentDataNode, FileContent } from '../../core/data-node.ts';
+import type { FileContent } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { getDataResourceParent } from '../../core/data-resource-path.ts';
 import {
-  workspaceContentChangeMatchesResource,
+  changesFolder,
+  changesResource,
   type WorkspaceContentChange,
 } from '../../core/workspace-content-change.ts';
-import {
-  canonicalizeDocumentResourcePath,
-  createDocumentIdentity,
-  isDocumentUnder,
-  type DocumentIdentity,
-} from '../editing/document-identity.ts';
 import type { DocumentPersistedCommit } from '../editing/document-session-types.ts';
-import { readDocumentStorageSnapshot } from '../editing/document-storage-reads.ts';
-import {
-  acceptDocumentWorkingCopyBaseline,
-  closeUntouchedDocument,
-  markDocumentWorkingCopyUnavailable,
-} from '../editing/document-working-copies.ts';
-import { documentOperationQueue } from '../editing/resource-operation-queue.ts';
-import {
-  dependencyMatches,
-  invalidateDocumentDependencies,
-  retireDocumentDependencies,
-} from '../tasks/document-dependencies.ts';
-import { assertEditorRuntimeAdmission, isEditorRuntimeAdmitted } from '../tasks/runtime-admission.ts';
-import { getEditorStorageIdentity } from './editor-storage-identity.ts';
-import {
-  acquireFileResource,
-  invalidateFileResources,
-  isFileGone,
-  type FileResourceHandle,
-} from './file-resource-pool.ts';
+import { acquireFileResource, isFileGone, type FileResourceHandle } from './file-resource-pool.ts';
 
 /** What has to be read for a document. */
 export interface DocumentInputNeeds {
@@ -43,7 +19,7 @@ export interface DocumentInputNeeds {
 }
 
 export interface DocumentInputState {
-  /** The last one that was read; it stays while a newer one is loading. */
+  /** The last one that was read; it stays while a newer one is loading, and as long as unsaved text depends on it. */
   readonly content: FileContent | null;
   readonly loading: boolean;
   readonly error: string | null;
@@ -58,62 +34,54 @@ export interface DocumentInputState {
   readonly isClosed: boolean;
 }
 
-export const EMPTY_DOCUMENT_INPUT: DocumentInputState = Object.freeze({
-  content: null,
-  loading: false,
-  error: null,
-  isGone: false,
-  fileUrl: null,
-  fileUrlLoading: false,
-  fileUrlError: null,
-  generation: 0,
-  isClosed: false,
-});
+/** The document that is read. */
+export interface DocumentInputOwner {
+  readonly path: string;
+  /** What the user has typed is in no file yet: it stays on the screen, whatever becomes of the file. */
+  readonly holdsUnsavedText: boolean;
+  /** False while it is being moved or closed: a failed read says nothing then. */
+  readonly isFree: boolean;
+  /** Hears of every text that is read, before anybody is shown it. */
+  takeText(content: string, version: string | null): void;
+  /** The file is certainly gone. */
+  loseFile(detail: string): void;
+  /** Nobody shows it any more. */
+  leaveSight(): void;
+}
 
 /**
  * Reads one document for all views that show it, and again whenever it may have changed. The text and the address that
  * a view gets together always belong to one version of the file.
  */
 export class DocumentInputRuntime {
-  readonly storageIdentity: string;
-  readonly path: string;
   readonly #port: DataPort;
-  readonly #needsContent: boolean;
-  readonly #needsResource: boolean;
-  readonly #resourceDirectory: string | null;
+  readonly #owner: DocumentInputOwner;
   readonly #listeners = new Set<() => void>();
-  readonly #sequences = new Map<string, number>();
+  #needs: DocumentInputNeeds = { content: false, fileUrl: false, folder: false };
   #state: DocumentInputState;
-  #resource: { readonly handle: FileResourceHandle; readonly end: () => void } | null = null;
+  #address: { readonly handle: FileResourceHandle; readonly end: () => void } | null = null;
+  /** Aborted when what it brings would be out of date. */
   #read: AbortController | null = null;
-  #generation = 0;
+  /** What is shown is not what storage has: unsaved text stands on it. */
+  #isKept = false;
   /** Another one gets a new address, although the document itself is the same. */
   #dependencyGeneration = 0;
-  #started = false;
-  #refreshQueued = false;
-  #disposed = false;
 
-  constructor(port: DataPort, path: string, needs: DocumentInputNeeds) {
-    this.storageIdentity = getEditorStorageIdentity(port);
-    this.path = path;
+  constructor(port: DataPort, owner: DocumentInputOwner) {
     this.#port = port;
-    this.#needsContent = needs.content && port.readFile !== undefined;
-    this.#needsResource = needs.fileUrl && port.getFileUrl !== undefined;
-    this.#resourceDirectory = needs.folder ? (getDataResourceParent(path) ?? '') : null;
-    const loading = { loading: this.#needsContent, fileUrlLoading: this.#needsResource };
-    this.#state = Object.freeze({ ...EMPTY_DOCUMENT_INPUT, ...loading });
+    this.#owner = owner;
+    this.#state = this.#describeStart();
   }
 
   readonly getSnapshot = (): DocumentInputState => this.#state;
 
   /** A view that comes after all others have left makes the document be read again. */
   readonly subscribe = (listener: () => void): (() => void) => {
-    const isBack = this.#started && !this.isShown && this.#read === null;
+    const isFirst = !this.isShown;
     this.#listeners.add(listener);
-    if (isBack) this.refresh();
-    else this.start();
+    if (isFirst && this.#read === null) this.refresh();
     return () => {
-      if (this.#listeners.delete(listener) && !this.isShown) closeDocumentsShownLongAgo(this);
+      if (this.#listeners.delete(listener) && !this.isShown) this.#owner.leaveSight();
     };
   };
 
@@ -121,232 +89,172 @@ export class DocumentInputRuntime {
     return this.#listeners.size > 0;
   }
 
-  /** Begins to read the document, once. */
-  start(): void {
-    if (this.#started) return;
-    this.#started = true;
-    this.refresh();
+  /** All views of a document need the same; only another name makes that something else. */
+  need(needs: DocumentInputNeeds): void {
+    const known = this.#needs;
+    if (JSON.stringify(needs) === JSON.stringify(known)) return;
+    this.#needs = needs;
+    this.#state = this.#describeStart(); // nobody is told, since a view asks for it while it is drawn
+    if (this.isShown) this.refresh();
   }
 
   /** Several calls in one step make one load. */
   refresh(): void {
-    if (this.#disposed) return;
-    this.#generation += 1;
+    if (this.#state.isClosed) return;
     this.#read?.abort();
-    if (this.#refreshQueued) return;
-    this.#refreshQueued = true;
+    const read = new AbortController();
+    this.#read = read;
     queueMicrotask(() => {
-      this.#refreshQueued = false;
-      if (!this.#disposed) void this.#load(this.#generation);
+      if (!read.signal.aborted) void this.#load(read);
     });
   }
 
-  /** `origin` names who tells of the change: one and the same may come from several. */
-  invalidate(change: WorkspaceContentChange, origin = 'view'): void {
-    const seen = this.#sequences.get(origin) ?? Number.NEGATIVE_INFINITY;
-    if (this.#disposed || change.sequence <= seen) return;
-    this.#sequences.set(origin, change.sequence);
-    const isOwn = workspaceContentChangeMatchesResource(change, this.path, seen);
-    const isBeside =
-      this.#resourceDirectory !== null &&
-      dependencyMatches(change, { kind: 'directory', resource: this.#resourceDirectory }, seen);
+  invalidate(change: WorkspaceContentChange): void {
+    const { path } = this.#owner;
+    const isBeside = this.#needs.folder && changesFolder(change, getDataResourceParent(path) ?? '');
     if (isBeside) this.#dependencyGeneration += 1;
-    if (isBeside || isOwn) this.refresh();
+    if (isBeside || changesResource(change, path)) this.refresh();
   }
 
+  /** A read that was under way may bring the text from before the save, and nothing would tell. */
+  readonly noteSave = (): void => {
+    if (this.#read) this.refresh();
+  };
+
   /** The document's own save needs no read. */
-  readonly applyPersistedCommit = ({ documentId, content, version }: DocumentPersistedCommit): void => {
+  readonly applyPersistedCommit = ({ content, version }: DocumentPersistedCommit): void => {
     const read = this.#state.content;
-    if (this.#disposed || !read || documentId !== this.path) return;
-    this.#publish({ content: { ...read, content, version } });
+    if (read) this.#publish({ content: { ...read, content, version } });
+  };
+
+  /** Once nothing unsaved is left, the document is shown as storage has it. */
+  readonly noteSavedText = (): void => {
+    if (this.#isKept && !this.#owner.holdsUnsavedText) this.refresh();
   };
 
   dispose(): void {
-    if (this.#disposed) return;
-    this.#disposed = true;
-    this.#generation += 1;
     this.#read?.abort();
-    this.#takeResource(null);
-    this.#publish({ ...EMPTY_DOCUMENT_INPUT, isClosed: true });
+    this.#takeAddress(null)();
+    this.#publish({ fileUrl: null, isClosed: true });
     this.#listeners.clear();
   }
 
-  async #load(generation: number): Promise<void> {
-    const read = new AbortController();
-    const { signal } = read;
-    const isCurrent = () => !this.#disposed && generation === this.#generation && !signal.aborted;
-    this.#read = read;
-    this.#publish({
-      loading: this.#needsContent,
-      error: null,
-      fileUrlLoading: this.#needsResource,
-      fileUrlError: null,
-    });
-    let staged: FileResourceHandle | null = null;
-    const accept = (content: FileContent | null): void => {
-      if (!isCurrent()) {
-        staged?.revoke();
-        return;
-      }
-      if (typeof content?.content === 'string') {
-        const { version } = content;
-        acceptDocumentWorkingCopyBaseline(this.storageIdentity, this.path, content.content, version);
-      }
-      const release = this.#takeResource(staged);
-      this.#publish({
-        content,
-        loading: false,
-        isGone: false,
-        fileUrl: staged?.url ?? null,
-        fileUrlLoading: false,
-        generation,
-      });
-      release(); // the views have the new address
+  /** What storage can give. */
+  get #reads(): Pick<DocumentInputNeeds, 'content' | 'fileUrl'> {
+    const { content, fileUrl } = this.#needs;
+    return {
+      content: content && this.#port.readFile !== undefined,
+      fileUrl: fileUrl && this.#port.getFileUrl !== undefined,
     };
+  }
+
+  #describeStart(): DocumentInputState {
+    const { content: loading, fileUrl: fileUrlLoading } = this.#reads;
+    return Object.freeze({
+      content: null,
+      loading,
+      error: null,
+      isGone: false,
+      fileUrl: null,
+      fileUrlLoading,
+      fileUrlError: null,
+      generation: 0,
+      isClosed: false,
+    });
+  }
+
+  async #load(read: AbortController): Promise<void> {
+    const { signal } = read;
+    const { path } = this.#owner;
+    const reads = this.#reads;
+    this.#publish({ loading: reads.content, error: null, fileUrlLoading: reads.fileUrl, fileUrlError: null });
+    let content: FileContent | null = null;
+    let address: FileResourceHandle | null = null;
     try {
-      if (this.#needsContent) {
-        const prepare = async ({ version, readOnlyText }: FileContent): Promise<() => void> => {
-          if (version === null) throw new Error('A version is required to combine text and resource inputs.');
-          const options = {
-            ...(!readOnlyText && { expectedVersion: version }), // it may be too long to be held as one version
-            inputGeneration: this.#dependencyGeneration,
-          };
-          const handle = await acquireFileResource(this.#port, this.path, options, signal);
-          staged = handle;
-          return () => handle.revoke();
-        };
-        await readDocumentStorageSnapshot(this.#port, this.path, {
-          signal,
-          accept,
-          ...(this.#needsResource && { prepare }),
-        });
-      } else {
-        if (this.#needsResource) staged = await acquireFileResource(this.#port, this.path, {}, signal);
-        accept(null);
-      }
+      if (reads.content) content = await this.#port.readFile!(path, { signal });
+      signal.throwIfAborted();
+      if (reads.fileUrl) address = await this.#acquireAddress(path, content, signal);
+      if (signal.aborted) address?.revoke();
+      else this.#accept(content, address);
     } catch (error) {
-      if (isCurrent()) await this.#fail(error, isCurrent);
+      if (!signal.aborted) await this.#fail(error, content, signal);
     } finally {
       if (this.#read === read) this.#read = null;
     }
   }
 
+  /** With a text, for exactly the version that was read. */
+  #acquireAddress(
+    path: string,
+    content: FileContent | null,
+    signal: AbortSignal,
+  ): Promise<FileResourceHandle> {
+    if (!content) return acquireFileResource(this.#port, path, {}, signal);
+    const { version, readOnlyText } = content;
+    if (version === null) throw new Error('A version is required to combine text and resource inputs.');
+    const options = {
+      ...(!readOnlyText && { expectedVersion: version }), // it may be too long to be held as one version
+      inputGeneration: this.#dependencyGeneration,
+    };
+    return acquireFileResource(this.#port, path, options, signal);
+  }
+
+  #accept(content: FileContent | null, address: FileResourceHandle | null): void {
+    const isText = typeof content?.content === 'string';
+    if (isText) this.#owner.takeText(content.content, content.version);
+    this.#isKept = !isText && this.#owner.holdsUnsavedText;
+    const release = this.#takeAddress(address);
+    this.#publish({
+      ...(!this.#isKept && { content }),
+      loading: false,
+      isGone: false,
+      fileUrl: address?.url ?? null,
+      fileUrlLoading: false,
+      generation: this.#state.generation + 1,
+    });
+    release(); // the views have the new address
+  }
+
   /** What was read before stays, unless the document is certainly gone. */
-  async #fail(error: unknown, isCurrent: () => boolean): Promise<void> {
-    const message = describeError(error);
-    const isBeingMoved = documentOperationQueue.isBlocked(this.storageIdentity, this.path);
-    const isGone = !isBeingMoved && (await isFileGone(this.#port, this.path));
-    if (!isCurrent()) return;
+  async #fail(reason: unknown, read: FileContent | null, signal: AbortSignal): Promise<void> {
+    const { path } = this.#owner;
+    const newer = read && (await this.#port.readFile!(path).catch(() => null));
+    const isGone = !newer && (await isFileGone(this.#port, path)) && this.#owner.isFree;
+    if (signal.aborted) return;
+    if (newer && newer.version !== read.version) {
+      this.refresh(); // there was no address for a version that is no longer the newest
+      return;
+    }
+    const message = describeError(reason);
     if (isGone) {
-      markDocumentWorkingCopyUnavailable(this.storageIdentity, this.path, message);
-      this.#takeResource(null)();
+      this.#owner.loseFile(message);
+      this.#isKept = this.#owner.holdsUnsavedText;
+      this.#takeAddress(null)();
     }
     this.#publish({
       loading: false,
       fileUrlLoading: false,
       isGone,
-      ...(this.#needsContent ? { error: message } : { fileUrlError: message }),
-      ...(isGone && { content: null, fileUrl: null }),
+      ...(this.#needs.content ? { error: message } : { fileUrlError: message }),
+      ...(isGone && { fileUrl: null }),
+      ...(isGone && !this.#isKept && { content: null }),
     });
   }
 
-  /** Returns what hands back the resource before. */
-  #takeResource(handle: FileResourceHandle | null): () => void {
-    const previous = this.#resource;
+  /** Returns the function that releases the previous address. */
+  #takeAddress(handle: FileResourceHandle | null): () => void {
+    const previous = this.#address;
     previous?.end();
-    const end = handle?.subscribe((url) => {
-      const fileUrlError = url === null ? 'The resource is no longer available.' : null;
-      this.#publish({ fileUrl: url, fileUrlError });
+    const end = handle?.subscribe((fileUrl) => {
+      const fileUrlError = fileUrl === null ? 'The resource is no longer available.' : null;
+      this.#publish({ fileUrl, fileUrlError });
     });
-    this.#resource = handle && { handle, end: end ?? (() => {}) };
-    const release = () => previous?.handle.revoke();
-    if (handle === null) release();
-    return release;
+    this.#address = handle && { handle, end: end ?? (() => {}) };
+    return () => previous?.handle.revoke();
   }
 
   #publish(change: Partial<DocumentInputState>): void {
     this.#state = Object.freeze({ ...this.#state, ...change });
     for (const listener of this.#listeners) listener();
   }
-}
-
-/** So many documents that nobody shows any more are still there at once when the user comes back. */
-const MAX_DOCUMENTS_OUT_OF_SIGHT = 20;
-
-/** Those that were shown last come last. */
-const runtimes = new Map<string, DocumentInputRuntime>();
-
-/** False while the document is being moved or closed. */
-export function canReadDocument({ storageIdentity, resourcePath }: DocumentIdentity): boolean {
-  const isOpen = runtimes.has(keyOf(storageIdentity, resourcePath));
-  return (
-    isOpen || (isEditorRuntimeAdmitted() && !documentOperationQueue.isBlocked(storageIdentity, resourcePath))
-  );
-}
-
-/** All views of a document in the window share one. Fails when it can't be read now. */
-export function getDocumentInputRuntime(
-  port: DataPort,
-  node: DocumentDataNode,
-  needs: DocumentInputNeeds,
-): DocumentInputRuntime {
-  const path = canonicalizeDocumentResourcePath(node.path);
-  const identity = getEditorStorageIdentity(port);
-  const key = keyOf(identity, path);
-  const known = runtimes.get(key);
-  if (known) return known;
-  assertEditorRuntimeAdmission();
-  if (documentOperationQueue.isBlocked(identity, path)) {
-    throw new Error('This document is being moved or closed.');
-  }
-  const runtime = new DocumentInputRuntime(port, path, needs);
-  runtimes.set(key, runtime);
-  return runtime;
-}
-
-function closeDocumentsShownLongAgo(left: DocumentInputRuntime): void {
-  const leftKey = keyOf(left.storageIdentity, left.path);
-  if (runtimes.get(leftKey) !== left) return; // it was closed before its view has left
-  runtimes.delete(leftKey);
-  runtimes.set(leftKey, left);
-  const outOfSight = [...runtimes].filter(([, { isShown }]) => !isShown);
-  const gone = outOfSight.filter(([, runtime]) => runtime.getSnapshot().isGone);
-  for (const [key, runtime] of [...outOfSight.slice(0, -MAX_DOCUMENTS_OUT_OF_SIGHT), ...gone]) {
-    const { storageIdentity, path } = runtime;
-    if (!closeUntouchedDocument(createDocumentIdentity({ storageIdentity }, path))) continue;
-    runtimes.delete(key);
-    runtime.dispose();
-  }
-}
-
-function keyOf(storageIdentity: string, path: string): string {
-  return JSON.stringify([storageIdentity, path]);
-}
-
-/** Files of this storage have changed; everything that was read from them is read again where it is needed. */
-export function invalidateDocumentInputs(
-  storageIdentity: string,
-  change: WorkspaceContentChange,
-  origin = 'view',
-): void {
-  invalidateFileResources(storageIdentity, change, origin);
-  invalidateDocumentDependencies(storageIdentity, change, origin);
-  for (const runtime of runtimes.values()) {
-    if (runtime.storageIdentity === storageIdentity) runtime.invalidate(change, origin);
-  }
-}
-
-export function retireDocumentInputs(storageIdentity: string, resource?: string | null): void {
-  const retired = resource ? canonicalizeDocumentResourcePath(resource) : null;
-  retireDocumentDependencies(storageIdentity, retired);
-  for (const [key, runtime] of runtimes) {
-    if (runtime.storageIdentity !== storageIdentity || !isDocumentUnder(runtime.path, retired)) continue;
-    runtimes.delete(key);
-    runtime.dispose();
-  }
-}
-
-export function retireAllDocumentInputs(): void {
-  const identities = new Set([...runtimes.values()].map(({ storageIdentity }) => storageIdentity));
-  for (const identity of identities) retireDocumentInputs(identity);
 }

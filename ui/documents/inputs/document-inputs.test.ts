@@ -3,20 +3,16 @@ import type { DocumentDataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { createWorkspaceContentChange } from '../../core/workspace-content-change.ts';
 import {
-  getAllDocumentWorkingCopies,
-  getOrCreateDocumentWorkingCopy,
-  releaseDocumentWorkingCopies,
-} from '../editing/document-working-copies.ts';
-import {
-  type DocumentInputNeeds,
-  getDocumentInputRuntime,
+  endOpenDocuments,
+  getOpenDocuments,
   invalidateDocumentInputs,
-  retireAllDocumentInputs,
-} from './document-input-runtime.ts';
+  openDocument,
+} from '../open-documents.ts';
+import type { DocumentInputNeeds, DocumentInputRuntime } from './document-input-runtime.ts';
 import { getEditorStorageIdentity } from './editor-storage-identity.ts';
 import { acquireFileResource, settleFileResourceReleases } from './file-resource-pool.ts';
 
-afterEach(retireAllDocumentInputs);
+afterEach(() => endOpenDocuments(getOpenDocuments()));
 
 const textOnly: DocumentInputNeeds = { content: true, fileUrl: false, folder: false };
 const textAndUrl: DocumentInputNeeds = { content: true, fileUrl: true, folder: true };
@@ -45,22 +41,23 @@ function setUp() {
     }),
     revokeFileUrl: async (url: string) => void revoked.push(url),
   } satisfies DataPort;
-  let sequence = 0;
+  const read = (needs: DocumentInputNeeds): DocumentInputRuntime => {
+    const { input } = openDocument(port, note.path)!;
+    input.need(needs);
+    return input;
+  };
   /** Without a path anything may have changed. */
   const change = (path?: string): void => {
-    sequence += 1;
-    invalidateDocumentInputs(
-      getEditorStorageIdentity(port),
-      createWorkspaceContentChange({ sequence, paths: path ?? null }),
-    );
+    const changed = createWorkspaceContentChange({ paths: path === undefined ? null : [path] });
+    invalidateDocumentInputs(getEditorStorageIdentity(port), changed);
   };
-  return { port, file, given, revoked, change };
+  return { port, file, given, revoked, read, change };
 }
 
 test('all views of a document share one read, and see every new version', async () => {
-  const { port, file, change } = setUp();
-  const runtime = getDocumentInputRuntime(port, note, textOnly);
-  expect(getDocumentInputRuntime(port, { ...note, name: 'other' }, textOnly)).toBe(runtime);
+  const { port, file, read, change } = setUp();
+  const runtime = read(textOnly);
+  expect(openDocument(port, './docs//note.html')!.input).toBe(runtime);
   runtime.subscribe(() => {});
   runtime.subscribe(() => {});
   await settled();
@@ -81,8 +78,8 @@ test('all views of a document share one read, and see every new version', async 
 });
 
 test('text and address belong to one version, and a neighbour brings a new address', async () => {
-  const { port, given, revoked, change } = setUp();
-  const runtime = getDocumentInputRuntime(port, note, textAndUrl);
+  const { port, file, given, revoked, read, change } = setUp();
+  const runtime = read(textAndUrl);
   runtime.subscribe(() => {});
   await settled();
   expect(runtime.getSnapshot().fileUrl).toBe('v1#0');
@@ -92,10 +89,17 @@ test('text and address belong to one version, and a neighbour brings a new addre
   change();
   await settled();
   expect(runtime.getSnapshot().fileUrl).toBe('v1#2');
-  retireAllDocumentInputs();
+  port.getFileUrl.mockImplementationOnce(async () => {
+    file.version = 2;
+    throw new Error('The file has another version.');
+  });
+  change();
+  await settled();
+  expect(runtime.getSnapshot()).toMatchObject({ fileUrl: 'v2#3', content: { version: 'v2' } });
+  endOpenDocuments(getOpenDocuments());
   await settleFileResourceReleases();
   expect(revoked.toSorted()).toEqual(given.toSorted());
-  expect(runtime.getSnapshot()).toMatchObject({ content: null, fileUrl: null });
+  expect(runtime.getSnapshot()).toMatchObject({ fileUrl: null, isClosed: true });
 });
 
 test.each([
@@ -104,8 +108,8 @@ test.each([
 ])(
   'a document that cannot be read stays on the screen, one with %s in its place does not',
   async (_, hasFolder) => {
-    const { port, file, change } = setUp();
-    const runtime = getDocumentInputRuntime(port, note, textOnly);
+    const { port, file, read, change } = setUp();
+    const runtime = read(textOnly);
     runtime.subscribe(() => {});
     await settled();
     port.readFile.mockRejectedValueOnce(new Error('The drive is away.'));
@@ -123,9 +127,9 @@ test.each([
 );
 
 test('a document that could not be read is read again when the user comes back to it', async () => {
-  const { port } = setUp();
+  const { port, read } = setUp();
   port.readFile.mockRejectedValueOnce(new Error('The drive is away.'));
-  const runtime = getDocumentInputRuntime(port, note, textOnly);
+  const runtime = read(textOnly);
   const leave = runtime.subscribe(() => {});
   await settled();
   expect(runtime.getSnapshot().error).toBe('The drive is away.');
@@ -137,27 +141,22 @@ test('a document that could not be read is read again when the user comes back t
 
 test('of the documents out of sight, those that nobody has changed are closed in the end', async () => {
   const { port } = setUp();
+  const documentPersistence = {
+    kind: 'local-fs',
+    storageIdentity: 'shelf',
+    persist: async () => ({ ok: true, version: 'v2' }) as const,
+  } as const;
   const documents = Array.from({ length: 25 }, (_, number) => {
-    const path = `${number}.txt`;
-    const leave = getDocumentInputRuntime(port, { ...note, path }, textOnly).subscribe(() => {});
-    const persistence = {
-      kind: 'local-fs',
-      storageIdentity: getEditorStorageIdentity(port),
-      persist: async () => ({ ok: true, version: 'v2' }) as const,
-    } as const;
-    const document = { documentId: path, initialContent: '', saveMode: 'auto', persistence } as const;
-    return { path, leave, session: getOrCreateDocumentWorkingCopy(document).session };
+    const document = openDocument({ ...port, documentPersistence }, `${number}.txt`)!;
+    document.input.need(textOnly);
+    return { document, leave: document.input.subscribe(() => {}) };
   });
-  documents[1]!.session.reportRevision({ revision: 'typed', origin: 'local-edit' });
+  await settled();
+  documents[1]!.document.edit()!.session.reportRevision({ revision: 'typed', origin: 'local-edit' });
   for (const { leave } of documents) leave();
-  const open = new Set<string>(getAllDocumentWorkingCopies().map(({ identity }) => identity.resourcePath));
-  expect(documents.map(({ path }) => path).filter((path) => !open.has(path))).toEqual([
-    '0.txt',
-    '2.txt',
-    '3.txt',
-    '4.txt',
-  ]);
-  releaseDocumentWorkingCopies(getAllDocumentWorkingCopies());
+  const open = getOpenDocuments();
+  const closed = documents.filter(({ document }) => !open.includes(document));
+  expect(closed.map(({ document }) => document.path)).toEqual(['0.txt', '2.txt', '3.txt', '4.txt']);
 });
 
 test('an address is handed back once, when its last holder has left, also when it comes too late', async () => {

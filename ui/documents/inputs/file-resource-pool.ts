@@ -1,11 +1,9 @@
 import { waitAtMost } from '#shared/wait-at-most.ts';
 import { isDocumentDataNode } from '../../core/data-node.ts';
 import type { DataFileUrlOptions, DataPort } from '../../core/data-port.ts';
-import {
-  workspaceContentChangeMatchesResource,
-  type WorkspaceContentChange,
-} from '../../core/workspace-content-change.ts';
-import { canonicalizeDocumentResourcePath, isDocumentUnder } from '../editing/document-identity.ts';
+import { isAtOrBelow } from '../../core/resource-path.ts';
+import { changesResource, type WorkspaceContentChange } from '../../core/workspace-content-change.ts';
+import { canonicalizeDocumentResourcePath, canonicalizeFolder } from '../document-path.ts';
 import { assertEditorRuntimeAdmission } from '../tasks/runtime-admission.ts';
 import { cancelled } from '../tasks/task-errors.ts';
 import { getEditorStorageIdentity } from './editor-storage-identity.ts';
@@ -40,7 +38,6 @@ interface Entry {
   generation: number;
   pending: Promise<void>;
   readonly listeners: Set<(url: string | null) => void>;
-  readonly sequences: Map<string, number>;
 }
 
 interface UrlRelease {
@@ -101,40 +98,18 @@ export async function acquireFileResource(
 }
 
 /** Files of which a certain version was asked for stay as they are. */
-export function invalidateFileResources(
-  identity: string,
-  change: WorkspaceContentChange,
-  origin = 'view',
-): void {
+export function invalidateFileResources(identity: string, change: WorkspaceContentChange): void {
   for (const entry of entries.values()) {
-    if (entry.identity !== identity || entry.options.expectedVersion !== undefined) continue;
-    const seen = entry.sequences.get(origin) ?? Number.NEGATIVE_INFINITY;
-    if (change.sequence <= seen) continue;
-    entry.sequences.set(origin, change.sequence);
-    if (workspaceContentChangeMatchesResource(change, entry.path, seen)) fetchUrl(entry);
-  }
-}
-
-/**
- * Takes the addresses of a resource and of all below it away from their holders, or those of the whole storage.
- *
- * @public for hosts that close a storage
- */
-export function revokeFileResources(identity: string, resource?: string | null): void {
-  const revoked = resource ? canonicalizeDocumentResourcePath(resource) : null;
-  for (const entry of entries.values()) {
-    if (entry.identity !== identity || !isDocumentUnder(entry.path, revoked)) continue;
-    entries.delete(entry.key);
-    entry.generation += 1;
-    replaceUrl(entry, null);
+    const isPinned = entry.options.expectedVersion !== undefined;
+    if (entry.identity === identity && !isPinned && changesResource(change, entry.path)) fetchUrl(entry);
   }
 }
 
 /** Waits until every address of the resource that is no longer wanted has been handed back. */
 export async function settleFileResourceReleases(identity?: string, resource?: string | null): Promise<void> {
-  const path = resource ? canonicalizeDocumentResourcePath(resource) : null;
+  const folder = canonicalizeFolder(resource);
   const matches = ({ entry }: { readonly entry: Entry }): boolean =>
-    (identity === undefined || entry.identity === identity) && isDocumentUnder(entry.path, path);
+    (identity === undefined || entry.identity === identity) && isAtOrBelow(entry.path, folder);
   const pending = [...fetches].filter(matches).map(({ done }) => done);
   await waitAtMost(Promise.allSettled(pending), SETTLE_MS, NOT_SETTLED);
   const open = [...releases.values()].filter(matches);
@@ -162,7 +137,6 @@ function holdEntry(port: DataPort, path: string, options: FileResourceOptions): 
     generation: 0,
     pending: Promise.resolve(),
     listeners: new Set(),
-    sequences: new Map(),
   };
   entries.set(key, entry);
   fetchUrl(entry);

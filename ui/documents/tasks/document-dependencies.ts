@@ -1,11 +1,9 @@
 import {
-  workspaceContentChangeMatchesResource,
+  changesFolder,
+  changesResource,
   type WorkspaceContentChange,
-  type WorkspaceContentChangeEntry,
 } from '../../core/workspace-content-change.ts';
-import { isAtOrBelow } from '../../core/resource-path.ts';
-import { createWorkspaceResourceUri } from '../../core/resource-uri.ts';
-import { canonicalizeDocumentResourcePath, isDocumentUnder } from '../editing/document-identity.ts';
+import { canonicalizeDocumentResourcePath } from '../document-path.ts';
 
 export interface EditorDependency {
   /** A directory stands for everything in it, at any depth. */
@@ -25,16 +23,10 @@ const MAX_DEPENDENCIES = 512;
 
 /** What the last result of a document's viewers was made from, besides the document itself. */
 export class DocumentDependencyIndex {
-  readonly storageIdentity: string;
   #accepted: readonly EditorDependency[] = [];
   readonly #preparing = new Set<EditorDependency[]>();
   readonly #listeners = new Set<() => void>();
   #revision = 0;
-  readonly #sequences = new Map<string, number>();
-
-  constructor(storageIdentity: string) {
-    this.storageIdentity = storageIdentity;
-  }
 
   /** Another one means that the result has to be made again. */
   readonly getSnapshot = (): number => this.#revision;
@@ -76,71 +68,11 @@ export class DocumentDependencyIndex {
     });
   }
 
-  /** `origin` names who tells of the change: one and the same may come from several. */
-  invalidate(change: WorkspaceContentChange, origin = 'view'): void {
-    const seen = this.#sequences.get(origin) ?? -1;
-    if (change.sequence <= seen) return;
-    this.#sequences.set(origin, change.sequence);
-    const dependencies = [this.#accepted, ...this.#preparing].flat();
-    if (!dependencies.some((dependency) => dependencyMatches(change, dependency, seen))) return;
+  invalidate(change: WorkspaceContentChange): void {
+    const isMeant = ({ kind, resource }: EditorDependency): boolean =>
+      kind === 'directory' ? changesFolder(change, resource) : changesResource(change, resource);
+    if (![this.#accepted, ...this.#preparing].flat().some(isMeant)) return;
     this.#revision += 1;
     for (const listener of this.#listeners) listener();
   }
-}
-
-interface RegisteredIndex {
-  readonly path: string;
-  readonly index: DocumentDependencyIndex;
-}
-
-const registry = new Map<string, RegisteredIndex>();
-
-export function getDocumentDependencyIndex(
-  storageIdentity: string,
-  resource: string,
-): DocumentDependencyIndex {
-  const path = canonicalizeDocumentResourcePath(resource);
-  const key = JSON.stringify([storageIdentity, path]);
-  const known = registry.get(key);
-  if (known) return known.index;
-  const index = new DocumentDependencyIndex(storageIdentity);
-  registry.set(key, { path, index });
-  return index;
-}
-
-export function invalidateDocumentDependencies(
-  storageIdentity: string,
-  change: WorkspaceContentChange,
-  origin?: string,
-): void {
-  for (const { index } of registry.values()) {
-    if (index.storageIdentity === storageIdentity) index.invalidate(change, origin);
-  }
-}
-
-/** A view that still has such an index hears of no further change. */
-export function retireDocumentDependencies(storageIdentity: string, resource?: string | null): void {
-  const retired = resource ? canonicalizeDocumentResourcePath(resource) : null;
-  for (const [key, { path, index }] of registry) {
-    if (index.storageIdentity === storageIdentity && isDocumentUnder(path, retired)) registry.delete(key);
-  }
-}
-
-export function dependencyMatches(
-  change: WorkspaceContentChange,
-  { kind, resource }: EditorDependency,
-  afterSequence = Number.NEGATIVE_INFINITY,
-): boolean {
-  if (workspaceContentChangeMatchesResource(change, resource, afterSequence)) return true;
-  return (
-    kind === 'directory' &&
-    change.entries.some((entry) => entry.sequence > afterSequence && changesWithin(entry, resource))
-  );
-}
-
-function changesWithin({ rootUri, paths }: WorkspaceContentChangeEntry, folder: string): boolean {
-  if (rootUri === null) return paths === null || paths.some((path) => isAtOrBelow(path, folder));
-  const inFolder = folder.replace(/\/$/, '');
-  if (inFolder === '' || paths === null) return false;
-  return paths.some((path) => isAtOrBelow(createWorkspaceResourceUri(rootUri, path), inFolder));
 }

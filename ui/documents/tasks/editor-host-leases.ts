@@ -1,5 +1,5 @@
 import { waitAtMost } from '#shared/wait-at-most.ts';
-import { isDocumentUnder } from '../editing/document-identity.ts';
+import { isAtOrBelow } from '../../core/resource-path.ts';
 import { documentOperationQueue } from '../editing/resource-operation-queue.ts';
 import type { EditorTaskOwner } from './editor-task-scheduler.ts';
 import { assertEditorRuntimeAdmission } from './runtime-admission.ts';
@@ -101,11 +101,8 @@ export function acquireEditorHostLease<Value>(
 }
 
 /** Closes those of a resource and of what lies below it, of a whole storage, or without both of the whole window. */
-export async function retireEditorHostLeases(
-  storageIdentity?: string,
-  resource?: string | null,
-): Promise<void> {
-  const retired = [...entries].filter(({ owner }) => isOwnerUnder(owner, storageIdentity, resource));
+export async function retireEditorHostLeases(storageIdentity?: string, folder = ''): Promise<void> {
+  const retired = [...entries].filter(({ owner }) => isOwnerUnder(owner, storageIdentity, folder));
   await settleAll(
     retired.map(({ close }) => close()),
     'Native editor resources have not confirmed release.',
@@ -116,7 +113,7 @@ export async function retireEditorHostLeases(
 export function isOwnerUnder(
   { scope, instance }: EditorTaskOwner,
   storageIdentity: string | undefined,
-  resource: string | null | undefined,
+  folder: string,
 ): boolean {
-  return storageIdentity === undefined || (scope === storageIdentity && isDocumentUnder(instance, resource));
+  return storageIdentity === undefined || (scope === storageIdentity && isAtOrBelow(instance, folder));
 }

@@ -12,7 +12,12 @@ test('a document leaves the screen when the next one is ready, or has to be seen
     return <p>{`${name} ${state}`}</p>;
   }
   const draw = (name: string, surfacePreparation: ViewerSurfacePreparation = 'hidden-safe') => (
-    <DocumentSurfaceHost surfaceKey={name} surfacePreparation={surfacePreparation} pendingIndicator="wait">
+    <DocumentSurfaceHost
+      surfaceKey={name}
+      surfacePreparation={surfacePreparation}
+      pendingIndicator="wait"
+      pendingLabel="Loading"
+    >
       {({ onSurfaceReady }) => {
         ready.set(name, onSurfaceReady);
         return <Name name={name} />;

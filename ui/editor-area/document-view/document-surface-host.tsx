@@ -1,13 +1,26 @@
-import { Component, createContext, memo, useContext, type ReactNode } from 'react';
+import {
+  Component,
+  createContext,
+  createRef,
+  memo,
+  useContext,
+  type MouseEvent,
+  type ReactNode,
+} from 'react';
 import type { ViewerSurfacePreparation } from '#shared/documents/viewers/preset-viewer-contract.ts';
+import { focusQuietly } from '../../kit/overlays/focus.ts';
 import './document-surface-host.css';
 
 export interface DocumentSurfaceHostProps {
-  /** Names the document. */
+  /** Another one is another document. */
   readonly surfaceKey: string;
+  /** Where the document lies. */
+  readonly surfaceName?: string | undefined;
   readonly surfacePreparation?: ViewerSurfacePreparation;
   /** Lies over a surface that has to be visible before it can be ready. */
   readonly pendingIndicator?: ReactNode;
+  /** Tells who can't see the screen that the document is on its way. */
+  readonly pendingLabel: string;
   readonly children: (controls: DocumentSurfaceRenderControls) => ReactNode;
 }
 
@@ -31,6 +44,7 @@ export function useDocumentSurfaceState(): DocumentSurfaceState {
 interface Surface {
   readonly id: number;
   readonly key: string;
+  readonly name: string;
   readonly preparation: ViewerSurfacePreparation;
   readonly render: DocumentSurfaceHostProps['children'];
 }
@@ -48,7 +62,8 @@ interface State {
  *
  *     A shown ──B asked for──> A shown, B drawn out of sight ──B ready──> B shown
  *
- * A surface that has to be visible to be drawn takes the place at once.
+ * A surface that has to be visible to be drawn takes the place at once. What is typed in between is meant for the next
+ * one, and goes there.
  */
 export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, State> {
   override state: State = {
@@ -58,13 +73,17 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
     committedReady: false,
     nextId: 0,
   };
+  readonly #host = createRef<HTMLDivElement>();
+  readonly #typedAhead = createRef<HTMLTextAreaElement>();
 
-  static getDerivedStateFromProps(
-    { surfaceKey: key, surfacePreparation: preparation = 'hidden-safe', children }: DocumentSurfaceHostProps,
-    state: State,
-  ): Partial<State> {
+  static getDerivedStateFromProps(props: DocumentSurfaceHostProps, state: State): Partial<State> {
+    const {
+      surfaceKey: key,
+      surfaceName: name = key,
+      surfacePreparation: preparation = 'hidden-safe',
+    } = props;
     const { committed, staging, nextId } = state;
-    const latest = { key, preparation, render: children };
+    const latest = { key, name, preparation, render: props.children };
     const known = [staging, committed].find((surface) => surface?.key === key);
     if (known && known === staging) return { requestedKey: key, staging: { ...known, ...latest } };
     if (known) return { requestedKey: key, committed: { ...known, ...latest }, staging: null };
@@ -82,13 +101,39 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
       return { committed, staging, committedReady: committedReady || committed?.id === id };
     });
 
+  override getSnapshotBeforeUpdate(): Element | null {
+    return document.activeElement; // it may lose the focus to this update
+  }
+
+  override componentDidUpdate(_: unknown, before: State, focused: Element | null): void {
+    const { committed, staging } = this.state;
+    if (before.staging?.id === staging?.id) return;
+    const typedAhead = this.#typedAhead.current!;
+    const text = committed?.id === before.staging?.id ? typedAhead.value : ''; // else it was meant for another document
+    typedAhead.value = '';
+    const surface = this.#host.current!.querySelector(':scope > .is-committed')!;
+    if (staging) {
+      if (surface.contains(focused)) focusQuietly(typedAhead);
+    } else if (focused === typedAhead) typeInto(surface, text);
+  }
+
+  /** Who clicks into the document before it is there wants to type in it. */
+  readonly #onMouseDown = (event: MouseEvent): void => {
+    if (!this.state.staging) return;
+    event.preventDefault();
+    focusQuietly(this.#typedAhead.current!);
+  };
+
   override render(): ReactNode {
     const { committed, staging, committedReady } = this.state;
-    const { pendingIndicator } = this.props;
+    const { pendingIndicator, pendingLabel } = this.props;
     const isVisiblyPending = committed?.preparation === 'requires-visible' && !committedReady;
     return (
       <div
+        ref={this.#host}
         className="document-surface-host"
+        role="presentation"
+        onMouseDown={this.#onMouseDown}
         data-transitioning={staging !== null}
         data-surface-preparation={committed?.preparation}
       >
@@ -100,11 +145,11 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
             <div
               key={surface.id}
               className={`document-surface-slot is-${surfaceState}`}
-              data-surface-key={surface.key}
+              data-surface-key={surface.name}
               data-surface-state={surfaceState}
               data-surface-preparation={surface.preparation}
               data-surface-ready={!isStaging && committedReady}
-              inert={isStaging}
+              inert={staging !== null}
               aria-hidden={isStaging || undefined}
             >
               <SurfaceStateContext value={surfaceState}>
@@ -113,12 +158,29 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
             </div>
           );
         })}
+        <textarea
+          ref={this.#typedAhead}
+          className="mv-visually-hidden"
+          hidden={staging === null}
+          tabIndex={-1}
+          aria-label={pendingLabel}
+        />
         {isVisiblyPending && pendingIndicator !== undefined && (
           <div className="document-surface-preparation-pending">{pendingIndicator}</div>
         )}
       </div>
     );
   }
+}
+
+function typeInto(surface: Element, text: string): void {
+  const editor = surface.querySelector<HTMLElement>('[contenteditable="true"]');
+  if (!editor) return;
+  focusQuietly(editor);
+  if (text === '') return;
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
 }
 
 /** Drawn again when the host is given something else, not when its surface takes the place of another. */

@@ -4,12 +4,9 @@ import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AiEditFile } from '#shared/files/ai-edits/ai-edit-records.ts';
 import type { ViewerSurfacePreparation } from '#shared/documents/viewers/preset-viewer-contract.ts';
-import type { DocumentPersistencePort } from '../../core/document-persistence.ts';
 import { DocumentSessionBoundary } from '../../documents/editing/document-session-boundary.tsx';
-import type {
-  DocumentPersistedCommit,
-  EditorSaveMode,
-} from '../../documents/editing/document-session-types.ts';
+import type { EditorSaveMode } from '../../documents/editing/document-session-types.ts';
+import { useOpenDocument } from '../../documents/open-document-context.tsx';
 import { EditorFindHost } from '../../viewers/find/editor-find-host.tsx';
 import { resolveEditorAccess } from '../../viewers/editor-access.ts';
 import {
@@ -41,21 +38,19 @@ export interface EditorDocumentHostProps {
   readonly isGone: boolean;
   readonly fileUrlLoading: boolean;
   readonly fileUrlError: string | null;
-  /** Without it the document can't be edited. */
-  readonly documentPersistence: DocumentPersistencePort | null;
   readonly saveMode: EditorSaveMode;
   readonly hideSourceView: boolean;
   /** What an agent has changed in the document, while the user looks through it. */
   readonly aiEditFile: AiEditFile | null;
-  readonly onDocumentPersisted?: ((commit: DocumentPersistedCommit) => void) | undefined;
   /** Null where there are no viewer packs. */
   readonly viewerExtensionAdapter: ViewerExtensionHostAdapter | null;
 }
 
 /** Shows a document, and tells when it can be seen. */
 export function EditorDocumentHost(props: EditorDocumentHostProps): ReactNode {
+  const readinessKey = useOpenDocument()?.key ?? props.document.path;
   return (
-    <DocumentSurfaceReadinessBoundary readinessKey={props.document.path} onReady={props.onSurfaceReady}>
+    <DocumentSurfaceReadinessBoundary readinessKey={readinessKey} onReady={props.onSurfaceReady}>
       <EditorDocumentSurface {...props} />
     </DocumentSurfaceReadinessBoundary>
   );
@@ -63,8 +58,9 @@ export function EditorDocumentHost(props: EditorDocumentHostProps): ReactNode {
 
 /** Finds who shows the document, and connects what can be edited with its open instance. */
 function EditorDocumentSurface(props: EditorDocumentHostProps): ReactNode {
-  const { document, environment, loading, error, documentPersistence, viewerExtensionAdapter } = props;
+  const { document, environment, loading, error, viewerExtensionAdapter } = props;
   const { t } = useLocalization();
+  const openDocument = useOpenDocument();
   const { viewer, format, resolvedExtension } = resolveEditorViewer(document);
   useEffect(() => {
     if (loading) preloadPresetViewer(viewer).catch(() => {}); // whoever shows it hears of it
@@ -113,7 +109,7 @@ function EditorDocumentSurface(props: EditorDocumentHostProps): ReactNode {
     resolveOfficeEditorActions,
     ...hostServices
   } = environment;
-  const persistenceAvailable = documentPersistence !== null;
+  const persistenceAvailable = openDocument?.canBeSaved ?? false;
   const access = resolveEditorAccess({
     viewer,
     document,
@@ -151,15 +147,11 @@ function EditorDocumentSurface(props: EditorDocumentHostProps): ReactNode {
     />
   );
   return (
-    <EditorFindHost documentId={document.path}>
-      {canEdit && documentPersistence ? (
+    <EditorFindHost documentId={openDocument?.key ?? document.path}>
+      {canEdit && openDocument ? (
         <DocumentSessionBoundary
-          documentId={document.path}
-          initialContent={content}
-          initialVersion={document.version ?? null}
+          document={openDocument}
           saveMode={props.saveMode}
-          persistence={documentPersistence}
-          onPersisted={props.onDocumentPersisted}
           showSaveStatus={editorInteractionPreferences.showSaveStatus}
         >
           {shown}

@@ -4,7 +4,8 @@ import { page, userEvent } from 'vitest/browser';
 import type { DocumentDataNode, ReadOnlyText } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { createWorkspaceContentChange } from '../../core/workspace-content-change.ts';
-import { invalidateDocumentInputs } from '../../documents/inputs/document-input-runtime.ts';
+import { getEditorStorageIdentity } from '../../documents/inputs/editor-storage-identity.ts';
+import { invalidateDocumentInputs } from '../../documents/open-documents.ts';
 import { closeAllDocumentWorkingCopies } from '../../documents/editing/close-documents.ts';
 import { withEditorDocumentOperations } from '../../documents/editing/document-resource-operations.ts';
 import type { EditorSaveMode } from '../../documents/editing/document-session-types.ts';
@@ -29,7 +30,6 @@ type TestFile = string | ReadOnlyText | null;
 /** A folder whose files are shown one at a time. */
 function open(files: Record<string, TestFile>, saveMode: EditorSaveMode = 'auto') {
   const storageIdentity = `folder ${(folders += 1)}`;
-  let changes = 0;
   const versionOf = (file: TestFile) => `of ${JSON.stringify(file)}`;
   const node = (path: string): DocumentDataNode => ({ id: path, path, name: path, type: 'text' });
   const reading = { path: '', answer: Promise.resolve() };
@@ -80,9 +80,7 @@ function open(files: Record<string, TestFile>, saveMode: EditorSaveMode = 'auto'
     changeOutside(path: string, text: TestFile | undefined) {
       if (text === undefined) delete files[path];
       else files[path] = text;
-      changes += 1;
-      const change = createWorkspaceContentChange({ sequence: changes, paths: [path] });
-      invalidateDocumentInputs(storageIdentity, change);
+      invalidateDocumentInputs(storageIdentity, createWorkspaceContentChange({ paths: [path] }));
     },
   };
 }
@@ -125,6 +123,24 @@ test('a document stays in view until the next one has been read', async () => {
   resolve();
   show('b.txt');
   await vi.waitFor(() => expect(shown()).toContain('second'));
+});
+
+test.each([
+  ['who was typing', false],
+  ['who clicks into it', true],
+])('what is typed before the next document has been read goes there, from %s', async (_, hasToClick) => {
+  const { files, show, reading } = open({ 'a.txt': 'first', 'b.txt': 'second\n' });
+  await type('!');
+  const { promise, resolve } = Promise.withResolvers<void>();
+  Object.assign(reading, { path: 'b.txt', answer: promise });
+  if (hasToClick) (document.activeElement as HTMLElement).blur();
+  show('b.txt');
+  if (hasToClick) await editor().click({ position: { x: 50, y: 50 }, force: true });
+  await userEvent.keyboard('one{Enter}two');
+  resolve();
+  await vi.waitFor(() => expect(shown()).toContain('second'));
+  await userEvent.keyboard(' three ');
+  await vi.waitFor(() => expect(files).toEqual({ 'a.txt': 'first!', 'b.txt': 'one\ntwo three second\n' }));
 });
 
 test('a view that changes in every frame is shown too', async () => {
@@ -172,14 +188,14 @@ test('the user saves by hand, and their text stays when the file goes', async ()
 
 test('text that another program has replaced can be brought back', async () => {
   const { files, changeOutside } = open({ 'a.txt': 'one' }, 'manual');
-  await type(' two');
+  await type('!');
   changeOutside('a.txt', 'other');
   await expect.element(editor()).toHaveTextContent('other');
   await page.getByRole('button', { name: 'Bring back my text' }).click();
-  await expect.element(editor()).toHaveTextContent('one two');
+  await expect.element(editor()).toHaveTextContent('otherone!');
   await userEvent.click(editor());
   await userEvent.keyboard('{Control>}s{/Control}');
-  await vi.waitFor(() => expect(files['a.txt']).toBe('one two'));
+  await vi.waitFor(() => expect(files['a.txt']).toBe('other\none!'));
 });
 
 test('a formatter takes no space from whoever is typing', async () => {
@@ -258,20 +274,14 @@ test('a viewer pack finds what the storage of its document can do, and hears whe
   const node = { id: 'a.cad', path: 'a.cad', name: 'a.cad', type: 'file' } as const;
   const pack = { enabled: true, viewer: {}, formats: [{ extensions: ['cad'], mimeTypes: [] }] };
   const adapter = { snapshot: { contributions: [pack] }, renderSurface: () => <Viewer /> };
-  const draw = (sequence: number) => (
-    <FilePreview
-      {...SHOWN}
-      node={node}
-      dataPort={port}
-      viewerExtensionAdapter={adapter as never}
-      refresh={createWorkspaceContentChange({ sequence, paths: ['a.cad'] })}
-    />
-  );
-  const redraw = render(draw(1));
+  render(<FilePreview {...SHOWN} node={node} dataPort={port} viewerExtensionAdapter={adapter as never} />);
   const said = page.getByText(/^database true/);
   await expect.element(said).toBeVisible();
   const before = said.element().textContent;
-  redraw(draw(2));
+  invalidateDocumentInputs(
+    getEditorStorageIdentity(port),
+    createWorkspaceContentChange({ paths: ['a.cad'] }),
+  );
   await vi.waitFor(() => expect(said.element().textContent).not.toBe(before));
 });
 

@@ -1,31 +1,12 @@
-import {
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useMemo,
-  useState,
-  useSyncExternalStore,
-  type ReactNode,
-} from 'react';
+import { useEffect, useLayoutEffect, useMemo, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { DocumentDataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
-import type { WorkspaceContentChange } from '../../core/workspace-content-change.ts';
-import { canReadDocument } from '../../documents/inputs/document-input-runtime.ts';
-import { getEditorStorageIdentity } from '../../documents/inputs/editor-storage-identity.ts';
-import { useDocumentInput } from './use-document-input.ts';
-import { createDocumentIdentity, type DocumentIdentity } from '../../documents/editing/document-identity.ts';
-import type {
-  DocumentPersistedCommit,
-  EditorSaveMode,
-} from '../../documents/editing/document-session-types.ts';
-import {
-  findDocumentWorkingCopy,
-  subscribeDocumentWorkingCopyStatuses,
-} from '../../documents/editing/document-working-copies.ts';
+import type { EditorSaveMode } from '../../documents/editing/document-session-types.ts';
+import type { OpenDocument } from '../../documents/open-document.ts';
+import { OpenDocumentBoundary } from '../../documents/open-document-context.tsx';
 import { EditorPaneCrashBoundary } from '../panes/editor-pane-crash-boundary.tsx';
-import { EditorTaskBoundary } from '../../documents/tasks/editor-task-context.tsx';
 import { getRendererPerformanceTracker } from '../../core/performance/renderer-performance.ts';
 import type { DocumentSourceKind } from '../../viewers/document-source-kind.ts';
 import type { ViewerEnvironment, ViewerFolderServices } from '../../viewers/viewer-contract.ts';
@@ -36,6 +17,7 @@ import { DocumentSurfaceHost } from './document-surface-host.tsx';
 import { DocumentSurfacePending, DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
 import type { EditorDocumentHostProps } from './editor-document-host.tsx';
 import { FilePreviewHeader } from './file-preview-header.tsx';
+import { useDocumentAt, useDocumentInput } from './use-document-input.ts';
 
 interface PreviewedDocument {
   readonly node: DocumentDataNode;
@@ -43,8 +25,6 @@ interface PreviewedDocument {
   readonly workspace: Pick<Workspace, 'id' | 'path' | 'markdownDialect'>;
   readonly dataPort: DataPort;
   readonly environment: ViewerEnvironment;
-  /** Tells which files have changed. */
-  readonly refresh?: WorkspaceContentChange | null | undefined;
   /** False shows the document without reading it; nobody can edit it then. */
   readonly loadSource?: boolean | undefined;
   readonly loadingIndicator?: ReactNode | undefined;
@@ -55,8 +35,6 @@ interface PreviewedDocument {
   /** "local" unless given. */
   readonly documentSourceKind?: DocumentSourceKind | undefined;
   readonly viewerExtensionAdapter: EditorDocumentHostProps['viewerExtensionAdapter'];
-  /** Hears of every save of the document, also after another one is shown. */
-  readonly onDocumentPersisted?: ((commit: DocumentPersistedCommit) => void) | undefined;
 }
 
 export interface FilePreviewProps extends Omit<PreviewedDocument, 'node'> {
@@ -80,19 +58,22 @@ export function FilePreview({
   ...shared
 }: FilePreviewProps): ReactNode {
   const { t } = useLocalization();
-  const { documentSourceKind: sourceKind = 'local', viewerExtensionAdapter } = shared;
+  const { documentSourceKind: sourceKind = 'local', viewerExtensionAdapter, loadingIndicator } = shared;
   const path = node?.path;
   useLayoutEffect(() => {
     if (path) getRendererPerformanceTracker().markActiveDocument(path, 'preview_shell_committed');
   }, [path]);
+  const document = useDocumentAt(shared.dataPort, path ?? null);
   const preparation = node
     ? resolveViewerSurfacePreparationForDocument({ ...node, sourceKind }, viewerExtensionAdapter)
     : 'hidden-safe';
   return (
     <DocumentSurfaceHost
-      surfaceKey={node?.path ?? EMPTY_SURFACE}
+      surfaceKey={document?.key ?? node?.path ?? EMPTY_SURFACE}
+      surfaceName={node?.path}
       surfacePreparation={preparation}
-      pendingIndicator={shared.loadingIndicator}
+      pendingIndicator={loadingIndicator}
+      pendingLabel={t('editor.loadingFile')}
     >
       {({ onSurfaceReady }) => {
         if (!node) {
@@ -115,18 +96,19 @@ export function FilePreview({
                 actions={typeof actionSlot === 'function' ? actionSlot(node) : actionSlot}
               />
             )}
-            <EditorPaneCrashBoundary
-              failureTitle={t('shared-ui.preview.crashed')}
-              resetKey={`${node.path}:${shared.refresh?.sequence}`}
-              onCrash={onReady} // the failure is to be seen
-            >
-              <PreviewWhenFree
+            {document ? (
+              <OpenPreview
+                document={document}
                 node={node}
                 surfacePreparation={preparation}
                 onSurfaceReady={onReady}
                 {...shared}
               />
-            </EditorPaneCrashBoundary>
+            ) : (
+              <DocumentSurfacePending label={t('editor.loadingFile')}>
+                {loadingIndicator}
+              </DocumentSurfacePending>
+            )}
           </>
         );
       }}
@@ -134,90 +116,66 @@ export function FilePreview({
   );
 }
 
-type PreviewSurface = Pick<EditorDocumentHostProps, 'surfacePreparation' | 'onSurfaceReady'>;
+type OpenPreviewProps = PreviewedDocument &
+  Pick<EditorDocumentHostProps, 'surfacePreparation' | 'onSurfaceReady'> & {
+    readonly document: OpenDocument;
+  };
 
-const ASK_AGAIN_MS = 250;
-
-/** A document that is being moved or closed can't be read now, but perhaps in a moment. */
-function PreviewWhenFree(props: PreviewedDocument & PreviewSurface): ReactNode {
-  const { node, dataPort, loadingIndicator } = props;
+/** What fails to show the document tries again when the document has been read anew. */
+function OpenPreview(props: OpenPreviewProps): ReactNode {
+  const { input } = props.document;
   const { t } = useLocalization();
-  const storageIdentity = getEditorStorageIdentity(dataPort);
-  const identity = createDocumentIdentity({ storageIdentity }, node.path);
-  const isFree = () => canReadDocument(identity);
-  const [isOpen, setOpen] = useState(isFree);
-  useEffect(() => {
-    if (isOpen) return;
-    const timer = setInterval(() => setOpen(isFree), ASK_AGAIN_MS);
-    return () => clearInterval(timer);
-  });
-  if (!isOpen) {
-    return (
-      <DocumentSurfacePending label={t('editor.loadingFile')}>{loadingIndicator}</DocumentSurfacePending>
-    );
-  }
+  const generation = useSyncExternalStore(input.subscribe, () => input.getSnapshot().generation);
   return (
-    <EditorTaskBoundary storageIdentity={storageIdentity} resource={node.path}>
-      <OpenPreview identity={identity} onClosed={() => setOpen(false)} {...props} />
-    </EditorTaskBoundary>
+    <EditorPaneCrashBoundary
+      failureTitle={t('shared-ui.preview.crashed')}
+      resetKey={`${props.node.path}:${generation}`}
+      onCrash={props.onSurfaceReady} // the failure is to be seen
+    >
+      <ReadPreview {...props} />
+    </EditorPaneCrashBoundary>
   );
 }
 
-function OpenPreview({
-  identity,
-  onClosed,
+function ReadPreview({
+  document,
   node,
   workspace,
   dataPort,
-  refresh = null,
   loadSource = true,
   saveMode = 'manual',
   hideSourceView = false,
-  onDocumentPersisted,
   ...host
-}: PreviewedDocument &
-  PreviewSurface & {
-    readonly identity: DocumentIdentity;
-    readonly onClosed: () => void;
-  }): ReactNode {
-  const input = useDocumentInput(loadSource ? node : null, dataPort, refresh);
-  const { content: read, isClosed } = input;
-  const tellOfClosing = useEffectEvent(onClosed);
-  useLayoutEffect(() => {
-    if (isClosed) tellOfClosing(); // it may stay after all
-  }, [isClosed]);
+}: OpenPreviewProps): ReactNode {
+  const input = useDocumentInput(document, node, loadSource);
+  const { content, loading } = input;
   useEffect(() => {
-    if (read) getRendererPerformanceTracker().markActiveDocument(node.path, 'content_ready');
-  }, [read, node.path]);
+    if (content) getRendererPerformanceTracker().markActiveDocument(node.path, 'content_ready');
+  }, [content, node.path]);
   const folderServices = useMemo(() => describeFolder(workspace, dataPort), [workspace, dataPort]);
-  const hasText = typeof read?.content === 'string';
-  const unsaved = useUnsavedText(hasText ? null : identity);
   return (
-    <EditorPreviewServicesBoundary services={dataPort.previewServices} revision={input.generation}>
-      <DocumentAssetImportBoundary port={dataPort.editorAssets}>
-        <DataNodeEditorHost
-          {...host}
-          node={node}
-          markdownDialect={workspace.markdownDialect}
-          folderServices={folderServices}
-          fileContent={unsaved ? { ...node, ...read, ...unsaved } : read}
-          fileUrl={input.fileUrl}
-          deferFallbackContent={input.loading}
-          loading={input.loading}
-          error={input.error}
-          isGone={input.isGone}
-          fileUrlLoading={input.fileUrlLoading}
-          fileUrlError={input.fileUrlError}
-          documentPersistence={dataPort.documentPersistence ?? null}
-          saveMode={saveMode}
-          hideSourceView={hideSourceView}
-          onDocumentPersisted={(commit) => {
-            input.applyPersistedCommit(commit);
-            onDocumentPersisted?.(commit);
-          }}
-        />
-      </DocumentAssetImportBoundary>
-    </EditorPreviewServicesBoundary>
+    <OpenDocumentBoundary document={document}>
+      <EditorPreviewServicesBoundary services={dataPort.previewServices} revision={input.generation}>
+        <DocumentAssetImportBoundary port={dataPort.editorAssets}>
+          <DataNodeEditorHost
+            {...host}
+            node={node}
+            markdownDialect={workspace.markdownDialect}
+            folderServices={folderServices}
+            fileContent={content}
+            fileUrl={input.fileUrl}
+            deferFallbackContent={loading}
+            loading={loading}
+            error={input.error}
+            isGone={input.isGone}
+            fileUrlLoading={input.fileUrlLoading}
+            fileUrlError={input.fileUrlError}
+            saveMode={saveMode}
+            hideSourceView={hideSourceView}
+          />
+        </DocumentAssetImportBoundary>
+      </EditorPreviewServicesBoundary>
+    </OpenDocumentBoundary>
   );
 }
 
@@ -230,15 +188,4 @@ function describeFolder({ id, path }: PreviewedDocument['workspace'], port: Data
     appPreview,
     convertOfficeDocumentToDocx,
   };
-}
-
-/** The file may be gone, or hold no text any more: what the user has typed stays on the screen all the same. */
-function useUnsavedText(
-  identity: DocumentIdentity | null,
-): { content: string; version: string | null } | null {
-  return useSyncExternalStore(subscribeDocumentWorkingCopyStatuses, () => {
-    const session = identity && findDocumentWorkingCopy(identity)?.session;
-    const isNeeded = session && (session.hasUnpersistedChanges() || session.getState().hasReplacedText);
-    return isNeeded ? session.getPersistedBaseline() : null;
-  });
 }

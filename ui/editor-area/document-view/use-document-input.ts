@@ -1,42 +1,39 @@
-import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import { useEffect, useReducer, useSyncExternalStore } from 'react';
 import type { DocumentDataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
-import type { WorkspaceContentChange } from '../../core/workspace-content-change.ts';
-import type { DocumentPersistedCommit } from '../../documents/editing/document-session-types.ts';
+import type { DocumentInputState } from '../../documents/inputs/document-input-runtime.ts';
+import type { OpenDocument } from '../../documents/open-document.ts';
+import { openDocument } from '../../documents/open-documents.ts';
 import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
-import {
-  EMPTY_DOCUMENT_INPUT,
-  getDocumentInputRuntime,
-  type DocumentInputState,
-} from '../../documents/inputs/document-input-runtime.ts';
 import { getDocumentInputNeeds } from '../../viewers/viewer-registry.ts';
 
-export interface DocumentInput extends DocumentInputState {
-  readonly applyPersistedCommit: (commit: DocumentPersistedCommit) => void;
-}
-
+const ASK_AGAIN_MS = 250;
 const subscribeToNothing = () => () => {};
-const getNothing = () => EMPTY_DOCUMENT_INPUT;
-const applyNothing = () => {};
 
-/** What a document's viewer is given. Fails while drawing when the document is being moved or closed. */
-export function useDocumentInput(
-  node: DocumentDataNode | null,
-  port: DataPort,
-  refresh?: WorkspaceContentChange | null,
-): DocumentInput {
-  // A newer record of the same entry changes nothing.
-  const runtime = useMadeFor(
-    [node?.path, port],
-    () => node && getDocumentInputRuntime(port, node, getDocumentInputNeeds(node)),
-  );
-  const state = useSyncExternalStore(
-    runtime?.subscribe ?? subscribeToNothing,
-    runtime?.getSnapshot ?? getNothing,
+/** Null while the document is being moved or closed; it is asked for again until it can be read. */
+export function useDocumentAt(port: DataPort, path: string | null): OpenDocument | null {
+  const [attempt, askAgain] = useReducer((count: number) => count + 1, 0);
+  const document = useMadeFor([port, path, attempt], () => (path === null ? null : openDocument(port, path)));
+  const isClosed = useSyncExternalStore(
+    document?.input.subscribe ?? subscribeToNothing,
+    () => document?.input.getSnapshot().isClosed ?? true,
   );
   useEffect(() => {
-    if (refresh) runtime?.invalidate(refresh);
-  }, [runtime, refresh]);
-  const applyPersistedCommit = runtime?.applyPersistedCommit ?? applyNothing;
-  return useMemo(() => ({ ...state, applyPersistedCommit }), [state, applyPersistedCommit]);
+    if (!isClosed || path === null) return;
+    const timer = setInterval(askAgain, ASK_AGAIN_MS); // not at once: the host may be about to take it away
+    return () => clearInterval(timer);
+  }, [isClosed, path]);
+  return isClosed ? null : document;
+}
+
+const NOTHING = { content: false, fileUrl: false, folder: false };
+
+/** What the document's viewer is given. */
+export function useDocumentInput(
+  { input }: OpenDocument,
+  node: DocumentDataNode,
+  isRead: boolean,
+): DocumentInputState {
+  input.need(isRead ? getDocumentInputNeeds(node) : NOTHING);
+  return useSyncExternalStore(input.subscribe, input.getSnapshot);
 }

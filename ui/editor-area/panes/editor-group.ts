@@ -1,5 +1,5 @@
 import { isDataResourceUri, rebaseDataResourcePath } from '../../core/data-resource-path.ts';
-import { canonicalizeResourcePath, isSameOrDescendantResourcePath } from '../../core/resource-path.ts';
+import { canonicalizeResourcePath, isAtOrBelow } from '../../core/resource-path.ts';
 import {
   canonicalizeResourceUri,
   createResourceUri,
@@ -245,8 +245,7 @@ export function isSameRoot(one: ResourceUri | null, other: ResourceUri | null): 
 function isWithin(resource: Identity): (editor: EditorInput) => boolean {
   const { rootUri } = resource;
   if (rootUri === null) {
-    return (editor) =>
-      editor.rootUri === null && isSameOrDescendantResourcePath(editor.resource, resource.resource);
+    return (editor) => editor.rootUri === null && isAtOrBelow(editor.resource, resource.resource);
   }
   return (editor) =>
     editor.rootUri !== null &&

@@ -16,8 +16,6 @@ export interface EditorPaneReports {
 export interface CommonEditorPaneProps extends Pick<EditorPaneProps, 'fileDrop' | 'emptySlot'> {
   /** Draws the document of an editor. */
   readonly renderDocument: (editor: EditorInput, reports: EditorPaneReports) => ReactNode;
-  /** A change renders documents again that have failed. */
-  readonly refreshSequence: number;
   readonly onOpenExternal: (resource: string) => void;
   readonly onFocusPane: (paneId: string) => void;
 }
@@ -36,7 +34,6 @@ interface EditorPaneContainerProps extends CommonEditorPaneProps, ContainedPaneP
 export function EditorPaneContainer({
   editor,
   renderDocument,
-  refreshSequence,
   onOpenExternal,
   onFocusPane,
   ...contained
@@ -61,10 +58,7 @@ export function EditorPaneContainer({
       onOpenExternal={editor && (() => onOpenExternal(editor.resource))}
     >
       {editor && (
-        <EditorPaneCrashBoundary
-          failureTitle={t('shared-ui.preview.crashed')}
-          resetKey={`${editor.resource}:${refreshSequence}`}
-        >
+        <EditorPaneCrashBoundary failureTitle={t('shared-ui.preview.crashed')} resetKey={editor.resource}>
           {renderDocument(editor, reports)}
         </EditorPaneCrashBoundary>
       )}

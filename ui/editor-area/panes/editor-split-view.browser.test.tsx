@@ -19,7 +19,6 @@ function openTwo() {
         <EditorSplitView
           editorGroup={state.group}
           layout={state.layout}
-          refreshSequence={0}
           fileDrop={{ dropIntent: null, dropFailed: false, over() {}, leave() {}, drop() {} }}
           onOpenExternal={() => {}}
           renderDocument={({ label }) =>

@@ -1,4 +1,5 @@
 import type { DataNode } from '../../core/data-node.ts';
+import { isAtOrBelow } from '../../core/resource-path.ts';
 
 /** A listing names a folder's direct children only; what was loaded below them is carried over. */
 function reconcileDataNodeLists(
@@ -26,7 +27,7 @@ export function reconcileFolderChildren(
     if (node.path === folderPath) {
       return { ...node, children: reconcileDataNodeLists(node.children ?? [], listed) };
     }
-    return node.children && folderPath.startsWith(`${node.path}/`)
+    return node.children && isAtOrBelow(folderPath, node.path)
       ? { ...node, children: reconcileFolderChildren(node.children, folderPath, listed) }
       : node;
   });

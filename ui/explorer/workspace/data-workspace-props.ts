@@ -3,7 +3,6 @@ import type { AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { DataNode, DocumentDataNode } from '../../core/data-node.ts';
 import type { DataCapabilities, DataPort } from '../../core/data-port.ts';
-import type { WorkspaceContentChange } from '../../core/workspace-content-change.ts';
 import type { FilePreviewProps } from '../../editor-area/document-view/file-preview.tsx';
 import type { FilesVisibilitySettings } from '../tree/files-visibility.ts';
 import type { ExplorerTreeProps } from '../tree/explorer-tree.tsx';
@@ -82,8 +81,8 @@ export interface DataWorkspaceProps extends ExplorerPaneOptions, TreeProps, Prev
   readonly defaultExpandedPaths?: readonly string[] | undefined;
   readonly folderExpansionStrategy?: DataWorkspaceFolderExpansionStrategy | undefined;
   readonly filesVisibility?: FilesVisibilitySettings | undefined;
-  /** Which files have changed; another one lists the tree again. */
-  readonly refreshKey?: WorkspaceContentChange | null | undefined;
+  /** Another one lists the tree again. */
+  readonly refreshKey?: number | undefined;
   /** Changes together with `refreshKey` when everything has been replaced at once, as by a checkout. */
   readonly atomicRefreshKey?: number | undefined;
 

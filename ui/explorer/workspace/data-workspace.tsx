@@ -85,7 +85,6 @@ function WorkspacePreview({
         workspace={host.workspace}
         dataPort={state.dataPort}
         environment={state.viewerEnvironment}
-        refresh={host.refreshKey}
         loadSource={host.loadActiveFileSource}
         showHeader={host.showPreviewHeader}
         actionSlot={host.previewActionSlot}

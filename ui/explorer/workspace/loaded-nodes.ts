@@ -1,6 +1,6 @@
 import type { DataNode } from '../../core/data-node.ts';
 import { getDataResourceParent, isDataResourceUri } from '../../core/data-resource-path.ts';
-import { moveAlong } from '../../core/resource-path.ts';
+import { isAtOrBelow, moveAlong } from '../../core/resource-path.ts';
 
 /* The entries of a workspace as far as they are loaded: folders with their children, which are never changed in place. */
 
@@ -34,7 +34,7 @@ export function isMarkdownNodeLike({ type, name, path }: Pick<DataNode, 'type' |
 export function findDataNode(nodes: readonly DataNode[], path: string): DataNode | null {
   for (const node of nodes) {
     if (node.path === path) return node;
-    if (node.children && path.startsWith(`${node.path}/`)) return findDataNode(node.children, path);
+    if (node.children && isAtOrBelow(path, node.path)) return findDataNode(node.children, path);
   }
   return null;
 }
@@ -82,7 +82,7 @@ function withChildren(
   if (folderPath === null) return children;
   return nodes.map((node) => {
     if (node.path === folderPath) return { ...node, children };
-    return node.children && folderPath.startsWith(`${node.path}/`)
+    return node.children && isAtOrBelow(folderPath, node.path)
       ? { ...node, children: withChildren(node.children, folderPath, children) }
       : node;
   });

@@ -2,8 +2,6 @@ import { useEffect, useMemo } from 'react';
 import { isDocumentDataNode, type DataNode } from '../../core/data-node.ts';
 import { getDataResourceParent } from '../../core/data-resource-path.ts';
 import { useWorkspaceLinks } from './use-workspace-links.ts';
-import { getEditorStorageIdentity } from '../../documents/inputs/editor-storage-identity.ts';
-import { invalidateDocumentInputs } from '../../documents/inputs/document-input-runtime.ts';
 import { withEditorDocumentOperations } from '../../documents/editing/document-resource-operations.ts';
 import { buildExplorerVisibleModel } from '../tree/explorer-visible-model.ts';
 import type { ViewerEnvironment } from '../../viewers/viewer-contract.ts';
@@ -47,9 +45,6 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
   const { activePath, selectedPaths, requestActiveNodeChange } = navigation;
   const { node: activeNode, isMissing } = useActiveNode(tree, activePath, dataPort, refreshKey);
   useEffect(() => onActiveNodeChange?.(activeNode), [activeNode, onActiveNodeChange]);
-  useEffect(() => {
-    if (refreshKey) invalidateDocumentInputs(getEditorStorageIdentity(dataPort), refreshKey);
-  }, [dataPort, refreshKey]);
 
   const { onOpenExternalUrl } = props;
   const links = useWorkspaceLinks({ tree, requestActiveNodeChange, onOpenExternalUrl });

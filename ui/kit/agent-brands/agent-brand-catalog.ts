@@ -71,11 +71,7 @@ export function resolveAgentBrand({ id, iconKey, label }: AgentDescriptor): Agen
   return getAgentBrand(id) ?? getAgentBrand(iconKey) ?? getAgentBrand(AGENT_BRAND_IDS.find(isNamed));
 }
 
-/**
- * Finds a brand by its id, or by one that it has had before.
- *
- * @public for terminals and conversations, which know the ids of agents
- */
+/** Finds a brand by its id, or by one that it has had before. */
 export function getAgentBrand(brandId: string | null | undefined): AgentBrandDefinition | null {
   const wanted = brandId?.toLowerCase() ?? '';
   const current = LEGACY_AGENT_BRAND_IDS.get(wanted) ?? AGENT_BRAND_IDS.find((id) => id === wanted);

@@ -11,6 +11,7 @@ test.each([
     <div className={mode}>
       <AgentBrandImage brandId="cursor" />
       <AgentBrandImage brandId="claude" />
+      <AgentBrandImage brandId="an agent of tomorrow" />
     </div>,
   );
   const shown = [...document.images].filter((image) => image.checkVisibility());

@@ -1,11 +1,12 @@
 import { useId, type ComponentProps, type ReactNode } from 'react';
 import { joinClassNames } from '../controls/class-names.ts';
 import { resolveRendererPublicAssetUrl } from '../../core/renderer-assets.ts';
-import { AGENT_BRAND_CATALOG, type AgentBrandId } from './agent-brand-catalog.ts';
+import { AGENT_BRAND_CATALOG, getAgentBrand } from './agent-brand-catalog.ts';
 import './agent-brand-image.css';
 
 interface AgentBrandImageProps extends Omit<ComponentProps<'img'>, 'alt' | 'src'> {
-  readonly brandId: AgentBrandId;
+  /** Nothing is drawn for one that is not known. */
+  readonly brandId: string;
 }
 
 /** The sign of an agent; its name stands beside it. Of two pictures the style sheet shows that of the colour mode. */
@@ -15,7 +16,9 @@ export function AgentBrandImage({
   style,
   ...attributes
 }: AgentBrandImageProps): ReactNode {
-  const { assets, assetOpticalScale } = AGENT_BRAND_CATALOG[brandId];
+  const brand = getAgentBrand(brandId);
+  if (!brand) return null;
+  const { assets, assetOpticalScale } = brand;
   const draw = (asset: string, theme?: 'light' | 'dark'): ReactNode => (
     <img
       {...attributes}

@@ -14,7 +14,6 @@ import { joinClassNames } from '../controls/class-names.ts';
 import './desktop-dialog.css';
 import { focusQuietly, getTabbableElements, watchLostFocus } from './focus.ts';
 import { isTopmostOverlay } from './overlay-order.ts';
-import { useNativeSurfaceOcclusion } from './use-native-surfaces.ts';
 
 interface DesktopDialogProps {
   /** Holds the element with the role "dialog", normally a `DesktopDialogSurface`. */
@@ -37,7 +36,6 @@ export function DesktopDialog({
 }: DesktopDialogProps): ReactNode {
   const backdropRef = useRef<HTMLDivElement>(null);
   const [focusedBefore] = useState(() => document.activeElement);
-  useNativeSurfaceOcclusion();
   const pressedOnBackdrop = useRef(false);
 
   const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {

@@ -3,7 +3,6 @@ import { IconButton, type IconButtonProps } from '../controls/button.tsx';
 import { joinClassNames } from '../controls/class-names.ts';
 import './desktop-menu.css';
 import { focusMenuItemAt, moveMenuFocus } from './menu-focus.ts';
-import { useNativeSurfaceOcclusion } from './use-native-surfaces.ts';
 
 interface DesktopMenuProps extends Omit<ComponentProps<'div'>, 'aria-label'> {
   readonly ariaLabel?: string | undefined;
@@ -25,7 +24,6 @@ export function DesktopMenu({
   onPointerMove,
   ...attributes
 }: DesktopMenuProps): ReactNode {
-  useNativeSurfaceOcclusion();
   const isMenu = role === 'menu';
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- it has a role

@@ -39,6 +39,7 @@ interface RoutingRegion extends NativeSurfaceLease {
 const MAX_ROUTING_REGIONS = 64;
 
 let port: NativeSurfacePort | undefined;
+let stopWatching: (() => void) | undefined;
 let lastId = 0;
 const regions = new Map<number, RoutingRectangle>();
 const edgeChrome = new Map<number, DOMRectReadOnly>();
@@ -52,7 +53,30 @@ const passthrough = createLeaseCounter((held) => port?.setNativeSurfacePointerPa
 
 /** Once, before anything is drawn. Without a port, as in tests, leases have no effect. */
 export function connectNativeSurfaces(connected: NativeSurfacePort | undefined): void {
+  stopWatching?.();
   port = connected;
+  stopWatching = connected && watchOccluders();
+}
+
+/** Whatever must lie on top only marks itself: one lease is held while the page has a marked element. */
+function watchOccluders(): () => void {
+  let release: (() => void) | null = null;
+  const look = (): void => {
+    if (document.querySelector('[data-native-surface-occluder="true"]')) {
+      release ??= acquireNativeSurfaceOcclusion();
+    } else {
+      release?.();
+      release = null;
+    }
+  };
+  const observer = new MutationObserver(look);
+  const attributeFilter = ['data-native-surface-occluder'];
+  observer.observe(document.body, { childList: true, subtree: true, attributeFilter });
+  look();
+  return () => {
+    observer.disconnect();
+    release?.();
+  };
 }
 
 /** Hides native views while something of the page must lie on top. */

@@ -259,10 +259,11 @@ test('native views make room for what lies on top, and for edges that are dragge
     );
   }
   const draw = render([<TestDialog key={1} name="one" />, <TestDialog key={2} name="two" />]);
+  await expect.poll(() => port.setNativeSurfaceOccluded.mock.calls).toEqual([[{ occluded: true }]]);
   draw([<TestDialog key={1} name="one" />]);
-  expect(port.setNativeSurfaceOccluded.mock.calls).toEqual([[{ occluded: true }]]);
   draw(<Edge left={-4} />);
-  expect(port.setNativeSurfaceOccluded).toHaveBeenLastCalledWith({ occluded: false });
+  const calls = [[{ occluded: true }], [{ occluded: false }]];
+  await expect.poll(() => port.setNativeSurfaceOccluded.mock.calls).toEqual(calls);
 
   const regions = () => port.setNativeSurfacePointerRoutingRegions.mock.lastCall?.[0]?.regions;
   expect(regions()).toEqual([

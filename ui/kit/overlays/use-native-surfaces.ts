@@ -1,7 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import {
   acquireNativeSurfaceInteraction,
-  acquireNativeSurfaceOcclusion,
   acquireNativeSurfaceTransition,
   createNativeSurfaceRoutingRegion,
   setNativeSurfaceEdgeChrome,
@@ -9,11 +8,6 @@ import {
   subscribeNativeSurfaceRemeasure,
   type NativeSurfaceLease,
 } from './native-surfaces.ts';
-
-/** Native views stay hidden as long as the component is there. */
-export function useNativeSurfaceOcclusion(): void {
-  useLayoutEffect(acquireNativeSurfaceOcclusion, []);
-}
 
 /** Call it with true when a drag begins and false when it ends. It also ends when the window loses the focus. */
 export function useNativeSurfaceInteractionLease(kind: string): (active: boolean) => void {

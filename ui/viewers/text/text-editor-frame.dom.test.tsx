@@ -1,20 +1,16 @@
 import { expect, test, vi } from 'vitest';
 import type { DocumentPersistencePort } from '../../core/document-persistence.ts';
 import { DocumentSessionBoundary } from '../../documents/editing/document-session-boundary.tsx';
+import { createTextStorage, openText } from '../../fixtures/open-text.ts';
 import { render } from '../../fixtures/render.tsx';
 import { TextEditorFrame } from './text-editor-frame.tsx';
 
 test('a document whose viewer has no source view is edited in a plain field, line endings and all', async () => {
   const persist = vi.fn<DocumentPersistencePort['persist']>(async () => ({ ok: true, version: 'v2' }));
   const content = 'one\r\ntwo\nthree\r\n';
+  const { document: table } = await openText(createTextStorage(content, persist), 'a.csv');
   render(
-    <DocumentSessionBoundary
-      documentId="a.csv"
-      initialContent={content}
-      initialVersion="v1"
-      saveMode="auto"
-      persistence={{ kind: 'local-fs', storageIdentity: 'test', persist }}
-    >
+    <DocumentSessionBoundary document={table} saveMode="auto">
       <TextEditorFrame
         documentId="a.csv"
         content={content}

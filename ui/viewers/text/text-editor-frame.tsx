@@ -1,7 +1,7 @@
 import { Code, Eye, Pencil } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { useEditableDocumentSource } from '../../documents/editing/document-contexts.tsx';
+import { useEditableDocumentSource } from '../../documents/open-document-context.tsx';
 import { useEditorPaneMenuContributionPublisher } from '../../documents/editing/editor-pane-menu-contribution.tsx';
 import type {
   EditorSourceRevision,

@@ -3,7 +3,8 @@ import { EditorView } from '@codemirror/view';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { dispatchTypographyChange } from '../../appearance/typography-changes.ts';
-import { DocumentModelProvider } from '../../documents/editing/document-contexts.tsx';
+import { EditedTextProvider } from '../../documents/open-document-context.tsx';
+import type { EditedText } from '../../documents/open-document.ts';
 import { DocumentModelOwner } from '../../documents/editing/document-model-owner.ts';
 import { TextViewDocumentModel } from '../../documents/editing/text-view-document-model.ts';
 import { EditorFindHost } from '../find/editor-find-host.tsx';
@@ -18,14 +19,14 @@ type Editor = typeof TextViewProseEditor;
 
 /** An open document in a pane whose size can change. */
 function open(content: string, Editor: Editor = TextViewProseEditor, nodeName = 'letter.txt') {
-  const owner = new DocumentModelOwner();
+  const text = { models: new DocumentModelOwner() } as EditedText;
   const draw = (width: number, isShown: boolean) => (
     <div style={{ display: 'flex', width, height: 400 }}>
-      <DocumentModelProvider owner={owner}>
+      <EditedTextProvider value={text}>
         <EditorFindHost documentId={nodeName}>
           {isShown && <Editor content={content} nodeName={nodeName} readOnly={false} />}
         </EditorFindHost>
-      </DocumentModelProvider>
+      </EditedTextProvider>
     </div>
   );
   const redraw = render(draw(700, true));
@@ -69,8 +70,8 @@ test('whoever reads stays at their line when the pane and the letters change the
     expectSameLine();
   }
   const { style } = document.documentElement;
-  style.setProperty('--mv-user-text-size-content', '22px');
-  onTestFinished(() => void style.removeProperty('--mv-user-text-size-content'));
+  style.setProperty('--mv-type-editor-content', '22px');
+  onTestFinished(() => void style.removeProperty('--mv-type-editor-content'));
   dispatchTypographyChange(document, { generation: 1, phase: 'ready' });
   await frames();
   expectSameLine();

@@ -24,13 +24,14 @@ export function recallTextPlace(resource: string, textLength: number): Transacti
   };
 }
 
-export function rememberTextPlace(resource: string): Extension {
+/** The document may move meanwhile. */
+export function rememberTextPlace(document: { readonly path: string }): Extension {
   return ViewPlugin.define(
     (view) => {
       let timer: ReturnType<typeof setTimeout> | undefined;
       const write = (): void => {
         clearTimeout(timer);
-        if (timer !== undefined && view.dom.isConnected) writePlace(resource, readPlace(view));
+        if (timer !== undefined && view.dom.isConnected) writePlace(document.path, readPlace(view));
         timer = undefined;
       };
       addEventListener('pagehide', write); // the window closes

@@ -4,7 +4,7 @@ import { EditorView, highlightSpecialChars, keymap } from '@codemirror/view';
 import { useEffectEvent, useLayoutEffect, useRef, useState, type RefObject } from 'react';
 import { subscribeTypographyChanges } from '../../appearance/typography-changes.ts';
 import { isDataResourceUri } from '../../core/data-resource-path.ts';
-import { useDocumentModelOwner } from '../../documents/editing/document-contexts.tsx';
+import { useDocumentModelOwner, useOpenDocument } from '../../documents/open-document-context.tsx';
 import type {
   EditorSourceRevision,
   EditorSourceSnapshotPort,
@@ -16,7 +16,6 @@ import {
 } from '../../documents/editing/text-view-document-model.ts';
 import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
 import { TextViewFindAdapter } from './text-view-find-adapter.ts';
-import { useEditorTaskOwner } from '../../documents/tasks/editor-task-context.tsx';
 import { recallTextPlace, rememberTextPlace } from './text-places.ts';
 import { textViewViewportLayout } from './viewport-layout.ts';
 
@@ -71,9 +70,9 @@ export function useTextView(
 ): RefObject<HTMLDivElement | null> {
   const { content, readOnly = true, model: givenModel } = props;
   const owner = useDocumentModelOwner();
-  const document = useEditorTaskOwner()?.instance;
+  const document = useOpenDocument();
   /** A plain path may stand for several files. */
-  const resource = isDataResourceUri(document) ? document : null;
+  const placed = isDataResourceUri(document?.path) ? document : null;
   const host = useRef<HTMLDivElement>(null);
   const view = useRef<EditorView | null>(null);
   const [slots] = useState(() => ({ access: new Compartment(), settings: new Compartment() }));
@@ -97,7 +96,7 @@ export function useTextView(
     find.extension, // its marks lie around all others
     editing,
     textViewing,
-    resource === null ? [] : rememberTextPlace(resource),
+    placed ? rememberTextPlace(placed) : [],
     slots.settings.of(settings),
     slots.access.of(readOnly ? READ_ONLY : EDITABLE),
     EditorView.updateListener.of(({ docChanged, transactions, view: changed }) => {
@@ -106,7 +105,7 @@ export function useTextView(
     }),
   ]);
 
-  const recallPlace = useEffectEvent((length: number) => resource && recallTextPlace(resource, length));
+  const recallPlace = useEffectEvent((length: number) => placed && recallTextPlace(placed.path, length));
 
   useLayoutEffect(() => {
     const shownModel = givenModel ?? owner?.getOrCreate(MODEL_KIND, createModel) ?? createModel();

@@ -1,0 +1,97 @@
+import { createContext, useCallback, useContext, useMemo, useSyncExternalStore, type ReactNode } from 'react';
+import type { DocumentModelOwner } from './editing/document-model-owner.ts';
+import type { EditableDocumentSource } from './editing/document-session-types.ts';
+import type { EditedText, OpenDocument } from './open-document.ts';
+import { DocumentDependencyIndex } from './tasks/document-dependencies.ts';
+import type { EditorTaskOwner } from './tasks/editor-task-scheduler.ts';
+import { getEditorRuntimeGeneration, subscribeEditorRuntimeGeneration } from './tasks/runtime-admission.ts';
+import { bindEditorTaskSignal } from './tasks/task-signal-owners.ts';
+
+const OpenDocumentContext = createContext<OpenDocument | null>(null);
+const EditorTaskOwnerContext = createContext<EditorTaskOwner | null>(null);
+const EditedTextContext = createContext<EditedText | null>(null);
+let lastGeneration = 0;
+
+/** Whatever a view inside starts or keeps belongs to the document, and ends with it. */
+export function OpenDocumentBoundary({
+  document,
+  children,
+}: {
+  readonly document: OpenDocument;
+  readonly children: ReactNode;
+}): ReactNode {
+  const runtimeGeneration = useSyncExternalStore(
+    subscribeEditorRuntimeGeneration,
+    getEditorRuntimeGeneration,
+  );
+  const { storageIdentity, path } = document;
+  const owner = useMemo(
+    () => ({ scope: storageIdentity, instance: path, generation: nextGeneration(), runtimeGeneration }),
+    [storageIdentity, path, runtimeGeneration],
+  );
+  return (
+    <OpenDocumentContext value={document}>
+      <EditorTaskOwnerContext value={owner}>{children}</EditorTaskOwnerContext>
+    </OpenDocumentContext>
+  );
+}
+
+function nextGeneration(): number {
+  lastGeneration += 1;
+  return lastGeneration;
+}
+
+/** Null outside a document. */
+export function useOpenDocument(): OpenDocument | null {
+  return useContext(OpenDocumentContext);
+}
+
+/**
+ * Another one after a move, with which all work has ended. Null outside a document.
+ *
+ * @public for viewers that work in the background
+ */
+export function useEditorTaskOwner(): EditorTaskOwner | null {
+  return useContext(EditorTaskOwnerContext);
+}
+
+/**
+ * Makes abort controllers whose work is found when the document closes.
+ *
+ * @public for viewers that work in the background
+ */
+export function useEditorTaskController(): () => AbortController {
+  const owner = useEditorTaskOwner();
+  return useCallback(() => {
+    const controller = new AbortController();
+    if (owner) bindEditorTaskSignal(controller.signal, owner);
+    return controller;
+  }, [owner]);
+}
+
+/**
+ * The view draws again when something that its result was made from has changed.
+ *
+ * @public for viewers that draw from other files
+ */
+export function useEditorDependencies(): {
+  readonly index: DocumentDependencyIndex;
+  readonly revision: number;
+} {
+  const document = useOpenDocument();
+  const index = useMemo(() => document?.dependencies ?? new DocumentDependencyIndex(), [document]);
+  return { index, revision: useSyncExternalStore(index.subscribe, index.getSnapshot) };
+}
+
+/** The editors inside work on this text. */
+export const EditedTextProvider = EditedTextContext;
+
+/** Null where a document is only shown: the editor then keeps its models itself. */
+export function useDocumentModelOwner(): DocumentModelOwner | null {
+  return useContext(EditedTextContext)?.models ?? null;
+}
+
+/** Null where a document is only shown. */
+export function useEditableDocumentSource(): EditableDocumentSource | null {
+  return useContext(EditedTextContext)?.session ?? null;
+}

@@ -1,0 +1,133 @@
+import type { DataPort } from '../core/data-port.ts';
+import type { DocumentStorageIdentity } from '../core/document-persistence.ts';
+import type { WorkspaceContentChange } from '../core/workspace-content-change.ts';
+import { DocumentEditingSession } from './editing/document-editing-session.ts';
+import { DocumentModelOwner } from './editing/document-model-owner.ts';
+import type { DocumentSessionDrainReason } from './editing/document-session-types.ts';
+import { documentOperationQueue } from './editing/resource-operation-queue.ts';
+import { DocumentInputRuntime, type DocumentInputOwner } from './inputs/document-input-runtime.ts';
+import { DocumentDependencyIndex } from './tasks/document-dependencies.ts';
+import { isEditorRuntimeAdmitted } from './tasks/runtime-admission.ts';
+
+/** The text of a document from its first editor on. */
+export interface EditedText {
+  readonly session: DocumentEditingSession;
+  /** What its editors find again when they come back. */
+  readonly models: DocumentModelOwner;
+}
+
+let lastKey = 0;
+
+/**
+ * One document that is open in the window, with all that belongs to it. The views of the document share it and come and
+ * go; it moves along with its file, and ends as a whole.
+ */
+export class OpenDocument implements DocumentInputOwner {
+  /** Stays the same when the document moves. */
+  readonly key = `document:${(lastKey += 1)}`;
+  readonly storageIdentity: DocumentStorageIdentity;
+  readonly input: DocumentInputRuntime;
+  /** What the results of its viewers were made from, besides the document itself. */
+  readonly dependencies = new DocumentDependencyIndex();
+  readonly #port: DataPort;
+  readonly #onLeftSight: () => void;
+  #path: string;
+  #text: EditedText | null = null;
+
+  /** The path is canonical. */
+  constructor(
+    port: DataPort,
+    storageIdentity: DocumentStorageIdentity,
+    path: string,
+    onLeftSight: () => void,
+  ) {
+    this.storageIdentity = storageIdentity;
+    this.#port = port;
+    this.#path = path;
+    this.#onLeftSight = onLeftSight;
+    this.input = new DocumentInputRuntime(port, this);
+  }
+
+  get path(): string {
+    return this.#path;
+  }
+
+  /** Null as long as nobody has edited it, or could have. */
+  get session(): DocumentEditingSession | null {
+    return this.#text?.session ?? null;
+  }
+
+  get canBeSaved(): boolean {
+    return this.#port.documentPersistence !== undefined;
+  }
+
+  get isFree(): boolean {
+    return isEditorRuntimeAdmitted() && !documentOperationQueue.isBlocked(this.storageIdentity, this.#path);
+  }
+
+  get holdsUnsavedText(): boolean {
+    const { session } = this;
+    return session !== null && (session.hasUnpersistedChanges() || session.getState().hasReplacedText);
+  }
+
+  /** Null for what holds no text or can't be saved, and while the document is being moved or closed. */
+  edit(): EditedText | null {
+    this.#text ??= this.isFree ? this.#openText() : null;
+    return this.#text;
+  }
+
+  #openText(): EditedText | null {
+    const { content: read } = this.input.getSnapshot();
+    const { documentPersistence: storage } = this.#port;
+    if (typeof read?.content !== 'string' || !storage) return null;
+    const session = new DocumentEditingSession({
+      documentId: this.#path,
+      initialContent: read.content,
+      initialVersion: read.version,
+      saveMode: 'manual',
+      persistence: {
+        ...storage,
+        persist: (request) => storage.persist(request).finally(this.input.noteSave),
+      },
+      onPersisted: this.input.applyPersistedCommit,
+    });
+    session.subscribe(this.input.noteSavedText);
+    return { session, models: new DocumentModelOwner((model) => session.releaseSource(model)) };
+  }
+
+  /** Completes when everything is stored that is typed by then. */
+  async save(reason: DocumentSessionDrainReason): Promise<void> {
+    await this.session?.flushCurrent(reason);
+  }
+
+  invalidate(change: WorkspaceContentChange): void {
+    this.dependencies.invalidate(change);
+    this.input.invalidate(change);
+  }
+
+  /** Its file lies there now. */
+  moveTo(path: string): void {
+    this.#path = path;
+    this.session?.rebindDocument(path);
+    this.input.refresh();
+  }
+
+  /** Saves nothing; whoever closes a document has done that before. */
+  end(): void {
+    this.session?.dispose(); // while its models can still be read
+    this.#text?.models.dispose();
+    this.input.dispose();
+  }
+
+  takeText(content: string, version: string | null): void {
+    this.session?.reconcileExternalBaseline(content, version);
+  }
+
+  loseFile(detail: string): void {
+    this.session?.markStorageUnavailable(detail);
+  }
+
+  leaveSight(): void {
+    this.#onLeftSight();
+  }
+}
