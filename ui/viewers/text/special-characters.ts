@@ -3,8 +3,7 @@ import { Decoration, EditorView, ViewPlugin, WidgetType, type DecorationSet } fr
 
 /** Control characters, and others that take no space or turn the text around them. */
 const SPECIAL_CHARACTER =
-  // eslint-disable-next-line no-control-regex
-  /[\0-\x08\x0a-\x1f\x7f-\x9f\xad\u061c\u200b\u200e\u200f\u2028\u2029\u202a-\u202e\u2066-\u2069\ufeff\ufff9-\ufffc]/g;
+  /[[\p{Cc}--\t]\xad\u061c\u200b\u200e\u200f\u2028-\u202e\u2066-\u2069\ufeff\ufff9-\ufffc]/gv;
 
 /** A line with more of them is hardly text, and thousands of elements in one line take the browser seconds. */
 const MAX_SIGNS_IN_LINE = 50;

@@ -146,6 +146,18 @@ test('finds and replaces from the keyboard, and undo takes it back', async () =>
   await expect.element(result).toHaveTextContent('1 of 2');
 });
 
+test.each([TextViewProseEditor, TextViewCodeEditor])(
+  'Tab indents, and after Escape it leaves',
+  async (Editor) => {
+    const { view } = open('rose', Editor);
+    view.focus();
+    await userEvent.keyboard('{Tab}{Tab}{Shift>}{Tab}{/Shift}a ');
+    expect(view.state.doc.toString()).toBe('  a rose');
+    await userEvent.keyboard('{Escape}{Tab}');
+    expect(view.hasFocus).toBe(false);
+  },
+);
+
 test.each([
   ['one line of 5 MB', 'x = "y"; '.repeat(560_000)],
   ['200,000 lines', 'x = 1;\n'.repeat(200_000)],

@@ -1,4 +1,4 @@
-import { defaultKeymap } from '@codemirror/commands';
+import { defaultKeymap, indentWithTab } from '@codemirror/commands';
 import { RangeSetBuilder, type Extension } from '@codemirror/state';
 import {
   Decoration,
@@ -22,7 +22,7 @@ const textEditing: Extension = [
   drawSelection(),
   dropCursor(),
   EditorView.lineWrapping,
-  keymap.of(defaultKeymap),
+  keymap.of([indentWithTab, ...defaultKeymap]),
 ];
 
 /** Edits a text that people write for people: wrapped lines, and nothing beside them. */
