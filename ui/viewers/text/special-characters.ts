@@ -3,7 +3,7 @@ import { Decoration, EditorView, ViewPlugin, WidgetType, type DecorationSet } fr
 
 /** Control characters, and others that take no space or turn the text around them. */
 const SPECIAL_CHARACTER =
-  /[[\p{Cc}--\t]\xad\u061c\u200b\u200e\u200f\u2028-\u202e\u2066-\u2069\ufeff\ufff9-\ufffc]/gv;
+  /(?!\t)[\p{Cc}\xad\u061c\u200b\u200e\u200f\u2028-\u202e\u2066-\u2069\ufeff\ufff9-\ufffc]/gu;
 
 /** A line with more of them is hardly text, and thousands of elements in one line take the browser seconds. */
 const MAX_SIGNS_IN_LINE = 50;
