@@ -264,6 +264,7 @@ test('native views make room for what lies on top, and for edges that are dragge
     setNativeSurfacePointerRoutingRegions:
       vi.fn<NativeSurfacePort['setNativeSurfacePointerRoutingRegions']>(),
     onNativeSurfacePointerHover: () => () => {},
+    capturePanePreview: async () => null,
   };
   connectNativeSurfaces(port);
   function Edge({ left }: { readonly left: number }): ReactNode {

@@ -182,7 +182,7 @@ export class TextViewFindAdapter implements EditorFindAdapter {
       effects: setMatches.of({ all: this.#matches, current: this.#current }),
       ...(target && { selection: { anchor: target.from, head: target.to } }),
     });
-    if (view && target) scrollTextViewIntoView(view, target.from, { y: 'center' });
+    if (view && target) scrollTextViewIntoView(view, view.state.selection.main, { y: 'center' });
   }
 
   #result(): EditorFindResult {

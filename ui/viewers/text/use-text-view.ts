@@ -17,6 +17,7 @@ import {
 import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
 import { TextViewFindAdapter } from './text-view-find-adapter.ts';
 import { specialCharacters } from './special-characters.ts';
+import './text-view.css';
 import { recallTextPlace, rememberTextPlace } from './text-places.ts';
 import { textViewViewportLayout } from './viewport-layout.ts';
 
