@@ -1,6 +1,5 @@
-import type { Readable } from 'node:stream';
+import { runProgram } from '../programs/run-program.ts';
 import { createGitCancellation, GitFailure } from './git-failure.ts';
-import { endGit, startGit, type GitProcess } from './git-process.ts';
 
 export interface GitOutput {
   readonly stdout: string;
@@ -106,36 +105,50 @@ async function runGit(
   run: GitRun,
 ): Promise<GitOutput & { readonly didHitLimit: boolean }> {
   const { signal, timeout: gitTimeoutMs, folder, input = '', wanted } = run;
-  if (signal?.aborted) throw createGitCancellation('Git command was cancelled.');
-  const child = startGit(commandLine, { folder, environment: buildGitEnvironment(run), input });
-  let stopped: 'late' | 'long' | null = null;
-  function stop(reason: 'late' | 'long'): void {
-    if (stopped === null) endGit(child);
-    stopped ??= reason;
-  }
-  const readOutput = collectText(child.stdout, wanted ?? {}, () => stop('long'));
-  const readErrors = collectText(child.stderr, {}, () => {});
-  const timer = setTimeout(stop, gitTimeoutMs, 'late');
-  const cancel = () => endGit(child);
-  signal?.addEventListener('abort', cancel);
-  const { code, startFailure } = await waitForEnd(child);
-  clearTimeout(timer);
-  signal?.removeEventListener('abort', cancel);
-  if (signal?.aborted) throw createGitCancellation('Git command was cancelled.');
+  const { maxBytes = GIT_MAX_BUFFER, recordLimit = Infinity } = wanted ?? {};
+  let records = 0;
+  const hasAllRecords = (part: Buffer) => {
+    records += part.reduce((count, byte) => count + Number(byte === 0), 0);
+    return records > recordLimit;
+  };
+  const fail = (message: string, reason: Partial<GitFailure>) =>
+    new GitFailure(message, {
+      code: null,
+      killed: false,
+      stdout: '',
+      stderr: '',
+      ...reason,
+      gitArgs,
+      gitTimeoutMs,
+    });
 
-  const output = { stdout: readOutput(), stderr: readErrors() };
-  if (code === 0 && stopped === null) return { ...output, didHitLimit: false };
+  const { code, stopped, stdout, stderr } = await runProgram(
+    'git',
+    commandLine,
+    {
+      folder,
+      environment: buildGitEnvironment(run),
+      input,
+      timeoutMs: gitTimeoutMs,
+      maxOutputBytes: maxBytes,
+      ...(recordLimit < Infinity && { isEnough: hasAllRecords }),
+      leavesOthers: true, // it keeps passwords and watches files in programs of their own
+    },
+    signal,
+  ).catch((error: NodeJS.ErrnoException) => {
+    throw fail(error.message, { code: error.code ?? null });
+  });
+  if (signal?.aborted) throw createGitCancellation('Git command was cancelled.');
+  if (code === 0 && stopped === null) return { stdout, stderr, didHitLimit: false };
   if (stopped === 'long' && wanted) {
-    const stdout = output.stdout.slice(0, output.stdout.lastIndexOf('\0') + 1);
-    return { ...output, stdout, didHitLimit: true };
+    return { stdout: stdout.slice(0, stdout.lastIndexOf('\0') + 1), stderr, didHitLimit: true };
   }
   const message =
     (stopped === 'late' && `Git command timed out after ${Math.round(gitTimeoutMs / 1000)}s.`) ||
     (stopped === 'long' && 'Git wrote more than 4 MiB.') ||
-    startFailure ||
-    output.stderr.trim() ||
+    stderr.trim() ||
     `Git exited with code ${code}.`;
-  throw new GitFailure(message, { code, killed: stopped === 'late', ...output, gitArgs, gitTimeoutMs });
+  throw fail(message, { code, killed: stopped === 'late', stdout, stderr });
 }
 
 function buildGitEnvironment({ optionalLocks = true, isolated = false }: GitOptions): NodeJS.ProcessEnv {
@@ -150,32 +163,4 @@ function buildGitEnvironment({ optionalLocks = true, isolated = false }: GitOpti
   };
   for (const name of REDIRECTIONS) delete environment[name];
   return environment;
-}
-
-/** What the stream says, up to the chunk that passes a limit, when `tooLong` is called. */
-function collectText(
-  stream: Readable,
-  { maxBytes = GIT_MAX_BUFFER, recordLimit = Infinity }: OutputLimit,
-  tooLong: () => void,
-): () => string {
-  const chunks: Buffer[] = [];
-  let size = 0;
-  let records = 0;
-  stream.on('data', (chunk: Buffer) => {
-    if (size > maxBytes || records > recordLimit) return;
-    chunks.push(chunk);
-    size += chunk.length;
-    if (recordLimit < Infinity) records += chunk.reduce((count, byte) => count + Number(byte === 0), 0);
-    if (size > maxBytes || records > recordLimit) tooLong();
-  });
-  return () => Buffer.concat(chunks).toString();
-}
-
-function waitForEnd(child: GitProcess): Promise<{ code: number | string | null; startFailure?: string }> {
-  return new Promise((resolve) => {
-    child.once('error', (error: NodeJS.ErrnoException) =>
-      resolve({ code: error.code ?? null, startFailure: error.message }),
-    );
-    child.once('close', (code) => resolve({ code }));
-  });
 }

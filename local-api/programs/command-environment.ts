@@ -69,7 +69,8 @@ export async function readUserCommandEnvironment({
   }
 }
 
-function resolveDefaultDesktopShell({
+/** @public for terminals */
+export function resolveDefaultDesktopShell({
   platform = process.platform,
   environment = process.env,
 }: { platform?: string; environment?: Environment } = {}): string {
@@ -94,7 +95,7 @@ async function readShellEnvironment(
   const { code, stdout } = await run(shell, args, {
     env: { ...inherited, ...PROBE_VARIABLES },
     label: 'Desktop command environment',
-    isolatedProcessGroup: true,
+    leavesOthers: true, // start-up files may start a keeper of keys
   });
   if (code !== 0) throw new Error('Shell environment failed.');
   const environment = normalizeEnvironment(parseVariables(textBetweenMarks(stdout, marker)), platform);

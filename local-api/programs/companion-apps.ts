@@ -1,9 +1,8 @@
-import { execFile } from 'node:child_process';
 import { constants } from 'node:fs';
 import { access, lstat, opendir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
-import { promisify } from 'node:util';
+import { runBoundedProcessProbe } from './process-probe.ts';
 
 interface CompanionIdentity {
   readonly id: string;
@@ -136,15 +135,8 @@ async function requireFile(file: string) {
 }
 
 async function readPropertyList(file: string, signal: AbortSignal): Promise<unknown> {
-  const { stdout } = await promisify(execFile)(
-    '/usr/bin/plutil',
-    ['-convert', 'json', '-o', '-', '--', file],
-    {
-      encoding: 'utf8',
-      maxBuffer: MAX_METADATA_BYTES,
-      timeout: METADATA_MS,
-      signal,
-    },
-  );
+  const args = ['-convert', 'json', '-o', '-', '--', file];
+  const limits = { maxOutputBytes: MAX_METADATA_BYTES, timeoutMs: METADATA_MS };
+  const { stdout } = await runBoundedProcessProbe('/usr/bin/plutil', args, { ...limits, signal });
   return JSON.parse(stdout);
 }

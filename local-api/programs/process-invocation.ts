@@ -31,8 +31,12 @@ function commandProcessor(env: Environment): string {
   throw new Error('A Windows batch launcher requires an absolute command processor.');
 }
 
-/** The command processor expands percent signs even between quotes, so such an argument is refused, not altered. */
-function quoteWindowsBatchArgument(value: string): string {
+/**
+ * The command processor expands percent signs even between quotes, so such an argument is refused, not altered.
+ *
+ * @public for terminals, which type command lines
+ */
+export function quoteWindowsBatchArgument(value: string): string {
   if (typeof value === 'string' && !/["%\r\n\0]/.test(value)) return `"${value}"`;
   throw new Error(
     'This Windows batch entrypoint cannot preserve the requested argument. Use a native executable.',

@@ -31,7 +31,7 @@ test.each([
   ['sleep 5 & sleep 5', 'Probe timed out.'],
 ])('a probe of "%s" gives %j', async (script, expected) => {
   const timeoutMs = expected === 'Probe timed out.' ? 200 : 60_000;
-  const options = { label: 'Probe', maxOutputBytes: 8, timeoutMs, isolatedProcessGroup: true };
+  const options = { label: 'Probe', maxOutputBytes: 8, timeoutMs };
   const probe = runBoundedProcessProbe('/bin/sh', ['-c', script], options);
   const result = await probe.catch((error: Error) => error.message);
   expect(result).toEqual(expected);

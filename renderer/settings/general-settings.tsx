@@ -13,11 +13,11 @@ interface GeneralSettingsSectionProps {
   readonly desktop: DesktopBridge;
   /** The rows of the update service. */
   readonly updates?: ReactNode;
-  readonly titlebarActions?: readonly TitlebarActionName[] | undefined;
+  readonly titlebarActions: readonly TitlebarActionName[];
 }
 
 export function GeneralSettingsSection(props: GeneralSettingsSectionProps): ReactNode {
-  const { desktop, updates, titlebarActions = [] } = props;
+  const { desktop, updates, titlebarActions } = props;
   const { t } = useLocalization();
   return (
     <SettingsPage title={t('settings.general.title')} detail={t('settings.general.detail')}>

@@ -16,16 +16,17 @@ import type { PageMessageId } from '#localization/message-ids.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
+import type { WindowFeatures } from '../workbench/window-features.ts';
 import type { TitlebarActionName } from '../window/titlebar/titlebar-actions.tsx';
-import { AccountSettingsSection, type CloudAccountPort } from './account-settings.tsx';
+import { AccountSettingsSection } from './account-settings.tsx';
 import { useAppearanceChoices } from '../appearance/appearance-choices.ts';
 import { AppearanceSettingsSection } from './appearance-settings.tsx';
 import { hasMembers } from './desktop-members.ts';
 import { ExperimentalSettingsSection } from './experimental-settings-page.tsx';
 import { FilesSettingsSection } from './files-settings.tsx';
 import { GeneralSettingsSection } from './general-settings.tsx';
-import { GitCloudSettingsSection, type GitCloudPort } from './git-cloud-settings.tsx';
-import { LocalAgentHooksSection, type LocalAgentsPort } from './local-agent-hooks-settings.tsx';
+import { GitCloudSettingsSection } from './git-cloud-settings.tsx';
+import { LocalAgentHooksSection } from './local-agent-hooks-settings.tsx';
 import { LocalProjectSettingsSection } from './local-project-settings.tsx';
 import { PrivacySettingsSection } from './privacy-settings.tsx';
 import { TypographySettingsView } from './typography-settings.tsx';
@@ -35,19 +36,8 @@ export interface SettingsContext {
   /** Those that the window shows, at least one. */
   readonly projects: readonly Workspace[];
   readonly onUnlinkWorkspace: (folderPath: string) => Promise<void>;
-  /** Whether the window works with the cloud. */
-  readonly cloudEnabled?: boolean;
-  readonly ports?: SettingsPorts;
-}
-
-/** What the pages of optional services need. A page is hidden while its service is missing here. */
-interface SettingsPorts {
-  readonly titlebarActions?: readonly TitlebarActionName[];
-  /** The rows of the update service on the general page. */
-  readonly updates?: ReactNode;
-  readonly account?: CloudAccountPort;
-  readonly localAgents?: LocalAgentsPort;
-  readonly git?: GitCloudPort;
+  readonly titlebarActions: readonly TitlebarActionName[];
+  readonly features: WindowFeatures;
 }
 
 export interface SettingsSection {
@@ -72,9 +62,11 @@ export function getSettingsSectionGroups({
   desktop,
   projects,
   onUnlinkWorkspace,
-  cloudEnabled = false,
-  ports = {},
+  titlebarActions,
+  features,
 }: SettingsContext): readonly SettingsSectionGroup[] {
+  const { updates, cloud, localAgents, git } = features;
+  const cloudEnabled = cloud?.enabled ?? false;
   return [
     {
       id: 'application',
@@ -87,8 +79,8 @@ export function getSettingsSectionGroups({
           view: (
             <GeneralSettingsSection
               desktop={desktop}
-              updates={ports.updates}
-              titlebarActions={ports.titlebarActions}
+              updates={updates?.settingsRows}
+              titlebarActions={titlebarActions}
             />
           ),
         },
@@ -112,19 +104,19 @@ export function getSettingsSectionGroups({
           icon: Shield,
           view: <PrivacySettingsSection desktop={desktop} />,
         },
-        ports.account && {
+        cloud && {
           id: 'account',
           labelId: 'settings.account.title',
           icon: CircleUser,
           disabled: !cloudEnabled,
-          view: <AccountSettingsSection account={ports.account} />,
+          view: <AccountSettingsSection account={cloud.account} />,
         },
-        ports.localAgents &&
+        localAgents &&
           hasMembers(desktop, 'getAgentActivityEnrollment', 'setAgentActivityEnrollment') && {
             id: 'agents',
             labelId: 'settings.localAgentHooks.title',
             icon: Bot,
-            view: <LocalAgentHooksSection desktop={desktop} {...ports.localAgents} />,
+            view: <LocalAgentHooksSection desktop={desktop} {...localAgents} />,
           },
       ]),
     },
@@ -144,7 +136,7 @@ export function getSettingsSectionGroups({
             />
           ),
         })),
-        ports.git &&
+        git &&
           hasMembers(desktop, 'readMarrovekConfig', 'writeMarrovekConfig') && {
             id: 'cloud',
             labelId: 'settings.cloud.title',
@@ -153,7 +145,7 @@ export function getSettingsSectionGroups({
               <GitCloudSettingsSection
                 desktop={desktop}
                 rootPath={projects[0]!.path}
-                git={ports.git}
+                git={git.settings}
                 cloudEnabled={cloudEnabled}
               />
             ),
@@ -163,8 +155,8 @@ export function getSettingsSectionGroups({
   ];
 }
 
-function listShown(sections: readonly (SettingsSection | false | undefined)[]): readonly SettingsSection[] {
-  return sections.filter((section) => section !== undefined && section !== false);
+function listShown(sections: readonly (SettingsSection | false | null)[]): readonly SettingsSection[] {
+  return sections.filter((section) => section !== null && section !== false);
 }
 
 function TypographySection(): ReactNode {

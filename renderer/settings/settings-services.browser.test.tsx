@@ -9,21 +9,25 @@ import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-con
 import type { TelemetryState } from '#shared/desktop/telemetry-state.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
+import { useWindowFeatures, type WindowFeatures } from '../workbench/window-features.ts';
 import { DesktopSettingsDialog } from './settings-dialog.tsx';
 import type { SettingsContext } from './settings-sections.tsx';
 
 const noop = () => {};
 
-function Settings({
-  desktop,
-  ...context
-}: {
-  readonly desktop: Partial<DesktopBridge>;
-} & Pick<SettingsContext, 'ports' | 'cloudEnabled'>): ReactNode {
+interface SettingsProps {
+  readonly desktop?: Partial<DesktopBridge>;
+  readonly features?: Partial<WindowFeatures>;
+  readonly titlebarActions?: SettingsContext['titlebarActions'];
+}
+
+function Settings({ desktop, features, titlebarActions = [] }: SettingsProps): ReactNode {
   const [activeSection, setActiveSection] = useState('general');
+  const ofWindow = useWindowFeatures();
   return (
     <DesktopSettingsDialog
-      {...context}
+      titlebarActions={titlebarActions}
+      features={{ ...ofWindow, ...features }}
       activeSection={activeSection}
       onSelectSection={setActiveSection}
       desktop={{ getBuildInfo: () => new Promise(noop), ...desktop } as DesktopBridge}
@@ -81,14 +85,22 @@ test('a change of the project’s configuration keeps what others have written m
       return { stop: noop, ready: new Promise(noop) };
     },
   };
-  const git = {
+  const settings = {
     status: { isRepo: true, branches: ['main'], remotes: ['origin'] },
     loading: false,
     error: null,
     refresh: noop,
     cloudRemote: null,
   };
-  render(<Settings desktop={desktop} ports={{ git }} />);
+  const gitOfWindow = {
+    navigation: { gitStatus: null, gitIncomingCount: 0, gitOperationLoading: false },
+    titlebar: {
+      onToggle: noop,
+      sidebarOpen: false,
+      status: { conflicts: 0, localChanges: 0, incoming: 0, outgoing: 0 },
+    },
+  };
+  render(<Settings desktop={desktop} features={{ git: { ...gitOfWindow, settings } }} />);
   await open('Git and cloud');
   const remote = page.getByRole('combobox', { name: 'Remote' });
   await expect.element(remote).toBeVisible();
@@ -129,7 +141,7 @@ test('an agent’s hook that cannot be written stays off and says so', async () 
       throw new Error('AGENT_ACTIVITY_CONFIG_CONFLICT');
     },
   };
-  render(<Settings desktop={desktop} ports={{ localAgents }} />);
+  render(<Settings desktop={desktop} features={{ localAgents }} />);
   await open('Local agents');
   await page.getByRole('checkbox', { name: 'Codex' }).click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('This could not be changed.');
@@ -156,7 +168,7 @@ test('a session of another service can only be ended', async () => {
     subscribeCloudAuthErrors: () => noop,
     onCloudSessionChange,
   };
-  render(<Settings desktop={{}} ports={{ account }} cloudEnabled />);
+  render(<Settings features={{ cloud: { enabled: true, account } }} />);
   await open('Account');
   await expect.element(page.getByText('https://old.example.org')).toBeVisible();
   expect(page.getByRole('button', { name: 'Sign in' }).elements()).toEqual([]);
@@ -170,7 +182,7 @@ test('the buttons of the title bar change places', async () => {
     { id: 'changes', label: 'Changes' },
     { id: 'terminal', label: 'Terminal' },
   ];
-  render(<Settings desktop={{}} ports={{ titlebarActions: actions }} />);
+  render(<Settings titlebarActions={actions} />);
   const changes = page.getByRole('combobox', { name: 'Changes' });
   const terminal = page.getByRole('combobox', { name: 'Terminal' });
   await terminal.selectOptions('Place 1');

@@ -32,9 +32,13 @@ export function ThemePackSettings(props: ThemePackSettingsProps): ReactNode {
   }
 
   const { diagnostics } = catalog.snapshot;
+  const { palette } = getRootThemeDefinition(props.rootThemeId);
   return (
     <div className="desktop-theme-settings-section">
-      <SettingsRow label={t('settings.appearance.themes.pack')}>
+      <SettingsRow
+        label={t('settings.appearance.themes.pack')}
+        detail={palette.kind === 'adaptive' && t(`settings.appearance.themes.${props.effectiveColorMode}`)}
+      >
         <div className="desktop-theme-pack-controls">
           <ThemePackPicker {...props} />
           <IconButton

@@ -8,6 +8,7 @@ import {
 import { usePreference } from '../preferences/preference.ts';
 import { experimentalSettings } from '../preferences/preferences.ts';
 import { useSettingsRegions, type SettingsRegionsInput } from '../settings/use-settings-regions.tsx';
+import type { WindowFeatures } from './window-features.ts';
 import { resolveWorkbenchSurface } from '../window/navigation/workbench-surfaces.ts';
 
 interface WorkbenchCompositionProps
@@ -17,6 +18,7 @@ interface WorkbenchCompositionProps
       WorkbenchNavigationState,
       'activeView' | 'onNavigate' | 'settingsOpen' | 'onOpenSettings' | 'utilitySlot'
     > {
+  readonly features: WindowFeatures;
   readonly settings: SettingsRegionsInput;
 }
 
@@ -27,6 +29,7 @@ export function WorkbenchComposition({
   settingsOpen,
   onOpenSettings,
   utilitySlot,
+  features,
   settings,
   ...body
 }: WorkbenchCompositionProps): ReactNode {
@@ -40,10 +43,11 @@ export function WorkbenchComposition({
     }),
     [enableEditorSaveStatus, enableMarkdownBlockDrag, enableMarkdownHeadingOutline],
   );
+  const { git, cloud } = features;
   const surface = resolveWorkbenchSurface({
     activeView,
-    git: null, // source control and the cloud are not built yet
-    cloudEnabled: false,
+    git: git?.navigation ?? null,
+    cloudEnabled: cloud?.enabled ?? false,
     settings: useSettingsRegions(settings),
   });
   const { availableSurfaceIds, gitEnabled, resolvedActiveView, resolvedSurface, workspaceChangeCount } =
@@ -51,6 +55,7 @@ export function WorkbenchComposition({
   const navigation = (
     <ShellNavigation
       {...{ availableSurfaceIds, gitEnabled, workspaceChangeCount }}
+      {...git?.navigation}
       {...{ onNavigate, settingsOpen, onOpenSettings, utilitySlot }}
       activeView={resolvedActiveView}
     />

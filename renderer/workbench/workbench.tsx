@@ -22,6 +22,7 @@ import { DesktopWorkspaceSwitcher } from '../projects/workspace-switcher.tsx';
 import type { WindowWorkspaces, WindowWorkspacesState } from '../projects/window-workspaces.ts';
 import { WorkbenchComposition } from './workbench-composition.tsx';
 import type { WorkbenchSurfaceId } from '../window/navigation/workbench-surfaces.ts';
+import { useWindowFeatures } from './window-features.ts';
 import './workbench.css';
 
 interface WorkbenchProps {
@@ -44,13 +45,19 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const [feedbackOpen, setFeedbackOpen] = useState(false);
   const projectEntry = useProjectEntryFlow();
   const { report } = workspaces;
-  /** Terminals and source control are not built yet, so they have no buttons. */
-  const titlebar = { t, placement: 'titlebar', terminal: null, changes: null } as const;
+  const features = useWindowFeatures();
+  const titlebar = {
+    t,
+    placement: 'titlebar',
+    terminal: features.terminals?.titlebar ?? null,
+    changes: features.git?.titlebar ?? null,
+  } as const;
   const settings = {
     desktop,
     projects: shown.workspace.folders.map(({ workspace }) => workspace),
     onUnlinkWorkspace: workspaces.forgetProject,
-    ports: { titlebarActions: listTitlebarActions(titlebar) },
+    titlebarActions: listTitlebarActions(titlebar),
+    features,
     activeSection: settingsSection,
     onSelectSection: setSettingsSection,
   };
@@ -61,6 +68,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
           actions={buildTitlebarActionGroups({
             context: titlebar,
             settings: usePreference(titlebarActionsSettings),
+            updateButton: features.updates?.titlebarButton,
           })}
           context={
             <>
@@ -132,6 +140,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
                   }
                   activeView={activeView}
                   onNavigate={setActiveView}
+                  features={features}
                   settings={settings}
                   settingsOpen={settingsOpen}
                   onOpenSettings={() => setSettingsOpen(true)}
@@ -146,6 +155,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
                 />
               </NavigationToolbarHostContext>
             </div>
+            {features.rightSidebar}
           </div>
         </div>
       </div>

@@ -120,7 +120,7 @@ export function createBrowserPage(
     },
     send: (channel: string, payload: Wire, ports?: readonly Port[]) =>
       links.send(page, channel, payload, ports),
-    capture: async (area: Rect, size: Size) => capturePage(await place.promise, area, size),
+    capture: async (area: Rect, size: Size) => capturePage(await place.promise, run, area, size),
     pointer: (input: PointerInput) => inBackground(() => pointer.send(input)),
     claimKeys: (keys: readonly KeyPress[], listener: (key: KeyPress) => void) =>
       claimKeys(page, keys, listener),

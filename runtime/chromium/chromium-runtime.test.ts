@@ -105,6 +105,22 @@ test('a press on a view can be taken from it and given to the page below', async
   expect(Buffer.from(picture!).readUInt32BE(16)).toBe(50); // the width in the header of a PNG file
 });
 
+test('a picture shows the part of the page that was asked for', async () => {
+  const { page, window, run } = await desktop.open();
+  window.act('show');
+  await run(`document.body.style.background = 'linear-gradient(to right, red 60px, blue 60px) fixed'`);
+  const picture = await page.capture({ x: 40, y: 20, width: 40, height: 80 }, { width: 10, height: 20 });
+  const colors = await run(`(async () => {
+    const bytes = Uint8Array.fromBase64('${Buffer.from(picture!).toString('base64')}');
+    const image = await createImageBitmap(new Blob([bytes]));
+    const canvas = new OffscreenCanvas(image.width, image.height).getContext('2d');
+    canvas.drawImage(image, 0, 0);
+    const at = (x) => [...canvas.getImageData(x, 10, 1, 1).data].join();
+    return [image.width, image.height, at(2), at(7)];
+  })()`);
+  expect(colors).toEqual([10, 20, '255,0,0,255', '0,0,255,255']);
+});
+
 test('when the browser dies, its windows come back', async () => {
   const { page, window } = await desktop.open();
   const told: string[] = [];

@@ -7,19 +7,32 @@ import type { BridgeContext } from './native-paths.ts';
 /** A page that is not drawn never answers. */
 const PICTURE_MS = 2000;
 
-/** PNG bytes; null when nothing can be drawn. */
-export async function capturePage(place: PagePlace, area: Rect, size: Size): Promise<Uint8Array | null> {
+/**
+ * PNG bytes; null when nothing can be drawn. The part is cut out by a script: to take a picture of a part alone, the
+ * browser would lay just that part over the whole window, where the user sees it.
+ *
+ * @param run Evaluates in the page, in the world of the runtime's own scripts.
+ */
+export async function capturePage(
+  place: PagePlace,
+  run: (expression: string) => Promise<string>,
+  area: Rect,
+  size: Size,
+): Promise<Uint8Array | null> {
   if (!place.isVisible()) return null;
   const { x, y } = place.area();
-  const picture = place.session.send('Page.captureScreenshot', {
-    format: 'png',
-    clip: { ...area, x: x + area.x, y: y + area.y, scale: scaleFor(area, size) },
-  });
+  const capture = async () => {
+    const { data } = await place.session.send('Page.captureScreenshot', {
+      format: 'png',
+      optimizeForSpeed: true,
+    });
+    return run(cutScript(data, { ...area, x: x + area.x, y: y + area.y }, size));
+  };
   const timer = Promise.withResolvers<null>();
   const timeout = setTimeout(timer.resolve, PICTURE_MS, null);
   try {
-    const answer = await Promise.race([picture, timer.promise]);
-    return answer && Buffer.from(answer.data, 'base64');
+    const picture = await Promise.race([capture(), timer.promise]);
+    return picture === null ? null : Buffer.from(picture, 'base64');
   } catch {
     return null; // the page has gone meanwhile
   } finally {
@@ -27,11 +40,17 @@ export async function capturePage(place: PagePlace, area: Rect, size: Size): Pro
   }
 }
 
-/** The browser rounds both sides of the picture: the middle of the scales that give exactly this size. */
-function scaleFor(area: Rect, size: Size): number {
-  const least = Math.max((size.width - 0.5) / area.width, (size.height - 0.5) / area.height);
-  const most = Math.min((size.width + 0.5) / area.width, (size.height + 0.5) / area.height);
-  return (least + most) / 2;
+function cutScript(picture: string, { x, y, width, height }: Rect, size: Size): string {
+  const part = [x, y, width, height].map((length) => `${length} * devicePixelRatio`).join();
+  return `(async () => {
+    const whole = new Blob([Uint8Array.fromBase64('${picture}')]);
+    const part = await createImageBitmap(whole, ${part}, {
+      resizeWidth: ${size.width}, resizeHeight: ${size.height}, resizeQuality: 'high',
+    });
+    const canvas = new OffscreenCanvas(part.width, part.height);
+    canvas.getContext('bitmaprenderer').transferFromImageBitmap(part);
+    return new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer()).toBase64();
+  })()`;
 }
 
 /** Scripts cannot see the sheet, and no policy of the page applies to it. */

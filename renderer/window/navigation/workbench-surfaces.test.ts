@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { resolveWorkbenchSurface } from './workbench-surfaces.ts';
 
 const settings = { sidebar: 'pages', main: 'page' };
-const git = { activeGitStatus: null, gitIncomingCount: 0, gitOperationLoading: false };
+const git = { gitStatus: null, gitIncomingCount: 0, gitOperationLoading: false };
 
 test.each([
   ['data', 'data', null],

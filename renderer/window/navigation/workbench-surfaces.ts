@@ -10,9 +10,9 @@ export interface WorkbenchSurfaceRegions {
 }
 
 /** What source control tells the window. */
-interface WorkbenchGitState {
+export interface WorkbenchGitState {
   /** Null until the repository has been read. */
-  readonly activeGitStatus: WorkspaceGitStatus | null;
+  readonly gitStatus: WorkspaceGitStatus | null;
   readonly gitIncomingCount: number;
   readonly gitOperationLoading: boolean;
 }
@@ -43,6 +43,6 @@ export function resolveWorkbenchSurface(input: WorkbenchSurfaceInput): Workbench
     gitEnabled: git !== null,
     resolvedActiveView: showsSettings ? 'settings' : 'data',
     resolvedSurface: showsSettings ? settings : null,
-    workspaceChangeCount: git?.activeGitStatus?.entries.length ?? 0,
+    workspaceChangeCount: git?.gitStatus?.entries.length ?? 0,
   };
 }

@@ -20,7 +20,7 @@ interface TitlebarActionEntry {
 }
 
 /** A tool that a title bar action opens and closes. */
-interface ToggledTool {
+export interface ToggledTool {
   readonly onToggle: () => void;
   readonly sidebarOpen: boolean;
 }

@@ -18,7 +18,10 @@ export interface EditorPaneHandleProps extends Omit<
   readonly onClose: () => void;
 }
 
-/** Three dots at the top of a pane: a click opens its menu, and a drag moves it beside another pane. */
+/**
+ * Three dots at the top of a pane: a click opens its menu, and a drag moves it beside another pane. The name of the
+ * document tells several panes apart.
+ */
 export function EditorPaneHandle({
   pane,
   paneCount,
@@ -39,7 +42,7 @@ export function EditorPaneHandle({
     editorLabel === null
       ? t('editor.panes.actions')
       : t('editor.panes.actionsFor', { name: bidiIsolate(editorLabel) });
-  const label = canMove ? t('editor.panes.dragToMove') : actions;
+  const label = canMove ? [editorLabel, t('editor.panes.dragToMove')].filter(Boolean).join('\n') : actions;
   const onPointerUp = (event: PointerEvent): void => {
     if (!canMove || event.button !== 0 || paneMove.end(event) !== 'drag') return;
     dragged.current = true; // ignore the click that follows the drag
@@ -56,6 +59,7 @@ export function EditorPaneHandle({
         title={label}
         aria-haspopup="menu"
         aria-expanded={actionsOpen}
+        onPointerEnter={(event) => canMove && paneMove.prepare(event)}
         onPointerDown={(event) => canMove && event.button === 0 && paneMove.start(event, pane.id)}
         onPointerMove={paneMove.move}
         onPointerUp={onPointerUp}
@@ -69,6 +73,7 @@ export function EditorPaneHandle({
         <span />
         <span />
         <span />
+        {canMove && editorLabel !== null && <bdi>{editorLabel}</bdi>}
       </button>
       <EditorPaneMenu
         {...menu}

@@ -1,8 +1,10 @@
 import { useState, type ReactNode } from 'react';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '../../fixtures/render.tsx';
+import { connectNativeSurfaces } from '../../kit/overlays/native-surfaces.ts';
 import '../../kit/styles/index.css';
+import { EditorFindHost } from '../../viewers/find/editor-find-host.tsx';
 import { EditorSplitView } from './editor-split-view.tsx';
 import * as transitions from './editor-workbench-state.ts';
 
@@ -25,7 +27,7 @@ function openTwo() {
             label === 'page' ? (
               <iframe title="page" sandbox="" srcDoc="" onLoad={() => void (loads += 1)} />
             ) : (
-              label
+              <EditorFindHost documentId={label}>{label} begins</EditorFindHost>
             )
           }
           onClosePane={(id) => setState(transitions.closePane(state, id))}
@@ -64,4 +66,35 @@ test('a document goes on undisturbed wherever its pane is moved', async () => {
   expect(document.querySelectorAll('.desktop-editor-pane')).toHaveLength(1);
   await new Promise(requestAnimationFrame);
   expect(loads()).toBe(1);
+});
+
+test('several panes say whose they are, and a dragged one shows its picture', async () => {
+  const picture = { dataUrl: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=', width: 10, height: 10 };
+  connectNativeSurfaces({
+    setNativeSurfaceOccluded() {},
+    setNativeSurfacePointerPassthrough() {},
+    setNativeSurfacePointerRoutingRegions() {},
+    onNativeSurfacePointerHover: () => () => {},
+    capturePanePreview: async () => picture,
+  });
+  onTestFinished(() => connectNativeSurfaces(undefined));
+  openTwo();
+  const handle = handleOf('b').element();
+  expect(handle).toHaveTextContent('b');
+  const text = document.createRange();
+  text.selectNodeContents(page.getByText('b begins').element());
+  expect(text.getBoundingClientRect().top).toBeGreaterThan(handle.getBoundingClientRect().bottom);
+
+  const shown: (string | undefined)[] = [];
+  const observer = new MutationObserver(() =>
+    shown.push(document.querySelector<HTMLImageElement>('.desktop-editor-pane-drag-preview > img')?.src),
+  );
+  observer.observe(document.body, { childList: true, subtree: true });
+  await userEvent.dragAndDrop(handleOf('b'), pane('page'));
+  observer.disconnect();
+  expect(shown).toContain(picture.dataUrl);
+
+  await handleOf('page').click();
+  await page.getByRole('menuitem', { name: 'Close pane' }).click();
+  await expect.element(page.getByRole('button', { name: /Actions for .*b/ })).not.toHaveTextContent('b');
 });

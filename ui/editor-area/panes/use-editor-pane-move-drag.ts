@@ -1,7 +1,10 @@
 import { useMemo, useRef, useState, type PointerEvent } from 'react';
+import type { PanePreview } from '#shared/windows/window-bridge.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { getDesktopOverlayRoot } from '../../kit/overlays/desktop-overlay-portal.tsx';
 import {
   acquireNativeSurfaceDragLease,
+  capturePanePreview,
   createNativeSurfaceLeaseId,
   type NativeSurfaceLease,
 } from '../../kit/overlays/native-surfaces.ts';
@@ -22,6 +25,8 @@ export interface EditorPaneDropIntent {
 export interface EditorPaneMove {
   readonly dragging: boolean;
   readonly dropIntent: EditorPaneDropIntent | null;
+  /** The pointer has come to a handle: the picture that a drag shows is taken before anything moves. */
+  readonly prepare: (event: PointerEvent) => void;
   readonly start: (event: PointerEvent<HTMLElement>, paneId: string) => void;
   readonly move: (event: PointerEvent) => void;
   /** Tells whether it was a drag, or only a press on the handle. */
@@ -33,7 +38,8 @@ export interface EditorPaneMove {
 interface MoveGesture {
   readonly handle: HTMLElement;
   readonly paneId: string;
-  readonly pane: HTMLElement | null;
+  readonly pane: HTMLElement;
+  readonly picture: ReturnType<typeof capturePanePreview>;
   readonly pointerId: number;
   readonly originX: number;
   readonly originY: number;
@@ -48,6 +54,7 @@ const EDITOR_PANE_MOVE_THRESHOLD_PX = 5;
 export function useEditorPaneMoveDrag(onMovePane: EditorWorkbench['movePane']): EditorPaneMove {
   const { direction: textDirection } = useLocalization();
   const gesture = useRef<MoveGesture | null>(null);
+  const picture = useRef<MoveGesture['picture']>(Promise.resolve(null));
   const [dragging, setDragging] = useState(false);
   const [dropIntent, setDropIntent] = useState<EditorPaneDropIntent | null>(null);
 
@@ -60,7 +67,7 @@ export function useEditorPaneMoveDrag(onMovePane: EditorWorkbench['movePane']): 
     const { handle, pane, pointerId, drag } = current;
     if (drag) {
       document.body.classList.remove('desktop-editor-pane-dragging');
-      delete pane?.dataset['moveSource'];
+      delete pane.dataset['moveSource'];
       drag.preview.remove();
       drag.nativeLease.release();
     }
@@ -69,11 +76,15 @@ export function useEditorPaneMoveDrag(onMovePane: EditorWorkbench['movePane']): 
   });
   useInteractionFinish({ finish });
 
+  const prepare = useStableEventCallback(({ currentTarget }: PointerEvent) => {
+    if (!gesture.current) picture.current = capturePanePreview(findPane(currentTarget));
+  });
   const start = useStableEventCallback((event: PointerEvent<HTMLElement>, paneId: string) => {
     finish();
     const { currentTarget: handle, pointerId, clientX: originX, clientY: originY } = event;
-    const pane = handle.closest<HTMLElement>('[data-editor-pane-id]');
-    gesture.current = { handle, paneId, pane, pointerId, originX, originY, drag: null, intent: null };
+    const pane = findPane(handle);
+    const origin = { pointerId, originX, originY };
+    gesture.current = { handle, paneId, pane, picture: picture.current, ...origin, drag: null, intent: null };
     handle.setPointerCapture(pointerId);
   });
   const move = useStableEventCallback((event: PointerEvent) => {
@@ -85,10 +96,15 @@ export function useEditorPaneMoveDrag(onMovePane: EditorWorkbench['movePane']): 
     if (!current.drag) {
       const kind = 'editor-pane-move';
       const nativeLease = acquireNativeSurfaceDragLease(kind, createNativeSurfaceLeaseId(kind));
-      current.drag = { preview: createPreview(current.pane), nativeLease };
+      const preview = createPreview(current.pane);
+      current.drag = { preview, nativeLease };
       document.body.classList.add('desktop-editor-pane-dragging');
-      if (current.pane) current.pane.dataset['moveSource'] = 'true';
       setDragging(true);
+      void current.picture.then((taken) => {
+        if (gesture.current !== current) return;
+        if (taken) preview.append(createPicture(taken));
+        current.pane.dataset['moveSource'] = 'true';
+      });
     }
     current.drag.preview.style.translate = `${clientX}px ${clientY}px`;
     const intent = findDropIntent(clientX, clientY, current.paneId);
@@ -110,9 +126,13 @@ export function useEditorPaneMoveDrag(onMovePane: EditorWorkbench['movePane']): 
   const cancel = useStableEventCallback(() => void finish());
 
   return useMemo(
-    () => ({ dragging, dropIntent, start, move, end, cancel, lostCapture: cancel }),
-    [dragging, dropIntent, start, move, end, cancel],
+    () => ({ dragging, dropIntent, prepare, start, move, end, cancel, lostCapture: cancel }),
+    [dragging, dropIntent, prepare, start, move, end, cancel],
   );
+}
+
+function findPane(handle: Element): HTMLElement {
+  return handle.closest<HTMLElement>('[data-editor-pane-id]')!;
 }
 
 function findDropIntent(x: number, y: number, sourcePaneId: string): EditorPaneDropIntent | null {
@@ -127,10 +147,14 @@ function isSameIntent(one: EditorPaneDropIntent | null, other: EditorPaneDropInt
 }
 
 /** A small sheet with the document's name, below the pointer. */
-function createPreview(pane: HTMLElement | null): HTMLElement {
+function createPreview({ dataset }: HTMLElement): HTMLElement {
   const preview = document.createElement('div');
   preview.className = 'desktop-editor-pane-drag-preview';
-  preview.textContent = pane?.dataset['editorLabel'] ?? '';
-  (pane?.closest('.app-shell') ?? document.body).append(preview);
+  preview.append(Object.assign(document.createElement('bdi'), { textContent: dataset['editorLabel'] ?? '' }));
+  getDesktopOverlayRoot(document).append(preview);
   return preview;
+}
+
+function createPicture({ dataUrl, width, height }: PanePreview): HTMLElement {
+  return Object.assign(new Image(width, height), { src: dataUrl, alt: '' });
 }

@@ -1,4 +1,4 @@
-import type { WindowBridge } from '#shared/windows/window-bridge.ts';
+import type { PanePreview, WindowBridge } from '#shared/windows/window-bridge.ts';
 
 /*
  * Web embeds and plug-in views lie over the page as views of their own: nothing in the page can be drawn above them, and
@@ -13,6 +13,7 @@ export type NativeSurfacePort = Pick<
   | 'setNativeSurfacePointerPassthrough'
   | 'setNativeSurfacePointerRoutingRegions'
   | 'onNativeSurfacePointerHover'
+  | 'capturePanePreview'
 >;
 
 export interface NativeSurfaceLease {
@@ -143,6 +144,12 @@ export function getNativeSurfaceEdgeChrome(): readonly DOMRectReadOnly[] {
 /** Tells which region the pointer is over while a native view lies between. */
 export function subscribeNativeSurfaceHover(listener: (regionId: number | null) => void): () => void {
   return port?.onNativeSurfacePointerHover(({ regionId }) => listener(regionId)) ?? (() => {});
+}
+
+/** A small picture of what the user sees there, native views included; null when there is none. */
+export async function capturePanePreview(pane: Element): Promise<PanePreview | null> {
+  const { x, y, width, height } = pane.getBoundingClientRect();
+  return port?.capturePanePreview({ x, y, width, height }).catch(() => null) ?? null;
 }
 
 function createLeaseCounter(report: (held: boolean) => void) {

@@ -1,10 +1,13 @@
+/** Browsers that do not know the word pass over it inside `:is()`; their lists keep Escape to themselves. */
+const OPEN_LIST = ':is(select:open)';
+
 /**
- * Dialogs and popovers need no registry: the last one in the document lies on top. Only it answers to Escape and
- * keeps the focus.
+ * Dialogs, popovers and lists need no registry: the last one in the document lies on top. Only it answers to Escape
+ * and keeps the focus.
  */
 export function isTopmostOverlay(overlay: Element): boolean {
   const overlays = overlay.ownerDocument.querySelectorAll(
-    '[data-desktop-dialog-root="true"], [data-desktop-popover="true"]',
+    `[data-desktop-dialog-root="true"], [data-desktop-popover="true"], ${OPEN_LIST}`,
   );
   return overlays[overlays.length - 1] === overlay;
 }

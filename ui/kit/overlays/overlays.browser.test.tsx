@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { Button } from '../controls/button.tsx';
 import { SegmentedControl } from '../controls/choice.tsx';
+import { Select } from '../controls/field.tsx';
 import { render } from '../../fixtures/render.tsx';
 import '../styles/index.css';
 import { AnchoredMenu } from './anchored-menu.tsx';
@@ -98,6 +99,24 @@ test('a dialog keeps the focus, and gives it back when it closes', async () => {
   expect(focused()).toBe('More'); // only the upper one has closed
   await press('{Escape}');
   expect(focused()).toBe('Open');
+});
+
+test('Escape closes the list of a dialog before the dialog', async () => {
+  const onClose = vi.fn();
+  render(
+    <TestDialog name="theme" onClose={onClose}>
+      <Select aria-label="Theme">
+        <option>Neutral</option>
+        <option>Warm</option>
+      </Select>
+    </TestDialog>,
+  );
+  const list = page.getByRole('combobox');
+  await list.click();
+  await press('{ArrowDown}{Escape}');
+  expect([onClose.mock.calls.length, list.element()]).toEqual([0, document.activeElement]);
+  await press('{Escape}');
+  expect(onClose).toHaveBeenCalledOnce();
 });
 
 test('the Tab key stays in a dialog that ends with radio buttons', async () => {
@@ -245,6 +264,7 @@ test('native views make room for what lies on top, and for edges that are dragge
     setNativeSurfacePointerRoutingRegions:
       vi.fn<NativeSurfacePort['setNativeSurfacePointerRoutingRegions']>(),
     onNativeSurfacePointerHover: () => () => {},
+    capturePanePreview: async () => null,
   };
   connectNativeSurfaces(port);
   function Edge({ left }: { readonly left: number }): ReactNode {

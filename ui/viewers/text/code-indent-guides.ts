@@ -8,6 +8,9 @@ import {
   type ViewUpdate,
 } from '@codemirror/view';
 
+/** No text that people read is indented by more characters; each level costs an element. */
+const MAX_INDENTATION = 80;
+
 const guide = Decoration.mark({ class: 'codeIndentGuide' });
 
 /** Marks the character at the start of every level of indentation in the visible lines. */
@@ -35,7 +38,7 @@ export function getIndentGuideCharacterOffsets(
 ): readonly number[] {
   if (indentUnit <= 0 || tabSize <= 0) return [];
   const ends: number[] = []; // the column behind each character of the indentation
-  for (const character of line) {
+  for (const character of line.slice(0, MAX_INDENTATION)) {
     const column = ends.at(-1) ?? 0;
     if (character === ' ') ends.push(column + 1);
     else if (character === '\t') ends.push((Math.floor(column / tabSize) + 1) * tabSize);

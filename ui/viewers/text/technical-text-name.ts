@@ -11,7 +11,6 @@ const TECHNICAL_ENDINGS = [
   '.jsx',
   '.css',
   '.html',
-  '.md',
 ];
 
 /** Such a text is read by programs too: it runs from left to right, in a font for code. */

@@ -146,18 +146,52 @@ test('finds and replaces from the keyboard, and undo takes it back', async () =>
   await expect.element(result).toHaveTextContent('1 of 2');
 });
 
+test.each([TextViewProseEditor, TextViewCodeEditor])(
+  'Tab indents, and after Escape it leaves',
+  async (Editor) => {
+    const { view } = open('rose', Editor);
+    view.focus();
+    await userEvent.keyboard('{Tab}{Tab}{Shift>}{Tab}{/Shift}a ');
+    expect(view.state.doc.toString()).toBe('  a rose');
+    await userEvent.keyboard('{Escape}{Tab}');
+    expect(view.hasFocus).toBe(false);
+  },
+);
+
 test.each([
   ['one line of 5 MB', 'x = "y"; '.repeat(560_000)],
   ['200,000 lines', 'x = 1;\n'.repeat(200_000)],
-])('%s can be edited', async (_, content) => {
+  ['5,000 pairs of direction marks', '\u202e\u2066'.repeat(5000)],
+  ['8,000 control characters', '\u0001'.repeat(8000)],
+  ['an indentation of a million spaces', `${' '.repeat(1_000_000)}x`],
+  ['letters below a heap of accents', `${`e${'\u0301'.repeat(20)}`.repeat(10)}\n`.repeat(3000)],
+])('%s can be edited and searched', async (_, content) => {
   for (const Editor of [TextViewCodeEditor, TextViewProseEditor]) {
-    const document = open(content, Editor, 'a.js');
+    const document = open(content, Editor, Editor === TextViewProseEditor ? 'a.txt' : 'a.js');
     const { view } = document;
     await frames();
     view.focus();
     await userEvent.keyboard('{Control>}{End}{/Control}!');
+    await userEvent.keyboard(`{Control>}f{/Control}${content.trim()[0]}`);
+    await frames();
     expect(view.state.doc.length).toBe(content.length + 1);
     expect(view.contentDOM.textContent.length).toBeLessThan(100_000);
+    expect(view.contentDOM.querySelectorAll('*').length).toBeLessThan(4000); // each costs time at every key
+    expect(view.plugin(textViewViewportLayout)!.layout.snapshot().faulted).toBe(false);
     document.hide();
   }
+});
+
+test('each line runs as its first letter does', () => {
+  const lines = {
+    'שלום world': 'rtl',
+    'hello עולם': 'ltr',
+    '1. «مرحبا» 2': 'rtl',
+    𞤀𞤣𞤤𞤢𞤥: 'rtl',
+    '\u200fC++ ו-C': 'rtl', // a mark that somebody has put there for this
+    '123': 'ltr',
+  };
+  const { view } = open(Object.keys(lines).join('\n'));
+  const drawn = [...view.contentDOM.querySelectorAll('.cm-line')];
+  expect(drawn.map((line) => getComputedStyle(line).direction)).toEqual(Object.values(lines));
 });

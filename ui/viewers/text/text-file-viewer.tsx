@@ -16,7 +16,8 @@ export default function TextFileViewer({
   canEdit,
 }: PresetViewerRenderContext): ReactNode {
   const [model, setModel] = useState<TextViewDocumentModel | null>(null);
-  const Editor = format.defaultViewer === 'plain-text' ? TextViewProseEditor : TextViewCodeEditor;
+  const isProse = ['plain-text', 'markdown-editor'].includes(format.defaultViewer);
+  const Editor = isProse ? TextViewProseEditor : TextViewCodeEditor;
   const render = (text: string, controls: TextEditorControls): ReactNode => (
     <>
       {model && hasConflictMarkers(text) && <Conflicts model={model} canEdit={canEdit} />}

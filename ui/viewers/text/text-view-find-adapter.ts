@@ -1,6 +1,6 @@
 import { SearchCursor } from '@codemirror/search';
-import { StateEffect, StateField, type Extension } from '@codemirror/state';
-import { Decoration, EditorView, type DecorationSet } from '@codemirror/view';
+import { StateEffect, type Extension } from '@codemirror/state';
+import { Decoration, EditorView, ViewPlugin, type DecorationSet } from '@codemirror/view';
 import { scrollTextViewIntoView } from './navigation-intent.ts';
 import {
   NOTHING_FOUND,
@@ -14,22 +14,59 @@ interface Match {
   readonly to: number;
 }
 
-const setHighlights = StateEffect.define<{ readonly matches: readonly Match[]; readonly current: number }>();
+interface Matches {
+  /** From the top, without overlaps. */
+  readonly all: readonly Match[];
+  readonly current: number;
+}
+
+/** More than a page of text can hold in letters that one looks for. */
+const MAX_HIGHLIGHTS = 2000;
+
+const setMatches = StateEffect.define<Matches>();
 const match = Decoration.mark({ class: 'cm-editor-find-match' });
 const currentMatch = Decoration.mark({ class: 'cm-editor-find-match cm-editor-find-match--current' });
 
-const highlights = StateField.define<DecorationSet>({
-  create: () => Decoration.none,
-  update(marks, transaction) {
-    const effect = transaction.effects.findLast((each) => each.is(setHighlights));
-    if (!effect) return marks.map(transaction.changes);
-    const { matches, current } = effect.value;
-    return Decoration.set(
-      matches.map(({ from, to }, index) => (index === current ? currentMatch : match).range(from, to)),
-    );
-  },
-  provide: (field) => EditorView.decorations.from(field),
-});
+/** Marks what is drawn: a long text can have a million matches. */
+const highlights = ViewPlugin.define(
+  () => ({
+    matches: { all: [], current: -1 } as Matches,
+    marks: Decoration.none,
+    update({ changes, docChanged, viewportChanged, transactions, view }) {
+      const effects = transactions.flatMap((each) => each.effects);
+      const found = effects.findLast((each) => each.is(setMatches));
+      if (found) this.matches = found.value;
+      // After a change the matches are looked for again.
+      if (docChanged) this.marks = this.marks.map(changes);
+      else if (found || viewportChanged) this.marks = markMatches(this.matches, view);
+    },
+  }),
+  { decorations: ({ marks }) => marks },
+);
+
+function markMatches({ all, current }: Matches, { visibleRanges }: EditorView): DecorationSet {
+  const marks = visibleRanges.flatMap(({ from, to }) => {
+    const first = findMatch(all, from);
+    const end = findMatch(all, to);
+    const middle = first <= current && current < end ? current : (first + end) >> 1;
+    const start = Math.max(first, middle - MAX_HIGHLIGHTS / 2);
+    return all
+      .slice(start, Math.min(end, start + MAX_HIGHLIGHTS))
+      .map((found, index) => (start + index === current ? currentMatch : match).range(found.from, found.to));
+  });
+  return Decoration.set(marks);
+}
+
+/** The first match that ends after the position. */
+function findMatch(matches: readonly Match[], position: number): number {
+  let from = 0;
+  for (let to = matches.length; from < to;) {
+    const middle = (from + to) >> 1;
+    if (matches[middle]!.to > position) to = middle;
+    else from = middle + 1;
+  }
+  return from;
+}
 
 /** Finds plain text, in any letter case, in one text view. */
 export class TextViewFindAdapter implements EditorFindAdapter {
@@ -142,10 +179,10 @@ export class TextViewFindAdapter implements EditorFindAdapter {
     const target = reveal ? this.#matches[this.#current] : undefined;
     const view = this.#view;
     view?.dispatch({
-      effects: setHighlights.of({ matches: this.#matches, current: this.#current }),
+      effects: setMatches.of({ all: this.#matches, current: this.#current }),
       ...(target && { selection: { anchor: target.from, head: target.to } }),
     });
-    if (view && target) scrollTextViewIntoView(view, target.from, { y: 'center' });
+    if (view && target) scrollTextViewIntoView(view, view.state.selection.main, { y: 'center' });
   }
 
   #result(): EditorFindResult {

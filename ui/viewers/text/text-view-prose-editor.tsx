@@ -1,4 +1,4 @@
-import { defaultKeymap } from '@codemirror/commands';
+import { defaultKeymap, indentWithTab } from '@codemirror/commands';
 import { RangeSetBuilder, type Extension } from '@codemirror/state';
 import {
   Decoration,
@@ -13,6 +13,7 @@ import {
 import { useMemo, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import './prose-editor.css';
+import { findTextDirection } from './text-direction.ts';
 import { isTechnicalTextName } from './technical-text-name.ts';
 import { useTextLabel } from './use-text-label.ts';
 import { useTextView, type TextViewProps } from './use-text-view.ts';
@@ -21,7 +22,7 @@ const textEditing: Extension = [
   drawSelection(),
   dropCursor(),
   EditorView.lineWrapping,
-  keymap.of(defaultKeymap),
+  keymap.of([indentWithTab, ...defaultKeymap]),
 ];
 
 /** Edits a text that people write for people: wrapped lines, and nothing beside them. */
@@ -51,7 +52,10 @@ export function TextViewProseEditor(props: TextViewProps): ReactNode {
   );
 }
 
-const ownDirection = Decoration.line({ attributes: { dir: 'auto' } });
+const lineDirections = {
+  ltr: Decoration.line({ attributes: { dir: 'ltr' } }),
+  rtl: Decoration.line({ attributes: { dir: 'rtl' } }),
+};
 
 /** Each line runs as its first letters do. */
 const ownLineDirections: Extension = [
@@ -70,8 +74,8 @@ const ownLineDirections: Extension = [
 function markLines({ state, viewport }: EditorView): DecorationSet {
   const builder = new RangeSetBuilder<Decoration>();
   for (let position = viewport.from; position <= viewport.to;) {
-    const { from, to } = state.doc.lineAt(position);
-    builder.add(from, from, ownDirection);
+    const { from, to, text } = state.doc.lineAt(position);
+    builder.add(from, from, lineDirections[findTextDirection(text)]);
     position = to + 1;
   }
   return builder.finish();

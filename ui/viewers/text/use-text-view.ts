@@ -1,6 +1,6 @@
 import { historyKeymap } from '@codemirror/commands';
 import { Compartment, EditorState, type Extension } from '@codemirror/state';
-import { EditorView, highlightSpecialChars, keymap } from '@codemirror/view';
+import { EditorView, keymap } from '@codemirror/view';
 import { useEffectEvent, useLayoutEffect, useRef, useState, type RefObject } from 'react';
 import { subscribeTypographyChanges } from '../../appearance/typography-changes.ts';
 import { isDataResourceUri } from '../../core/data-resource-path.ts';
@@ -16,6 +16,8 @@ import {
 } from '../../documents/editing/text-view-document-model.ts';
 import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
 import { TextViewFindAdapter } from './text-view-find-adapter.ts';
+import { specialCharacters } from './special-characters.ts';
+import './text-view.css';
 import { recallTextPlace, rememberTextPlace } from './text-places.ts';
 import { textViewViewportLayout } from './viewport-layout.ts';
 
@@ -48,7 +50,7 @@ const textViewing: Extension = [
   EditorView.clipboardInputFilter.of((text) => text.replaceAll('\0', '')),
   EditorView.editorAttributes.of({ 'data-mv-selection-renderer': 'drawn' }),
   EditorView.contentAttributes.of({ tabindex: '0' }), // the keyboard scrolls also what it can't edit
-  highlightSpecialChars(),
+  specialCharacters,
   keymap.of(historyKeymap),
   textViewViewportLayout,
 ];

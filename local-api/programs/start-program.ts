@@ -1,0 +1,126 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { Readable, Writable } from 'node:stream';
+import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises';
+import { resolveProcessInvocation, type Environment } from './process-invocation.ts';
+
+export interface ProgramOptions {
+  readonly folder?: string | undefined;
+  /** That of this process unless given. */
+  readonly environment?: Environment | undefined;
+  /** Between the request to end and the end by force. Git, for one, removes what it has half done. */
+  readonly mercyMs?: number;
+  /** When it ends by itself, what it has started may go on: a keeper of passwords, for instance. */
+  readonly leavesOthers?: boolean;
+}
+
+export interface RunningProgram {
+  readonly stdin: Writable;
+  readonly stdout: Readable;
+  readonly stderr: Readable;
+  /** When it has ended and its output has been read. Fails when it could not be started. */
+  readonly ended: Promise<ProgramEnd>;
+  /** Ends it with all that it has started. */
+  end(): void;
+}
+
+export interface ProgramEnd {
+  /** Null when a signal ended it. */
+  readonly code: number | null;
+  readonly signal: NodeJS.Signals | null;
+}
+
+const MERCY_MS = 5_000;
+const LAST_WORDS_MS = 250;
+
+/** What this process does at its own end for each program that still runs. */
+const leavings = new Set<() => void>();
+
+/** Starts a program without a shell and without a terminal. It does not outlive this process. */
+export function startProgram(
+  file: string,
+  args: readonly string[],
+  { folder, environment = process.env, mercyMs = MERCY_MS, leavesOthers = false }: ProgramOptions = {},
+): RunningProgram {
+  const invocation = resolveProcessInvocation(file, args, { env: environment });
+  const child = spawn(invocation.file, invocation.args, {
+    ...invocation.options,
+    cwd: folder,
+    env: environment,
+    stdio: ['pipe', 'pipe', 'pipe'],
+    windowsHide: true,
+    // A session of its own has no terminal, and can be ended as a whole.
+    detached: process.platform !== 'win32',
+  });
+  child.stdin.on('error', () => {}); // it may end without reading
+
+  const closed = new Promise((resolve) => void child.once('close', resolve));
+  const forced = Promise.withResolvers<void>();
+  let state: 'running' | 'ending' | 'ended' = 'running';
+  let mercy: NodeJS.Timeout | undefined;
+
+  function end(): void {
+    if (state !== 'running') return;
+    state = 'ending';
+    if (mercyMs > 0) signalFamily(child.pid, 'SIGTERM');
+    mercy = setTimeout(() => {
+      signalFamily(child.pid, 'SIGKILL');
+      forced.resolve();
+    }, mercyMs);
+  }
+
+  async function waitForEnd(): Promise<ProgramEnd> {
+    const leave = () => endWithoutWaiting(child.pid, mercyMs);
+    if (leavings.size === 0) process.on('exit', leaveAll);
+    leavings.add(leave);
+    try {
+      const [code, signal] = (await once(child, 'exit')) as [number | null, NodeJS.Signals | null];
+      if (state === 'ending') await Promise.race([closed, forced.promise]); // its family may still tidy up
+      // One of the family may hold the output open for ever. What the program itself has said arrives by the next turn.
+      await Promise.race([closed, delay(LAST_WORDS_MS).then(() => nextTurn())]);
+      if (state === 'ending' || !leavesOthers) signalFamily(child.pid, 'SIGKILL');
+      return { code, signal };
+    } finally {
+      state = 'ended'; // its id may soon belong to another program
+      clearTimeout(mercy);
+      child.stdout.destroy();
+      child.stderr.destroy();
+      leavings.delete(leave);
+      if (leavings.size === 0) process.off('exit', leaveAll);
+    }
+  }
+
+  const { stdin, stdout, stderr } = child;
+  return Object.freeze({ stdin, stdout, stderr, ended: waitForEnd(), end });
+}
+
+function leaveAll(): void {
+  for (const leave of leavings) leave();
+}
+
+/** Programs leave much of their work to children, which would go on and keep the output open. */
+function signalFamily(pid: number | undefined, signal: 'SIGTERM' | 'SIGKILL'): void {
+  if (pid === undefined) return; // it has not started
+  if (process.platform === 'win32') {
+    // There is no request to end, and once a program has ended nobody knows its children.
+    startAside('taskkill', ['/pid', String(pid), '/t', '/f']);
+    return;
+  }
+  try {
+    process.kill(-pid, signal);
+  } catch {
+    // Nothing is left of it.
+  }
+}
+
+function endWithoutWaiting(pid: number | undefined, mercyMs: number): void {
+  signalFamily(pid, 'SIGTERM');
+  if (pid === undefined || process.platform === 'win32') return;
+  startAside('/bin/sh', ['-c', 'sleep "$0"; kill -KILL "-$1"', String(mercyMs / 1000), String(pid)]);
+}
+
+function startAside(file: string, args: readonly string[]): void {
+  const child = spawn(file, args, { stdio: 'ignore', windowsHide: true, detached: true });
+  child.on('error', () => {});
+  child.unref();
+}

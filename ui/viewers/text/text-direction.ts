@@ -1,0 +1,11 @@
+/** A line whose first letter comes later than this has thousands of other characters before it. */
+const EXAMINED_LENGTH = 500;
+const FIRST_STRONG = /[\p{L}\u200e\u200f]/u;
+const RIGHT_TO_LEFT =
+  /[\u0590-\u08ff\u200f\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
+
+/** The direction of a line's first letter. The browser's own search goes through the line again at each change. */
+export function findTextDirection(line: string): 'ltr' | 'rtl' {
+  const [first = ''] = FIRST_STRONG.exec(line.slice(0, EXAMINED_LENGTH)) ?? [];
+  return RIGHT_TO_LEFT.test(first) ? 'rtl' : 'ltr';
+}
