@@ -11,6 +11,8 @@ import {
 } from '../../markdown-workspace.ts';
 import { useTextLabel } from '../../text/use-text-label.ts';
 import { useTextView, type TextViewProps } from '../../text/use-text-view.ts';
+import { markdownBlockDrag } from '../block-tools/block-drag.ts';
+import { markdownHeadingOutline } from '../block-tools/heading-outline.ts';
 import { markdownBlockEdges } from '../blocks/block-edges.ts';
 import { markdownDialectFacet, resolveMarkdownDialect } from '../contract/dialect.ts';
 import {
@@ -43,6 +45,10 @@ interface MarkdownEditorProps extends TextViewProps {
   readonly documentPath?: string;
   /** Of the project; the name of the file decides without it. */
   readonly markdownDialect?: MarkdownDialectId | null | undefined;
+  /** A handle beside each block moves it. */
+  readonly blockDragEnabled?: boolean;
+  /** A rail beside the text leads to its headings. */
+  readonly headingOutlineEnabled?: boolean;
   readonly htmlTrustMode?: MarkdownHtmlTrustMode;
   readonly workspaceId?: string | undefined;
   readonly workspaceRoot?: string | null | undefined;
@@ -82,6 +88,7 @@ function createLivePreview(dialect: MarkdownDialectId): Extension {
 export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
   const { readOnly = true, livePreview, documentPath = '', markdownDialect, htmlTrustMode = 'safe' } = props;
   const { workspaceId = '', workspaceRoot = null } = props;
+  const { blockDragEnabled = false, headingOutlineEnabled = false } = props;
   const environment = props.environment ?? EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT;
   const { linkGraph, linkCommands, assetUrlResolver, assetResolverRevision } = environment;
   const localization = useLocalization();
@@ -118,9 +125,26 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
       readOnly ? [] : placeholder(t('editor.text.placeholder')),
       markdownLocalizationFacet.of(localization),
       context,
-      livePreview ? LIVE_PREVIEWS[dialect] : [],
+      livePreview
+        ? [
+            LIVE_PREVIEWS[dialect],
+            blockDragEnabled ? markdownBlockDrag : [],
+            headingOutlineEnabled ? markdownHeadingOutline : [],
+          ]
+        : [],
     ],
-    [label, language, readOnly, t, localization, context, livePreview, dialect],
+    [
+      label,
+      language,
+      readOnly,
+      t,
+      localization,
+      context,
+      livePreview,
+      dialect,
+      blockDragEnabled,
+      headingOutlineEnabled,
+    ],
   );
   return (
     <div

@@ -9,6 +9,7 @@ export default function MarkdownViewer({
   content,
   canEdit,
   hideSourceView,
+  editorInteractionPreferences,
   htmlTrustMode,
   workspaceId,
   workspaceRoot,
@@ -22,6 +23,8 @@ export default function MarkdownViewer({
       livePreview={livePreview}
       documentPath={document.path}
       markdownDialect={document.markdownDialect}
+      blockDragEnabled={editorInteractionPreferences.markdownBlockDragEnabled}
+      headingOutlineEnabled={editorInteractionPreferences.markdownHeadingOutlineEnabled === true}
       htmlTrustMode={htmlTrustMode}
       workspaceId={workspaceId}
       workspaceRoot={workspaceRoot}

@@ -1,0 +1,160 @@
+import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view';
+import { scrollTextViewIntoView } from '../../text/navigation-intent.ts';
+import { getMarkdownLocalization } from '../contract/localization.ts';
+import { getMarkdownHeadings, type MarkdownHeading } from '../links/heading-index.ts';
+import './heading-outline.css';
+
+/** A shorter text is its own outline. */
+const MIN_HEADING_COUNT = 3;
+/** Between two ticks of a rail that has room. */
+const TICK_SPACING = 19;
+const TICK_HEIGHT = 14;
+const RAIL_MARGIN = 16;
+/** A heading counts as read while it is this near below the upper edge. */
+const ACTIVE_OFFSET = 24;
+/** After the last key, so that a long text is not read at each. */
+const READ_DELAY_MS = 200;
+const CLOSE_DELAY_MS = 140;
+
+interface OutlineMeasure {
+  readonly isShown: boolean;
+  readonly height: number;
+  readonly active: number;
+}
+
+/** A rail beside a long text: a tick for each heading, and their names under the pointer. */
+class HeadingOutline {
+  readonly #view: EditorView;
+  readonly #layer = document.createElement('nav');
+  readonly #list = document.createElement('div');
+  readonly #listening = new AbortController();
+  #headings: readonly MarkdownHeading[] = [];
+  #ticks: readonly HTMLButtonElement[] = [];
+  #items: readonly HTMLButtonElement[] = [];
+  #reading: ReturnType<typeof setTimeout> | undefined;
+  #closing: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(view: EditorView) {
+    this.#view = view;
+    this.#layer.className = 'cm-md-heading-outline';
+    this.#layer.ariaLabel = getMarkdownLocalization(view).t('editor.markdown.outline');
+    this.#layer.hidden = true;
+    this.#list.className = 'cm-md-heading-outline-popover';
+    this.#list.dataset['mvScrollbar'] = 'content';
+    this.#list.hidden = true;
+    view.dom.append(this.#layer);
+    const { signal } = this.#listening;
+    view.scrollDOM.addEventListener('scroll', () => this.#measure(), { passive: true, signal });
+    for (const event of ['pointerenter', 'focusin']) {
+      this.#layer.addEventListener(event, () => this.#open(), { signal });
+    }
+    for (const event of ['pointerleave', 'focusout']) {
+      this.#layer.addEventListener(event, () => this.#closeSoon(), { signal });
+    }
+    this.#layer.addEventListener('keydown', (event) => this.#onKey(event), { signal });
+    this.#read();
+  }
+
+  update({ docChanged, geometryChanged, transactions }: ViewUpdate): void {
+    if (docChanged || transactions.some(({ reconfigured }) => reconfigured)) {
+      clearTimeout(this.#reading);
+      this.#reading = setTimeout(() => this.#read(), READ_DELAY_MS);
+    } else if (geometryChanged) this.#measure();
+  }
+
+  destroy(): void {
+    clearTimeout(this.#reading);
+    clearTimeout(this.#closing);
+    this.#listening.abort();
+    this.#layer.remove();
+  }
+
+  #read(): void {
+    this.#headings = getMarkdownHeadings(this.#view.state);
+    const create = (heading: MarkdownHeading, className: string): HTMLButtonElement => {
+      const button = document.createElement('button');
+      button.type = 'button';
+      button.className = className;
+      button.dataset['mvInteraction'] = 'navigation';
+      button.addEventListener('click', () => this.#goTo(heading));
+      return button;
+    };
+    this.#ticks = this.#headings.map((heading) => {
+      const tick = create(heading, 'cm-md-heading-outline-tick');
+      tick.ariaLabel = heading.text;
+      tick.dataset['level'] = String(Math.min(heading.level, 3));
+      return tick;
+    });
+    this.#items = this.#headings.map((heading) => {
+      const item = create(heading, 'cm-md-heading-outline-item');
+      item.textContent = heading.text;
+      item.tabIndex = -1; // the ticks say the same to the keyboard
+      item.style.setProperty('--cm-md-heading-indent', String(Math.min(heading.level - 1, 3)));
+      return item;
+    });
+    this.#list.replaceChildren(...this.#items);
+    this.#layer.replaceChildren(...this.#ticks, this.#list);
+    this.#measure();
+  }
+
+  #measure(): void {
+    this.#view.requestMeasure<OutlineMeasure>({
+      key: this,
+      read: (view) => {
+        const { scrollDOM } = view;
+        const count = this.#headings.length;
+        const available = scrollDOM.clientHeight - 2 * RAIL_MARGIN;
+        const marker = scrollDOM.scrollTop + ACTIVE_OFFSET;
+        const isLong = scrollDOM.scrollHeight > scrollDOM.clientHeight + 8;
+        const next = this.#headings.findIndex(({ position }) => view.lineBlockAt(position).top > marker);
+        return {
+          isShown: count >= MIN_HEADING_COUNT && isLong,
+          height: Math.max(TICK_HEIGHT, Math.min(available, (count - 1) * TICK_SPACING + TICK_HEIGHT)),
+          active: Math.max(0, (next === -1 ? count : next) - 1),
+        };
+      },
+      write: ({ isShown, height, active }) => {
+        this.#layer.hidden = !isShown;
+        this.#layer.style.height = `${height}px`;
+        for (const [index, tick] of this.#ticks.entries()) {
+          tick.tabIndex = index === active ? 0 : -1;
+          tick.ariaCurrent = this.#items[index]!.ariaCurrent = index === active ? 'location' : null;
+        }
+      },
+    });
+  }
+
+  #goTo({ position }: MarkdownHeading): void {
+    const { doc } = this.#view.state;
+    scrollTextViewIntoView(this.#view, Math.min(position, doc.length), { y: 'start', yMargin: RAIL_MARGIN });
+    this.#view.focus();
+  }
+
+  #open(): void {
+    clearTimeout(this.#closing);
+    this.#list.hidden = false;
+  }
+
+  #closeSoon(): void {
+    clearTimeout(this.#closing);
+    this.#closing = setTimeout(() => void (this.#list.hidden = true), CLOSE_DELAY_MS);
+  }
+
+  #onKey(event: KeyboardEvent): void {
+    const index = this.#ticks.indexOf(event.target as HTMLButtonElement);
+    const last = this.#ticks.length - 1;
+    const targets: Readonly<Record<string, number>> = {
+      ArrowDown: Math.min(index + 1, last),
+      ArrowUp: Math.max(index - 1, 0),
+      Home: 0,
+      End: last,
+    };
+    const target = targets[event.key];
+    if (index === -1 || (target === undefined && event.key !== 'Escape')) return;
+    event.preventDefault();
+    if (target === undefined) this.#view.focus();
+    else this.#ticks[target]!.focus();
+  }
+}
+
+export const markdownHeadingOutline = ViewPlugin.fromClass(HeadingOutline);
