@@ -13,6 +13,7 @@ import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import type { ProjectInitializationReceipt } from '#shared/projects/project-entry-records.ts';
 import { writeDurableFile } from '#local-api/files/durable-file.ts';
 import { hasFolderIdentity, readFolderIdentity, type FolderIdentity } from './folder-identity.ts';
+import { removeAbandonedProjects } from './remove-abandoned-projects.ts';
 
 export interface ProjectInitializationRequest {
   /** Canonical, and allowed to whoever asks. */
@@ -86,7 +87,9 @@ export function createProjectInitializationService({
     creation: Creation,
   ): Promise<ProjectInitializationReceipt> {
     const { path: projectPath, operationId } = creation.receipt;
-    const published = await materializeTemplate(path.dirname(projectPath), plan, async (stagingPath) => {
+    const parentPath = path.dirname(projectPath);
+    removeAbandonedProjects(parentPath).catch(() => {}); // the next project tries again
+    const published = await materializeTemplate(parentPath, plan, async (stagingPath) => {
       const identity = await readFolderIdentity(stagingPath);
       const record: JournalRecord = { state: 'publishing', ...creation, stagingPath, identity };
       await writeJournal(record);
