@@ -4,7 +4,7 @@ import type { MessageFormatter } from './message-formatter.ts';
 
 /** How messages about files and folders end: `… ENOENT: no such file or directory, open '/notes/today.md'`. */
 const SYSTEM_FAILURE = /\b(E[A-Z]+): [^,]+, \w+(?: '(.+?)'(?: -> '.+')?)?$/;
-/** What is being written has such a name in the folder that it is for. */
+/** The hidden name of a half-written file, which stands beside its target. */
 const TEMPORARY_NAME = /[\\/][^\\/]+\.marrovek-[^\\/]+\.tmp\b.*$/;
 
 const REASONS = {
@@ -15,7 +15,7 @@ const REASONS = {
   EROFS: 'readOnly',
 } as const;
 
-/** What the system and the application itself say most often, and what needs no path. */
+/** Frequent failures whose explanation names no path. */
 const KNOWN_FAILURES = [
   [/\b(?:ENOSPC|EDQUOT): /, 'diskFull'],
   [/\bENAMETOOLONG: /, 'nameTooLong'],

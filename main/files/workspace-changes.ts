@@ -1,7 +1,7 @@
 import type { WriteFileResult } from '#shared/files/workspace-file-bridge.ts';
 import { saveDocument } from './save-document.ts';
 
-/** Those who follow what happens in the folders, and who may take the user's own changes for somebody else's. */
+/** Services that watch folders. Each is told of the user's own changes, or it would take them for somebody else's. */
 export interface FolderFollowers {
   /** Automatic commits wait until no change is under way. */
   readonly mutations: { run<Result>(rootPath: string, change: () => Promise<Result>): Promise<Result> };

@@ -22,7 +22,7 @@ export interface WorkspaceWatchBridge {
   watchWorkspace(rootPath: string, listener: (change: WorkspaceChange) => void): WorkspaceWatch;
 }
 
-/** What `watchWorkspace` is made of. */
+/** The requests behind `watchWorkspace`. */
 export const workspaceWatchBridge = {
   start: request<{ rootPath: string }, { readonly subscriptionId: string; readonly rootPath: string }>(
     'workspace:watch-start',

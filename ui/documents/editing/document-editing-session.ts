@@ -48,7 +48,7 @@ interface Write extends Save {
 /** What the user had typed, until somebody else's text took its place. */
 interface ReplacedText {
   readonly content: string;
-  /** What both have gone on from. Where nobody knows that, it is the other text. */
+  /** The last text that both had in common; the new text where that is not known. */
   readonly base: string;
 }
 

@@ -81,7 +81,7 @@ export function findChangedLines(before: string, after: string): readonly Change
 
 const WORD_SPACE_OR_SIGN = /[\p{L}\p{M}\p{N}_]+|\s+|./gsu;
 
-/** Where most of the line is another one, its words have nothing to do with those before. */
+/** Compares word by word. A line of which most has changed counts as rewritten. */
 function findChangedWords({ from: start, removed: before, added: after }: ChangedPart): {
   readonly words: readonly ChangedPart[];
   readonly isRewritten: boolean;

@@ -121,7 +121,7 @@ type OpenPreviewProps = PreviewedDocument &
     readonly document: OpenDocument;
   };
 
-/** What fails to show the document tries again when the document has been read anew. */
+/** Shows the document. After a crash of its viewer, the next read of the document starts the viewer again. */
 function OpenPreview(props: OpenPreviewProps): ReactNode {
   const { input } = props.document;
   const { t } = useLocalization();

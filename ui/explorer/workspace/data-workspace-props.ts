@@ -51,7 +51,7 @@ type PreviewProps = Partial<
   Pick<FilePreviewProps, 'emptySlot' | 'loadingIndicator' | 'documentSourceKind' | 'viewerExtensionAdapter'>
 >;
 
-/** What cannot be left to the port. */
+/** The settings of viewers that come from the host; all others come from the port. */
 type HostEnvironment = Pick<
   ViewerEnvironment,
   'editorInteractionPreferences' | 'htmlTrustMode' | 'resolveOfficeEditorActions'
