@@ -67,11 +67,8 @@ export async function writeWorkspaceFileAtomic(
   return version;
 }
 
-/**
- * The bytes that the file holds. Without an expected version, any will do.
- * @public for whoever changes a file by other means than a save
- */
-export async function assertWorkspaceFileVersion(
+/** The bytes that the file holds. Without an expected version, any will do. */
+async function assertWorkspaceFileVersion(
   filePath: string,
   expected: FileVersion | null,
 ): Promise<Uint8Array> {
