@@ -68,7 +68,7 @@ export async function writeWorkspaceFileAtomic(
 }
 
 /** The bytes that the file holds. Without an expected version, any will do. */
-async function assertWorkspaceFileVersion(
+export async function assertWorkspaceFileVersion(
   filePath: string,
   expected: FileVersion | null,
 ): Promise<Uint8Array> {

@@ -71,16 +71,17 @@ export function createWorkspaceChanges(
 
   const save: WorkspaceChanges['save'] = (senderId, rootPath, { path, ...edited }) =>
     mutations.run(rootPath, async () => {
-      const result = await saveDocument(rootPath, path, edited);
-      if (!result.ok) return result;
+      const saved = await saveDocument(rootPath, path, edited);
+      if (!saved.ok) return saved;
+      const { version, text } = saved;
       await tell('Unable to attribute internal workspace write:', () =>
-        watches.noteInternalWrite({ rootPath, path, senderId, version: result.version }),
+        watches.noteInternalWrite({ rootPath, path, senderId, version }),
       );
       await tell('Unable to invalidate Git after workspace write:', () =>
         gitMetadata?.invalidateWorkingTree(rootPath),
       );
-      absorb(rootPath, path, edited.content as string);
-      return result;
+      absorb(rootPath, path, text);
+      return { ok: true, version };
     });
 
   return Object.freeze({ run, save });

@@ -1,4 +1,5 @@
 import { request, type MembersOf } from '../bridge-member.ts';
+import type { TextChange } from './text-change.ts';
 import type { WorkspaceNode, WorkspaceTextFile } from './workspace-file-records.ts';
 import type { WorkspaceWatchBridge } from './workspace-watch-bridge.ts';
 
@@ -78,9 +79,11 @@ export const workspaceFileBridge = {
     'workspace:convert-office-docx-cancel',
   ),
 
-  writeFile: request<Entry & { content: string; expectedVersion?: string | null }, WriteFileResult>(
-    'workspace:write-file',
-  ),
+  /** `content` is the whole text, or what makes it of the expected version. */
+  writeFile: request<
+    Entry & { content: string | TextChange; expectedVersion?: string | null },
+    WriteFileResult
+  >('workspace:write-file'),
   createEntry: request<
     {
       rootPath: string;
