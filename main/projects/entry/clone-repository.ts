@@ -2,13 +2,13 @@ import { lstat, mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { allowMissing } from '#local-api/files/allow-missing.ts';
 import { prepareBeside } from '#local-api/files/prepare-beside.ts';
+import { removeAbandoned } from '#local-api/files/remove-abandoned.ts';
 import { renameWithoutReplacing } from '#local-api/files/rename-without-replacing.ts';
 import { cloneGitRepository } from '#local-api/git/git-command.ts';
 import { GitFailure } from '#local-api/git/git-failure.ts';
 import { REPOSITORY_PROVIDERS } from '#shared/projects/project-repository-address.ts';
 import type { NativeTranslator } from '../../localization/native-catalog-loader.ts';
 import { explainTakenName, ProjectEntryError, type GitRepository } from './project-entry-rules.ts';
-import { removeAbandonedProjects } from './remove-abandoned-projects.ts';
 
 const REFUSED_LOGIN =
   /authentication failed|could not read username|permission denied \(publickey|terminal prompts disabled/i;
@@ -32,7 +32,7 @@ export async function cloneRepository(
   const { name, url } = repository;
   const projectPath = path.join(parentPath, name);
   if (await lstat(projectPath).catch(allowMissing)) throw explainTakenName(name, t);
-  removeAbandonedProjects(parentPath).catch(() => {}); // the next project tries again
+  void removeAbandoned(parentPath);
   try {
     return await prepareBeside(path.join(parentPath, `${STAGING_NAME}${name}-`), async (stagingPath) => {
       await mkdir(stagingPath);

@@ -117,7 +117,7 @@ test('a window does one thing at a time', async () => {
 });
 
 test('a clone opens in the window, with the rights of any other folder, and clears away a dead one', async () => {
-  const abandoned = path.join(projects, '.marrovek-clone-notes-.marrovek-7-0a1b.tmp');
+  const abandoned = path.join(projects, '.marrovek-clone-notes-.marrovek-999999999-0a1b.tmp');
   await mkdir(abandoned);
   await utimes(abandoned, 0, 0);
   fake.user.pickNext([projects]);

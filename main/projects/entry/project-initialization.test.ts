@@ -66,7 +66,9 @@ test('a retry finds the project, wherever the first attempt was stopped', async 
 });
 
 test('a new project clears away one that was left half made', async () => {
-  const [dead, young] = ['7-0a1b', '7-0a1c'].map((id) => `.marrovek-template-.marrovek-${id}.tmp`);
+  const [dead, young] = ['999999999-0a1b', '999999999-0a1c'].map(
+    (id) => `.marrovek-template-.marrovek-${id}.tmp`,
+  );
   for (const name of [dead!, young!]) await mkdir(path.join(parentPath, name));
   await utimes(path.join(parentPath, dead!), 0, 0);
   await initialize('Garden', randomUUID());

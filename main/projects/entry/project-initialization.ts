@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { allowMissing } from '#local-api/files/allow-missing.ts';
+import { removeAbandoned } from '#local-api/files/remove-abandoned.ts';
 import { renameWithoutReplacing } from '#local-api/files/rename-without-replacing.ts';
 import {
   materializeTemplate,
@@ -13,7 +14,6 @@ import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import type { ProjectInitializationReceipt } from '#shared/projects/project-entry-records.ts';
 import { writeDurableFile } from '#local-api/files/durable-file.ts';
 import { hasFolderIdentity, readFolderIdentity, type FolderIdentity } from './folder-identity.ts';
-import { removeAbandonedProjects } from './remove-abandoned-projects.ts';
 
 export interface ProjectInitializationRequest {
   /** Canonical, and allowed to whoever asks. */
@@ -88,7 +88,7 @@ export function createProjectInitializationService({
   ): Promise<ProjectInitializationReceipt> {
     const { path: projectPath, operationId } = creation.receipt;
     const parentPath = path.dirname(projectPath);
-    removeAbandonedProjects(parentPath).catch(() => {}); // the next project tries again
+    void removeAbandoned(parentPath);
     const published = await materializeTemplate(parentPath, plan, async (stagingPath) => {
       const identity = await readFolderIdentity(stagingPath);
       const record: JournalRecord = { state: 'publishing', ...creation, stagingPath, identity };
