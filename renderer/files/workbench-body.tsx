@@ -77,7 +77,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
   useWorkspaceFolderWatches({ folders, onWorkspaceContentChanged: noteFolderChange }, desktop);
 
   const editors = useWorkspaceEditors(workspace, port.resolveNode);
-  const { activePath, open, follow, leave } = useActiveEntry(editors);
+  const { activePath, open, leave } = useActiveEntry(editors);
 
   /** False when there is no such entry. */
   async function show(path: string): Promise<boolean> {
@@ -102,7 +102,6 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     dataPort: port,
     workspace: primary,
     onWorkspaceContentChanged: listFilesAgain,
-    onResourceMoved: follow,
     onActivateNode: (node) => open(node.path, node),
   });
   const { onRemoveFolder } = props;
@@ -127,7 +126,6 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
       open(path, node);
       goOnWithNewEntry(path, isDocumentDataNode(node));
     },
-    onRenamed: follow,
     onDeleted: leave,
   });
   const renderEntryActions = entryActions.explorerProps.explorerNodeActionSlot;
@@ -176,7 +174,6 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         activePath={activePath}
         onActivePathChange={open}
         onOpenExternalUrl={openAddress}
-        onResourceMove={follow}
         initialExplorerSession={explorerSessions.get(workspace.id)}
         onExplorerSessionChange={keepSession}
         refreshKey={refreshKey}

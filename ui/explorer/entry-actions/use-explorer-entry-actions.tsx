@@ -34,7 +34,6 @@ interface EntryActionsOptions {
   /** Something has changed, so the explorer must read its list again. */
   readonly onChanged: () => void;
   readonly onCreated: (path: string, node: DataNode | null) => void;
-  readonly onRenamed: (previousPath: string, nextPath: string) => void;
   readonly onDeleted: (path: string) => void;
 }
 
@@ -146,8 +145,7 @@ export function useExplorerEntryActions(options: EntryActionsOptions): ExplorerE
     const rename = async (): Promise<void> => {
       const name = readNewName(draft);
       if (name === node.name) return;
-      const nextPath = await renameEntry(port, node, name);
-      options.onRenamed(node.path, nextPath);
+      await renameEntry(port, node, name);
       options.onChanged();
     };
     const { openExternalFile, revealInFileManager } = port;

@@ -73,7 +73,6 @@ export interface DataWorkspaceProps extends ExplorerPaneOptions, TreeProps, Prev
   readonly onActiveNodeChange?: ((node: DataNode | null) => void) | undefined;
   /** Without it no link leads out of the workspace. */
   readonly onOpenExternalUrl?: ((href: string) => void | Promise<void>) | undefined;
-  readonly onResourceMove?: ((previousPath: string, nextPath: string) => void | Promise<void>) | undefined;
 
   /** Read when the workspace is opened. */
   readonly initialExplorerSession?: DataWorkspaceExplorerSession | null | undefined;
