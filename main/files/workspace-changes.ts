@@ -1,4 +1,5 @@
-import type { WriteFileResult } from '#shared/files/workspace-file-bridge.ts';
+import type { EntryPlace, WriteFileResult } from '#shared/files/workspace-file-bridge.ts';
+import type { EntryMove } from '#shared/files/workspace-watch-bridge.ts';
 import { saveDocument } from './save-document.ts';
 
 /** Services that watch folders. Each is told of the user's own changes, or it would take them for somebody else's. */
@@ -13,6 +14,8 @@ export interface FolderFollowers {
       readonly senderId: number;
       readonly version: string;
     }): unknown;
+    noteRead(rootPath: string, documentPath: string): unknown;
+    noteMove(pageId: number, rootPath: string, move: EntryMove): unknown;
   };
   /** Only what others have changed is offered for review. */
   readonly editReview?: {
@@ -30,6 +33,13 @@ export interface WorkspaceChanges {
     change: () => Promise<Result>,
     pathsOf: (result: Result) => readonly string[],
   ): Promise<Result>;
+  /** A rename is a move too. */
+  move(
+    senderId: number,
+    rootPath: string,
+    from: string,
+    change: () => Promise<EntryPlace>,
+  ): Promise<EntryPlace>;
   save(
     senderId: number,
     rootPath: string,
@@ -69,6 +79,14 @@ export function createWorkspaceChanges(
     });
   }
 
+  const move: WorkspaceChanges['move'] = async (senderId, rootPath, from, change) => {
+    const entry = await run(rootPath, change, ({ path }) => [from, path]);
+    await tell('Unable to tell other windows of a move:', () =>
+      watches.noteMove(senderId, rootPath, { from, to: entry.path }),
+    );
+    return entry;
+  };
+
   const save: WorkspaceChanges['save'] = (senderId, rootPath, { path, ...edited }) =>
     mutations.run(rootPath, async () => {
       const saved = await saveDocument(rootPath, path, edited);
@@ -84,5 +102,5 @@ export function createWorkspaceChanges(
       return { ok: true, version };
     });
 
-  return Object.freeze({ run, save });
+  return Object.freeze({ run, move, save });
 }

@@ -15,6 +15,8 @@ let fake: FakeRuntime;
 let page: FakePage;
 const followers = {
   noteInternalWrite: vi.fn<() => void>(),
+  noteRead: vi.fn<() => void>(),
+  noteMove: vi.fn<() => void>(),
   absorb: vi.fn<(rootPath: string, changed: string) => Promise<void>>(),
   invalidateWorkingTree: vi.fn<() => void>(),
 };

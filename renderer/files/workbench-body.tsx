@@ -5,8 +5,10 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
+import { createWorkspaceResourceUri } from '#ui/core/resource-uri.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import { createWorkspaceContentChange } from '#ui/core/workspace-content-change.ts';
+import { followResourceMove } from '#ui/documents/editing/document-resource-operations.ts';
 import { getEditorStorageIdentity } from '#ui/documents/inputs/editor-storage-identity.ts';
 import { invalidateDocumentInputs } from '#ui/documents/open-documents.ts';
 import { renderSlot, type DataWorkspaceState } from '#ui/explorer/workspace/data-workspace-props.ts';
@@ -66,15 +68,26 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     return createWorkbenchDataPort(workspace, new Map(ports), desktop);
   }, [workspace, folders, desktop]);
   const [refreshKey, listFilesAgain] = useReducer((count: number) => count + 1, 0);
-  const noteFolderChange = (paths: readonly string[] | null, folderId: string): void => {
-    const rootUri = folders.find(({ id }) => id === folderId)!.uri;
-    invalidateDocumentInputs(
-      getEditorStorageIdentity(port),
-      createWorkspaceContentChange({ rootUri, paths }),
-    );
-    listFilesAgain();
-  };
-  useWorkspaceFolderWatches({ folders, onWorkspaceContentChanged: noteFolderChange }, desktop);
+  const storage = getEditorStorageIdentity(port);
+  const rootUriOf = (folderId: string) => folders.find(({ id }) => id === folderId)!.uri;
+  useWorkspaceFolderWatches(
+    {
+      folders,
+      onEntryMoved(move, folderId) {
+        const rootUri = rootUriOf(folderId);
+        const [from, to] = [move.from, move.to].map((path) => createWorkspaceResourceUri(rootUri, path));
+        followResourceMove(storage, from!, to!).catch((error: unknown) => {
+          console.warn('Unable to follow a moved entry:', error); // its documents say that their files are gone
+        });
+      },
+      onWorkspaceContentChanged(paths, folderId) {
+        const change = createWorkspaceContentChange({ rootUri: rootUriOf(folderId), paths });
+        invalidateDocumentInputs(storage, change);
+        listFilesAgain();
+      },
+    },
+    desktop,
+  );
 
   const editors = useWorkspaceEditors(workspace, port.resolveNode);
   const { activePath, open, leave } = useActiveEntry(editors);

@@ -43,7 +43,7 @@ export interface WriteFileFailure {
 }
 
 /** Where an entry lies now, or lay before it was deleted. */
-interface EntryPlace {
+export interface EntryPlace {
   readonly path: string;
 }
 

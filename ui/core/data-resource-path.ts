@@ -1,5 +1,5 @@
 import { isRootedFilesystemPath, looksLikeResourceUri } from '#shared/files/path-shapes.ts';
-import { isAtOrBelow, moveAlong } from './resource-path.ts';
+import { isAtOrBelow, moveAlong } from '#shared/files/relative-paths.ts';
 import {
   canonicalizeResourceUri,
   createResourceUri,

@@ -43,6 +43,7 @@ interface StoredText {
 }
 
 interface Write extends Save {
+  readonly path: string;
   readonly text: EditorSourceSnapshot;
   /** How many edits the text holds. */
   readonly edits: number;
@@ -307,6 +308,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     const reason = strongest([save.reason, ...this.#drains]);
     const write: Write = {
       ...save,
+      path: this.#documentId,
       reason,
       text,
       edits: this.#edits,
@@ -328,11 +330,11 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     });
   }
 
-  async #persist({ text, reason, base }: Write): Promise<DocumentPersistenceResult> {
+  async #persist({ path, text, reason, base }: Write): Promise<DocumentPersistenceResult> {
     try {
       // Half a letter is stored as a replacement mark: the stored text is not the one that we know.
       const change = base.content.isWellFormed() ? findTextChange(base.content, text.content) : null;
-      const request = { path: this.#documentId, ...text, baseVersion: base.version, reason };
+      const request = { path, ...text, baseVersion: base.version, reason };
       return await this.#persistence.persist({ ...request, ...(change && { change }) });
     } catch (error) {
       return { ok: false, kind: 'io', message: describeError(error) };
@@ -355,6 +357,8 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       );
       if (!this.hasUnpersistedChanges() && !this.#disposed) this.#showSaved();
       this.#publish();
+    } else if (write.path !== this.#documentId) {
+      this.#want(write); // the file has moved away under it
     } else if (result.kind !== 'conflict') {
       this.#doubt(write);
       this.#fail(write, result.message);
@@ -502,11 +506,13 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     };
   }
 
-  /** The document has another path now. */
+  /** The document has another path now, and goes on there. */
   rebindDocument(documentId: string): void {
-    if (this.#write) throw new Error('Cannot move a document before its writes finish.');
     this.#documentId = documentId;
     this.#error = null;
+    this.#unavailable = null;
+    this.#updateInput();
+    this.#scheduleAutoSave();
     this.#publish();
   }
 
