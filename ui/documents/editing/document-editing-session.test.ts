@@ -80,6 +80,20 @@ test('all that is typed in one go is saved at once, and what comes meanwhile aft
   expect(session.getState()).toMatchObject({ status: 'saved', storageVersion: 'of abcde' });
 });
 
+test('what others write before a save is answered stays, also when the editor comes back', async () => {
+  const { type, answer, disk, read, editor, text, hide, show } = open('one\n');
+  type('two\n');
+  await settle();
+  disk.text = `${disk.text}theirs\n`;
+  read();
+  await answer();
+  hide();
+  show(editor);
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(['one\ntwo\ntheirs\n', 'one\ntwo\ntheirs\n']);
+});
+
 test('a long text is saved in a pause, every second at the latest, and at once when the window closes', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());

@@ -344,7 +344,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #takeAnswer(write: Write, result: DocumentPersistenceResult): void {
     const { text } = write;
     if (result.ok) {
-      this.#recentSaves.add(this.#stored.content, text.content);
+      this.#recentSaves.add(write.base.content, text.content);
       this.#stored = { content: text.content, version: result.version };
       this.#markStored(text, write.edits);
       if (this.#replaced.some(({ content }) => content === text.content)) {
