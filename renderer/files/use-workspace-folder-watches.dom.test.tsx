@@ -55,9 +55,13 @@ test('the page follows the folders that it shows, and takes what is uncertain fo
   tell({ recovered: true });
   tell({ paths: ['a', 'b'], moves: [{ from: 'a', to: 'b' }] });
   expect(told).toEqual([
-    ...[[['a.md'], 'garden'], 'garden'],
-    ...[[null, 'garden'], 'garden'],
-    ...['a -> b', [['a', 'b'], 'garden'], 'garden'],
+    [['a.md'], 'garden'],
+    'garden',
+    [null, 'garden'],
+    'garden',
+    'a -> b',
+    [['a', 'b'], 'garden'],
+    'garden',
   ]);
   root.unmount();
   expect(listeners.size).toBe(0);

@@ -44,7 +44,7 @@ export function createMovedDocuments(rootPath: string): MovedDocuments {
   }
 
   function follow({ from, to }: EntryMove): void {
-    for (const [documentPath, file] of [...files]) {
+    for (const [documentPath, file] of files) {
       if (!isAtOrBelow(documentPath, from)) continue;
       files.delete(documentPath);
       files.set(moveAlong(documentPath, from, to), file);
@@ -55,7 +55,7 @@ export function createMovedDocuments(rootPath: string): MovedDocuments {
     const renamed = renames.size > MAX_RENAMES ? [] : [...renames];
     renames.clear();
     const moves: EntryMove[] = [];
-    for (const [documentPath, file] of [...files]) {
+    for (const [documentPath, file] of files) {
       const from = renamed.find((entry) => isAtOrBelow(documentPath, entry));
       if (from === undefined || moves.some((move) => move.from === from)) continue;
       if ((await identify(documentPath)) !== null) continue;
