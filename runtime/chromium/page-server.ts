@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { pipeline } from 'node:stream/promises';
 import type { EngineSetup } from '../port.ts';
+import { limitConnections } from './connection-limit.ts';
 import type { DocumentLinks } from './document-links.ts';
 import { createPageFolder } from './page-folder.ts';
 import { createPageProxy } from './page-proxy.ts';
@@ -46,7 +47,10 @@ export async function startPageServer(setup: PageServerSetup): Promise<PageServe
     });
   });
 
+  const connections = limitConnections(server);
+
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    connections.touch(request.socket);
     const host = request.headers.host ?? '';
     const scheme = schemeOf(host);
     if (host === PAGE_HOST) {
@@ -58,8 +62,12 @@ export async function startPageServer(setup: PageServerSetup): Promise<PageServe
     } else {
       const address = `http://${host}${request.url}`;
       const session = sessions.find(address);
-      if (session === null) response.writeHead(403).end();
-      else await answerFrom(session, address, request, response);
+      if (session === null) {
+        response.writeHead(403).end();
+        return;
+      }
+      connections.trust(request.socket);
+      await answerFrom(session, address, request, response);
     }
   }
 
@@ -67,7 +75,7 @@ export async function startPageServer(setup: PageServerSetup): Promise<PageServe
     socket.on('error', () => {}); // whoever hangs up is not missed; unheard, it would end this process
     const { host = '', origin } = request.headers;
     if ((host === PAGE_HOST || schemeOf(host)) && origin === `http://${host}`)
-      links.admit(request, socket, head);
+      links.admit(request, socket, head, () => connections.trust(request.socket));
     else socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
   });
 
