@@ -34,7 +34,18 @@ const MANIFEST = {
   permissions: ['tabs', 'privacy', 'system.display', 'declarativeNetRequest'],
   host_permissions: ['<all_urls>'],
   background: { service_worker: 'worker.js' },
+  content_scripts: [
+    {
+      matches: ['<all_urls>'],
+      all_frames: true,
+      match_origin_as_fallback: true,
+      run_at: 'document_start',
+      js: ['frame.js'],
+    },
+  ],
 };
+/** Frames whose sandbox refuses scripts have none of the runtime's own, but the browser's menu would open there too. */
+const FRAME = `if (window !== parent) addEventListener('contextmenu', (event) => event.preventDefault(), true);`;
 const BINDING = 'report';
 /** True once the worker's interface is there and its events are passed on. */
 const WATCH = `globalThis.chrome?.windows !== undefined && (() => {
@@ -57,6 +68,7 @@ export async function startController(
   mkdirSync(folder, { recursive: true });
   writeFileSync(path.join(folder, 'manifest.json'), JSON.stringify(MANIFEST));
   writeFileSync(path.join(folder, 'worker.js'), ''); // everything is evaluated from here
+  writeFileSync(path.join(folder, 'frame.js'), FRAME);
 
   let worker = await connect();
 
