@@ -13,6 +13,8 @@ import { installBrokenStdioGuards } from './launch/stdio-guard.ts';
 
 installBrokenStdioGuards();
 process.on('unhandledRejection', reportFailure);
+// Windows looks for a program in the current folder first, which may be anybody's project with a git.exe of its own.
+if (process.platform === 'win32') process.env['NoDefaultCurrentDirectoryInExePath'] = '1';
 
 // This module runs as out/main.js.
 const applicationFolder = path.dirname(path.dirname(fileURLToPath(import.meta.url)));

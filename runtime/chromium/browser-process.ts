@@ -100,6 +100,7 @@ function browserArguments({ profileFolder, hostRules, headless, switches }: Brow
     '--disable-component-update',
     '--disable-sync',
     '--disable-default-apps',
+    '--disable-features=Translate', // it would send the texts of the window to a website
     '--enable-features=MessagePortCloseEvent', // a port tells its page when the other end has closed
     // Only containers run as root, and there the sandbox cannot start; the other switch hides the warning about it.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
