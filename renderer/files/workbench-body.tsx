@@ -27,7 +27,7 @@ import type { WorkspaceOpenIntent } from '../projects/window-workspaces.ts';
 import './workbench-body.css';
 import { EmptyProject } from './empty-project.tsx';
 import { ExplorerFilePresence } from './explorer-file-presence.tsx';
-import { goOnWithNewEntry } from './go-on-with-new-entry.ts';
+import { goOnWithEntry } from './go-on-with-entry.ts';
 import { OpenDocuments } from './open-documents.tsx';
 import { useActiveEntry } from './use-active-entry.ts';
 import { useWorkspaceEditors } from './use-workspace-editors.ts';
@@ -137,7 +137,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     onChanged: listFilesAgain,
     onCreated(path, node) {
       open(path, node);
-      goOnWithNewEntry(path, isDocumentDataNode(node));
+      goOnWithEntry(path, isDocumentDataNode(node));
     },
     onDeleted: leave,
   });
@@ -211,6 +211,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         explorerCutPaths={clipboard.cutPaths}
         onCopyNodes={clipboard.copyNodes}
         onCutNodes={clipboard.cutNodes}
+        onEnterDocument={({ path }) => goOnWithEntry(path, true)}
         onPasteNodes={(folderPath) => clipboard.pasteNodes(folderPath ?? folders[0]!.uri)}
         onDuplicateNodes={clipboard.duplicateNodes}
         explorerFooterSlot={

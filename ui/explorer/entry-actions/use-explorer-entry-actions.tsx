@@ -39,7 +39,11 @@ interface EntryActionsOptions {
 
 type EntryActionProps = Pick<
   DataWorkspaceProps,
-  'explorerNodeActionSlot' | 'onExplorerNodeContextMenu' | 'onExplorerRootContextMenu' | 'onCreate'
+  | 'explorerNodeActionSlot'
+  | 'onExplorerNodeAction'
+  | 'onExplorerNodeContextMenu'
+  | 'onExplorerRootContextMenu'
+  | 'onCreate'
 >;
 
 interface ExplorerEntryActions {
@@ -85,6 +89,9 @@ export function useExplorerEntryActions(options: EntryActionsOptions): ExplorerE
     onExplorerNodeContextMenu(state, node, event: MouseEvent) {
       event.preventDefault();
       setAction(createActionDraft(state, node, createPointerAnchor(event)));
+    },
+    onExplorerNodeAction(state, node, mode) {
+      setAction({ ...createActionDraft(state, node, createButtonAnchor(new DOMRect())), mode }); // a dialog has a place of its own
     },
     onExplorerRootContextMenu(_state, event: MouseEvent) {
       event.preventDefault();

@@ -5,6 +5,7 @@ import type { DataNode, DocumentDataNode } from '../../core/data-node.ts';
 import type { DataCapabilities, DataPort } from '../../core/data-port.ts';
 import type { FilePreviewProps } from '../../editor-area/document-view/file-preview.tsx';
 import type { FilesVisibilitySettings } from '../tree/files-visibility.ts';
+import type { ExplorerNodeAction } from '../tree/explorer-tree-keys.ts';
 import type { ExplorerTreeProps } from '../tree/explorer-tree.tsx';
 import type { ViewerEnvironment } from '../../viewers/viewer-contract.ts';
 import type { ExplorerPaneOptions } from './use-explorer-pane.ts';
@@ -45,6 +46,7 @@ type TreeProps = Pick<
   | 'onCutNodes'
   | 'onDuplicateNodes'
   | 'onPasteNodes'
+  | 'onEnterDocument'
 >;
 
 type PreviewProps = Partial<
@@ -125,6 +127,9 @@ export interface DataWorkspaceProps extends ExplorerPaneOptions, TreeProps, Prev
   readonly onExplorerRootContextMenu?: ((state: DataWorkspaceState, event: MouseEvent) => void) | undefined;
   readonly onExplorerNodeContextMenu?:
     | ((state: DataWorkspaceState, node: DataNode, event: MouseEvent) => void)
+    | undefined;
+  readonly onExplorerNodeAction?:
+    | ((state: DataWorkspaceState, node: DataNode, action: ExplorerNodeAction) => void)
     | undefined;
   readonly onCreate?: ((folderPath: string | null, button: HTMLElement) => void) | undefined;
   readonly onMore?: ((state: DataWorkspaceState) => void) | undefined;
