@@ -16,8 +16,8 @@ export interface MarkdownWorkspaceEnvironment {
   readonly assetResolverRevision: number;
 }
 
-interface MarkdownLinkGraph {
-  /** Another one means that links may lead elsewhere now. */
+export interface MarkdownLinkGraph {
+  /** Another one means that links may lead elsewhere now; that other documents link to this one changes nothing here. */
   readonly revision: number;
   readonly documentCount: number;
   readonly indexedDocumentCount: number;
@@ -27,12 +27,14 @@ interface MarkdownLinkGraph {
   getBacklinks?(path: string): readonly MarkdownBacklink[];
 }
 
-interface MarkdownWikiLinkResolvedTarget {
+export interface MarkdownWikiLinkResolvedTarget {
+  /** False as well where nobody has looked yet: then there are `candidatePaths`. */
   readonly exists: boolean;
-  /** Several documents fit; `candidatePaths` names them. */
+  /** Several documents fit; `path` is the nearest one. */
   readonly ambiguous: boolean;
   readonly path: string | null;
-  readonly candidatePaths?: readonly string[];
+  /** Where it is, or may be. None means that there certainly is no such document. */
+  readonly candidatePaths: readonly string[];
   readonly name: string;
   readonly displayName: string;
   /** As it was written. */
@@ -41,14 +43,14 @@ interface MarkdownWikiLinkResolvedTarget {
 }
 
 /** All links from one document to another. */
-interface MarkdownBacklink {
+export interface MarkdownBacklink {
   readonly sourcePath: string;
   readonly sourceName: string;
   readonly count: number;
   readonly references: readonly MarkdownBacklinkReference[];
 }
 
-interface MarkdownBacklinkReference {
+export interface MarkdownBacklinkReference {
   readonly lineNumber: number;
   readonly lineText: string;
   readonly target: string;
@@ -61,7 +63,7 @@ interface MarkdownLinkCommands {
   openExternalUrl?(href: string): void | Promise<void>;
 }
 
-type MarkdownAssetUrlResolver = (
+export type MarkdownAssetUrlResolver = (
   sourcePath: string,
   href: string,
   signal?: AbortSignal,

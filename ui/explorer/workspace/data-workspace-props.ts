@@ -7,6 +7,7 @@ import type { FilePreviewProps } from '../../editor-area/document-view/file-prev
 import type { FilesVisibilitySettings } from '../tree/files-visibility.ts';
 import type { ExplorerNodeAction } from '../tree/explorer-tree-keys.ts';
 import type { ExplorerTreeProps } from '../tree/explorer-tree.tsx';
+import type { MarkdownWorkspaceEnvironment } from '../../viewers/markdown-workspace.ts';
 import type { ViewerEnvironment } from '../../viewers/viewer-contract.ts';
 import type { ExplorerPaneOptions } from './use-explorer-pane.ts';
 import type { DataWorkspaceExplorerSession, DataWorkspaceFolderExpansionStrategy } from './workspace-tree.ts';
@@ -29,6 +30,8 @@ export interface DataWorkspaceState {
   readonly dataPort: DataPort;
   /** What every viewer of a document is given, whichever folder holds it. */
   readonly viewerEnvironment: ViewerEnvironment;
+  /** For the links between documents. */
+  readonly markdownEnvironment: MarkdownWorkspaceEnvironment;
 }
 
 export type DataWorkspaceSlot = ReactNode | ((state: DataWorkspaceState) => ReactNode);

@@ -47,12 +47,18 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
   useEffect(() => onActiveNodeChange?.(activeNode), [activeNode, onActiveNodeChange]);
 
   const { onOpenExternalUrl } = props;
-  const links = useWorkspaceLinks({ tree, requestActiveNodeChange, onOpenExternalUrl });
+  const { documentNavigation, markdownEnvironment } = useWorkspaceLinks({
+    tree,
+    nodes,
+    dataPort,
+    requestActiveNodeChange,
+    onOpenExternalUrl,
+  });
   const { fileIconTheme, editorInteractionPreferences, htmlTrustMode, resolveOfficeEditorActions } = props;
   const { openExternalFile } = dataPort;
   const viewerEnvironment = useMemo(
     (): ViewerEnvironment => ({
-      ...links,
+      documentNavigation,
       openExternalFile,
       fileIconTheme,
       editorInteractionPreferences,
@@ -60,7 +66,7 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
       resolveOfficeEditorActions,
     }),
     [
-      links,
+      documentNavigation,
       openExternalFile,
       fileIconTheme,
       editorInteractionPreferences,
@@ -86,6 +92,7 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
       rootLoading,
       dataPort,
       viewerEnvironment,
+      markdownEnvironment,
     }),
     [
       nodes,
@@ -97,6 +104,7 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
       rootLoading,
       dataPort,
       viewerEnvironment,
+      markdownEnvironment,
     ],
   );
 
