@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import type { DataNode } from '../../core/data-node.ts';
+import type { LinkableFolders } from '../../viewers/markdown/links/link-targets.ts';
 import { listLoadedNodes } from './loaded-nodes.ts';
 
 /** What the documents of a workspace may link to. */
 export interface LinkableDocuments {
   readonly documents: readonly DataNode[];
-  /** Folders whose entries are not known, or not all of them. */
-  readonly unlistedFolders: ReadonlySet<string>;
+  readonly folders: LinkableFolders;
   /** Grows with every change. */
   readonly revision: number;
 }
@@ -26,18 +26,19 @@ type Found = Omit<LinkableDocuments, 'revision'>;
 
 function collectLinkable(nodes: readonly DataNode[]): Found {
   const documents: DataNode[] = [];
-  const unlistedFolders = new Set<string>();
+  const folders = new Map<string, boolean>();
   for (const node of listLoadedNodes(nodes)) {
     if (node.type !== 'folder') documents.push(node);
-    else if (!node.children || node.children.at(-1)?.moreFollow) unlistedFolders.add(node.path);
+    else folders.set(node.path, node.children ? !node.children.at(-1)?.moreFollow : false);
   }
-  return { documents, unlistedFolders };
+  return { documents, folders };
 }
 
 function isSame(one: Found, other: Found): boolean {
   return (
     one.documents.length === other.documents.length &&
     one.documents.every(({ path }, index) => path === other.documents[index]!.path) &&
-    one.unlistedFolders.symmetricDifference(other.unlistedFolders).size === 0
+    one.folders.size === other.folders.size &&
+    one.folders.entries().every(([path, isListed]) => other.folders.get(path) === isListed)
   );
 }

@@ -42,16 +42,16 @@ const markdown = {
 /** What viewers need to follow the links in their documents, and to show the pictures that those name. */
 export function useWorkspaceLinks(options: WorkspaceLinksOptions): WorkspaceLinks {
   const { nodes, dataPort } = options;
-  const { documents, unlistedFolders, revision } = useLinkableDocuments(nodes);
+  const { documents, folders, revision } = useLinkableDocuments(nodes);
   const { index, ask } = useBacklinks(dataPort, documents);
   const linkGraph = useMemo(() => {
-    const graph = createMarkdownLinkGraph(documents, index, { revision, unlistedFolders });
+    const graph = createMarkdownLinkGraph(documents, index, { revision, folders });
     const getBacklinks = (path: string) => {
       ask();
       return graph.getBacklinks(path);
     };
     return { ...graph, getBacklinks };
-  }, [documents, index, revision, unlistedFolders, ask]);
+  }, [documents, index, revision, folders, ask]);
 
   /** Opens the first of them that exists. */
   const openMarkdownLinkCandidates = useStableEventCallback(async (paths: readonly string[]) => {

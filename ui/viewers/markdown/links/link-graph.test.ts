@@ -6,12 +6,13 @@ import { createMarkdownLinkGraph, EMPTY_MARKDOWN_LINK_GRAPH_INDEX } from './link
 const inWindow = (path: string) => `marrovek-local://workspace/${path}`;
 const describe = (path: string) => ({ path, name: decodeURIComponent(path.split('/').at(-1)!) });
 
-function graphOf(paths: readonly string[], unlisted: readonly string[] = []) {
-  const unlistedFolders = new Set(unlisted);
+/** Of the folders it tells whether they have been listed. */
+function graphOf(paths: readonly string[], listed: Record<string, boolean> = {}) {
+  const folders = new Map(Object.entries(listed));
   const documents = paths.map(describe);
   return createMarkdownLinkGraph(documents, EMPTY_MARKDOWN_LINK_GRAPH_INDEX, {
     revision: 1,
-    unlistedFolders,
+    folders,
   });
 }
 
@@ -54,12 +55,13 @@ test('of several documents with the name the nearest is taken, and names are sho
 });
 
 test('a document in a folder that nobody has listed may exist, whatever else has its name', () => {
-  const graph = graphOf(['README.md', 'docs/a.md'], ['packages']);
+  const graph = graphOf(['README.md', 'docs/a.md'], { docs: true, packages: false });
   expect(graph.resolveMarkdownLink('README.md', 'packages/ui/README.md')).toMatchObject({
     exists: false,
     candidatePaths: ['packages/ui/README.md', 'packages/ui/README.markdown'],
   });
   expect(graph.resolveMarkdownLink('README.md', 'docs/b.md')?.candidatePaths).toEqual([]);
+  expect(graph.resolveMarkdownLink('docs/a.md', '../docs/')?.path).toBe('docs');
 });
 
 test('a document knows who links to it, until those links are gone', () => {

@@ -5,6 +5,7 @@ import {
   readMarkdownLinkTarget,
   readWikiLinkTarget,
   type LinkableDocument,
+  type LinkableFolders,
   type ResolveLinkTarget,
 } from './link-targets.ts';
 
@@ -22,19 +23,18 @@ export const EMPTY_MARKDOWN_LINK_GRAPH_INDEX: MarkdownLinkGraphIndexSnapshot = O
 
 export interface MarkdownLinkGraphOptions {
   readonly revision: number;
-  /** Folders of whose documents nothing is known yet. */
-  readonly unlistedFolders?: ReadonlySet<string>;
+  readonly folders?: LinkableFolders;
 }
 
 /** Answers where links lead. Nothing is looked through before the first question. */
 export function createMarkdownLinkGraph(
   documents: readonly LinkableDocument[],
   { indexedDocumentCount, backlinks }: MarkdownLinkGraphIndexSnapshot,
-  { revision, unlistedFolders }: MarkdownLinkGraphOptions,
+  { revision, folders }: MarkdownLinkGraphOptions,
 ): Required<MarkdownLinkGraph> {
   let resolveTarget: ResolveLinkTarget | null = null;
   const resolve: ResolveLinkTarget = (sourcePath, target) => {
-    resolveTarget ??= createLinkTargets(documents, unlistedFolders);
+    resolveTarget ??= createLinkTargets(documents, folders);
     return resolveTarget(sourcePath, target);
   };
   const byTarget = new Map(backlinks);

@@ -1,5 +1,6 @@
 import {
   collectDataResourceAncestors,
+  getDataResourceName,
   getDataResourceNames,
   resolveDataResourcePath,
 } from '../../../core/data-resource-path.ts';
@@ -24,16 +25,17 @@ export interface LinkTarget extends MarkdownWikiLinkTargetParts {
 /** Finds what a link in the document at `sourcePath` leads to. */
 export type ResolveLinkTarget = (sourcePath: string, target: LinkTarget) => MarkdownWikiLinkResolvedTarget;
 
-const NO_FOLDERS: ReadonlySet<string> = new Set();
+/** By their paths: whether all that is in them is known. */
+export type LinkableFolders = ReadonlyMap<string, boolean>;
 
 /**
  * A target names a document by its path, from the folder of the source or from the top, and else by its name alone,
- * wherever it lies. Letter case and the extension of markdown files don't count. Of what is in an unlisted folder only
- * storage knows whether it exists.
+ * wherever it lies. Letter case and the extension of markdown files don't count. Of what is in a folder that has not
+ * been listed only storage knows whether it exists.
  */
 export function createLinkTargets(
   documents: readonly LinkableDocument[],
-  unlistedFolders = NO_FOLDERS,
+  folders: LinkableFolders = new Map(),
 ): ResolveLinkTarget {
   const byPath = new Map(documents.map((document) => [keyOf(document.path), document]));
   const byName = new Map<string, LinkableDocument[]>();
@@ -45,8 +47,8 @@ export function createLinkTargets(
       else byName.set(key, [document]);
     }
   }
-  const isUnlisted = (path: string) =>
-    collectDataResourceAncestors(path).some((folder) => unlistedFolders.has(folder));
+  const mayExist = (path: string) =>
+    collectDataResourceAncestors(path).some((folder) => folders.get(folder) === false);
 
   return (sourcePath, { targetPath, heading, target }) => {
     const found = (document: LinkableDocument, ambiguous = false): MarkdownWikiLinkResolvedTarget => ({
@@ -65,9 +67,11 @@ export function createLinkTargets(
     const candidates = listCandidates(sourcePath, targetPath);
     const exact = candidates.map((path) => byPath.get(keyOf(path))).find((document) => document);
     if (exact) return found(exact);
+    const folder = candidates.find((path) => folders.has(path));
+    if (folder !== undefined) return found({ path: folder, name: getDataResourceName(folder) });
 
     const name = targetPath.split(/[/\\]/).at(-1)!;
-    const possible = candidates.filter(isUnlisted);
+    const possible = candidates.filter(mayExist);
     const isElsewhere = possible.length > 0 && name !== targetPath; // a namesake here would be the wrong one
     const [nearest, ...others] = isElsewhere
       ? []
