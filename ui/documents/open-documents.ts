@@ -73,6 +73,11 @@ function leaveSight(left: OpenDocument): void {
   documents.add(left);
   const outOfSight = [...documents].filter(({ input }) => !input.isShown);
   const gone = outOfSight.filter(({ input }) => input.getSnapshot().isGone);
-  const old = [...outOfSight.slice(0, -MAX_DOCUMENTS_OUT_OF_SIGHT), ...gone];
+  const long = outOfSight.filter(({ input }) => input.getSnapshot().content?.readOnlyText?.reason === 'size');
+  const old = [
+    ...outOfSight.slice(0, -MAX_DOCUMENTS_OUT_OF_SIGHT),
+    ...long.slice(0, -1), // each may take as much as all others together
+    ...gone,
+  ];
   endOpenDocuments(old.filter(({ isFree, session }) => isFree && (session?.isUntouched ?? true)));
 }
