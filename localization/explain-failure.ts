@@ -21,6 +21,7 @@ const KNOWN_FAILURES = [
   [/\bENAMETOOLONG: /, 'nameTooLong'],
   [/\bEINVAL: [^,]+, (?:open|mkdir|rename) /, 'nameRefused'],
   [/\bEXDEV: /, 'otherDisk'],
+  [/Move across Projects is unavailable\./, 'otherProject'],
   [/\bEBUSY: /, 'inUse'],
   [/\bEEXIST: |An item with that name already exists\.$/, 'exists'],
   [/The file is write-protected\.$/, 'writeProtected'],
