@@ -120,14 +120,14 @@ export function countChangedWords(before: string, after: string): number {
     const isSameLine = !isRewritten && countLines(line.removed) === countLines(line.added);
     return words.map(({ removed, added }) => {
       if (differInLayoutOnly(removed, added)) return 0;
-      const [old, inserted] = [removed, added].map((text) => text.match(WORD)?.length ?? 0);
-      return isSameLine ? Math.max(old!, inserted!, 1) : old! + inserted!;
+      const [old, inserted] = [removed, added].map(
+        (text) => text.match(WORD_SPACE_OR_SIGN)?.filter(withoutLayout).length ?? 0,
+      );
+      return isSameLine ? Math.max(old!, inserted!) : old! + inserted!;
     });
   });
   return counts.reduce((sum, count) => sum + count, 0);
 }
-
-const WORD = /[\p{L}\p{M}\p{N}_]+/gu;
 
 const countLines = (text: string): number => text.split('\n').length;
 
