@@ -21,8 +21,6 @@ export interface ApplicationSetup {
   /** A path on the command line that is no folder. */
   readonly missingFolder?: string | null;
   readonly developerTools?: boolean;
-  /** The browser takes longest to start; everything else is built meanwhile. */
-  readonly engineReady: Promise<void>;
 }
 
 /**

@@ -34,8 +34,8 @@ process.on('uncaughtException', reportFailure);
 try {
   const developmentServer = facts.packaged ? undefined : process.env['MARROVEK_DESKTOP_DEV_URL'];
   if (!facts.packaged && !developmentServer) await claimPageBuild();
-  const engineReady = startPageEngine(runtime, developmentServer);
-  await nextTurn(); // the browser's process starts in this one
+  startPageEngine(runtime, developmentServer);
+  await nextTurn(); // the browser's process starts in this one, and everything else is built while it starts
   const { startApplication } = await import('./application.ts');
   await startApplication({
     runtime,
@@ -46,7 +46,6 @@ try {
     launchIntent,
     missingFolder: findMissingFolder({ isPackaged: facts.packaged }),
     developerTools: Boolean(developmentServer),
-    engineReady,
   });
 } catch (error) {
   console.error('marrovek failed to start:', error);

@@ -16,7 +16,6 @@ interface LaunchesSetup {
   readonly launchIntent: DesktopLaunchIntent;
   /** A path on the command line that is no folder. */
   readonly missingFolder?: string | null;
-  readonly engineReady: Promise<void>;
 }
 
 /**
@@ -32,7 +31,6 @@ export async function startLaunches(setup: LaunchesSetup): Promise<void> {
       launchIntent.workspacePath === null
         ? await projects.lastFolders()
         : { initialWorkspacePath: await canonicalizeWorkspacePath(launchIntent.workspacePath) };
-    await setup.engineReady;
     setDevelopmentDockIcon({ facts: runtime.facts, extras: runtime.extras, image: iconPath });
     await windows.createWindow(folders);
   }

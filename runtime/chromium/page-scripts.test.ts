@@ -76,7 +76,12 @@ serveNativePaths(links, (page) => contexts.get(page)!);
 
 async function openPage() {
   const root = browser.devTools.browser;
-  const { targetId } = await root.send('Target.createTarget', { url: 'about:blank' });
+  const { targetId } = await root.send('Target.createTarget', {
+    url: 'about:blank',
+    newWindow: true,
+    width: 800,
+    height: 600,
+  });
   const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true });
   const devTools = browser.devTools.session(sessionId);
   const page = { id: 1, mainFrame: {} as Frame } as Page;

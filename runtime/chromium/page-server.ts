@@ -12,6 +12,8 @@ import type { BrowserSession, WebSessions } from './web-session.ts';
 const { createServer } = process.getBuiltinModule('node:http');
 
 export const PAGE_HOST = 'marrovek.localhost';
+/** Holds nothing: a page that is sent there stays blank. */
+export const NOWHERE = `http://${PAGE_HOST}/`;
 
 export interface PageServer {
   /** For the browser's `--host-resolver-rules`: it finds these hosts here. */
@@ -53,7 +55,9 @@ export async function startPageServer(setup: PageServerSetup): Promise<PageServe
     connections.touch(request.socket);
     const host = request.headers.host ?? '';
     const scheme = schemeOf(host);
-    if (host === PAGE_HOST) {
+    if (`http://${host}${request.url}` === NOWHERE) {
+      response.writeHead(204).end();
+    } else if (host === PAGE_HOST) {
       await servePageFile(request, response);
     } else if (scheme === undefined) {
       response.writeHead(421).end();

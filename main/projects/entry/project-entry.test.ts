@@ -26,6 +26,7 @@ beforeEach(async () => {
     await symlink(path.resolve(name), path.join(folder, 'application', name));
   fake = createFakeRuntime({ folder });
   vi.spyOn(console, 'info').mockImplementation(() => {});
+  startPageEngine(fake.runtime);
   await startApplication({
     runtime: fake.runtime,
     buildInfo: loadDesktopBuildInfo({ facts: fake.runtime.facts }),
@@ -33,7 +34,6 @@ beforeEach(async () => {
     userDataPath: path.join(folder, 'data'),
     iconPath: null,
     launchIntent: { version: 1, workspacePath: null },
-    engineReady: startPageEngine(fake.runtime),
   });
   page = fake.inside(fake.runtime.windows()[0]!.page);
 
