@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -26,7 +26,7 @@ test('what a person types is in the file, whoever else writes and whenever the w
   expect(read()).toBe('\uFEFFzero\r\none\r\ntwo three four');
 });
 
-test('two windows that write in the same file keep what both have typed', async () => {
+test('two windows that write in the same file keep what both have typed, whoever renames it meanwhile', async () => {
   const folder = makeTestFolder();
   const outer = path.join(folder, 'garden');
   const inner = path.join(outer, 'beds');
@@ -51,6 +51,20 @@ test('two windows that write in the same file keep what both have typed', async 
     second.keyboard.type(' three', { delay: 50 }),
   ]);
   await vi.waitUntil(() => readFileSync(file, 'utf8') === 'zero one\ntwo three');
+
+  await Promise.all([
+    second.keyboard.type(' four five six seven eight nine ten', { delay: 50 }),
+    (async () => {
+      await first.getByRole('treeitem', { name: 'beans' }).click({ button: 'right' });
+      await first.getByRole('menuitem', { name: 'Rename' }).click();
+      await first.keyboard.type('peas');
+      await first.keyboard.press('Enter');
+      await second.getByRole('treeitem', { name: 'peas' }).waitFor();
+      renameSync(path.join(inner, 'peas.txt'), path.join(inner, 'corn.txt'));
+    })(),
+  ]);
+  const text = 'zero one\ntwo three four five six seven eight nine ten';
+  await vi.waitUntil(() => readFileSync(path.join(inner, 'corn.txt'), 'utf8') === text);
 });
 
 test('texts in another encoding and long ones can be read, but not edited', async () => {

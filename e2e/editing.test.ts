@@ -49,7 +49,14 @@ test('text is found, replaced and typed, and every file is as it was left', asyn
   await page.locator('.cm-content').click();
   await page.keyboard.press('Control+End');
   await page.keyboard.type(' Yes.');
-  await until(() => read('letter.txt') === `${LETTER} Yes.`);
+  await page.keyboard.press('Control+Shift+ArrowLeft');
+  await page.keyboard.press('Control+Shift+ArrowLeft');
+  await page.keyboard.press('Shift+F10');
+  await page.getByRole('menuitem', { name: 'Copy' }).click();
+  await page.keyboard.press('Control+End');
+  await page.locator('.cm-line').last().click({ button: 'right' });
+  await page.getByRole('menuitem').click();
+  await until(() => read('letter.txt') === `${LETTER} Yes.Yes.`);
 
   await openFile(page, 'code');
   expect(await scrollTop(page)).toBeCloseTo(place, 0);

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -15,6 +15,7 @@ async function openGarden() {
   return {
     window,
     row,
+    read: (name: string) => readFileSync(path.join(rootPath, name), 'utf8'),
     expectFiles: (...files: readonly string[]) =>
       expect
         .poll(() => readdirSync(rootPath, { recursive: true, encoding: 'utf8' }).toSorted())
@@ -53,6 +54,24 @@ test('entries are moved together, duplicated, and cut and pasted, and the explor
   await expectSelected('beans copy.txt');
 });
 
+test('a click shows a document, Enter and a double click go into it', async () => {
+  const { window, row, read } = await openGarden();
+  const expectFocus = (role: string) =>
+    expect.poll(() => window.evaluate(() => document.activeElement?.getAttribute('role'))).toBe(role);
+  await row('kale.txt').click();
+  await window.locator('[data-editor-label="kale.txt"] [role="textbox"]').waitFor();
+  await expectFocus('treeitem');
+  await window.keyboard.press('Enter');
+  await expectFocus('textbox');
+  await window.keyboard.type('Red ');
+  await expect.poll(() => read('kale.txt')).toBe('Red kale.txt');
+
+  await row('peas.txt').dblclick();
+  await expectFocus('textbox');
+  await window.keyboard.type('Sweet ');
+  await expect.poll(() => read('peas.txt')).toBe('Sweet peas.txt');
+});
+
 test('entries are renamed and deleted with the keyboard alone', async () => {
   const { window, row, expectFiles, expectSelected } = await openGarden();
   const press = async (...keys: readonly string[]) => {
@@ -74,6 +93,22 @@ test('entries are renamed and deleted with the keyboard alone', async () => {
   await window.getByRole('alertdialog').waitFor();
   await press('Tab', 'Enter'); // from the harmless answer to the other
   await expectFiles('beans.txt', 'leek.txt');
+  await window.getByRole('alertdialog').waitFor({ state: 'detached' });
+
+  await press('b', 'e', 'a');
+  await expectSelected('beans.txt');
+  await press('F2');
+  await window.getByRole('dialog').waitFor();
+  await window.keyboard.type('aster');
+  await press('Enter');
+  await expectFiles('aster.txt', 'leek.txt');
+  await row('aster.txt').waitFor();
+  await press('ArrowDown');
+  await expectSelected('leek.txt');
+  await press('Delete');
+  await window.getByRole('alertdialog').waitFor();
+  await press('Tab', 'Enter');
+  await expectFiles('aster.txt');
 });
 
 test('a file list that was pushed aside comes back from the title bar', async () => {

@@ -1,11 +1,11 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { startApplication } from './application.ts';
 
-const TOOLS = ['Xvfb', 'openbox', 'wmctrl'];
+const TOOLS = ['Xvfb', 'openbox', 'wmctrl', 'xdotool'];
 const isInstalled = (tool: string) => spawnSync('which', [tool]).status === 0;
 
 /** A screen that nobody sees, with a window manager; gives its name. */
@@ -22,35 +22,48 @@ async function startScreen(): Promise<string> {
 }
 
 test.runIf(TOOLS.every(isInstalled))(
-  `a real window has its title, its place and working buttons (needs ${TOOLS.join(', ')})`,
+  `a real window has its title and place, does what its frame asks, and keeps the browser's menu away (needs ${TOOLS.join(', ')})`,
   async () => {
     const project = path.join(makeTestFolder(), 'garden');
     mkdirSync(project);
+    writeFileSync(path.join(project, 'plan.txt'), 'Beans\n');
     const environment = { DISPLAY: await startScreen(), MARROVEK_TEST_WINDOWS: '1' };
     const application = await startApplication({ arguments: [project], environment });
     const window = await application.window();
+    const run = (tool: string, ...command: string[]) =>
+      execFileSync(tool, command, { env: { ...process.env, ...environment }, encoding: 'utf8' });
 
-    const wmctrl = (...command: string[]) =>
-      execFileSync('wmctrl', command, { env: { ...process.env, ...environment }, encoding: 'utf8' });
-    /** Left, top, width, height and title of each window, as the window manager lists them. */
+    /** As the window manager lists them. */
     const windows = () =>
-      wmctrl('-lG')
-        .split('\n')
-        .filter(Boolean)
-        .map((line) => line.split(/\s+/));
-    await expect.poll(() => windows().map((shown) => shown.at(-1))).toEqual(['garden']);
-    const [left, top, width, height] = windows()[0]!.slice(2).map(Number);
-    expect([width, height]).toEqual([1280, 840]);
-    expect(Math.abs(left! - 160)).toBeLessThan(10); // in the middle, but for the frame
-    expect(Math.abs(top! - 80)).toBeLessThan(40);
+      [...run('wmctrl', '-lG').matchAll(/^\S+ +\S+ +(\d+) +(\d+) +(\d+) +(\d+) +\S+ (.*)$/gm)].map(
+        ([, left, top, width, height, title]) => ({ left, top, size: `${width} × ${height}`, title }),
+      );
+    const title = 'MarroVek Development - garden';
+    await expect.poll(windows).toMatchObject([{ size: '1280 × 840', title }]);
+    const [left, top] = [Number(windows()[0]!.left), Number(windows()[0]!.top)];
+    expect(Math.abs(left - 160)).toBeLessThan(10); // in the middle, but for the frame
+    expect(Math.abs(top - 80)).toBeLessThan(40);
 
-    wmctrl('-r', 'garden', '-b', 'add,maximized_vert,maximized_horz');
+    const countShown = () => run('xdotool', 'search', '--onlyvisible', '--name', '').split('\n').length;
+    const rightClick = (x: number, y: number) =>
+      run('xdotool', 'mousemove', String(left + x), String(top + y), 'click', '3');
+    const line = window.locator('.cm-line').first();
+    await line.waitFor();
+    const shown = countShown();
+    rightClick(640, 15); // the page's title bar
+    const { x, y } = (await line.boundingBox())!;
+    rightClick(x + 20, y + 10);
+    await window.getByRole('menuitem', { name: 'Paste' }).waitFor();
+    expect(countShown()).toBe(shown);
+    await window.keyboard.press('Escape');
+
+    run('wmctrl', '-r', title, '-b', 'add,maximized_vert,maximized_horz');
     await expect.poll(() => window.evaluate(() => innerWidth)).toBe(1600);
-    wmctrl('-r', 'garden', '-b', 'remove,maximized_vert,maximized_horz');
-    wmctrl('-r', 'garden', '-e', '0,0,0,200,200');
+    run('wmctrl', '-r', title, '-b', 'remove,maximized_vert,maximized_horz');
+    run('wmctrl', '-r', title, '-e', '0,0,0,200,200');
     await expect.poll(() => window.evaluate(() => [innerWidth, innerHeight])).toEqual([640, 520]);
 
-    wmctrl('-c', 'garden');
+    run('wmctrl', '-c', title);
     expect(await application.ended).toBe(0);
   },
 );

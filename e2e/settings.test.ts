@@ -46,7 +46,7 @@ function readLook(window: Page) {
     const style = getComputedStyle(shell);
     return {
       theme: shell.dataset['subThemeId'],
-      textSize: style.getPropertyValue('--mv-type-ui-body'),
+      textSize: style.fontSize,
       background: style.backgroundColor,
       language: document.documentElement.lang,
     };

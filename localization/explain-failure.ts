@@ -4,7 +4,7 @@ import type { MessageFormatter } from './message-formatter.ts';
 
 /** How messages about files and folders end: `… ENOENT: no such file or directory, open '/notes/today.md'`. */
 const SYSTEM_FAILURE = /\b(E[A-Z]+): [^,]+, \w+(?: '(.+?)'(?: -> '.+')?)?$/;
-/** What is being written has such a name in the folder that it is for. */
+/** The hidden name of a half-written file, which stands beside its target. */
 const TEMPORARY_NAME = /[\\/][^\\/]+\.marrovek-[^\\/]+\.tmp\b.*$/;
 
 const REASONS = {
@@ -15,12 +15,13 @@ const REASONS = {
   EROFS: 'readOnly',
 } as const;
 
-/** What the system and the application itself say most often, and what needs no path. */
+/** Frequent failures whose explanation names no path. */
 const KNOWN_FAILURES = [
   [/\b(?:ENOSPC|EDQUOT): /, 'diskFull'],
   [/\bENAMETOOLONG: /, 'nameTooLong'],
   [/\bEINVAL: [^,]+, (?:open|mkdir|rename) /, 'nameRefused'],
   [/\bEXDEV: /, 'otherDisk'],
+  [/Move across Projects is unavailable\./, 'otherProject'],
   [/\bEBUSY: /, 'inUse'],
   [/\bEEXIST: |An item with that name already exists\.$/, 'exists'],
   [/The file is write-protected\.$/, 'writeProtected'],

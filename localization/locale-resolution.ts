@@ -6,8 +6,7 @@ import {
   type LocaleDescriptor,
 } from './locale-manifest.ts';
 
-/** @public for whoever offers languages without "system" */
-export function isSelectableAppLocale(value: unknown): value is AppLocale {
+function isSelectableAppLocale(value: unknown): value is AppLocale {
   return SELECTABLE_LOCALE_DESCRIPTORS.some(({ locale }) => locale === value);
 }
 
@@ -49,12 +48,8 @@ function normalizeSystemLanguages(languages: readonly string[]): readonly string
   return Object.freeze([...new Set(languages.flatMap((tag) => canonicalizeLanguageTag(tag) ?? []))]);
 }
 
-/**
- * Null for what is no language tag.
- *
- * @public for the languages that documents name
- */
-export function canonicalizeLanguageTag(value: unknown): string | null {
+/** Null for what is no language tag. */
+function canonicalizeLanguageTag(value: unknown): string | null {
   if (typeof value !== 'string') return null;
   try {
     return Intl.getCanonicalLocales(value.trim())[0] ?? null;

@@ -30,6 +30,7 @@ async function start({
   workspacePath = null as string | null,
   saves = async (_page: FakePage) => true,
 } = {}) {
+  startPageEngine(fake.runtime);
   await startApplication({
     runtime: fake.runtime,
     buildInfo: loadDesktopBuildInfo({ facts: fake.runtime.facts }),
@@ -37,7 +38,6 @@ async function start({
     userDataPath: path.join(folder, 'data'),
     iconPath: null,
     launchIntent: { version: 1, workspacePath },
-    engineReady: startPageEngine(fake.runtime),
   });
   const answering = new Set<FakePage>();
   return () =>

@@ -18,11 +18,9 @@ export interface ApplicationSetup {
   readonly userDataPath: string;
   readonly iconPath: string | null;
   readonly launchIntent: DesktopLaunchIntent;
-  /** What the command line names in vain. */
+  /** A path on the command line that is no folder. */
   readonly missingFolder?: string | null;
   readonly developerTools?: boolean;
-  /** The browser takes longest to start; everything else is built meanwhile. */
-  readonly engineReady: Promise<void>;
 }
 
 /**

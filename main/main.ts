@@ -13,6 +13,8 @@ import { installBrokenStdioGuards } from './launch/stdio-guard.ts';
 
 installBrokenStdioGuards();
 process.on('unhandledRejection', reportFailure);
+// Windows looks for a program in the current folder first, which may be anybody's project with a git.exe of its own.
+if (process.platform === 'win32') process.env['NoDefaultCurrentDirectoryInExePath'] = '1';
 
 // This module runs as out/main.js.
 const applicationFolder = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
@@ -32,8 +34,8 @@ process.on('uncaughtException', reportFailure);
 try {
   const developmentServer = facts.packaged ? undefined : process.env['MARROVEK_DESKTOP_DEV_URL'];
   if (!facts.packaged && !developmentServer) await claimPageBuild();
-  const engineReady = startPageEngine(runtime, developmentServer);
-  await nextTurn(); // the browser's process starts in this one
+  startPageEngine(runtime, developmentServer);
+  await nextTurn(); // the browser's process starts in this one, and everything else is built while it starts
   const { startApplication } = await import('./application.ts');
   await startApplication({
     runtime,
@@ -44,7 +46,6 @@ try {
     launchIntent,
     missingFolder: findMissingFolder({ isPackaged: facts.packaged }),
     developerTools: Boolean(developmentServer),
-    engineReady,
   });
 } catch (error) {
   console.error('marrovek failed to start:', error);

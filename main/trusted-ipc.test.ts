@@ -40,7 +40,9 @@ test('an invalid trust root or channel stops the start', () => {
 });
 
 test.each([
-  ['http://marrovek.localhost/other?query#part', true],
+  ['http://marrovek.localhost/index.html#part', true],
+  ['http://marrovek.localhost/index.html?query', false],
+  ['http://marrovek.localhost/mermaid-renderer.html', false],
   ['https://marrovek.localhost/index.html', false],
   ['http://marrovek.localhost:8080/index.html', false],
   ['http://marrovek.localhost.example/index.html', false],

@@ -60,19 +60,11 @@ function assertTrustedIpcEvent({ page, frame }: RequestEvent, applicationUrl: st
   }
 }
 
-/** Whether an address shows the application: anywhere on its web origin, or the same document of another scheme. */
+/** Whether an address shows the application: its host has other documents too, and they are not trusted. */
 export function isTrustedApplicationFrameUrl(address: string, applicationUrl: string): boolean {
   const target = URL.parse(address);
   const application = URL.parse(applicationUrl);
   if (!target || !application) return false;
-  if (application.protocol === 'http:' || application.protocol === 'https:') {
-    return (
-      target.protocol === application.protocol && // a blob: address has the origin of its maker
-      target.origin === application.origin &&
-      target.username === application.username &&
-      target.password === application.password
-    );
-  }
   target.hash = '';
   application.hash = '';
   return target.href === application.href;

@@ -7,6 +7,7 @@ import { OnboardingShellLoading } from './projects/home/onboarding-shell-loading
 import { AppearanceChoicesContext } from './appearance/appearance-choices.ts';
 import { useWindowAppearance } from './appearance/use-window-appearance.ts';
 import { createWindowWorkspaces, type WindowWorkspacesState } from './projects/window-workspaces.ts';
+import { TextMenu } from './window/text-menu.tsx';
 import { Workbench } from './workbench/workbench.tsx';
 
 /** The whole window: the workbench with a project, or the home screen. */
@@ -29,6 +30,7 @@ export function ApplicationRoot({ desktop }: { readonly desktop: DesktopBridge }
         </AppearanceChoicesContext>
       )}
       <ClassicScrollbarOverlay />
+      <TextMenu desktop={desktop} />
     </AppearanceRootProvider>
   );
 }

@@ -163,6 +163,8 @@ export interface Page extends Source<PageEvents> {
   /** PNG bytes of a part of the page at the given size; null when nothing could be drawn. */
   capture(area: Rect, size: Size): Promise<Uint8Array | null>;
   pointer(input: PointerInput): void;
+  /** What the user's own keys do, wherever the page has its focus. */
+  edit(command: EditCommand): void;
   /** The page does not see these key presses (first press only); the listener does. */
   claimKeys(keys: readonly KeyPress[], listener: (key: KeyPress) => void): Off;
   addStyle(css: string): Promise<Off>;
@@ -192,6 +194,7 @@ export interface PageEvents {
   stopped: void;
   destroyed: void;
 }
+export type EditCommand = 'cut' | 'copy' | 'paste';
 export interface PointerInput {
   kind: 'move' | 'down' | 'up' | 'leave';
   x: number;

@@ -27,7 +27,7 @@ export interface BridgeMember<Call = unknown, Answer = unknown> {
   readonly answer?: Answer;
 }
 
-/** What the main process tells, whether a page listens or not. */
+/** An event that the main process sends to pages. */
 export interface BridgeEvent<Event = unknown> extends BridgeMember<
   (listener: (event: Event) => void) => Unsubscribe
 > {

@@ -2,18 +2,8 @@
 export const APP_LOCALES = ['en', 'es', 'pt-BR', 'fr', 'de', 'ja', 'ko', 'zh-Hans'] as const;
 export type AppLocale = (typeof APP_LOCALES)[number];
 
-/** @public for records that name a language */
-export function isAppLocale(value: unknown): value is AppLocale {
-  return APP_LOCALES.some((locale) => locale === value);
-}
-
 /** "system" follows the languages of the operating system. */
 export type AppLanguagePreference = 'system' | AppLocale;
-
-/** @public for whoever keeps a choice of a language, also one that this release does not offer yet */
-export function isAppLanguagePreference(value: unknown): value is AppLanguagePreference {
-  return value === 'system' || isAppLocale(value);
-}
 
 export type AppTextDirection = 'ltr' | 'rtl';
 

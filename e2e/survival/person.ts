@@ -113,7 +113,7 @@ export function createPerson(
   /** With another type a file may get another editor too. */
   async function rename(entry: string, name: string): Promise<string> {
     await chooseInMenu(entry, 'Rename');
-    const dialog = page.getByRole('dialog', { name: 'Rename' });
+    const dialog = page.getByRole('dialog', { name: /^(Rename|Change type)$/ });
     await dialog.getByRole('textbox').fill(name);
     const type = dialog.getByRole('combobox');
     const extension = pick(['.md', '.txt', '.json']);

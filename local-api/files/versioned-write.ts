@@ -67,10 +67,7 @@ export async function writeWorkspaceFileAtomic(
   return version;
 }
 
-/**
- * The bytes that the file holds. Without an expected version, any will do.
- * @public for whoever changes a file by other means than a save
- */
+/** The bytes that the file holds. Without an expected version, any will do. */
 export async function assertWorkspaceFileVersion(
   filePath: string,
   expected: FileVersion | null,

@@ -2,7 +2,7 @@ import path from 'node:path';
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
-/** What to start so that a program gets exactly the arguments that it was given. */
+/** The command to start so that the program receives its arguments unchanged. */
 interface ProcessInvocation {
   readonly file: string;
   readonly args: readonly string[];

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises';
@@ -62,15 +62,15 @@ export function startProgram(
   function end(): void {
     if (state !== 'running') return;
     state = 'ending';
-    if (mercyMs > 0) signalFamily(child.pid, 'SIGTERM');
+    if (mercyMs > 0) signalFamily(child, 'SIGTERM');
     mercy = setTimeout(() => {
-      signalFamily(child.pid, 'SIGKILL');
+      signalFamily(child, 'SIGKILL');
       forced.resolve();
     }, mercyMs);
   }
 
   async function waitForEnd(): Promise<ProgramEnd> {
-    const leave = () => endWithoutWaiting(child.pid, mercyMs);
+    const leave = () => endWithoutWaiting(child, mercyMs);
     if (leavings.size === 0) process.on('exit', leaveAll);
     leavings.add(leave);
     try {
@@ -78,7 +78,7 @@ export function startProgram(
       if (state === 'ending') await Promise.race([closed, forced.promise]); // its family may still tidy up
       // One of the family may hold the output open for ever. What the program itself has said arrives by the next turn.
       await Promise.race([closed, delay(LAST_WORDS_MS).then(() => nextTurn())]);
-      if (state === 'ending' || !leavesOthers) signalFamily(child.pid, 'SIGKILL');
+      if (state === 'ending' || !leavesOthers) signalFamily(child, 'SIGKILL');
       return { code, signal };
     } finally {
       state = 'ended'; // its id may soon belong to another program
@@ -99,11 +99,12 @@ function leaveAll(): void {
 }
 
 /** Programs leave much of their work to children, which would go on and keep the output open. */
-function signalFamily(pid: number | undefined, signal: 'SIGTERM' | 'SIGKILL'): void {
+function signalFamily({ pid, exitCode, signalCode }: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
   if (pid === undefined) return; // it has not started
   if (process.platform === 'win32') {
-    // There is no request to end, and once a program has ended nobody knows its children.
-    startAside('taskkill', ['/pid', String(pid), '/t', '/f']);
+    // There is no request to end. Once a program has ended, nobody knows its children, and its id is free.
+    const hasEnded = exitCode !== null || signalCode !== null;
+    if (!hasEnded) startAside('taskkill', ['/pid', String(pid), '/t', '/f']);
     return;
   }
   try {
@@ -113,10 +114,11 @@ function signalFamily(pid: number | undefined, signal: 'SIGTERM' | 'SIGKILL'): v
   }
 }
 
-function endWithoutWaiting(pid: number | undefined, mercyMs: number): void {
-  signalFamily(pid, 'SIGTERM');
-  if (pid === undefined || process.platform === 'win32') return;
-  startAside('/bin/sh', ['-c', 'sleep "$0"; kill -KILL "-$1"', String(mercyMs / 1000), String(pid)]);
+/** This process ends at once; a shell stays to see to the rest. */
+function endWithoutWaiting(child: ChildProcess, mercyMs: number): void {
+  signalFamily(child, 'SIGTERM');
+  if (child.pid === undefined || process.platform === 'win32') return;
+  startAside('/bin/sh', ['-c', 'sleep "$0"; kill -KILL "-$1"', String(mercyMs / 1000), String(child.pid)]);
 }
 
 function startAside(file: string, args: readonly string[]): void {

@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, symlink, writeFile } from 'node:fs/promises';
+import { readdirSync } from 'node:fs';
+import { mkdir, symlink, utimes, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { listFolderChildren, resolveWorkspaceNode } from './workspace-nodes.ts';
 
@@ -25,6 +26,20 @@ test('folders come first, then names without regard to case; links are left out'
     'file2',
   ]);
   expect(nodes[0]).toMatchObject({ type: 'folder', mimeType: null, size: null });
+});
+
+test('what is half-written is not listed, and goes away when nobody writes it any more', async () => {
+  const dead = 999_999_999;
+  const names = [`.a.md.marrovek-${dead}-0a.tmp`, `.b.md.marrovek-${process.pid}-0b.tmp`, `.c-${dead}.tmp`];
+  for (const name of names) {
+    await write(name, '');
+    await utimes(path.join(root, name), 0, 0);
+  }
+  const fresh = `.d.md.marrovek-${dead}-0d.tmp`;
+  await write(fresh, '');
+  expect(await listFolderChildren(root)).toMatchObject([{ name: names[2] }]);
+  await vi.waitUntil(() => readdirSync(root).length === 3);
+  expect(new Set(readdirSync(root))).toEqual(new Set([names[1], names[2], fresh]));
 });
 
 test.runIf(path.sep === '/')('an entry is left out when its path would name another one', async () => {

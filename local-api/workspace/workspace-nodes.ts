@@ -7,6 +7,8 @@ import { classifyLocalFile, getMimeType, isLocalFilePreviewable } from '../files
 import { formatFileSize } from '../files/format-file-size.ts';
 import { joinRelativePath, normalizeEntryPath, resolveExistingWorkspacePath } from '../files/path-policy.ts';
 import { readBeginning, readStatus } from '../files/quick-reads.ts';
+import { removeAbandoned } from '../files/remove-abandoned.ts';
+import { isTemporaryName } from '../files/temporary-path.ts';
 import type { WorkspaceNode } from '#shared/files/workspace-file-records.ts';
 
 interface FoundEntry {
@@ -97,12 +99,18 @@ async function findEntries(
   folder: string,
 ): Promise<{ readonly entries: readonly FoundEntry[]; readonly moreFollow: boolean }> {
   const names: Dirent[] = [];
+  let hasTemporary = false;
   for await (const entry of await opendir(folder, { bufferSize: NAMES_PER_CALL })) {
     // A backslash separates in every path: the entry could not be named, and its path would name another one.
     if (entry.isSymbolicLink() || entry.name.includes('\\')) continue;
+    if (isTemporaryName(entry.name)) {
+      hasTemporary = true;
+      continue;
+    }
     names.push(entry);
     if (names.length === MAX_NAMES_PER_FOLDER) break;
   }
+  if (hasTemporary) void removeAbandoned(folder);
   const moreFollow = names.length > MAX_ENTRIES_PER_FOLDER;
   const named = (moreFollow ? takeFirstEntries(names) : names).map(({ name }) => ({
     name,

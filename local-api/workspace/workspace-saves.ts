@@ -2,10 +2,13 @@ import { isUtf8 } from 'node:buffer';
 import { constants, type Stats } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { fieldsOf } from '#shared/fields.ts';
+import { applyTextChange } from '#shared/files/text-change.ts';
 import { explained } from '../files/explained-failure.ts';
 import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '../files/file-size-limits.ts';
 import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../files/path-policy.ts';
 import {
+  assertWorkspaceFileVersion,
   normalizeExpectedWorkspaceVersion,
   serializeWorkspaceWrite,
   writeWorkspaceFileAtomic,
@@ -20,14 +23,34 @@ interface Saved {
   readonly version: string;
 }
 
+/**
+ * The text that a change makes of one version of the file. Fails with the code `WORKSPACE_VERSION_CONFLICT` when the file
+ * holds another one.
+ */
+export async function editWorkspaceText(
+  rootPath: string,
+  relativePath: string,
+  change: unknown,
+  version: unknown,
+): Promise<string> {
+  const { from, to, insert } = fieldsOf(change);
+  const expected = normalizeExpectedWorkspaceVersion(version);
+  if (typeof from !== 'number' || typeof to !== 'number' || typeof insert !== 'string' || expected === null) {
+    throw new Error('File content must be text.');
+  }
+  const filePath = await resolveInOrder(rootPath, relativePath);
+  const bytes = await assertWorkspaceFileVersion(filePath, expected);
+  const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString();
+  return applyTextChange(text, { from, to, insert });
+}
+
 /** Saves the text of an existing file; it never creates one. */
 export async function writeWorkspaceTextFile(
   rootPath: string,
   relativePath: string,
-  content: unknown,
+  content: string,
   { expectedVersion }: SaveOptions = {},
 ): Promise<Saved> {
-  if (typeof content !== 'string') throw new Error('File content must be text.');
   const resolving = resolveInOrder(rootPath, relativePath);
   const bytes = Buffer.from(content); // while the disk answers
   const filePath = await resolving;

@@ -54,7 +54,7 @@ function requireRequestId(value: unknown): string {
   throw new Error('Office conversion request id is invalid.');
 }
 
-/** Nobody waits any more for what a document has asked for when the page shows another one or is gone. */
+/** Calls `gone` when the page leaves its document, crashes or closes, until the returned function is called. */
 function onDocumentGone(page: Page, gone: () => void): () => void {
   const offs = [
     page.on('navigating', ({ sameDocument }) => sameDocument || gone()),

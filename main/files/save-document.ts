@@ -1,17 +1,25 @@
 import { readWorkspaceTextFile } from '#local-api/workspace/workspace-reads.ts';
-import { writeWorkspaceTextFile } from '#local-api/workspace/workspace-saves.ts';
+import { editWorkspaceText, writeWorkspaceTextFile } from '#local-api/workspace/workspace-saves.ts';
 import { describeError } from '#shared/describe-error.ts';
 import type { WriteFileFailure, WriteFileResult } from '#shared/files/workspace-file-bridge.ts';
+
+type SavedDocument =
+  | { readonly ok: true; readonly version: string; readonly text: string }
+  | Exclude<WriteFileResult, { readonly ok: true }>;
 
 /** Saves a document's text. What can become of it is an answer: the page holds the only copy until it has one. */
 export async function saveDocument(
   rootPath: string,
   relativePath: string,
   edited: { readonly content?: unknown; readonly expectedVersion?: unknown },
-): Promise<WriteFileResult> {
+): Promise<SavedDocument> {
   try {
-    const saved = await writeWorkspaceTextFile(rootPath, relativePath, edited.content, edited);
-    return { ok: true, version: saved.version };
+    const text =
+      typeof edited.content === 'string'
+        ? edited.content
+        : await editWorkspaceText(rootPath, relativePath, edited.content, edited.expectedVersion);
+    const { version } = await writeWorkspaceTextFile(rootPath, relativePath, text, edited);
+    return { ok: true, version, text };
   } catch (error) {
     if (codeOf(error) !== 'WORKSPACE_VERSION_CONFLICT') return classifyWorkspaceWriteFailure(error);
   }

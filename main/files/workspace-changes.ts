@@ -1,7 +1,8 @@
-import type { WriteFileResult } from '#shared/files/workspace-file-bridge.ts';
+import type { EntryPlace, WriteFileResult } from '#shared/files/workspace-file-bridge.ts';
+import type { EntryMove } from '#shared/files/workspace-watch-bridge.ts';
 import { saveDocument } from './save-document.ts';
 
-/** Those who follow what happens in the folders, and who may take the user's own changes for somebody else's. */
+/** Services that watch folders. Each is told of the user's own changes, or it would take them for somebody else's. */
 export interface FolderFollowers {
   /** Automatic commits wait until no change is under way. */
   readonly mutations: { run<Result>(rootPath: string, change: () => Promise<Result>): Promise<Result> };
@@ -13,6 +14,8 @@ export interface FolderFollowers {
       readonly senderId: number;
       readonly version: string;
     }): unknown;
+    noteRead(rootPath: string, documentPath: string): unknown;
+    noteMove(pageId: number, rootPath: string, move: EntryMove): unknown;
   };
   /** Only what others have changed is offered for review. */
   readonly editReview?: {
@@ -30,6 +33,13 @@ export interface WorkspaceChanges {
     change: () => Promise<Result>,
     pathsOf: (result: Result) => readonly string[],
   ): Promise<Result>;
+  /** A rename is a move too. */
+  move(
+    senderId: number,
+    rootPath: string,
+    from: string,
+    change: () => Promise<EntryPlace>,
+  ): Promise<EntryPlace>;
   save(
     senderId: number,
     rootPath: string,
@@ -69,19 +79,28 @@ export function createWorkspaceChanges(
     });
   }
 
+  const move: WorkspaceChanges['move'] = async (senderId, rootPath, from, change) => {
+    const entry = await run(rootPath, change, ({ path }) => [from, path]);
+    await tell('Unable to tell other windows of a move:', () =>
+      watches.noteMove(senderId, rootPath, { from, to: entry.path }),
+    );
+    return entry;
+  };
+
   const save: WorkspaceChanges['save'] = (senderId, rootPath, { path, ...edited }) =>
     mutations.run(rootPath, async () => {
-      const result = await saveDocument(rootPath, path, edited);
-      if (!result.ok) return result;
+      const saved = await saveDocument(rootPath, path, edited);
+      if (!saved.ok) return saved;
+      const { version, text } = saved;
       await tell('Unable to attribute internal workspace write:', () =>
-        watches.noteInternalWrite({ rootPath, path, senderId, version: result.version }),
+        watches.noteInternalWrite({ rootPath, path, senderId, version }),
       );
       await tell('Unable to invalidate Git after workspace write:', () =>
         gitMetadata?.invalidateWorkingTree(rootPath),
       );
-      absorb(rootPath, path, edited.content as string);
-      return result;
+      absorb(rootPath, path, text);
+      return { ok: true, version };
     });
 
-  return Object.freeze({ run, save });
+  return Object.freeze({ run, move, save });
 }

@@ -15,6 +15,8 @@ let fake: FakeRuntime;
 let page: FakePage;
 const followers = {
   noteInternalWrite: vi.fn<() => void>(),
+  noteRead: vi.fn<() => void>(),
+  noteMove: vi.fn<() => void>(),
   absorb: vi.fn<(rootPath: string, changed: string) => Promise<void>>(),
   invalidateWorkingTree: vi.fn<() => void>(),
 };
@@ -68,9 +70,23 @@ test.each<[string, string, () => Promise<unknown>, object]>([
   ['a folder called "not found"', 'not found', () => mkdir(path.join(rootPath, 'not found')), { kind: 'io' }],
 ])('a save over %s is answered with what to do', async (_, name, happens, answer) => {
   await happens();
-  const result = await save({ path: name, content: 'ours', expectedVersion: versionOf('old') });
-  expect(result).toMatchObject({ ok: false, ...answer });
+  for (const content of ['ours', { from: 0, to: 3, insert: 'ours' }]) {
+    const result = await save({ path: name, content, expectedVersion: versionOf('old') });
+    expect(result).toMatchObject({ ok: false, ...answer });
+  }
   expect(followers.noteInternalWrite).not.toHaveBeenCalled();
+});
+
+test('a change of the version that was edited leaves the rest of the file as it is, to the byte', async () => {
+  const text = '\uFEFFeins\r\n🌷\0é\rzwei';
+  await write('a.md', text);
+  const change = { from: text.indexOf('é'), to: text.indexOf('é') + 1, insert: '🌱' };
+  const edited = text.replace('é', '🌱');
+  const saved = await save({ path: 'a.md', content: change, expectedVersion: versionOf(text) });
+  expect(saved).toEqual({ ok: true, version: versionOf(edited) });
+  expect(await readFile(path.join(rootPath, 'a.md'))).toEqual(Buffer.from(edited));
+  expect(followers.absorb).toHaveBeenCalledWith(rootPath, 'a.md', edited);
+  expect(await save({ path: 'a.md', content: change })).toMatchObject({ ok: false, kind: 'io' });
 });
 
 test('a save that is on disk has succeeded, whoever could not be told of it', async () => {

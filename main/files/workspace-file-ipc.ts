@@ -1,3 +1,4 @@
+import { normalizeEntryPath } from '#local-api/files/path-policy.ts';
 import { instantiateWorkspaceTemplate } from '#local-api/project-templates/slides-template.ts';
 import { copyWorkspaceEntry, copyWorkspaceEntryBetweenRoots } from '#local-api/workspace/copy-entries.ts';
 import { importWorkspaceEntries } from '#local-api/workspace/import-entries.ts';
@@ -10,7 +11,7 @@ import {
 import { listFolderChildren, resolveWorkspaceNode } from '#local-api/workspace/workspace-nodes.ts';
 import { readWorkspaceTextFile } from '#local-api/workspace/workspace-reads.ts';
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
-import { workspaceFileBridge } from '#shared/files/workspace-file-bridge.ts';
+import { workspaceFileBridge, type EntryPlace } from '#shared/files/workspace-file-bridge.ts';
 import type { LocalFileCapabilityStore } from './addresses/local-file-capabilities.ts';
 import type { NativeTranslator } from '../localization/native-catalog-loader.ts';
 import { answerRequests } from '../page-bridge.ts';
@@ -63,10 +64,23 @@ export function registerWorkspaceFileIpcHandlers(ipc: TrustedIpcMain, services: 
     );
   }
 
+  function moving<Given>(
+    change: (rootPath: string, given: Given) => Promise<EntryPlace>,
+    fromOf: (given: Given) => unknown,
+  ) {
+    return inFolder((rootPath, given: Given, { page }) =>
+      changes.move(page.id, rootPath, normalizeEntryPath(fromOf(given)), () => change(rootPath, given)),
+    );
+  }
+
   answerRequests(ipc, workspaceFileBridge, {
     listFolderChildren: inFolder((rootPath, { folderPath }) => listFolderChildren(rootPath, folderPath)),
     resolveNode: inFolder((rootPath, { path }) => resolveWorkspaceNode(rootPath, path)),
-    readFile: inFolder((rootPath, { path }) => readWorkspaceTextFile(rootPath, requirePath(path))),
+    readFile: inFolder(async (rootPath, { path }) => {
+      const file = await readWorkspaceTextFile(rootPath, requirePath(path));
+      services.followers.watches.noteRead(rootPath, file.path);
+      return file;
+    }),
 
     getFileUrl: inFolder((rootPath, { path, ...options }, event) =>
       addresses.addressFile(event, rootPath, { path: requirePath(path), ...options }),
@@ -92,8 +106,8 @@ export function registerWorkspaceFileIpcHandlers(ipc: TrustedIpcMain, services: 
         instantiateWorkspaceTemplate(services.runtime.facts.folders.application, rootPath, template),
       ({ createdPaths }) => createdPaths,
     ),
-    renameEntry: changing(renameWorkspaceEntry, (entry, { path }) => [requirePath(path), entry.path]),
-    moveEntry: changing(moveWorkspaceEntry, (entry, { fromPath }) => [requirePath(fromPath), entry.path]),
+    renameEntry: moving(renameWorkspaceEntry, ({ path }) => path),
+    moveEntry: moving(moveWorkspaceEntry, ({ fromPath }) => fromPath),
     copyEntry: changing(copyWorkspaceEntry, newPath),
     async copyEntryBetweenRoots(event, { sourceRootPath, targetRootPath, ...copy }) {
       const sourceRoot = await authorizeWorkspaceRoot(event, sourceRootPath);

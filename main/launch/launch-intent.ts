@@ -33,7 +33,7 @@ export function createDesktopLaunchIntent(commandLine: CommandLine): DesktopLaun
   return createIntent(listNamedPlaces(commandLine).findLast(isFolder) ?? null);
 }
 
-/** What the command line names in vain: a place that is no folder, when it names no other. */
+/** The last path on the command line, when none of its paths is a folder. */
 export function findMissingFolder(commandLine: CommandLine): string | null {
   const places = listNamedPlaces(commandLine);
   return places.some(isFolder) ? null : (places.at(-1) ?? null);

@@ -14,9 +14,8 @@ interface LaunchesSetup {
   readonly projects: Projects;
   readonly iconPath: string | null;
   readonly launchIntent: DesktopLaunchIntent;
-  /** What the command line names in vain. */
+  /** A path on the command line that is no folder. */
   readonly missingFolder?: string | null;
-  readonly engineReady: Promise<void>;
 }
 
 /**
@@ -32,7 +31,6 @@ export async function startLaunches(setup: LaunchesSetup): Promise<void> {
       launchIntent.workspacePath === null
         ? await projects.lastFolders()
         : { initialWorkspacePath: await canonicalizeWorkspacePath(launchIntent.workspacePath) };
-    await setup.engineReady;
     setDevelopmentDockIcon({ facts: runtime.facts, extras: runtime.extras, image: iconPath });
     await windows.createWindow(folders);
   }
@@ -44,7 +42,7 @@ export async function startLaunches(setup: LaunchesSetup): Promise<void> {
     });
   }
 
-  /** Whoever named a folder would wonder why another window, or the home screen, is all that comes. */
+  /** Without this message, the user would wonder why the window does not show the folder that they named. */
   function tellUnopened(folder: string): void {
     const box = {
       kind: 'warning',

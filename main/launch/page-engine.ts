@@ -4,16 +4,16 @@ import { configureDesktopTextRasterization } from '../platform/text-rasterizatio
 
 const DEVELOPMENT_SWITCH = 'remote-debugging-port=9222';
 
-/** Starts the browser with all that must be settled before its first page. */
+/** Starts the browser with all that must be settled before its first page. Windows may be opened at once. */
 export function startPageEngine(
   runtime: Pick<DesktopRuntime, 'facts' | 'start'>,
   developmentServer?: string,
-): Promise<void> {
+): void {
   const switches = [
     configureDesktopTextRasterization().switch,
     developmentServer ? DEVELOPMENT_SWITCH : null,
   ].filter((name) => name !== null);
-  const ready = runtime.start({
+  void runtime.start({
     pageFolder: path.join(runtime.facts.folders.application, 'dist'),
     developmentServer,
     schemes: [
@@ -22,6 +22,4 @@ export function startPageEngine(
     ],
     switches: switches.map((name) => `--${name}`),
   });
-  ready.catch(() => {}); // awaited later, after services that may fail first
-  return ready;
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, realpathSync, rmdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, realpathSync, rmdirSync } from 'node:fs';
 import path from 'node:path';
+import { isAlive } from '#local-api/programs/is-alive.ts';
 
 /** A running application reads the built page until its last window closes; a build replaces it. */
 export type RendererOutputMode = 'preview' | 'build';
@@ -71,16 +72,5 @@ function removeClaim(claim: string): void {
     rmdirSync(claim);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
-  }
-}
-
-function isAlive(pid: number): boolean {
-  // Linux numbers threads like processes, and answers for either; only processes are listed.
-  if (existsSync('/proc/self')) return readdirSync('/proc').includes(String(pid));
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== 'ESRCH'; // another user's process may not be asked, but it lives
   }
 }

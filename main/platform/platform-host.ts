@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { PlatformCapabilities } from '#shared/desktop/platform-capabilities.ts';
 import {
@@ -36,6 +37,12 @@ interface PlatformAdapter {
   readonly documents: OfficeDocuments;
 }
 
+/**
+ * Tells the desktop which program to start as its keyring. Every window reads the capabilities at its start, and the
+ * keyring itself could answer with a dialog.
+ */
+const LINUX_KEYRING = '/usr/share/dbus-1/services/org.freedesktop.secrets.service';
+
 /** No tool of the system reads old documents. */
 const NO_DOCUMENTS: OfficeDocuments = {
   supportedInputs: [],
@@ -56,19 +63,25 @@ const ADAPTERS: Readonly<Record<DesktopPlatform, PlatformAdapter>> = {
 };
 
 export function createDesktopPlatformHost(
-  runtime: Pick<DesktopRuntime, 'extras'>,
+  runtime: Pick<DesktopRuntime, 'extras' | 'secrets'>,
   { platform, arch }: { readonly platform: string; readonly arch: string } = process,
 ): DesktopPlatformHost {
   const target = createDesktopTargetFromProcess({ platform, arch });
   const { primaryModifier, installMode, documents } = ADAPTERS[target.platform];
   const windowChrome = createWindowChrome(runtime.extras);
-  // Nothing here asks the keyring: every window reads this at its start, and the question may be a dialog.
+  const hasKeyring = target.platform !== 'linux' || existsSync(LINUX_KEYRING);
   const capabilities = Object.freeze<PlatformCapabilities>({
     schemaVersion: 1,
     platform: target.platform,
     arch: target.arch,
     primaryModifier,
     windowChrome: { mode: windowChrome.mode },
+    credentialStorage: {
+      available: hasKeyring,
+      locked: false,
+      strength: hasKeyring ? 'os-backed' : 'unavailable',
+      backend: hasKeyring ? runtime.secrets.backend() : null,
+    },
     documentConversion: { supportedInputs: documents.supportedInputs },
     updater: { supported: runtime.extras.updater !== undefined, installMode },
   });

@@ -1,6 +1,6 @@
 interface TextRasterization {
   readonly antialiasing: 'platform-default' | 'grayscale';
-  /** What tells the browser, when it has to be told. */
+  /** The browser's switch for it; null where it is the default. */
   readonly switch: string | null;
 }
 

@@ -32,6 +32,9 @@ export function registerWindowLayoutIpcHandlers(
       const window = runtime.windowOf(page);
       return { applied: window !== null && performAction(window, action) };
     },
+    editText({ page }, { command }) {
+      if (command === 'cut' || command === 'copy' || command === 'paste') page.edit(command);
+    },
     setWindowMinimumWidth({ page }, { width: requested }) {
       const window = runtime.windowOf(page);
       if (!window) return NOT_APPLIED;

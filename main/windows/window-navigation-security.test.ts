@@ -15,6 +15,7 @@ async function openGuardedPage() {
 
 test.each([
   ['http://marrovek.localhost/index.html#settings', 'stays'],
+  ['http://marrovek.localhost/notes.md', 'refused'],
   ['https://EXAMPLE.org', 'https://example.org/'],
   ['https://example.org/a b', 'https://example.org/a%20b'],
   ['mailto:ada@example.org', 'mailto:ada@example.org'],

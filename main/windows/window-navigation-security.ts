@@ -41,7 +41,9 @@ function classifyWindowNavigation(address: string, applicationUrl: string): Navi
   if (hasControlCharacter(address)) return { action: 'deny' };
   if (isTrustedApplicationFrameUrl(address, applicationUrl)) return { action: 'allow-application' };
   const url = findSafeExternalUrl(address);
-  return url === null ? { action: 'deny' } : { action: 'open-external', url };
+  // What a relative link names is not on the web: only this application knows its host.
+  const isOwnHost = URL.parse(address)?.hostname === new URL(applicationUrl).hostname;
+  return url === null || isOwnHost ? { action: 'deny' } : { action: 'open-external', url };
 }
 
 /**

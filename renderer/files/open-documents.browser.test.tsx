@@ -6,6 +6,7 @@ import { EMPTY_EDITOR_WORKBENCH, openDocument } from '#ui/editor-area/panes/edit
 import type { EditorWorkbench } from '#ui/editor-area/panes/use-editor-workbench.ts';
 import type { DataWorkspaceState } from '#ui/explorer/workspace/data-workspace-props.ts';
 import { render } from '#ui/fixtures/render.tsx';
+import { EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT } from '#ui/viewers/markdown-workspace.ts';
 import type { PresetViewerRenderContext } from '#ui/viewers/viewer-contract.ts';
 import { OpenDocuments } from './open-documents.tsx';
 
@@ -28,6 +29,7 @@ test('a viewer is told of the folder that its document lies in, and may read it'
     listChildren: async () => [],
     readFile: async (path) => ({ path, name: 'plan.md', type: 'markdown', content: 'Plan', version: '1' }),
   };
+  const markdownEnvironment = EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT;
   const { group: state, layout: paneLayout } = openDocument(
     EMPTY_EDITOR_WORKBENCH,
     { rootUri, resourcePath: 'plan.md', hostPath },
@@ -37,7 +39,7 @@ test('a viewer is told of the folder that its document lies in, and may read it'
     <OpenDocuments
       folders={folders}
       editors={{ state, paneLayout } as EditorWorkbench}
-      files={{ dataPort, viewerEnvironment: {} } as DataWorkspaceState}
+      files={{ dataPort, viewerEnvironment: {}, markdownEnvironment } as DataWorkspaceState}
       fileDrop={{ dropIntent: null, dropFailed: false, over() {}, leave() {}, drop() {} }}
       emptySlot={null}
     />,
@@ -47,6 +49,7 @@ test('a viewer is told of the folder that its document lies in, and may read it'
     workspaceId: 'kitchen',
     workspaceRoot: '/home/kitchen',
     document: { path: hostPath, markdownDialect: 'dervalin-mdx' },
+    markdownEnvironment,
     contextMapEnvironment: { revision: 0, readFile: dataPort.readFile },
   });
 });

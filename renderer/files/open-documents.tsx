@@ -17,6 +17,7 @@ import type { EditorPaneFileDrop } from '#ui/editor-area/panes/editor-pane.tsx';
 import { EditorSplitView } from '#ui/editor-area/panes/editor-split-view.tsx';
 import type { EditorWorkbench } from '#ui/editor-area/panes/use-editor-workbench.ts';
 import { EditorFindContributionProvider } from '#ui/viewers/find/editor-find-context.tsx';
+import { getEditorProviderPolicy } from '#ui/viewers/viewer-registry.ts';
 import { agentFilePresenceStore } from '../agents/agent-file-presence-store.ts';
 import { createDocumentNode } from './document-node.ts';
 import { useExternalOpening } from './use-external-opening.ts';
@@ -38,7 +39,7 @@ export function OpenDocuments({
   fileDrop,
   emptySlot,
 }: OpenDocumentsProps): ReactNode {
-  const { dataPort, viewerEnvironment } = files;
+  const { dataPort, viewerEnvironment, markdownEnvironment } = files;
   const { openDocument } = editors;
   const { t } = useLocalization();
   const external = useExternalOpening(dataPort);
@@ -63,6 +64,7 @@ export function OpenDocuments({
         workspace={folder.workspace}
         dataPort={dataPort}
         environment={environment}
+        markdownEnvironment={markdownEnvironment}
       />
     );
   };
@@ -91,7 +93,7 @@ export function OpenDocuments({
   );
 }
 
-type Shown = Pick<FilePreviewProps, 'workspace' | 'dataPort' | 'environment'>;
+type Shown = Pick<FilePreviewProps, 'workspace' | 'dataPort' | 'environment' | 'markdownEnvironment'>;
 
 interface EditorPaneDocumentProps extends Shown {
   readonly editor: EditorInput;
@@ -122,4 +124,23 @@ const EditorPaneDocument = memo(({ editor, reports, ...preview }: EditorPaneDocu
       </EditorPaneMenuContributionProvider>
     </EditorFindContributionProvider>
   );
-});
+}, areEditorPaneDocumentPropsEqual);
+
+function areEditorPaneDocumentPropsEqual(
+  { markdownEnvironment: knownLinks, ...before }: EditorPaneDocumentProps,
+  { markdownEnvironment, ...after }: EditorPaneDocumentProps,
+): boolean {
+  return (
+    before.editor === after.editor &&
+    before.reports === after.reports &&
+    before.workspace === after.workspace &&
+    before.dataPort === after.dataPort &&
+    before.environment === after.environment &&
+    (knownLinks === markdownEnvironment || !followsLinks(after.editor))
+  );
+}
+
+/** Most viewers show nothing of the documents around their own. */
+function followsLinks({ resource, label }: EditorInput): boolean {
+  return getEditorProviderPolicy(createDocumentNode(resource, label)).semanticInputs.length > 0;
+}

@@ -1,7 +1,8 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import { isAtOrBelow } from '#shared/files/relative-paths.ts';
 import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
 import { rebaseDataResourcePath } from '#ui/core/data-resource-path.ts';
-import { isAtOrBelow } from '#ui/core/resource-path.ts';
+import { subscribeResourceMoves } from '#ui/documents/editing/document-resource-operations.ts';
 import type { EditorWorkbench } from '#ui/editor-area/panes/use-editor-workbench.ts';
 import { useStableEventCallback } from '#ui/kit/hooks/use-stable-event-callback.ts';
 
@@ -17,14 +18,15 @@ export function useActiveEntry(editors: EditorWorkbench) {
       editors.openDocument(node);
     } else setChosen(path === null ? null : { path, beside: editors.activePath });
   });
+  const follow = useStableEventCallback((from: string, to: string): void => {
+    editors.rebaseResource(from, to);
+    const rebase = <Path extends string | null>(path: Path) => rebaseDataResourcePath(path, from, to);
+    setChosen((known) => known && { path: rebase(known.path), beside: rebase(known.beside) });
+  });
+  useEffect(() => subscribeResourceMoves(follow), [follow]);
   return {
     activePath,
     open,
-    follow(from: string, to: string): void {
-      editors.rebaseResource(from, to);
-      const rebase = <Path extends string | null>(path: Path) => rebaseDataResourcePath(path, from, to);
-      setChosen((known) => known && { path: rebase(known.path), beside: rebase(known.beside) });
-    },
     leave(deleted: string): void {
       editors.closeUnderResource(deleted);
       setChosen((known) => (known && isAtOrBelow(known.path, deleted) ? null : known));

@@ -1,7 +1,11 @@
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
-import type { WorkspaceChange, WorkspaceWatchBridge } from '#shared/files/workspace-watch-bridge.ts';
+import type {
+  EntryMove,
+  WorkspaceChange,
+  WorkspaceWatchBridge,
+} from '#shared/files/workspace-watch-bridge.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import { createWorkspaceFolder, type WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
 import { useWorkspaceFolderWatches } from './use-workspace-folder-watches.ts';
@@ -26,7 +30,11 @@ test('the page follows the folders that it shows, and takes what is uncertain fo
   function Window({ folders }: { readonly folders: readonly WorkspaceFolder[] }) {
     const onWorkspaceContentChanged = (...change: unknown[]) => void told.push(change);
     const onWorkspaceActivity = ({ name }: WorkspaceFolder) => void told.push(name);
-    useWorkspaceFolderWatches({ folders, onWorkspaceContentChanged, onWorkspaceActivity }, desktop);
+    const onEntryMoved = ({ from, to }: EntryMove) => void told.push(`${from} -> ${to}`);
+    useWorkspaceFolderWatches(
+      { folders, onEntryMoved, onWorkspaceContentChanged, onWorkspaceActivity },
+      desktop,
+    );
     return null;
   }
   const desktop = { watchWorkspace };
@@ -45,7 +53,16 @@ test('the page follows the folders that it shows, and takes what is uncertain fo
   tell({ path: 'a.md', paths: ['a.md'] });
   tell({ eventType: 'error', error: 'No such folder' });
   tell({ recovered: true });
-  expect(told).toEqual([[['a.md'], 'garden'], 'garden', [null, 'garden'], 'garden']);
+  tell({ paths: ['a', 'b'], moves: [{ from: 'a', to: 'b' }] });
+  expect(told).toEqual([
+    [['a.md'], 'garden'],
+    'garden',
+    [null, 'garden'],
+    'garden',
+    'a -> b',
+    [['a', 'b'], 'garden'],
+    'garden',
+  ]);
   root.unmount();
   expect(listeners.size).toBe(0);
 });

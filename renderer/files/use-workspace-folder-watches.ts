@@ -1,11 +1,17 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import type { WorkspaceChange, WorkspaceWatchBridge } from '#shared/files/workspace-watch-bridge.ts';
+import type {
+  EntryMove,
+  WorkspaceChange,
+  WorkspaceWatchBridge,
+} from '#shared/files/workspace-watch-bridge.ts';
 import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
 
 interface WorkspaceFolderWatchesOptions {
   readonly folders: readonly WorkspaceFolder[];
   /** Paths inside the folder; null when it is not known what has changed. */
   readonly onWorkspaceContentChanged: (paths: readonly string[] | null, folderId: string) => void;
+  /** Somebody else has renamed or moved an entry. */
+  readonly onEntryMoved: (move: EntryMove, folderId: string) => void;
   /** Something is going on in the folder, whatever it is. */
   readonly onWorkspaceActivity?: (folder: WorkspaceFolder) => void;
 }
@@ -23,6 +29,7 @@ export function useWorkspaceFolderWatches(
     const { error, recovered, path, paths = path === null ? null : [path] } = change;
     const folder = folders.find(({ workspace }) => workspace.path === rootPath);
     if (!folder || (error !== undefined && !recovered)) return;
+    for (const move of change.moves ?? []) options.onEntryMoved(move, folder.id);
     options.onWorkspaceContentChanged(paths, folder.id);
     options.onWorkspaceActivity?.(folder);
   });

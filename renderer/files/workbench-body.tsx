@@ -5,8 +5,10 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
+import { createWorkspaceResourceUri } from '#ui/core/resource-uri.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import { createWorkspaceContentChange } from '#ui/core/workspace-content-change.ts';
+import { followResourceMove } from '#ui/documents/editing/document-resource-operations.ts';
 import { getEditorStorageIdentity } from '#ui/documents/inputs/editor-storage-identity.ts';
 import { invalidateDocumentInputs } from '#ui/documents/open-documents.ts';
 import { renderSlot, type DataWorkspaceState } from '#ui/explorer/workspace/data-workspace-props.ts';
@@ -25,7 +27,7 @@ import type { WorkspaceOpenIntent } from '../projects/window-workspaces.ts';
 import './workbench-body.css';
 import { EmptyProject } from './empty-project.tsx';
 import { ExplorerFilePresence } from './explorer-file-presence.tsx';
-import { goOnWithNewEntry } from './go-on-with-new-entry.ts';
+import { goOnWithEntry } from './go-on-with-entry.ts';
 import { OpenDocuments } from './open-documents.tsx';
 import { useActiveEntry } from './use-active-entry.ts';
 import { useWorkspaceEditors } from './use-workspace-editors.ts';
@@ -66,18 +68,29 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     return createWorkbenchDataPort(workspace, new Map(ports), desktop);
   }, [workspace, folders, desktop]);
   const [refreshKey, listFilesAgain] = useReducer((count: number) => count + 1, 0);
-  const noteFolderChange = (paths: readonly string[] | null, folderId: string): void => {
-    const rootUri = folders.find(({ id }) => id === folderId)!.uri;
-    invalidateDocumentInputs(
-      getEditorStorageIdentity(port),
-      createWorkspaceContentChange({ rootUri, paths }),
-    );
-    listFilesAgain();
-  };
-  useWorkspaceFolderWatches({ folders, onWorkspaceContentChanged: noteFolderChange }, desktop);
+  const storage = getEditorStorageIdentity(port);
+  const rootUriOf = (folderId: string) => folders.find(({ id }) => id === folderId)!.uri;
+  useWorkspaceFolderWatches(
+    {
+      folders,
+      onEntryMoved(move, folderId) {
+        const rootUri = rootUriOf(folderId);
+        const [from, to] = [move.from, move.to].map((path) => createWorkspaceResourceUri(rootUri, path));
+        followResourceMove(storage, from!, to!).catch((error: unknown) => {
+          console.warn('Unable to follow a moved entry:', error); // its documents say that their files are gone
+        });
+      },
+      onWorkspaceContentChanged(paths, folderId) {
+        const change = createWorkspaceContentChange({ rootUri: rootUriOf(folderId), paths });
+        invalidateDocumentInputs(storage, change);
+        listFilesAgain();
+      },
+    },
+    desktop,
+  );
 
   const editors = useWorkspaceEditors(workspace, port.resolveNode);
-  const { activePath, open, follow, leave } = useActiveEntry(editors);
+  const { activePath, open, leave } = useActiveEntry(editors);
 
   /** False when there is no such entry. */
   async function show(path: string): Promise<boolean> {
@@ -102,7 +115,6 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     dataPort: port,
     workspace: primary,
     onWorkspaceContentChanged: listFilesAgain,
-    onResourceMoved: follow,
     onActivateNode: (node) => open(node.path, node),
   });
   const { onRemoveFolder } = props;
@@ -125,9 +137,8 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     onChanged: listFilesAgain,
     onCreated(path, node) {
       open(path, node);
-      goOnWithNewEntry(path, isDocumentDataNode(node));
+      goOnWithEntry(path, isDocumentDataNode(node));
     },
-    onRenamed: follow,
     onDeleted: leave,
   });
   const renderEntryActions = entryActions.explorerProps.explorerNodeActionSlot;
@@ -176,7 +187,6 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         activePath={activePath}
         onActivePathChange={open}
         onOpenExternalUrl={openAddress}
-        onResourceMove={follow}
         initialExplorerSession={explorerSessions.get(workspace.id)}
         onExplorerSessionChange={keepSession}
         refreshKey={refreshKey}
@@ -201,6 +211,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         explorerCutPaths={clipboard.cutPaths}
         onCopyNodes={clipboard.copyNodes}
         onCutNodes={clipboard.cutNodes}
+        onEnterDocument={({ path }) => goOnWithEntry(path, true)}
         onPasteNodes={(folderPath) => clipboard.pasteNodes(folderPath ?? folders[0]!.uri)}
         onDuplicateNodes={clipboard.duplicateNodes}
         explorerFooterSlot={

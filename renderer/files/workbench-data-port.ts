@@ -162,7 +162,7 @@ export function createWorkbenchDataPort(
   } satisfies Required<Omit<DataPort, 'appPreview'>>);
 }
 
-/** Those that a folder of the window has. */
+/** The preview services of all folders as one. A service that no folder has is absent. */
 function composePreviewServices(
   ports: readonly DataPort[],
   find: (resource: string) => { readonly port: DataPort; readonly path: string },

@@ -102,12 +102,12 @@ function createDocumentPersistence(rootPath: string, desktop: WorkspaceFileBridg
     kind: 'local-fs',
     // The same for every port of this folder, so that open documents survive a new port.
     storageIdentity: `folder:${rootPath}`,
-    async persist({ path, content, baseVersion }) {
+    async persist({ path, content, baseVersion, change }) {
       if (baseVersion === null) {
         // Without a version, the main process would overwrite changes by others.
         return { ok: false, kind: 'io', message: 'The file has not been read completely.' };
       }
-      return desktop.writeFile({ rootPath, path, content, expectedVersion: baseVersion });
+      return desktop.writeFile({ rootPath, path, content: change ?? content, expectedVersion: baseVersion });
     },
   } satisfies DocumentPersistencePort);
 }

@@ -82,9 +82,7 @@ export function LocalAgentHooksSection(props: LocalAgentHooksSectionProps): Reac
       {phase === 'failed' && (
         <div className="desktop-settings-row desktop-settings-row-control" role="alert">
           {t('settings.localAgentHooks.error')}
-          <Button className="desktop-settings-row-action" onClick={refresh}>
-            {t('settings.localAgentHooks.retry')}
-          </Button>
+          <Button onClick={refresh}>{t('settings.localAgentHooks.retry')}</Button>
         </div>
       )}
       {phase !== 'failed' && listed.length === 0 && (

@@ -1,6 +1,7 @@
 import { startBrowser, type BrowserSetup } from './browser-process.ts';
-import { startController, type BrowserWindowInfo, type Controller } from './controller.ts';
+import { startController, type Controller } from './controller.ts';
 import { evaluate, type DevToolsSession } from './devtools-connection.ts';
+import { NOWHERE } from './page-server.ts';
 
 /** A page of the browser, still blank: whoever asked for it prepares it before the first address is loaded. */
 interface BlankPage {
@@ -11,7 +12,6 @@ interface BlankPage {
 }
 export interface BlankWindow extends BlankPage {
   readonly windowId: number;
-  readonly tabId: number;
 }
 
 /** One life of the browser. When it ends, all its pages are gone and another engine takes its place. */
@@ -30,6 +30,7 @@ export interface BrowserEngine {
   close(): Promise<void>;
 }
 
+/** Completes as soon as the browser answers. Its controller, which later windows need, may still be starting. */
 export async function startEngine(setup: BrowserSetup): Promise<BrowserEngine> {
   const browser = await startBrowser(setup);
   const { devTools } = browser;
@@ -59,7 +60,8 @@ export async function startEngine(setup: BrowserSetup): Promise<BrowserEngine> {
       void close(); // nobody but this runtime opens windows
     }
   });
-  const attached = root.send('Target.setAutoAttach', {
+  const firstPage = awaitPage(NOWHERE);
+  await root.send('Target.setAutoAttach', {
     autoAttach: true,
     waitForDebuggerOnStart: true,
     flatten: true,
@@ -70,31 +72,47 @@ export async function startEngine(setup: BrowserSetup): Promise<BrowserEngine> {
       {},
     ],
   });
-  const [controller] = await Promise.all([startController(browser, setup.profileFolder), attached]);
+  const controller = startController(browser, setup.profileFolder);
+
+  function awaitPage(url: string): Promise<BlankPage> {
+    return new Promise((resolve) => openingWindows.set(url, resolve));
+  }
+
+  /** The browser has opened it by itself, in sight. */
+  async function hideFirstWindow(): Promise<BlankWindow> {
+    const page = await firstPage;
+    const [{ windowId }] = await Promise.all([
+      root.send('Browser.getWindowForTarget', { targetId: page.targetId }),
+      page.session.send('Page.stopLoading'),
+    ]);
+    await root.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
+    await controller.installed;
+    return { ...page, windowId };
+  }
 
   async function createWindow(): Promise<BlankWindow> {
     const url = `about:blank#${++lastWindow}`;
-    const page = new Promise<BlankPage>((resolve) => openingWindows.set(url, resolve));
-    const window = await controller.call<BrowserWindowInfo & { tabs: { id: number }[] }>('windows.create', {
+    const page = awaitPage(url);
+    const window = await controller.call<{ id: number }>('windows.create', {
       url,
       type: 'popup',
       state: 'minimized',
     });
-    const blank = { ...(await page), windowId: window.id, tabId: window.tabs[0]!.id };
+    return { ...(await page), windowId: window.id };
+  }
+
+  let firstWindow: Promise<BlankWindow> | null = hideFirstWindow();
+  firstWindow.catch(() => {}); // whoever wants it hears
+  async function openWindow(): Promise<BlankWindow> {
+    const opening = firstWindow ?? createWindow();
+    firstWindow = null;
+    const window = await opening;
     // Nobody waits for it: the page's process takes longer to start than the window.
-    evaluate<boolean>(blank.session, "matchMedia('(prefers-color-scheme: dark)').matches").then(
+    evaluate<boolean>(window.session, "matchMedia('(prefers-color-scheme: dark)').matches").then(
       (matches) => void (dark = matches),
       () => {}, // the window has gone
     );
-    return blank;
-  }
-
-  // The first window is there before anybody asks for it: the application builds its services meanwhile.
-  let spare: BlankWindow | null = await createWindow();
-  async function openWindow(): Promise<BlankWindow> {
-    const window = spare;
-    spare = null;
-    return window ?? createWindow();
+    return window;
   }
 
   async function openHidden(): Promise<BlankPage> {

@@ -1,6 +1,7 @@
 import { createEventSource, createRefusable, type EventSource } from '../event-source.ts';
 import type {
   DesktopRuntime,
+  EditCommand,
   KeyPress,
   Off,
   Page,
@@ -122,6 +123,12 @@ export function createBrowserPage(
       links.send(page, channel, payload, ports),
     capture: async (area: Rect, size: Size) => capturePage(await place.promise, run, area, size),
     pointer: (input: PointerInput) => inBackground(() => pointer.send(input)),
+    edit(command: EditCommand) {
+      inBackground(async () => {
+        const { session } = await place.promise;
+        await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+      });
+    },
     claimKeys: (keys: readonly KeyPress[], listener: (key: KeyPress) => void) =>
       claimKeys(page, keys, listener),
     addStyle: async (css: string) => addStyleSheet(context(), css),

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { createDevToolsConnection, type DevToolsConnection } from './devtools-connection.ts';
 import { BrowserError } from './find-browser.ts';
+import { NOWHERE } from './page-server.ts';
 
 export interface BrowserProcess {
   readonly pid: number;
@@ -88,7 +89,13 @@ function browserArguments({ profileFolder, hostRules, headless, switches }: Brow
   return [
     '--remote-debugging-pipe',
     '--enable-unsafe-extension-debugging',
-    '--no-startup-window',
+    // The first window opens while the rest of the browser starts. Every window is opened so small that nobody sees it
+    // until it has been minimised.
+    `--app=${NOWHERE}`,
+    '--window-size=1,1',
+    '--window-position=0,0',
+    '--hide-crash-restore-bubble',
+    '--keep-alive-for-test', // without a window, too
     `--user-data-dir=${profileFolder}`,
     '--class=marrovek',
     `--host-resolver-rules=${hostRules.join(',')}`,
@@ -100,6 +107,7 @@ function browserArguments({ profileFolder, hostRules, headless, switches }: Brow
     '--disable-component-update',
     '--disable-sync',
     '--disable-default-apps',
+    '--disable-features=Translate', // it would send the texts of the window to a website
     '--enable-features=MessagePortCloseEvent', // a port tells its page when the other end has closed
     // Only containers run as root, and there the sandbox cannot start; the other switch hides the warning about it.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),

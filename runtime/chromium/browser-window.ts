@@ -4,7 +4,7 @@ import { createEventSource, createRefusable } from '../event-source.ts';
 import type { AppWindow, ChildView, Size, WindowEvents, WindowOptions } from '../port.ts';
 import type { BlankWindow, BrowserEngine } from './browser-engine.ts';
 import type { BrowserPage } from './browser-page.ts';
-import type { BrowserWindowInfo, Controller } from './controller.ts';
+import { findTab, type BrowserWindowInfo, type Controller } from './controller.ts';
 import { answerDialogs } from './page-dialogs.ts';
 import { atLeast, findPlace } from './window-place.ts';
 
@@ -61,7 +61,7 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
   async function open(engine: BrowserEngine): Promise<void> {
     const { controller } = engine;
     const blank = await engine.openWindow();
-    const { session, targetId, windowId, tabId } = blank;
+    const { session, targetId, windowId } = blank;
     answerDialogs(session, targetId, {
       close: () => void closable.close(),
       mayLeave: () => closing || page.loads.isLoading(),
@@ -78,7 +78,9 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== targetId) return;
       // The browser forgets it with each document.
-      controller.call('tabs.setZoomSettings', tabId, { mode: 'disabled' }).catch(() => {});
+      const holdZoom = async () =>
+        controller.call('tabs.setZoomSettings', await findTab(controller, windowId), { mode: 'disabled' });
+      holdZoom().catch(() => {});
     });
     const place = async () => {
       const area = corner ? { ...corner, ...size } : await findPlace(controller, size, windowId);

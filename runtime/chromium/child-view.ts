@@ -2,6 +2,7 @@ import type { ChildView, Rect } from '../port.ts';
 import type { BrowserEngine } from './browser-engine.ts';
 import type { BrowserPage } from './browser-page.ts';
 import type { BrowserWindow } from './browser-window.ts';
+import { findTab } from './controller.ts';
 import { PAGE_HOST } from './page-server.ts';
 
 /** A page without a window of its own. Where it is when it first loads is where it stays. */
@@ -106,6 +107,7 @@ export function createChildView(page: BrowserPage, currentEngine: () => Promise<
     // The application's own pages have policies that must hold.
     if (!url || !/^https?:$/.test(url.protocol) || url.hostname === PAGE_HOST || shell === null) return;
     const { controller } = await currentEngine();
+    const tab = await findTab(controller, shell.windowId);
     const id = page.page.id;
     const rule = {
       id,
@@ -116,7 +118,7 @@ export function createChildView(page: BrowserPage, currentEngine: () => Promise<
           operation: 'remove',
         })),
       },
-      condition: { resourceTypes: ['sub_frame'], requestDomains: [url.hostname], tabIds: [shell.tabId] },
+      condition: { resourceTypes: ['sub_frame'], requestDomains: [url.hostname], tabIds: [tab] },
     };
     await controller.call('declarativeNetRequest.updateSessionRules', {
       removeRuleIds: [id],

@@ -72,6 +72,22 @@ test('what a frame without scripts links to has the name that the application ga
   await expect.poll(follow).toBe('marrovek-local://test/next.html');
 });
 
+test('a frame without scripts puts no error into the log', async () => {
+  const { run, page } = await desktop.open();
+  const said: string[] = [];
+  page.on('console', ({ message }) => said.push(message));
+  await run(`new Promise((resolve) => {
+    const frame = document.createElement('iframe');
+    frame.sandbox = 'allow-same-origin';
+    frame.srcdoc = 'Only text';
+    frame.onload = resolve;
+    document.body.append(frame);
+  })`);
+  await run(`console.log('loaded')`);
+  await expect.poll(() => said).toContain('loaded');
+  expect(said.filter((message) => message.includes('script'))).toEqual([]);
+});
+
 test('a press on a view can be taken from it and given to the page below', async () => {
   const { run, click, page, window } = await desktop.open();
   const { runtime } = desktop;

@@ -23,6 +23,10 @@ interface ControllerEvents {
 
 /** The runtime's own small extension: it opens windows without tabs and address bar, and moves them. */
 export interface Controller extends Source<ControllerEvents> {
+  /** Until then, the browser may end whatever its pages begin to load. */
+  readonly installed: Promise<unknown>;
+  /** Fails in a browser that does not take the extension. What is asked of it before waits. */
+  readonly ready: Promise<unknown>;
   /** Calls a function of the browser's extension interface: `call('windows.update', id, { focused: true })`. */
   call<Answer>(name: string, ...values: readonly unknown[]): Promise<Answer>;
 }
@@ -34,7 +38,18 @@ const MANIFEST = {
   permissions: ['tabs', 'privacy', 'system.display', 'declarativeNetRequest'],
   host_permissions: ['<all_urls>'],
   background: { service_worker: 'worker.js' },
+  content_scripts: [
+    {
+      matches: ['<all_urls>'],
+      all_frames: true,
+      match_origin_as_fallback: true,
+      run_at: 'document_start',
+      js: ['frame.js'],
+    },
+  ],
 };
+/** Frames whose sandbox refuses scripts have none of the runtime's own, but the browser's menu would open there too. */
+const FRAME = `if (window !== parent) addEventListener('contextmenu', (event) => event.preventDefault(), true);`;
 const BINDING = 'report';
 /** True once the worker's interface is there and its events are passed on. */
 const WATCH = `globalThis.chrome?.windows !== undefined && (() => {
@@ -48,21 +63,21 @@ const WATCH = `globalThis.chrome?.windows !== undefined && (() => {
 })()`;
 const READY_MS = 10_000;
 
-export async function startController(
-  { devTools }: BrowserProcess,
-  profileFolder: string,
-): Promise<Controller> {
+export function startController({ devTools }: BrowserProcess, profileFolder: string): Controller {
   const events = createEventSource<ControllerEvents>();
   const folder = path.join(profileFolder, 'controller');
   mkdirSync(folder, { recursive: true });
   writeFileSync(path.join(folder, 'manifest.json'), JSON.stringify(MANIFEST));
   writeFileSync(path.join(folder, 'worker.js'), ''); // everything is evaluated from here
+  writeFileSync(path.join(folder, 'frame.js'), FRAME);
 
-  let worker = await connect();
+  const install = () => devTools.browser.send('Extensions.loadUnpacked', { path: folder });
+  const installed = install();
+  const ready = connect(installed);
+  let worker = ready;
 
-  async function connect(): Promise<DevToolsSession> {
-    const { id } = await devTools.browser.send('Extensions.loadUnpacked', { path: folder });
-    const targetId = await findWorker(id);
+  async function connect(extension: Promise<{ id: string }>): Promise<DevToolsSession> {
+    const targetId = await findWorker((await extension).id);
     const { sessionId } = await devTools.browser.send('Target.attachToTarget', { targetId, flatten: true });
     const session = devTools.session(sessionId);
     session.on('Runtime.bindingCalled', ({ payload }) => {
@@ -86,12 +101,23 @@ export async function startController(
   }
 
   async function call<Answer>(name: string, ...values: readonly unknown[]): Promise<Answer> {
+    const last = await worker;
     // Its process can die alone; the windows stay.
-    if (worker.closed && !devTools.browser.closed) worker = await connect();
-    return evaluate(worker, `chrome.${name}(${values.map((value) => JSON.stringify(value)).join(', ')})`);
+    if (last.closed && !devTools.browser.closed) worker = connect(install()).catch(() => last);
+    return evaluate(
+      await worker,
+      `chrome.${name}(${values.map((value) => JSON.stringify(value)).join(', ')})`,
+    );
   }
 
-  return Object.freeze({ on: events.on, call });
+  return Object.freeze({ on: events.on, installed, ready, call });
+}
+
+/** The browser's number of what a window shows. */
+export async function findTab(controller: Controller, windowId: number): Promise<number> {
+  const [tab] = await controller.call<readonly { id: number }[]>('tabs.query', { windowId });
+  if (!tab) throw new Error('The window has closed.');
+  return tab.id;
 }
 
 async function pause(deadline: number): Promise<void> {

@@ -18,8 +18,11 @@ export interface DocumentLinks {
   send(page: Page, channel: string, payload: Wire, ports?: readonly Port[]): void;
   /** The document is gone (another one was loaded, the page crashed or closed): its socket and ports end. */
   release(page: Page): void;
-  /** A socket whose host and origin are one of the runtime's own hosts; its path is the ticket. */
-  admit(request: IncomingMessage, socket: Duplex, head: Buffer): void;
+  /**
+   * A socket whose host and origin are one of the runtime's own hosts; its path is the ticket. `onVouched` is called
+   * when the browser has vouched for it.
+   */
+  admit(request: IncomingMessage, socket: Duplex, head: Buffer, onVouched: () => void): void;
   /** Reads what sockets need; otherwise the first one waits for it. */
   prepare(): void;
 }
@@ -51,10 +54,11 @@ export function createDocumentLinks(): DocumentLinks {
     early.get(ticket)?.(link);
   }
 
-  function admit(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+  function admit(request: IncomingMessage, socket: Duplex, head: Buffer, onVouched: () => void): void {
     const ticket = request.url?.slice(1) ?? '';
     const enter = async (link: DocumentLink) => {
       vouched.delete(ticket); // one ticket, one socket
+      onVouched();
       (await readSockets()).handleUpgrade(request, socket, head, link.open);
     };
     const refuse = () => socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');

@@ -11,7 +11,7 @@ export interface LastingEngine {
 }
 
 interface EngineUser {
-  /** Also called for every later engine. */
+  /** Called as soon as it can open a window, and for every later engine too. */
   begin(engine: BrowserEngine): void;
   /** Never called for the first one: whoever waits for that hears of its failure. */
   giveUp(error: unknown): void;
@@ -26,6 +26,7 @@ export function startLastingEngine(setup: Promise<BrowserSetup>, user: EngineUse
     const engine = await startEngine(await setup);
     engine.onEnd(() => startAgain(engine));
     user.begin(engine);
+    await engine.controller.ready;
     return engine;
   }
 

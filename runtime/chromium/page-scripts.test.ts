@@ -76,7 +76,12 @@ serveNativePaths(links, (page) => contexts.get(page)!);
 
 async function openPage() {
   const root = browser.devTools.browser;
-  const { targetId } = await root.send('Target.createTarget', { url: 'about:blank' });
+  const { targetId } = await root.send('Target.createTarget', {
+    url: 'about:blank',
+    newWindow: true,
+    width: 800,
+    height: 600,
+  });
   const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true });
   const devTools = browser.devTools.session(sessionId);
   const page = { id: 1, mainFrame: {} as Frame } as Page;
@@ -286,6 +291,12 @@ test('a page is not stopped while it handles keys, however many there are, but w
   onTestFinished(() => void vi.useRealTimers());
   const stop = vi.fn();
   watchPulse(devTools, { onHang() {}, onStop: stop });
+  async function fiveBeats(): Promise<void> {
+    for (let beat = 0; beat < 5; beat += 1) {
+      await delay(500);
+      vi.advanceTimersByTime(5000);
+    }
+  }
   await run(`
     handled = 0;
     addEventListener('keydown', () => {
@@ -295,17 +306,14 @@ test('a page is not stopped while it handles keys, however many there are, but w
   // Like a held key, they don't wait for each other.
   const key = { type: 'rawKeyDown', key: 'a', autoRepeat: true } as const;
   const keys = Array.from({ length: 150 }, () => devTools.send('Input.dispatchKeyEvent', key));
-  for (let beat = 0; beat < 5; beat += 1) {
-    vi.advanceTimersByTime(5000);
-    await delay(500);
-  }
+  await fiveBeats();
   await Promise.all(keys);
   expect(await run('handled')).toBe(150);
   expect(stop).not.toHaveBeenCalled();
 
-  const endless = run('for (;;);');
-  vi.advanceTimersByTime(25_000);
-  await expect(endless).rejects.toThrow();
+  const endless = expect(run('for (;;);')).rejects.toThrow();
+  await fiveBeats();
+  await endless;
   await vi.waitFor(() => expect(stop).toHaveBeenCalledOnce());
   expect(await run('handled')).toBe(150);
 });

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { Frame, Page } from '../port.ts';
 import { toTransportAddress } from '../transport-address.ts';
+import { MOST_STRANGERS } from './connection-limit.ts';
 import { createDocumentLinks } from './document-links.ts';
 import { startPageServer, type PageServer } from './page-server.ts';
 import { createWebSessions } from './web-session.ts';
@@ -195,6 +196,18 @@ test('a socket needs a ticket that the browser vouches for, and the right host a
   expect(await early).toBeInstanceOf(WebSocket);
   links.release(page);
   expect(await Promise.all(waiting)).toEqual([refused, refused]);
+});
+
+test('strangers who take up connections keep neither a page nor its socket out', async () => {
+  links.vouch('lasting', page);
+  const lasting = (await connect('lasting')) as WebSocket;
+  const strangers = Array.from({ length: 2 * MOST_STRANGERS }, () => connectRaw(port, '127.0.0.1').resume());
+  onTestFinished(() => strangers.forEach((stranger) => stranger.destroy()));
+  const open = () => strangers.filter(({ readyState }) => readyState === 'open').length;
+  await expect.poll(open).toBeLessThanOrEqual(MOST_STRANGERS);
+  expect((await ask('http://marrovek.localhost/index.html')).statusCode).toBe(200);
+  expect(lasting.readyState).toBe(WebSocket.OPEN);
+  links.release(page);
 });
 
 test('whoever breaks off a refused socket harms nothing', async () => {

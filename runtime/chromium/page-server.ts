@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { pipeline } from 'node:stream/promises';
 import type { EngineSetup } from '../port.ts';
+import { limitConnections } from './connection-limit.ts';
 import type { DocumentLinks } from './document-links.ts';
 import { createPageFolder } from './page-folder.ts';
 import { createPageProxy } from './page-proxy.ts';
@@ -11,6 +12,8 @@ import type { BrowserSession, WebSessions } from './web-session.ts';
 const { createServer } = process.getBuiltinModule('node:http');
 
 export const PAGE_HOST = 'marrovek.localhost';
+/** Holds nothing: a page that is sent there stays blank. */
+export const NOWHERE = `http://${PAGE_HOST}/`;
 
 export interface PageServer {
   /** For the browser's `--host-resolver-rules`: it finds these hosts here. */
@@ -46,10 +49,15 @@ export async function startPageServer(setup: PageServerSetup): Promise<PageServe
     });
   });
 
+  const connections = limitConnections(server);
+
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    connections.touch(request.socket);
     const host = request.headers.host ?? '';
     const scheme = schemeOf(host);
-    if (host === PAGE_HOST) {
+    if (`http://${host}${request.url}` === NOWHERE) {
+      response.writeHead(204).end();
+    } else if (host === PAGE_HOST) {
       await servePageFile(request, response);
     } else if (scheme === undefined) {
       response.writeHead(421).end();
@@ -58,8 +66,12 @@ export async function startPageServer(setup: PageServerSetup): Promise<PageServe
     } else {
       const address = `http://${host}${request.url}`;
       const session = sessions.find(address);
-      if (session === null) response.writeHead(403).end();
-      else await answerFrom(session, address, request, response);
+      if (session === null) {
+        response.writeHead(403).end();
+        return;
+      }
+      connections.trust(request.socket);
+      await answerFrom(session, address, request, response);
     }
   }
 
@@ -67,7 +79,7 @@ export async function startPageServer(setup: PageServerSetup): Promise<PageServe
     socket.on('error', () => {}); // whoever hangs up is not missed; unheard, it would end this process
     const { host = '', origin } = request.headers;
     if ((host === PAGE_HOST || schemeOf(host)) && origin === `http://${host}`)
-      links.admit(request, socket, head);
+      links.admit(request, socket, head, () => connections.trust(request.socket));
     else socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
   });
 

@@ -2,6 +2,7 @@ import { createFrame, type OwnFrame } from '../chromium/page-frames.ts';
 import type { createRequestChannels } from '../chromium/request-channels.ts';
 import { createEventSource, createRefusable } from '../event-source.ts';
 import type {
+  EditCommand,
   Frame,
   KeyPress,
   Off,
@@ -65,6 +66,7 @@ export interface FakePage {
   readonly muted: boolean;
   readonly styles: readonly string[];
   readonly pointerInputs: readonly PointerInput[];
+  readonly edits: readonly EditCommand[];
   /** What `capture` answers. */
   picture: Uint8Array | null;
 }
@@ -81,6 +83,7 @@ export function createFakePage(options: PageOptions, { id, session, requests }: 
   const ports = createPortsOfProcess();
   const received: PageMessage[] = [];
   const pointerInputs: PointerInput[] = [];
+  const edits: EditCommand[] = [];
   const styles = new Set<{ css: string }>();
   const keyClaims = new Set<{ keys: readonly KeyPress[]; listener: (key: KeyPress) => void }>();
   let frames: OwnFrame[] = [createFrame('about:blank', '', null)];
@@ -106,6 +109,7 @@ export function createFakePage(options: PageOptions, { id, session, requests }: 
     send: receive,
     capture: async () => fake.picture,
     pointer: (input: PointerInput) => void pointerInputs.push(input),
+    edit: (command: EditCommand) => void edits.push(command),
     claimKeys(keys: readonly KeyPress[], listener: (key: KeyPress) => void) {
       const claim = { keys, listener };
       keyClaims.add(claim);
@@ -266,6 +270,7 @@ export function createFakePage(options: PageOptions, { id, session, requests }: 
       return [...styles].map(({ css }) => css);
     },
     pointerInputs,
+    edits,
     picture: null,
   };
   return fake;

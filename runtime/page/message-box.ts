@@ -1,4 +1,5 @@
 import type { MessageBox } from '../port.ts';
+import { guardContextMenu } from './parts/browser-guard.ts';
 
 declare const marrovekBox: MessageBox & { readonly dark: boolean };
 declare function choose(button: string): void;
@@ -64,7 +65,7 @@ addEventListener('keydown', (event) => {
   if (!['Tab', 'Enter', ' '].includes(event.key) && !(event.ctrlKey && event.key === 'c'))
     event.preventDefault();
 });
-addEventListener('contextmenu', (event) => event.preventDefault());
+guardContextMenu();
 
 function add(parent: Element, tag: 'button' | 'div' | 'h1' | 'p', text: string): HTMLElement {
   const element = document.createElement(tag);

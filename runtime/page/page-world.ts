@@ -1,6 +1,6 @@
 import type { PageSetup } from '../page-setup.ts';
 import { toTransportAddress } from '../transport-address.ts';
-import { guardBrowserKeys, guardDrops, guardNewWindows } from './parts/browser-guard.ts';
+import { guardBrowserKeys, guardContextMenu, guardDrops, guardNewWindows } from './parts/browser-guard.ts';
 import { teachFrames, teachRequests } from './parts/own-schemes.ts';
 import { withholdWebgl } from './parts/webgl.ts';
 import { awaitBridgeWorld, joinWorlds } from './parts/worlds.ts';
@@ -17,6 +17,7 @@ awaitBridgeWorld((target) => {
   guardNewWindows((address) => bridge.give('new-window', address));
 });
 guardBrowserKeys(marrovekSetup);
+guardContextMenu();
 guardDrops();
 if (!marrovekSetup.webgl) withholdWebgl();
 

@@ -17,7 +17,7 @@ export interface AgentAttachmentBridge {
   stageAgentAttachments(request: AttachmentTarget & { readonly files: readonly File[] }): Promise<unknown>;
 }
 
-/** What `stageAgentAttachments` is made of. */
+/** The requests behind `stageAgentAttachments`. */
 export const agentAttachmentBridge = {
   stage: request<
     AttachmentTarget &

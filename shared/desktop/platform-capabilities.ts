@@ -9,6 +9,14 @@ export interface PlatformCapabilities {
   readonly primaryModifier: 'meta' | 'control';
   /** "overlay": the page draws the title bar, and the system its buttons over it. */
   readonly windowChrome: { readonly mode: 'overlay' | 'native' };
+  /** Whether the system keeps secrets for us. */
+  readonly credentialStorage: {
+    readonly available: boolean;
+    readonly locked: false;
+    readonly strength: 'os-backed' | 'unavailable';
+    /** Linux only: what kind of keyring it is. */
+    readonly backend: string | null;
+  };
   /** Extensions such as ".doc" whose files can be shown after a conversion. */
   readonly documentConversion: { readonly supportedInputs: readonly string[] };
   readonly updater: { readonly supported: boolean; readonly installMode: 'squirrel' | 'nsis' | 'appimage' };

@@ -14,13 +14,11 @@ const DESKTOP_ARCHITECTURES = ['x64', 'arm64'] as const;
 /** What the runtime calls them. */
 const PROCESS_PLATFORMS = { macos: 'darwin', windows: 'win32', linux: 'linux' } as const;
 
-/** @public for scripts that build for a target */
-export function isDesktopPlatform(value: unknown): value is DesktopPlatform {
+function isDesktopPlatform(value: unknown): value is DesktopPlatform {
   return DESKTOP_PLATFORMS.some((platform) => platform === value);
 }
 
-/** @public for scripts that build for a target */
-export function isDesktopArchitecture(value: unknown): value is DesktopArchitecture {
+function isDesktopArchitecture(value: unknown): value is DesktopArchitecture {
   return DESKTOP_ARCHITECTURES.some((architecture) => architecture === value);
 }
 
@@ -66,9 +64,4 @@ function desktopPlatformFromProcess(name: string): DesktopPlatform {
   const platform = DESKTOP_PLATFORMS.find((each) => PROCESS_PLATFORMS[each] === normalize(name));
   if (platform) return platform;
   throw new Error(`MarroVek Desktop does not run on ${name}.`);
-}
-
-/** @public for scripts that build for a target */
-export function processPlatformFromDesktop(platform: DesktopPlatform): string {
-  return PROCESS_PLATFORMS[platform];
 }

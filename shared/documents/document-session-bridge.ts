@@ -22,7 +22,7 @@ export const documentSessionBridge = {
   ),
 };
 
-/** What `onDocumentSessionFlushRequested` is made of. */
+/** The events and messages behind `onDocumentSessionFlushRequested`. */
 export const documentFlushBridge = {
   onRequested: subscription<DocumentFlushRequest>('document-session:flush-requested'),
   answer: message<DocumentFlushAnswer>('document-session:flush-result'),

@@ -1,4 +1,5 @@
 import { request, type MembersOf } from '../bridge-member.ts';
+import type { TextChange } from './text-change.ts';
 import type { WorkspaceNode, WorkspaceTextFile } from './workspace-file-records.ts';
 import type { WorkspaceWatchBridge } from './workspace-watch-bridge.ts';
 
@@ -42,7 +43,7 @@ export interface WriteFileFailure {
 }
 
 /** Where an entry lies now, or lay before it was deleted. */
-interface EntryPlace {
+export interface EntryPlace {
   readonly path: string;
 }
 
@@ -78,9 +79,11 @@ export const workspaceFileBridge = {
     'workspace:convert-office-docx-cancel',
   ),
 
-  writeFile: request<Entry & { content: string; expectedVersion?: string | null }, WriteFileResult>(
-    'workspace:write-file',
-  ),
+  /** `content` is the whole text, or what makes it of the expected version. */
+  writeFile: request<
+    Entry & { content: string | TextChange; expectedVersion?: string | null },
+    WriteFileResult
+  >('workspace:write-file'),
   createEntry: request<
     {
       rootPath: string;

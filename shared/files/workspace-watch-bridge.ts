@@ -1,12 +1,20 @@
 import { request, subscription } from '../bridge-member.ts';
 import type { Unsubscribe } from '../unsubscribe.ts';
 
+/** Both are paths in the watched folder. */
+export interface EntryMove {
+  readonly from: string;
+  readonly to: string;
+}
+
 /** One batch of changes below a watched folder; without `paths`, anything in it may have changed. */
 export interface WorkspaceChange {
   readonly rootPath: string;
   readonly eventType: 'rename' | 'change' | 'error';
   readonly path: string | null;
   readonly paths?: readonly string[];
+  /** Entries that are certainly the same as before, at another place. */
+  readonly moves?: readonly EntryMove[];
   readonly error?: string;
   readonly recovered?: true;
   readonly reason?: 'watcher-recovered' | 'watcher-error';
@@ -22,7 +30,7 @@ export interface WorkspaceWatchBridge {
   watchWorkspace(rootPath: string, listener: (change: WorkspaceChange) => void): WorkspaceWatch;
 }
 
-/** What `watchWorkspace` is made of. */
+/** The requests behind `watchWorkspace`. */
 export const workspaceWatchBridge = {
   start: request<{ rootPath: string }, { readonly subscriptionId: string; readonly rootPath: string }>(
     'workspace:watch-start',

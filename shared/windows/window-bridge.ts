@@ -33,6 +33,8 @@ export const windowBridge = {
     { action: 'minimize' | 'toggle-maximize' | 'close' },
     { readonly applied: boolean }
   >('window-layout:perform-window-action'),
+  /** In whatever has the focus, as if its user had pressed the keys. */
+  editText: message<{ command: 'cut' | 'copy' | 'paste' }>('window-layout:edit-text'),
   setWindowMinimumWidth: request<{ width: number }, { readonly applied: boolean; readonly width?: number }>(
     'window-layout:set-minimum-width',
   ),

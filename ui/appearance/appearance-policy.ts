@@ -65,12 +65,8 @@ export function resolveAppearancePolicyDecision<Value>(
   }
 }
 
-/**
- * The user has no choice.
- *
- * @public for settings that hide what cannot be chosen
- */
-export function isAppearanceDecisionLocked({ status }: AppearancePolicyDecision<unknown>): boolean {
+/** The user has no choice. */
+function isAppearanceDecisionLocked({ status }: AppearancePolicyDecision<unknown>): boolean {
   return status === 'forced' || status === 'unavailable';
 }
 

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import { readAppearancePreferences } from './appearance-preferences.ts';
 import { APPEARANCE_STORAGE_KEYS as KEYS } from './appearance-storage-keys.ts';
 import { readLegacyAppearancePreferences } from './legacy-appearance-preferences.ts';
-import { serializeMarkdownPresentationPreference } from './markdown-presentation.ts';
 
 type Stored = Partial<Record<keyof typeof KEYS, unknown>>;
 
@@ -145,8 +144,9 @@ test.each<[unknown, string]>([
 ])('documents of earlier releases, stored as %j, look like %s', (markdownPresentation, expected) => {
   const { markdown } = read({ markdownPresentation }).preferences.bySurface;
   expect([markdown.headingScale, markdown.strongColor, markdown.strongWeight].join(' ')).toBe(expected);
-  const text = serializeMarkdownPresentationPreference(markdown);
-  expect(read({ markdownPresentation: text }).preferences.bySurface.markdown).toEqual(markdown);
+  expect(read({ markdownPresentation: { version: 2, ...markdown } }).preferences.bySurface.markdown).toEqual(
+    markdown,
+  );
 });
 
 test.each<[object, string | null]>([

@@ -1,5 +1,4 @@
-/** @public for whoever looks at what earlier releases have stored */
-export const SUB_THEME_SELECTION_STORAGE_KEY = 'marrovek.desktop.surfaceThemes';
+const SUB_THEME_SELECTION_STORAGE_KEY = 'marrovek.desktop.surfaceThemes';
 
 /** Where the page keeps the user's choices in its local storage; the first-paint script reads some of them too. */
 export const APPEARANCE_STORAGE_KEYS = Object.freeze({

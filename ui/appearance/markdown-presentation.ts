@@ -46,15 +46,6 @@ export function parseMarkdownPresentationPreference(text: string | null): Markdo
   return fields['version'] === 2 ? parseMarkdownPresentation(fields) : parseEarlierPresentation(fields);
 }
 
-/** @public for whoever keeps the choice as a text of its own */
-export function serializeMarkdownPresentationPreference({
-  headingScale,
-  strongColor,
-  strongWeight,
-}: MarkdownPresentationPreference): string {
-  return JSON.stringify({ version: 2, headingScale, strongColor, strongWeight });
-}
-
 export function parseMarkdownPresentation(stored: Fields): MarkdownPresentationPreference {
   const { headingScale, strongColor, strongWeight } = stored;
   return Object.freeze({

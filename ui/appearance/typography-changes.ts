@@ -7,8 +7,7 @@ export interface TypographyChangeDetail {
   readonly phase: TypographyChangePhase;
 }
 
-/** @public for code that follows the page without this module */
-export const TYPOGRAPHY_CHANGE_EVENT = 'marrovek:typography-change';
+const TYPOGRAPHY_CHANGE_EVENT = 'marrovek:typography-change';
 
 /** For code that measures text and has to measure it again. */
 export function dispatchTypographyChange(document: Document, detail: TypographyChangeDetail): void {

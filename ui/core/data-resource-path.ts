@@ -1,5 +1,5 @@
 import { isRootedFilesystemPath, looksLikeResourceUri } from '#shared/files/path-shapes.ts';
-import { isAtOrBelow, moveAlong } from './resource-path.ts';
+import { isAtOrBelow, moveAlong } from '#shared/files/relative-paths.ts';
 import {
   canonicalizeResourceUri,
   createResourceUri,
@@ -60,6 +60,27 @@ export function qualifyDataResourcePath(rootUri: ResourceUri, value: string): Re
     );
   }
   return createWorkspaceResourceUri(rootUri, value);
+}
+
+/** As plain names, beginning with the id of the attached folder where there are several. */
+export function getDataResourceNames(value: Reference): readonly string[] {
+  return takeApart(value).names;
+}
+
+/**
+ * What a document means by a path that is written in it, as plain names. One that begins with "/" counts from the top of
+ * the folder that holds the document. Null when it leads out of there.
+ */
+export function resolveDataResourcePath(document: string, written: string): string | null {
+  const { names, build } = takeApart(document);
+  const root = isDataResourceUri(document) ? names.slice(0, 1) : [];
+  const found = written.startsWith('/') ? [] : names.slice(root.length, -1);
+  for (const name of written.split(/[/\\]/)) {
+    if (name.includes('\0')) return null;
+    if (name === '..' && found.pop() === undefined) return null;
+    if (!['', '.', '..'].includes(name)) found.push(name);
+  }
+  return found.length === 0 ? null : build([...root, ...found]);
 }
 
 /** The last name; of an attached folder its id. */

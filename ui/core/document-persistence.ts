@@ -1,3 +1,5 @@
+import type { TextChange } from '#shared/files/text-change.ts';
+
 /*
  * How the sessions of open documents store text. Editors never hold this port: the sessions order and version every
  * call. Whatever can happen to a save is an answer, not an exception, because it crosses processes.
@@ -32,6 +34,8 @@ export interface DocumentPersistenceRequest {
   readonly revision: string;
   /** The version that the text was edited from. With null the save overwrites whatever is stored. */
   readonly baseVersion: string | null;
+  /** Makes the text of the base version this one: less to send than the whole. */
+  readonly change?: TextChange;
   readonly reason: DocumentPersistenceReason;
 }
 

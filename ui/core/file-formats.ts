@@ -139,8 +139,7 @@ export function resolveFileFormat({ name, mimeType }: ResolveInput): FileFormat 
   return isText ? UNKNOWN_TEXT : UNKNOWN_FORMAT;
 }
 
-/** @public for whoever opens files that viewer packs may know better */
-export function isKnownFileFormat(format: FileFormat): boolean {
+function isKnownFileFormat(format: FileFormat): boolean {
   return format.id !== UNKNOWN_FORMAT.id;
 }
 
@@ -193,8 +192,7 @@ const PREVIEW_KIND_BY_VIEWER: Readonly<Record<ViewerId, FilePreviewKind>> = {
   'database-preview': 'placeholder',
 };
 
-/** @public for viewers, which hold the format already */
-export function getPreviewKindForFormat({ id, defaultViewer }: FileFormat): FilePreviewKind {
+function getPreviewKindForFormat({ id, defaultViewer }: FileFormat): FilePreviewKind {
   if (id === 'zodiradoz') return 'text';
   if (id === 'json' || id === 'jsonl') return 'json';
   return PREVIEW_KIND_BY_VIEWER[defaultViewer];

@@ -1,4 +1,5 @@
 import { isRootedFilesystemPath, looksLikeResourceUri } from '#shared/files/path-shapes.ts';
+import { moveAlong } from '#shared/files/relative-paths.ts';
 
 /** A path inside one folder: names joined by "/", in the one form in which such paths are compared. */
 export type CanonicalResourcePath = string & { readonly kind: 'resource-path' };
@@ -31,15 +32,4 @@ export function rebaseResourcePath(
     canonicalizeResourcePath(previousResource),
     canonicalizeResourcePath(nextResource),
   ) as CanonicalResourcePath;
-}
-
-/** By whole names: "docs2/a" is not below "docs". Everything is below the empty path. */
-export function isAtOrBelow(path: string, ancestor: string): boolean {
-  const { length } = ancestor;
-  return path.startsWith(ancestor) && (path.length === length || length === 0 || path[length] === '/');
-}
-
-/** `rebaseResourcePath` for paths whose form is known. */
-export function moveAlong(path: string, previous: string, next: string): string {
-  return isAtOrBelow(path, previous) ? next + path.slice(previous.length) : path;
 }

@@ -1,5 +1,6 @@
 import { isRootedFilesystemPath } from '#shared/files/path-shapes.ts';
-import { canonicalizeResourcePath, isAtOrBelow } from './resource-path.ts';
+import { isAtOrBelow } from '#shared/files/relative-paths.ts';
+import { canonicalizeResourcePath } from './resource-path.ts';
 
 /*
  * Several folders share a window, so a path alone does not name a file. A resource URI does:

@@ -100,11 +100,6 @@ export function createWorkbenchWorkspace(
   });
 }
 
-/** @public for hosts that show one folder only */
-export function createSingleFolderWorkbenchWorkspace(workspace: Workspace): WorkbenchWorkspace {
-  return createWorkbenchWorkspace([workspace]);
-}
-
 /**
  * The folders of one window and the only way to change them. Changes run one after another, in the order in which they
  * were asked for; a refused one leaves everything as it was.

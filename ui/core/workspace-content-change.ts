@@ -1,6 +1,7 @@
 import { looksLikeResourceUri } from '#shared/files/path-shapes.ts';
+import { isAtOrBelow } from '#shared/files/relative-paths.ts';
 import { isDataResourceUri } from './data-resource-path.ts';
-import { canonicalizeResourcePath, isAtOrBelow } from './resource-path.ts';
+import { canonicalizeResourcePath } from './resource-path.ts';
 import {
   canonicalizeResourceUri,
   createWorkspaceResourceUri,

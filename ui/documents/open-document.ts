@@ -4,6 +4,7 @@ import type { WorkspaceContentChange } from '../core/workspace-content-change.ts
 import { DocumentEditingSession } from './editing/document-editing-session.ts';
 import { DocumentModelOwner } from './editing/document-model-owner.ts';
 import type { DocumentSessionDrainReason } from './editing/document-session-types.ts';
+import { tellOfSavedDocument } from './editing/saved-documents.ts';
 import { documentOperationQueue } from './editing/resource-operation-queue.ts';
 import { DocumentInputRuntime, type DocumentInputOwner } from './inputs/document-input-runtime.ts';
 import { DocumentDependencyIndex } from './tasks/document-dependencies.ts';
@@ -89,7 +90,10 @@ export class OpenDocument implements DocumentInputOwner {
         ...storage,
         persist: (request) => storage.persist(request).finally(this.input.noteSave),
       },
-      onPersisted: this.input.applyPersistedCommit,
+      onPersisted: (commit) => {
+        this.input.applyPersistedCommit(commit);
+        tellOfSavedDocument(this.storageIdentity, commit);
+      },
     });
     session.subscribe(this.input.noteSavedText);
     return { session, models: new DocumentModelOwner((model) => session.releaseSource(model)) };

@@ -1,6 +1,6 @@
+import { isAtOrBelow, moveAlong } from '#shared/files/relative-paths.ts';
 import type { DataPort } from '../core/data-port.ts';
 import type { DocumentStorageIdentity } from '../core/document-persistence.ts';
-import { isAtOrBelow } from '../core/resource-path.ts';
 import type { WorkspaceContentChange } from '../core/workspace-content-change.ts';
 import { canonicalizeDocumentResourcePath, canonicalizeFolder } from './document-path.ts';
 import { getEditorStorageIdentity } from './inputs/editor-storage-identity.ts';
@@ -47,6 +47,22 @@ export function invalidateDocumentInputs(
   for (const document of getOpenDocuments(storageIdentity)) document.invalidate(change);
 }
 
+/**
+ * What was there lies here now, and its documents go along with all that they hold. Where a document is open at the new
+ * place, its file was gone; it ends, unless it holds unsaved text.
+ */
+export function moveOpenDocuments(storageIdentity: DocumentStorageIdentity, from: string, to: string): void {
+  const moving = getOpenDocuments(storageIdentity, from);
+  const there = getOpenDocuments(storageIdentity, to).filter((document) => !moving.includes(document));
+  const staying = there.filter(({ holdsUnsavedText }) => holdsUnsavedText);
+  endOpenDocuments(there.filter((document) => !staying.includes(document)));
+  for (const document of moving) {
+    const path = moveAlong(document.path, from, to);
+    if (!staying.some((other) => other.path === path)) document.moveTo(path);
+    else if (!document.holdsUnsavedText) endOpenDocuments([document]);
+  }
+}
+
 /** Saves nothing; whoever closes documents has done that before. */
 export function endOpenDocuments(ending: readonly OpenDocument[]): void {
   for (const document of ending) if (documents.delete(document)) document.end();
@@ -57,6 +73,11 @@ function leaveSight(left: OpenDocument): void {
   documents.add(left);
   const outOfSight = [...documents].filter(({ input }) => !input.isShown);
   const gone = outOfSight.filter(({ input }) => input.getSnapshot().isGone);
-  const old = [...outOfSight.slice(0, -MAX_DOCUMENTS_OUT_OF_SIGHT), ...gone];
+  const long = outOfSight.filter(({ input }) => input.getSnapshot().content?.readOnlyText?.reason === 'size');
+  const old = [
+    ...outOfSight.slice(0, -MAX_DOCUMENTS_OUT_OF_SIGHT),
+    ...long.slice(0, -1), // each may take as much as all others together
+    ...gone,
+  ];
   endOpenDocuments(old.filter(({ isFree, session }) => isFree && (session?.isUntouched ?? true)));
 }

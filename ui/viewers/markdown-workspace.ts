@@ -17,7 +17,7 @@ export interface MarkdownWorkspaceEnvironment {
 }
 
 export interface MarkdownLinkGraph {
-  /** Another one means that links may lead elsewhere now. */
+  /** Another one means that links may lead elsewhere now; that other documents link to this one changes nothing here. */
   readonly revision: number;
   readonly documentCount: number;
   readonly indexedDocumentCount: number;
@@ -28,11 +28,13 @@ export interface MarkdownLinkGraph {
 }
 
 export interface MarkdownWikiLinkResolvedTarget {
+  /** False as well where nobody has looked yet: then there are `candidatePaths`. */
   readonly exists: boolean;
-  /** Several documents fit; `candidatePaths` names them. */
+  /** Several documents fit; `path` is the nearest one. */
   readonly ambiguous: boolean;
   readonly path: string | null;
-  readonly candidatePaths?: readonly string[];
+  /** Where it is, or may be. None means that there certainly is no such document. */
+  readonly candidatePaths: readonly string[];
   readonly name: string;
   readonly displayName: string;
   /** As it was written. */
@@ -41,14 +43,14 @@ export interface MarkdownWikiLinkResolvedTarget {
 }
 
 /** All links from one document to another. */
-interface MarkdownBacklink {
+export interface MarkdownBacklink {
   readonly sourcePath: string;
   readonly sourceName: string;
   readonly count: number;
   readonly references: readonly MarkdownBacklinkReference[];
 }
 
-interface MarkdownBacklinkReference {
+export interface MarkdownBacklinkReference {
   readonly lineNumber: number;
   readonly lineText: string;
   readonly target: string;

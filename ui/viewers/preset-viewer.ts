@@ -22,7 +22,7 @@ const IMPLEMENTATION_KEYS = [
   'waitsFor',
   'load',
 ] as const;
-/** What has to be as the manifest says. */
+/** Fields in which a viewer must agree with its manifest. */
 const CANONICAL_KEYS = [
   'contractVersion',
   'capability',
@@ -88,7 +88,7 @@ export function normalizePresetViewerContribution(viewer: UncheckedContribution)
   }) as PresetViewerContribution;
 }
 
-/** What the viewer does has to fit what it is. */
+/** Checks the functions of a viewer against its capability, source and runtime. */
 function checkImplementation(viewer: UncheckedContribution, label: string): void {
   const { id, capability, source, allowPreviewContent, normalizeContent, isEditable, render, load } = viewer;
   check(typeof viewer.match === 'function', `${label} must define a match function.`);

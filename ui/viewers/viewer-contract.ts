@@ -70,17 +70,17 @@ interface OfficeEditorAction {
 
 type OfficeEditorActionResolver = (document: EditorDocument) => readonly OfficeEditorAction[];
 
-/** What the folder of a document and its storage offer. What they cannot do is absent. */
-export interface ViewerFolderServices {
+/** What lies around a document: its folder, its storage and the documents that it may link to. */
+export interface ViewerSurroundings {
   readonly workspaceId?: string | undefined;
   readonly workspaceRoot?: string | null | undefined;
+  readonly markdownEnvironment?: MarkdownWorkspaceEnvironment | null | undefined;
   readonly contextMapEnvironment?: ContextMapWorkspaceEnvironment | null | undefined;
   readonly appPreview?: AppPreviewController | null | undefined;
   readonly convertOfficeDocumentToDocx?: OfficeDocumentConverter | undefined;
 }
 
 interface ViewerHostServices {
-  readonly markdownEnvironment?: MarkdownWorkspaceEnvironment | null | undefined;
   /** Follows links that a viewer finds in its document. */
   readonly documentNavigation?: DocumentNavigationPort | null | undefined;
   readonly openExternalFile?: ((path: string) => Promise<void>) | undefined;
@@ -96,8 +96,7 @@ export interface ViewerEnvironment extends ViewerHostServices {
 }
 
 /** Everything that a viewer gets. */
-export interface PresetViewerRenderContext
-  extends EditorViewerMatch, ViewerHostServices, ViewerFolderServices {
+export interface PresetViewerRenderContext extends EditorViewerMatch, ViewerHostServices, ViewerSurroundings {
   /** The document's text, or failing that what is known of it; empty without either. */
   readonly content: string;
   readonly resourcePolicy: PresetViewerResourcePolicy;

@@ -40,7 +40,7 @@ interface ThemeDeclaration {
   readonly property: string;
   readonly value: string;
   readonly dark: boolean;
-  /** It stands in no condition. */
+  /** Its rule stands outside of `@media` and `@supports`. */
   readonly unconditional: boolean;
 }
 
@@ -90,7 +90,7 @@ function readDeclarations(sheet: Root): ThemeDeclaration[] {
   return declarations;
 }
 
-/** What stands for a token that the theme leaves out. */
+/** The value of each selection token that the theme leaves out. */
 function defaultEdges(target: ThemeTarget, pairs: readonly SelectionPair[]): [string, string][] {
   const edges: [string, string][] = [
     [TEXT_PAIR.active, 'var(--mv-accent)'],

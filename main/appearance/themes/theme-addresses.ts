@@ -1,9 +1,9 @@
 import { string, url } from 'css-tree';
 import { readCssTokens } from './css-tokens.ts';
 
-/** These load what their texts name. */
+/** CSS functions whose text arguments are addresses. */
 const LOADING_FUNCTION = /^(?:url|src|image|(?:-webkit-)?(?:image-set|cross-fade))$/;
-/** What else may stand directly in one of them. Anything that is replaced later, such as var(), could be an address. */
+/** Functions that may be their arguments. Any other, such as var(), could stand for an address. */
 const KNOWN_ARGUMENT = /^(?:type|calc|[a-z-]+-gradient)$/;
 const ALLOWED_DATA_URL = /^data:(?:image\/(?:png|jpeg|gif|webp|svg\+xml)|font\/(?:woff2?|ttf|otf));/i;
 const MAX_DATA_URL_LENGTH = 512_000;

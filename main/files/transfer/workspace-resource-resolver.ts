@@ -11,7 +11,7 @@ import {
 import type { FolderEntry } from '../../windows/window-workspace-state.ts';
 import { projectIdOf } from '../../projects/sessions/project-session-registry.ts';
 
-/** Where a path without a folder of its own, as older pages send it, belongs to. */
+/** The folder of a path that names none; older pages send it apart. */
 interface LegacyOwner {
   readonly legacyRoot?: unknown;
   readonly legacyWorkspaceId?: unknown;

@@ -1,5 +1,6 @@
-import { mkdir, rename, writeFile } from 'node:fs/promises';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getWorkspaceFileVersion } from '#local-api/files/versioned-write.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -72,6 +73,46 @@ test('another folder in the place of one may have changed anything', async () =>
   const page = await follow();
   await rename(at('beds'), at('fields'));
   await vi.waitFor(() => expect(toldTo(page)).toEqual([{ rootPath: root, eventType: 'rename', path: null }]));
+});
+
+test.each([
+  ['a document', 'plan.md', 'beds/plans.md', [{ from: 'plan.md', to: 'beds/plans.md' }]],
+  ['the folder of a document', 'beds', 'fields', [{ from: 'beds', to: 'fields' }]],
+  ['what nobody has opened', 'other.md', 'another.md', undefined],
+  ['a document that is thrown away', 'plan.md', '.bin/plan.md', undefined],
+])('a window hears where another program has moved %s', async (_, from, to, moves) => {
+  await writeFile(at('beds/beans.md'), '');
+  await writeFile(at('other.md'), '');
+  await mkdir(at('.bin'));
+  const page = await follow();
+  for (const document of ['plan.md', 'beds/beans.md']) watches.noteRead(root, document);
+  await delay(50); // the documents are looked at in the background
+  await rename(at(from), at(to));
+  await vi.waitFor(() => expect(toldTo(page)).toHaveLength(1));
+  expect(toldTo(page)[0]!['moves']).toEqual(moves);
+});
+
+test('a file that is made in the place of a deleted one is another one', async () => {
+  const page = await follow();
+  watches.noteRead(root, 'plan.md');
+  await delay(50);
+  await rm(at('plan.md'));
+  await writeFile(at('new.md'), 'new'); // the disk may give it the number of the old one
+  await vi.waitFor(() => expect(toldTo(page)).toHaveLength(1));
+  expect(toldTo(page)[0]).not.toHaveProperty('moves');
+});
+
+test('a move that one window makes is told to all others whose folder holds both places', async () => {
+  const [mover, other, inner] = [await follow(), await follow(), await fake.openPage()];
+  await watches.start(inner.page, at('beds'));
+  watches.noteMove(mover.page.id, root, { from: 'beds/a', to: 'beds/b' });
+  watches.noteMove(mover.page.id, root, { from: 'beds/b', to: 'b' });
+  const movesTo = (page: FakePage) => toldTo(page).map(({ moves }) => moves);
+  expect([mover, other, inner].map(movesTo)).toEqual([
+    [],
+    [[{ from: 'beds/a', to: 'beds/b' }], [{ from: 'beds/b', to: 'b' }]],
+    [[{ from: 'a', to: 'b' }]],
+  ]);
 });
 
 test('a folder that has gone is followed again when it is back', async () => {

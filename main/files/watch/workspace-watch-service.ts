@@ -1,9 +1,15 @@
 import path from 'node:path';
+import { isSameOrInsidePath, normalizeEntryPath } from '#local-api/files/path-policy.ts';
 import type { Off, Page } from '#runtime/port.ts';
-import { workspaceWatchBridge, type WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
+import {
+  workspaceWatchBridge,
+  type EntryMove,
+  type WorkspaceChange,
+} from '#shared/files/workspace-watch-bridge.ts';
 import { tellPage } from '../../page-bridge.ts';
 import type { WindowCompanion } from '../../windows/application-windows.ts';
 import { followFolder, type FollowedFolder } from './follow-folder.ts';
+import { createMovedDocuments, type MovedDocuments } from './moved-documents.ts';
 import { createOwnSaves, type OwnSaves } from './own-saves.ts';
 
 type ActivityListener = (event: WorkspaceChange) => void;
@@ -31,6 +37,10 @@ export interface WorkspaceWatchService extends WindowCompanion {
     readonly senderId: number;
     readonly version: string;
   }): void;
+  /** A page has read the document. */
+  noteRead(rootPath: string, documentPath: string): void;
+  /** A page has renamed or moved an entry. The documents of all others go along. */
+  noteMove(pageId: number, rootPath: string, move: EntryMove): void;
   /** How many folders are watched. */
   getWatcherCount(): number;
   closeAll(): void;
@@ -44,6 +54,7 @@ interface Subscription {
 interface WatchedRoot {
   readonly folder: FollowedFolder;
   readonly ownSaves: OwnSaves;
+  readonly movedDocuments: MovedDocuments;
   readonly activityListeners: Set<{ readonly listener: ActivityListener }>;
 }
 
@@ -61,12 +72,16 @@ export function createWorkspaceWatchService({
       folder: followFolder(
         rootPath,
         {
-          noticed: (event) => tellListeners(root, event),
+          noticed(event) {
+            root.movedDocuments.noticed(event);
+            tellListeners(root, event);
+          },
           changed: (change) => void sendChange(root, change),
         },
         logger,
       ),
       ownSaves: createOwnSaves(rootPath),
+      movedDocuments: createMovedDocuments(rootPath),
       activityListeners: new Set(),
     };
     roots.set(rootPath, root);
@@ -83,13 +98,37 @@ export function createWorkspaceWatchService({
     }
   }
 
-  async function sendChange({ ownSaves }: WatchedRoot, change: WorkspaceChange): Promise<void> {
-    const savers = await ownSaves.findCurrent(change.paths ?? []);
+  async function sendChange(root: WatchedRoot, told: WorkspaceChange): Promise<void> {
+    const savers = await root.ownSaves.findCurrent(told.paths ?? []);
+    const moves = await root.movedDocuments.findMoves();
+    const change = moves.length > 0 ? { ...told, moves } : told;
     for (const page of pagesFollowing(change.rootPath)) {
       const paths = change.paths?.filter((changed) => savers.get(changed) !== page.id);
       const [onlyPath = null] = paths?.length === 1 ? paths : [];
       if (paths?.length === 0) continue;
       tellPage(page, workspaceWatchBridge.onChanged, paths ? { ...change, path: onlyPath, paths } : change);
+    }
+  }
+
+  const noteRead = (rootPath: string, documentPath: string): void =>
+    void roots.get(rootPath)?.movedDocuments.note(normalizeEntryPath(documentPath));
+
+  function noteMove(pageId: number, movedIn: string, { from, to }: EntryMove): void {
+    for (const [rootPath, { movedDocuments }] of roots) {
+      const [source, target] = [from, to].map((entry) => pathInside(rootPath, path.join(movedIn, entry)));
+      if (!source || !target) continue; // it is not in this folder, or no longer
+      const move = { from: source, to: target };
+      movedDocuments.follow(move);
+      const change = {
+        rootPath,
+        eventType: 'rename',
+        path: null,
+        paths: [source, target],
+        moves: [move],
+      } as const;
+      for (const page of pagesFollowing(rootPath)) {
+        if (page.id !== pageId) tellPage(page, workspaceWatchBridge.onChanged, change);
+      }
     }
   }
 
@@ -142,8 +181,12 @@ export function createWorkspaceWatchService({
     stopForWorkspaceRoot: (pageId: number, rootPath: string) =>
       stopWhere((one) => one.page.id === pageId && one.rootPath === rootPath),
     subscribeActivity,
-    noteInternalWrite: ({ rootPath, path: savedPath, ...save }) =>
-      roots.get(rootPath)?.ownSaves.note(savedPath, save),
+    noteInternalWrite({ rootPath, path: savedPath, ...save }) {
+      roots.get(rootPath)?.ownSaves.note(savedPath, save);
+      noteRead(rootPath, savedPath);
+    },
+    noteRead,
+    noteMove,
     getWatcherCount: () => roots.size,
     closeAll() {
       stopWhere(() => true);
@@ -161,4 +204,11 @@ export function createWorkspaceWatchService({
     documentGone: ({ page }) => stopForWindow(page.id),
     pageDestroyed: ({ page }) => stopForWindow(page.id),
   } satisfies WorkspaceWatchService);
+}
+
+/** Null for a place outside the folder, empty for the folder itself. */
+function pathInside(rootPath: string, place: string): string | null {
+  return isSameOrInsidePath(rootPath, place)
+    ? path.relative(rootPath, place).replaceAll(path.sep, '/')
+    : null;
 }

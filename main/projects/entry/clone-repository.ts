@@ -1,9 +1,9 @@
-import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
+import { lstat, mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { allowMissing } from '#local-api/files/allow-missing.ts';
 import { prepareBeside } from '#local-api/files/prepare-beside.ts';
+import { removeAbandoned } from '#local-api/files/remove-abandoned.ts';
 import { renameWithoutReplacing } from '#local-api/files/rename-without-replacing.ts';
-import { isTemporaryName } from '#local-api/files/temporary-path.ts';
 import { cloneGitRepository } from '#local-api/git/git-command.ts';
 import { GitFailure } from '#local-api/git/git-failure.ts';
 import { REPOSITORY_PROVIDERS } from '#shared/projects/project-repository-address.ts';
@@ -18,8 +18,6 @@ const UNREACHABLE =
 const NO_CONNECTION = 'fatal: Could not read from remote repository.';
 
 const STAGING_NAME = 'marrovek-clone-';
-/** Much longer than a clone may take. */
-const ABANDONED_MS = 60 * 60 * 1000;
 
 /**
  * Clones into a new folder of the repository's name and answers its path. The folder gets the name when the clone is
@@ -34,7 +32,7 @@ export async function cloneRepository(
   const { name, url } = repository;
   const projectPath = path.join(parentPath, name);
   if (await lstat(projectPath).catch(allowMissing)) throw explainTakenName(name, t);
-  removeAbandonedClones(parentPath).catch(() => {}); // the next clone tries again
+  void removeAbandoned(parentPath);
   try {
     return await prepareBeside(path.join(parentPath, `${STAGING_NAME}${name}-`), async (stagingPath) => {
       await mkdir(stagingPath);
@@ -44,16 +42,6 @@ export async function cloneRepository(
     });
   } catch (error) {
     throw explainCloneFailure(error, repository, t);
-  }
-}
-
-/** Whoever kills the application while it clones leaves a hidden folder behind. */
-async function removeAbandonedClones(parentPath: string): Promise<void> {
-  for (const name of await readdir(parentPath)) {
-    if (!name.startsWith(`.${STAGING_NAME}`) || !isTemporaryName(name)) continue;
-    const stagingPath = path.join(parentPath, name);
-    const { mtimeMs } = await lstat(stagingPath);
-    if (Date.now() - mtimeMs > ABANDONED_MS) await rm(stagingPath, { recursive: true });
   }
 }
 

@@ -26,6 +26,7 @@ beforeEach(async () => {
     await symlink(path.resolve(name), path.join(folder, 'application', name));
   fake = createFakeRuntime({ folder });
   vi.spyOn(console, 'info').mockImplementation(() => {});
+  startPageEngine(fake.runtime);
   await startApplication({
     runtime: fake.runtime,
     buildInfo: loadDesktopBuildInfo({ facts: fake.runtime.facts }),
@@ -33,7 +34,6 @@ beforeEach(async () => {
     userDataPath: path.join(folder, 'data'),
     iconPath: null,
     launchIntent: { version: 1, workspacePath: null },
-    engineReady: startPageEngine(fake.runtime),
   });
   page = fake.inside(fake.runtime.windows()[0]!.page);
 
@@ -117,7 +117,7 @@ test('a window does one thing at a time', async () => {
 });
 
 test('a clone opens in the window, with the rights of any other folder, and clears away a dead one', async () => {
-  const abandoned = path.join(projects, '.marrovek-clone-notes-.marrovek-7-0a1b.tmp');
+  const abandoned = path.join(projects, '.marrovek-clone-notes-.marrovek-999999999-0a1b.tmp');
   await mkdir(abandoned);
   await utimes(abandoned, 0, 0);
   fake.user.pickNext([projects]);

@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdir, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, stat, utimes, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createProjectInitializationService } from './project-initialization.ts';
 
@@ -63,6 +63,16 @@ test('a retry finds the project, wherever the first attempt was stopped', async 
   await mkdir(receipt.path); // somebody else's
   await expect(initialize('Garden', operationId)).rejects.toThrow('could not be safely recovered');
   expect(await readdir(receipt.path)).toEqual([]);
+});
+
+test('a new project clears away one that was left half made', async () => {
+  const [dead, young] = ['999999999-0a1b', '999999999-0a1c'].map(
+    (id) => `.marrovek-template-.marrovek-${id}.tmp`,
+  );
+  for (const name of [dead!, young!]) await mkdir(path.join(parentPath, name));
+  await utimes(path.join(parentPath, dead!), 0, 0);
+  await initialize('Garden', randomUUID());
+  await vi.waitFor(async () => expect(await readdir(parentPath)).toEqual([young, 'Garden']));
 });
 
 test('a taken name is left alone, and the operation can be tried again', async () => {

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { allowMissing } from '#local-api/files/allow-missing.ts';
+import { removeAbandoned } from '#local-api/files/remove-abandoned.ts';
 import { renameWithoutReplacing } from '#local-api/files/rename-without-replacing.ts';
 import {
   materializeTemplate,
@@ -86,7 +87,9 @@ export function createProjectInitializationService({
     creation: Creation,
   ): Promise<ProjectInitializationReceipt> {
     const { path: projectPath, operationId } = creation.receipt;
-    const published = await materializeTemplate(path.dirname(projectPath), plan, async (stagingPath) => {
+    const parentPath = path.dirname(projectPath);
+    void removeAbandoned(parentPath);
+    const published = await materializeTemplate(parentPath, plan, async (stagingPath) => {
       const identity = await readFolderIdentity(stagingPath);
       const record: JournalRecord = { state: 'publishing', ...creation, stagingPath, identity };
       await writeJournal(record);

@@ -14,7 +14,7 @@ export function HomeBrandHeader({ homeState }: { readonly homeState: 'projects' 
   );
 }
 
-/** What one comes for: a recent project, or the first one. */
+/** The main part of the home screen: the recent projects, or the form for the first one. */
 export function HomePrimarySlot({
   kind,
   children,

@@ -1,15 +1,9 @@
-import { useRef, useState, type ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
 import { RightSidebarPanel } from './right-sidebar-panel.tsx';
-import { useMeasuredElementWidth } from './use-measured-element-width.ts';
-
-function Tool(): ReactNode {
-  const element = useRef<HTMLParagraphElement>(null);
-  return <p ref={element}>{`As wide as ${useMeasuredElementWidth(element)}`}</p>;
-}
 
 function Panel(): ReactNode {
   const [open, setOpen] = useState(true);
@@ -18,7 +12,7 @@ function Panel(): ReactNode {
     <div style={{ display: 'flex', justifyContent: 'end', height: 200, width: 900 }}>
       <output>{`${open ? 'open' : 'closed'} ${width}`}</output>
       <RightSidebarPanel resizable open={open} width={width} onOpenChange={setOpen} onWidthChange={setWidth}>
-        <Tool />
+        Terminals
       </RightSidebarPanel>
     </div>
   );
@@ -39,5 +33,4 @@ test('the edge follows the keys, and closes the pane below its smallest width', 
     await userEvent.keyboard(keys);
     await expect.element(state).toHaveTextContent(expected);
   }
-  await expect.element(page.getByText('As wide as 760')).toBeVisible();
 });

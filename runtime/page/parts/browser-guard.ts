@@ -12,6 +12,11 @@ function holdBack(event: Event, untaken: () => void = () => {}): void {
   setTimeout(() => taken || untaken());
 }
 
+/** It speaks of pages and websites, in the browser's own language. */
+export function guardContextMenu(): void {
+  addEventListener('contextmenu', (event) => holdBack(event), true);
+}
+
 interface KeyOptions {
   readonly developerTools: boolean;
   readonly mac: boolean;

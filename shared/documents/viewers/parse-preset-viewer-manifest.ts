@@ -196,7 +196,7 @@ function parseRecoveryPolicy(value: unknown, label: string): PresetViewerRecover
   return Object.freeze({ maxAutomaticRetries, supportsSafeMode });
 }
 
-/** What the fields have to be to each other. */
+/** Checks the rules that concern several fields at once. */
 function checkTogether(definition: PresetViewerDefinition): void {
   const { id, capability, source, runtime, surfaceIsolation, surfaceFamily, surfaceTraits } = definition;
   const { computeIsolation: compute, contentSandbox: sandbox, resourcePolicy, recoveryPolicy } = definition;

@@ -101,12 +101,8 @@ export function findWorkbenchSplit<Leaf extends WorkbenchSplitLeaf>(
   return collectSplits(node).find((split) => split.id === splitId) ?? null;
 }
 
-/**
- * The split whose two children are exactly these leaves, in either order.
- *
- * @public for terminals side by side
- */
-export function findDirectSiblingWorkbenchSplit<Leaf extends WorkbenchSplitLeaf>(
+/** The split whose two children are exactly these leaves, in either order. */
+function findDirectSiblingWorkbenchSplit<Leaf extends WorkbenchSplitLeaf>(
   node: WorkbenchSplitNode<Leaf>,
   leafId: string,
   otherLeafId: string,
@@ -133,12 +129,8 @@ export function replaceWorkbenchSplitNode<Leaf extends WorkbenchSplitLeaf>(
   );
 }
 
-/**
- * Maps the children before their split, which `map` sees with its new children.
- *
- * @public for terminals side by side
- */
-export function mapWorkbenchSplitNodes<Leaf extends WorkbenchSplitLeaf>(
+/** Maps the children before their split, which `map` sees with its new children. */
+function mapWorkbenchSplitNodes<Leaf extends WorkbenchSplitLeaf>(
   node: WorkbenchSplitNode<Leaf>,
   map: (node: WorkbenchSplitNode<Leaf>) => WorkbenchSplitNode<Leaf>,
 ): WorkbenchSplitNode<Leaf> {

@@ -1,29 +1,37 @@
 /** When a document is saved by itself. It knows the time, and nothing of the document. */
 export interface DocumentAutoSaveScheduler {
-  /** Calls of one task make one save, as soon as the task and the pause are over. */
+  /**
+   * Calls of one task make one save, as soon as the task is over and `pauseMs` have gone by without another call. Who
+   * never pauses is not waited for longer than `LONGEST_WAIT_MS`.
+   */
   schedule(pauseMs: number): void;
   cancel(): void;
   dispose(): void;
 }
 
+/** So much of the user's work a crash may cost. */
+const LONGEST_WAIT_MS = 1000;
+
 export function createImmediateAutoSaveScheduler(save: () => void): DocumentAutoSaveScheduler {
-  let scheduled: object | null = null;
+  let scheduled: { readonly latest: number; timer?: ReturnType<typeof setTimeout> } | null = null;
   let disposed = false;
 
   function schedule(pauseMs: number): void {
-    if (disposed || scheduled) return;
-    const own = {};
+    if (disposed || (scheduled && pauseMs === 0)) return;
+    const own = scheduled ?? { latest: performance.now() + LONGEST_WAIT_MS };
     scheduled = own;
     const start = (): void => {
       if (scheduled !== own) return; // cancelled
       scheduled = null;
       save();
     };
+    clearTimeout(own.timer);
     if (pauseMs === 0) queueMicrotask(start);
-    else setTimeout(start, pauseMs);
+    else own.timer = setTimeout(start, Math.min(pauseMs, own.latest - performance.now()));
   }
 
   function cancel(): void {
+    clearTimeout(scheduled?.timer);
     scheduled = null;
   }
 

@@ -1,6 +1,6 @@
 import { describeError } from '#shared/describe-error.ts';
+import { isAtOrBelow } from '#shared/files/relative-paths.ts';
 import type { DocumentStorageIdentity } from '../../core/document-persistence.ts';
-import { isAtOrBelow } from '../../core/resource-path.ts';
 import { canonicalizeDocumentResourcePath } from '../document-path.ts';
 import { settleFileResourceReleases } from '../inputs/file-resource-pool.ts';
 import type { OpenDocument } from '../open-document.ts';

@@ -80,22 +80,42 @@ test('all that is typed in one go is saved at once, and what comes meanwhile aft
   expect(session.getState()).toMatchObject({ status: 'saved', storageVersion: 'of abcde' });
 });
 
-test('a long text is saved between key presses, and at once when the window closes', async () => {
-  const { type, answer, persist, disk, session } = open('long '.repeat(20_000));
-  type('a');
+test('what others write before a save is answered stays, also when the editor comes back', async () => {
+  const { type, answer, disk, read, editor, text, hide, show } = open('one\n');
+  type('two\n');
   await settle();
-  type('b');
-  await settle();
-  expect(persist).not.toHaveBeenCalled();
-  await vi.waitUntil(() => persist.mock.calls.length > 0);
+  disk.text = `${disk.text}theirs\n`;
+  read();
   await answer();
-  expect(disk.text).toMatch(/ab$/);
-  type('c');
+  hide();
+  show(editor);
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(['one\ntwo\ntheirs\n', 'one\ntwo\ntheirs\n']);
+});
+
+test('a long text is saved in a pause, every second at the latest, and at once when the window closes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { type, answer, persist, disk, session } = open('long '.repeat(200_000));
+  const typeFor = async (keys: number, gapMs: number): Promise<void> => {
+    for (let key = 0; key < keys; key += 1) {
+      type('a');
+      await vi.advanceTimersByTimeAsync(gapMs);
+    }
+    await answer();
+  };
+  await typeFor(9, 100);
+  expect(persist).not.toHaveBeenCalled();
+  await typeFor(2, 100);
+  expect(disk.text).toMatch(/ a{10}$/);
+  await typeFor(1, 300);
+  expect(disk.text).toMatch(/ a{12}$/);
+  type('b');
   const closed = session.flushCurrent('app-close');
   await answer();
   await closed;
-  expect(disk.text).toMatch(/abc$/);
-  expect(persist).toHaveBeenCalledTimes(2);
+  expect(disk.text).toMatch(/ab$/);
 });
 
 test('a document that nobody has edited is never written, whatever its editor makes of it', async () => {

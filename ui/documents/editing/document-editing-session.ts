@@ -24,6 +24,7 @@ import type {
 } from './editor-source.ts';
 import { joinTexts, mergeTexts } from './merge-texts.ts';
 import { RecentSaves } from './recent-saves.ts';
+import { findTextChange } from './text-changes.ts';
 
 interface Waiter {
   resolve(): void;
@@ -36,11 +37,18 @@ interface Save {
   readonly waiters: Waiter[];
 }
 
+interface StoredText {
+  readonly content: string;
+  readonly version: string | null;
+}
+
 interface Write extends Save {
+  readonly path: string;
   readonly text: EditorSourceSnapshot;
   /** How many edits the text holds. */
   readonly edits: number;
-  readonly baseVersion: string | null;
+  /** What it replaces. */
+  readonly base: StoredText;
   readonly epoch: number;
   readonly ended: Promise<void>;
 }
@@ -48,7 +56,7 @@ interface Write extends Save {
 /** What the user had typed, until somebody else's text took its place. */
 interface ReplacedText {
   readonly content: string;
-  /** What both have gone on from. Where nobody knows that, it is the other text. */
+  /** The last text that both had in common; the new text where that is not known. */
   readonly base: string;
 }
 
@@ -63,8 +71,8 @@ const REASON_PRIORITY: Readonly<Record<DocumentPersistenceReason, number>> = {
   'app-close': 9,
 };
 const SAVED_STATUS_DURATION_MS = 1200;
-/** Handing over a long text keeps the page busy; with pauses of this measure hardly any key press has to wait for it. */
-const CHARACTERS_PER_MS_OF_PAUSE = 2000;
+/** Putting together a long text keeps the page busy, and a pause of this measure is a good moment for it. */
+const CHARACTERS_PER_MS_OF_PAUSE = 4000;
 /** More answers in a row are not lost while storage still works. */
 const MAX_UNCONFIRMED_TEXTS = 16;
 /** A program that takes out the same words so often, although nobody has typed meanwhile, means it. */
@@ -93,7 +101,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   readonly #autoSaves = createImmediateAutoSaveScheduler(() => this.#autoSave());
   #documentId: string;
   #saveMode: EditorSaveMode;
-  #stored: { readonly content: string; readonly version: string | null };
+  #stored: StoredText;
   #edits = 0;
   #storedEdits = 0;
   #currentRevision: string | null = null;
@@ -142,7 +150,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     return () => void this.#listeners.delete(listener);
   }
 
-  getPersistedBaseline(): { readonly content: string; readonly version: string | null } {
+  getPersistedBaseline(): StoredText {
     return this.#stored;
   }
 
@@ -300,10 +308,11 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     const reason = strongest([save.reason, ...this.#drains]);
     const write: Write = {
       ...save,
+      path: this.#documentId,
       reason,
       text,
       edits: this.#edits,
-      baseVersion: this.#stored.version,
+      base: this.#stored,
       epoch: this.#epoch,
       ended,
     };
@@ -321,10 +330,12 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     });
   }
 
-  async #persist({ text, reason, baseVersion }: Write): Promise<DocumentPersistenceResult> {
+  async #persist({ path, text, reason, base }: Write): Promise<DocumentPersistenceResult> {
     try {
-      const request = { path: this.#documentId, ...text, baseVersion, reason };
-      return await this.#persistence.persist(request);
+      // Half a letter is stored as a replacement mark: the stored text is not the one that we know.
+      const change = base.content.isWellFormed() ? findTextChange(base.content, text.content) : null;
+      const request = { path, ...text, baseVersion: base.version, reason };
+      return await this.#persistence.persist({ ...request, ...(change && { change }) });
     } catch (error) {
       return { ok: false, kind: 'io', message: describeError(error) };
     }
@@ -333,7 +344,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #takeAnswer(write: Write, result: DocumentPersistenceResult): void {
     const { text } = write;
     if (result.ok) {
-      this.#recentSaves.add(this.#stored.content, text.content);
+      this.#recentSaves.add(write.base.content, text.content);
       this.#stored = { content: text.content, version: result.version };
       this.#markStored(text, write.edits);
       if (this.#replaced.some(({ content }) => content === text.content)) {
@@ -346,10 +357,12 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       );
       if (!this.hasUnpersistedChanges() && !this.#disposed) this.#showSaved();
       this.#publish();
+    } else if (write.path !== this.#documentId) {
+      this.#want(write); // the file has moved away under it
     } else if (result.kind !== 'conflict') {
       this.#doubt(write);
       this.#fail(write, result.message);
-    } else if (result.version !== write.baseVersion && this.#followStorage(result.content, result.version)) {
+    } else if (result.version !== write.base.version && this.#followStorage(result.content, result.version)) {
       this.#want(write); // once more, over the version that is there now
     } else {
       this.#adopt(result.content, result.version);
@@ -493,11 +506,13 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     };
   }
 
-  /** The document has another path now. */
+  /** The document has another path now, and goes on there. */
   rebindDocument(documentId: string): void {
-    if (this.#write) throw new Error('Cannot move a document before its writes finish.');
     this.#documentId = documentId;
     this.#error = null;
+    this.#unavailable = null;
+    this.#updateInput();
+    this.#scheduleAutoSave();
     this.#publish();
   }
 

@@ -4,7 +4,7 @@ import type { DocumentStorageIdentity } from '../../core/document-persistence.ts
 import { canonicalizeDocumentResourcePath, canonicalizeFolder } from '../document-path.ts';
 import { getEditorStorageIdentity, shareEditorStorageIdentity } from '../inputs/editor-storage-identity.ts';
 import type { OpenDocument } from '../open-document.ts';
-import { endOpenDocuments, getOpenDocuments } from '../open-documents.ts';
+import { endOpenDocuments, getOpenDocuments, moveOpenDocuments } from '../open-documents.ts';
 import { retireEditorTasks } from '../tasks/retire-editor-tasks.ts';
 import { freezeClosingDocuments, freezeDocuments } from './freeze-documents.ts';
 import { documentOperationQueue, overlap, type DocumentOperationScope } from './resource-operation-queue.ts';
@@ -163,14 +163,25 @@ function isSameName(one: string, other: string): boolean {
 
 /** Storage has done it, and the documents follow. */
 function complete(change: ResourceChange): void {
-  const { from, to, documents, replaced } = change;
+  const { storageIdentity, from, to, documents } = change;
   if (to === null) endOpenDocuments(documents);
-  else {
-    endOpenDocuments(replaced);
-    for (const document of documents) document.moveTo(to + document.path.slice(from.length));
-    for (const listener of moveListeners) listener(from, to);
-  }
+  else follow(storageIdentity, from, to);
   change.release();
+}
+
+function follow(storageIdentity: DocumentStorageIdentity, from: string, to: string): void {
+  moveOpenDocuments(storageIdentity, from, to);
+  for (const listener of moveListeners) listener(from, to);
+}
+
+/** Somebody else has renamed or moved an entry. */
+export async function followResourceMove(
+  storageIdentity: DocumentStorageIdentity,
+  from: string,
+  to: string,
+): Promise<void> {
+  const scopes = scopesOf({ storageIdentity, from, to });
+  await documentOperationQueue.run(scopes, async () => follow(storageIdentity, from, to));
 }
 
 /** Nothing has changed, and viewers whose work has been ended begin again. */

@@ -12,7 +12,7 @@ import {
   openDocument,
 } from '../open-documents.ts';
 import { closeDocumentWorkingCopiesUnderResource } from './close-documents.ts';
-import { withEditorDocumentOperations } from './document-resource-operations.ts';
+import { followResourceMove, withEditorDocumentOperations } from './document-resource-operations.ts';
 import { externalDocumentUpdate, TextViewDocumentModel } from './text-view-document-model.ts';
 
 /*
@@ -87,7 +87,12 @@ function createWorld(seed: number) {
       if (files.has(to)) throw new Error('An item with that name already exists.');
       files.delete(from);
       files.set(to, content);
+      for (const { name } of windows) {
+        const isTold = name !== window && chance(0.8);
+        if (isTold) void followResourceMove(name, from, to).catch(() => {});
+      }
       tell(from, null);
+      tell(to, null);
     };
     return withEditorDocumentOperations({
       listChildren: () => answer(() => []),

@@ -1,10 +1,5 @@
-import {
-  differInLayoutOnly,
-  findChangedLines,
-  findTextChanges,
-  type ChangedPart,
-  type TextChange,
-} from './text-changes.ts';
+import type { TextChange } from '#shared/files/text-change.ts';
+import { differInLayoutOnly, findChangedLines, findTextChanges, type ChangedPart } from './text-changes.ts';
 
 interface MergeOptions {
   /** False when `base` is a guess. What they add where I add something too may then be meant in place of mine. */

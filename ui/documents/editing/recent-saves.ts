@@ -1,4 +1,5 @@
-import { applyTextChange, countChangedWords, findTextChange, type TextChange } from './text-changes.ts';
+import { applyTextChange, type TextChange } from '#shared/files/text-change.ts';
+import { countChangedWords, findTextChange } from './text-changes.ts';
 
 interface Save {
   /** Leads back to the text before. */

@@ -1,5 +1,5 @@
+import { isAtOrBelow } from '#shared/files/relative-paths.ts';
 import type { DocumentStorageIdentity } from '../../core/document-persistence.ts';
-import { isAtOrBelow } from '../../core/resource-path.ts';
 import { canonicalizeFolder } from '../document-path.ts';
 
 /** What an operation keeps for itself: a resource with all below it, or without one the whole storage. */

@@ -1,23 +1,26 @@
 import { diffArrays, diffLines } from 'diff';
+import type { TextChange } from '#shared/files/text-change.ts';
 
-/** The part of an old text, between two positions, that a new text has changed. */
-export interface TextChange {
-  readonly from: number;
-  readonly to: number;
-  readonly insert: string;
-}
+/** Equal texts are found many times faster by comparing pieces of this length than by comparing letters. */
+const PIECE = 4096;
 
 /** What is left when the common beginning and end are taken away; null for equal texts. */
 export function findTextChange(before: string, after: string): TextChange | null {
   if (before === after) return null;
   const shorter = Math.min(before.length, after.length);
+  const isSame = (length: number, at: number, there = at): boolean =>
+    before.slice(at, at + length) === after.slice(there, there + length);
   let from = 0;
+  while (from + PIECE <= shorter && isSame(PIECE, from)) from += PIECE;
   while (from < shorter && before.charCodeAt(from) === after.charCodeAt(from)) from += 1;
-  let end = 0;
-  const isSameEnd = (): boolean =>
-    before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end);
-  while (end < shorter - from && isSameEnd()) end += 1;
-  return { from, to: before.length - end, insert: after.slice(from, after.length - end) };
+
+  let [to, end] = [before.length, after.length];
+  const start = from + PIECE;
+  while (to >= start && end >= start && isSame(PIECE, to - PIECE, end - PIECE))
+    [to, end] = [to - PIECE, end - PIECE];
+  while (to > from && end > from && before.charCodeAt(to - 1) === after.charCodeAt(end - 1))
+    [to, end] = [to - 1, end - 1];
+  return { from, to, insert: after.slice(from, end) };
 }
 
 /** Texts that differ in more lines or words than this are compared as a whole. */
@@ -81,7 +84,7 @@ export function findChangedLines(before: string, after: string): readonly Change
 
 const WORD_SPACE_OR_SIGN = /[\p{L}\p{M}\p{N}_]+|\s+|./gsu;
 
-/** Where most of the line is another one, its words have nothing to do with those before. */
+/** Compares word by word. A line of which most has changed counts as rewritten. */
 function findChangedWords({ from: start, removed: before, added: after }: ChangedPart): {
   readonly words: readonly ChangedPart[];
   readonly isRewritten: boolean;
@@ -117,20 +120,16 @@ export function countChangedWords(before: string, after: string): number {
     const isSameLine = !isRewritten && countLines(line.removed) === countLines(line.added);
     return words.map(({ removed, added }) => {
       if (differInLayoutOnly(removed, added)) return 0;
-      const [old, inserted] = [removed, added].map((text) => text.match(WORD)?.length ?? 0);
-      return isSameLine ? Math.max(old!, inserted!, 1) : old! + inserted!;
+      const [old, inserted] = [removed, added].map(
+        (text) => text.match(WORD_SPACE_OR_SIGN)?.filter(withoutLayout).length ?? 0,
+      );
+      return isSameLine ? Math.max(old!, inserted!) : old! + inserted!;
     });
   });
   return counts.reduce((sum, count) => sum + count, 0);
 }
 
-const WORD = /[\p{L}\p{M}\p{N}_]+/gu;
-
 const countLines = (text: string): number => text.split('\n').length;
-
-export function applyTextChange(text: string, { from, to, insert }: TextChange): string {
-  return text.slice(0, from) + insert + text.slice(to);
-}
 
 /** Also true for equal texts. */
 export function differInLayoutOnly(one: string, other: string): boolean {

@@ -11,6 +11,7 @@ import {
   type TransactionSpec,
 } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
+import type { TextChange } from '#shared/files/text-change.ts';
 import { DOCUMENT_HISTORY_POLICY } from './document-history-policy.ts';
 import type { EditorSourceSnapshot, EditorSourceSnapshotPort } from './editor-source.ts';
 import {
@@ -20,7 +21,7 @@ import {
   writeFileText,
   type FileTextForm,
 } from './file-text-form.ts';
-import { differInLayoutOnly, findTextChanges, type TextChange } from './text-changes.ts';
+import { differInLayoutOnly, findTextChanges } from './text-changes.ts';
 import { limitTextHistory, textHistory } from './text-history.ts';
 
 /** A change that holds only while the text is what its author has seen. Positions count a line break as one. */

@@ -139,15 +139,20 @@ test('a document that could not be read is read again when the user comes back t
   expect(runtime.getSnapshot()).toMatchObject({ content: { content: 'text 1' }, error: null });
 });
 
-test('of the documents out of sight, those that nobody has changed are closed in the end', async () => {
+test('of the documents out of sight, those that nobody has changed are closed in the end, long ones soon', async () => {
   const { port } = setUp();
+  const readFile: DataPort['readFile'] = async (path) => {
+    const isLong = ['10.txt', '11.txt'].includes(path);
+    const long = { content: null, readOnlyText: { text: 'long', reason: 'size' } } as const;
+    return { ...(await port.readFile()), ...(isLong && long) };
+  };
   const documentPersistence = {
     kind: 'local-fs',
     storageIdentity: 'shelf',
     persist: async () => ({ ok: true, version: 'v2' }) as const,
   } as const;
   const documents = Array.from({ length: 25 }, (_, number) => {
-    const document = openDocument({ ...port, documentPersistence }, `${number}.txt`)!;
+    const document = openDocument({ ...port, readFile, documentPersistence }, `${number}.txt`)!;
     document.input.need(textOnly);
     return { document, leave: document.input.subscribe(() => {}) };
   });
@@ -156,7 +161,7 @@ test('of the documents out of sight, those that nobody has changed are closed in
   for (const { leave } of documents) leave();
   const open = getOpenDocuments();
   const closed = documents.filter(({ document }) => !open.includes(document));
-  expect(closed.map(({ document }) => document.path)).toEqual(['0.txt', '2.txt', '3.txt', '4.txt']);
+  expect(closed.map(({ document }) => document.path)).toEqual(['0.txt', '2.txt', '3.txt', '10.txt']);
 });
 
 test('an address is handed back once, when its last holder has left, also when it comes too late', async () => {

@@ -1,7 +1,7 @@
 import { waitAtMost } from '#shared/wait-at-most.ts';
+import { isAtOrBelow } from '#shared/files/relative-paths.ts';
 import { isDocumentDataNode } from '../../core/data-node.ts';
 import type { DataFileUrlOptions, DataPort } from '../../core/data-port.ts';
-import { isAtOrBelow } from '../../core/resource-path.ts';
 import { changesResource, type WorkspaceContentChange } from '../../core/workspace-content-change.ts';
 import { canonicalizeDocumentResourcePath, canonicalizeFolder } from '../document-path.ts';
 import { assertEditorRuntimeAdmission } from '../tasks/runtime-admission.ts';

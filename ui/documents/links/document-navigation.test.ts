@@ -23,7 +23,12 @@ function setUp() {
     markdown,
     resolveWorkspaceReference: (_, target) => {
       if (target.startsWith('gone'))
-        return { exists: false, ambiguous: false, path: null, candidatePaths: ['x'] };
+        return {
+          exists: false,
+          ambiguous: false,
+          path: null,
+          candidatePaths: target === 'gone' ? [] : ['x'],
+        };
       return {
         exists: true,
         ambiguous: target === 'two',
@@ -70,4 +75,6 @@ test('opens only what it has made itself and may open', () => {
   void port.openReference(port.resolveReference('', '[[two]]')!);
   expect(openExternalUrl).toHaveBeenCalledWith('https://example.org/');
   expect(openWorkspaceCandidates).toHaveBeenCalledWith(['a.md', 'b/a.md']);
+  void port.openReference(port.resolveReference('', '[[gone/perhaps]]')!);
+  expect(openWorkspaceCandidates).toHaveBeenLastCalledWith(['x']);
 });

@@ -16,7 +16,7 @@ interface DocumentWorkspaceReference {
   readonly target: string;
   readonly status: DocumentWorkspaceReferenceStatus;
   readonly path: string | null;
-  /** The best one first. */
+  /** The best one first. One that is missing may still be in storage, at one of these. */
   readonly candidatePaths: readonly string[];
 }
 
@@ -35,6 +35,7 @@ export interface DocumentNavigationOptions {
   readonly resolveWorkspaceReference?: (
     sourcePath: string,
     target: string,
+    syntax: DocumentReferenceSyntax,
   ) => WorkspaceDocumentReferenceResolution | null;
   readonly openWorkspaceCandidates?: (paths: readonly string[]) => void | Promise<void>;
   readonly openExternalUrl?: (href: string) => void | Promise<void>;
@@ -55,7 +56,7 @@ export function createDocumentNavigationPort(options: DocumentNavigationOptions)
   function canOpenReference(reference: DocumentReference): boolean {
     if (!admitted.has(reference)) return false;
     if (reference.kind === 'external') return openExternalUrl !== undefined;
-    if (reference.kind === 'denied' || reference.status === 'missing') return false;
+    if (reference.kind === 'denied') return false;
     return reference.candidatePaths.length > 0 && openWorkspaceCandidates !== undefined;
   }
 
@@ -65,7 +66,10 @@ export function createDocumentNavigationPort(options: DocumentNavigationOptions)
       if (!intent) return null;
       const reference: DocumentReference =
         intent.kind === 'workspace'
-          ? { ...intent, ...describe(resolveWorkspaceReference?.(sourcePath, intent.target) ?? null) }
+          ? {
+              ...intent,
+              ...describe(resolveWorkspaceReference?.(sourcePath, intent.target, intent.syntax) ?? null),
+            }
           : intent;
       admitted.add(Object.freeze(reference));
       return reference;

@@ -1,5 +1,5 @@
 import { waitAtMost } from '#shared/wait-at-most.ts';
-import { isAtOrBelow } from '../../core/resource-path.ts';
+import { isAtOrBelow } from '#shared/files/relative-paths.ts';
 import { documentOperationQueue } from '../editing/resource-operation-queue.ts';
 import type { EditorTaskOwner } from './editor-task-scheduler.ts';
 import { assertEditorRuntimeAdmission } from './runtime-admission.ts';

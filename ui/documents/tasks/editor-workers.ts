@@ -50,18 +50,22 @@ type EditorWorkerPort = Pick<
   'postMessage' | 'addEventListener' | 'onmessage' | 'onerror' | 'onmessageerror'
 >;
 
-interface EditorWorkerLease {
+export interface EditorWorkerLease {
   readonly port: EditorWorkerPort;
   /** Fires when the worker has ended, whoever ended it. */
   readonly closed: AbortSignal;
   close(): Promise<void>;
 }
 
-interface EditorWorkerRun<Result> extends EditorWorkerOptions {
+interface EditorWorkerQuestion {
   /** For the answer alone; waiting for a turn has limits of its own. */
   readonly timeoutMs: number;
   readonly message: unknown;
-  readonly transfer?: readonly Transferable[];
+  readonly transfer?: readonly Transferable[] | undefined;
+  readonly signal?: AbortSignal | undefined;
+}
+
+interface EditorWorkerRun<Result> extends EditorWorkerOptions, EditorWorkerQuestion {
   /** Turns the answer into the result, or throws. */
   readonly decode: (answer: unknown) => Result;
 }
@@ -104,36 +108,55 @@ export async function acquireEditorWorker(
 /** One message to a worker of its own, and one answer. */
 export async function runEditorWorker<Result>(
   kind: EditorWorkerKind,
-  { timeoutMs, message, transfer = [], decode, ...options }: EditorWorkerRun<Result>,
+  { decode, message, transfer, timeoutMs, ...options }: EditorWorkerRun<Result>,
 ): Promise<Result> {
   if (!Number.isFinite(timeoutMs) || timeoutMs <= 0) {
     throw new RangeError('Editor worker timeout must be a positive finite number.');
   }
-  const { port, closed, close } = await acquireEditorWorker(kind, options);
-  const ended = AbortSignal.any([closed, ...(options.signal ? [options.signal] : [])]);
+  const worker = await acquireEditorWorker(kind, options);
+  try {
+    return decode(await askEditorWorker(worker, { message, transfer, timeoutMs, signal: options.signal }));
+  } finally {
+    await worker.close();
+  }
+}
+
+/** The worker's next answer. Nobody else may ask it meanwhile. */
+export async function askEditorWorker(
+  { port, closed }: Pick<EditorWorkerLease, 'port' | 'closed'>,
+  { message, transfer = [], timeoutMs, signal }: EditorWorkerQuestion,
+): Promise<unknown> {
+  const ended = AbortSignal.any([closed, ...(signal ? [signal] : [])]);
   const { promise: answer, resolve, reject } = Promise.withResolvers<unknown>();
+  const settled = new AbortController();
+  const listening = { signal: settled.signal };
   const onEnd = () => reject(cancelled());
   const timer = setTimeout(
     () => reject(timedOut(`Editor worker exceeded the ${timeoutMs} ms limit.`)),
     timeoutMs,
   );
   try {
-    port.addEventListener('message', ({ data }) => resolve(data));
-    port.addEventListener('error', (event) => {
-      event.preventDefault(); // the caller tells of it
-      reject(new Error(event.message || 'Editor worker failed.'));
-    });
-    port.addEventListener('messageerror', () =>
-      reject(new Error('Editor worker returned an unreadable response.')),
+    port.addEventListener('message', ({ data }) => resolve(data), listening);
+    port.addEventListener(
+      'error',
+      (event) => {
+        event.preventDefault(); // the caller tells of it
+        reject(new Error(event.message || 'Editor worker failed.'));
+      },
+      listening,
     );
-    ended.addEventListener('abort', onEnd, { once: true });
+    port.addEventListener(
+      'messageerror',
+      () => reject(new Error('Editor worker returned an unreadable response.')),
+      listening,
+    );
+    ended.addEventListener('abort', onEnd, listening);
     if (ended.aborted) onEnd();
     else port.postMessage(message, [...transfer]);
-    return decode(await answer);
+    return await answer;
   } finally {
     clearTimeout(timer);
-    ended.removeEventListener('abort', onEnd);
-    await close();
+    settled.abort();
   }
 }
 

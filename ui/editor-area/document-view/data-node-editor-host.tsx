@@ -12,7 +12,7 @@ export interface DataNodeEditorHostProps extends Omit<EditorDocumentHostProps, '
   readonly markdownDialect?: MarkdownDialectId | null | undefined;
   /** "local" unless given. */
   readonly documentSourceKind?: DocumentSourceKind | undefined;
-  /** What the list of the folder tells of the text is not shown, since the text itself is on its way. */
+  /** Waits for the text itself, in place of showing the excerpt from the folder's list. */
   readonly deferFallbackContent?: boolean;
 }
 

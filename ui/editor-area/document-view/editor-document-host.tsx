@@ -13,7 +13,7 @@ import {
   DEFAULT_EDITOR_INTERACTION_PREFERENCES,
   type EditorDocument,
   type ViewerEnvironment,
-  type ViewerFolderServices,
+  type ViewerSurroundings,
 } from '../../viewers/viewer-contract.ts';
 import type { ViewerExtensionHostAdapter } from '../../viewers/viewer-pack-routing.ts';
 import { resolveEditorViewer } from '../../viewers/viewer-registry.ts';
@@ -27,7 +27,7 @@ import { exceedsUtf8ByteLimit, formatByteLimit } from './source-admission.ts';
 export interface EditorDocumentHostProps {
   readonly document: EditorDocument;
   readonly environment: ViewerEnvironment;
-  readonly folderServices: ViewerFolderServices;
+  readonly surroundings: ViewerSurroundings;
   readonly loading: boolean;
   readonly loadingIndicator?: ReactNode;
   /** "hidden-safe" unless given. */
@@ -125,7 +125,7 @@ function EditorDocumentSurface(props: EditorDocumentHostProps): ReactNode {
       loadingIndicator={loadingIndicator}
       context={{
         ...hostServices,
-        ...props.folderServices,
+        ...props.surroundings,
         document,
         format,
         resolvedExtension,

@@ -19,6 +19,7 @@ import { useVisibleFrameReadiness } from './use-visible-frame-readiness.ts';
 const SHOWN = {
   workspace: { id: 'garden', path: '/garden' },
   environment: {},
+  markdownEnvironment: null,
   aiEditFile: null,
   viewerExtensionAdapter: null,
 };

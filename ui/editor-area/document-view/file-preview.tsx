@@ -9,7 +9,8 @@ import { OpenDocumentBoundary } from '../../documents/open-document-context.tsx'
 import { EditorPaneCrashBoundary } from '../panes/editor-pane-crash-boundary.tsx';
 import { getRendererPerformanceTracker } from '../../core/performance/renderer-performance.ts';
 import type { DocumentSourceKind } from '../../viewers/document-source-kind.ts';
-import type { ViewerEnvironment, ViewerFolderServices } from '../../viewers/viewer-contract.ts';
+import type { MarkdownWorkspaceEnvironment } from '../../viewers/markdown-workspace.ts';
+import type { ViewerEnvironment, ViewerSurroundings } from '../../viewers/viewer-contract.ts';
 import { resolveViewerSurfacePreparationForDocument } from '../../viewers/viewer-pack-routing.ts';
 import { DataNodeEditorHost } from './data-node-editor-host.tsx';
 import { DocumentAssetImportBoundary, EditorPreviewServicesBoundary } from './document-services.tsx';
@@ -24,6 +25,8 @@ interface PreviewedDocument {
   /** The folder that holds the document. */
   readonly workspace: Pick<Workspace, 'id' | 'path' | 'markdownDialect'>;
   readonly dataPort: DataPort;
+  /** Null where no document links to another one. */
+  readonly markdownEnvironment: MarkdownWorkspaceEnvironment | null;
   readonly environment: ViewerEnvironment;
   /** False shows the document without reading it; nobody can edit it then. */
   readonly loadSource?: boolean | undefined;
@@ -121,7 +124,7 @@ type OpenPreviewProps = PreviewedDocument &
     readonly document: OpenDocument;
   };
 
-/** What fails to show the document tries again when the document has been read anew. */
+/** Shows the document. After a crash of its viewer, the next read of the document starts the viewer again. */
 function OpenPreview(props: OpenPreviewProps): ReactNode {
   const { input } = props.document;
   const { t } = useLocalization();
@@ -142,6 +145,7 @@ function ReadPreview({
   node,
   workspace,
   dataPort,
+  markdownEnvironment,
   loadSource = true,
   saveMode = 'manual',
   hideSourceView = false,
@@ -152,7 +156,10 @@ function ReadPreview({
   useEffect(() => {
     if (content) getRendererPerformanceTracker().markActiveDocument(node.path, 'content_ready');
   }, [content, node.path]);
-  const folderServices = useMemo(() => describeFolder(workspace, dataPort), [workspace, dataPort]);
+  const surroundings = useMemo(
+    () => ({ ...describeFolder(workspace, dataPort), markdownEnvironment }),
+    [workspace, dataPort, markdownEnvironment],
+  );
   return (
     <OpenDocumentBoundary document={document}>
       <EditorPreviewServicesBoundary services={dataPort.previewServices} revision={input.generation}>
@@ -161,7 +168,7 @@ function ReadPreview({
             {...host}
             node={node}
             markdownDialect={workspace.markdownDialect}
-            folderServices={folderServices}
+            surroundings={surroundings}
             fileContent={content}
             fileUrl={input.fileUrl}
             deferFallbackContent={loading}
@@ -179,7 +186,7 @@ function ReadPreview({
   );
 }
 
-function describeFolder({ id, path }: PreviewedDocument['workspace'], port: DataPort): ViewerFolderServices {
+function describeFolder({ id, path }: PreviewedDocument['workspace'], port: DataPort): ViewerSurroundings {
   const { listChildren, readFile, appPreview, convertOfficeDocumentToDocx } = port;
   return {
     workspaceId: id,

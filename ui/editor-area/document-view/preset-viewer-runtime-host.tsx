@@ -9,7 +9,7 @@ export interface PresetViewerRuntimeHostAdapter {
   readonly renderIsolatedSurface: IsolatedPresetViewerSurfaceRenderer;
 }
 
-/** Gives what stands for the web view in the page. */
+/** Draws the element above which the viewer's web view is placed. */
 export type IsolatedPresetViewerSurfaceRenderer = (surface: {
   readonly viewer: IsolatedPresetViewerContribution;
   readonly context: PresetViewerRenderContext;

@@ -1,5 +1,6 @@
+import { isAtOrBelow } from '#shared/files/relative-paths.ts';
 import { isDataResourceUri, rebaseDataResourcePath } from '../../core/data-resource-path.ts';
-import { canonicalizeResourcePath, isAtOrBelow } from '../../core/resource-path.ts';
+import { canonicalizeResourcePath } from '../../core/resource-path.ts';
 import {
   canonicalizeResourceUri,
   createResourceUri,

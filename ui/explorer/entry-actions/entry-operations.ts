@@ -1,6 +1,6 @@
 import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
-import { getDataResourceParent, joinDataResourcePath } from '../../core/data-resource-path.ts';
+import { joinDataResourcePath } from '../../core/data-resource-path.ts';
 import {
   createNewFileContent,
   EntryNameError,
@@ -30,11 +30,8 @@ export async function createEntry(
   return path;
 }
 
-/** Returns the new path. */
-export async function renameEntry(port: DataPort, { path }: DataNode, typedName: string): Promise<string> {
-  const name = validateEntryName('folder', typedName); // a folder name: no extension is added
-  await port.renameNode!(path, name);
-  return joinDataResourcePath(getDataResourceParent(path), name);
+export async function renameEntry(port: DataPort, { path }: DataNode, typedName: string): Promise<void> {
+  await port.renameNode!(path, validateEntryName('folder', typedName)); // a folder name: no extension is added
 }
 
 /** Goes on when one entry cannot be deleted. Calls `deleted` for each one that is gone. */

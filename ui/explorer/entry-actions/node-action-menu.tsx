@@ -41,12 +41,16 @@ export function NodeActionMenu(props: NodeActionPopoverProps): ReactNode {
     Icon: LucideIcon,
     label: string,
     onClick: () => void,
-    { key = '', enabled = true, destructive = false } = {},
+    {
+      keys,
+      enabled = true,
+      destructive = false,
+    }: { keys?: string; enabled?: boolean; destructive?: boolean } = {},
   ): ReactNode => (
     <DesktopMenuItem
       icon={<Icon size={15} strokeWidth={1.75} />}
       label={label}
-      trailing={key === '' ? undefined : shortcut(key)}
+      trailing={keys}
       destructive={destructive}
       disabled={operation !== null || !enabled}
       onClick={onClick}
@@ -64,18 +68,18 @@ export function NodeActionMenu(props: NodeActionPopoverProps): ReactNode {
         <>
           {renderItem(FilePlus, t('workspace.node.newFileOrFolder'), props.onCreateInside)}
           {renderItem(ClipboardPaste, t('workspace.node.pasteIntoFolder'), props.onPaste, {
-            key: 'V',
+            keys: shortcut('V'),
             enabled: canPaste,
           })}
           <DesktopMenuSeparator />
         </>
       )}
       {renderItem(Copy, t('workspace.node.copyItems', { count }), props.onCopy, {
-        key: 'C',
+        keys: shortcut('C'),
         enabled: canCopy,
       })}
       {renderItem(Scissors, t('workspace.node.cutItems', { count }), props.onCut, {
-        key: 'X',
+        keys: shortcut('X'),
         enabled: canCut,
       })}
       {renderItem(
@@ -84,7 +88,7 @@ export function NodeActionMenu(props: NodeActionPopoverProps): ReactNode {
           ? t('workspace.node.duplicating')
           : t('workspace.node.duplicateItems', { count }),
         props.onDuplicate,
-        { key: 'D', enabled: canDuplicate },
+        { keys: shortcut('D'), enabled: canDuplicate },
       )}
       <DesktopMenuSeparator />
       {isSingle &&
@@ -102,7 +106,7 @@ export function NodeActionMenu(props: NodeActionPopoverProps): ReactNode {
           t(operation === 'reveal' ? 'workspace.node.opening' : 'workspace.node.revealInFinder'),
           props.onRevealInFinder,
         )}
-      {isSingle && renderItem(Pencil, t('workspace.node.rename'), rename('name'))}
+      {isSingle && renderItem(Pencil, t('workspace.node.rename'), rename('name'), { keys: 'F2' })}
       {isSingle && !isFolder && renderItem(FileType, t('workspace.node.changeType'), rename('type'))}
       {renderItem(Trash2, t('workspace.node.deleteItems', { count }), props.onDelete, { destructive: true })}
       {error !== null && (

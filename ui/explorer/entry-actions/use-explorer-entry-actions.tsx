@@ -34,13 +34,16 @@ interface EntryActionsOptions {
   /** Something has changed, so the explorer must read its list again. */
   readonly onChanged: () => void;
   readonly onCreated: (path: string, node: DataNode | null) => void;
-  readonly onRenamed: (previousPath: string, nextPath: string) => void;
   readonly onDeleted: (path: string) => void;
 }
 
 type EntryActionProps = Pick<
   DataWorkspaceProps,
-  'explorerNodeActionSlot' | 'onExplorerNodeContextMenu' | 'onExplorerRootContextMenu' | 'onCreate'
+  | 'explorerNodeActionSlot'
+  | 'onExplorerNodeAction'
+  | 'onExplorerNodeContextMenu'
+  | 'onExplorerRootContextMenu'
+  | 'onCreate'
 >;
 
 interface ExplorerEntryActions {
@@ -86,6 +89,9 @@ export function useExplorerEntryActions(options: EntryActionsOptions): ExplorerE
     onExplorerNodeContextMenu(state, node, event: MouseEvent) {
       event.preventDefault();
       setAction(createActionDraft(state, node, createPointerAnchor(event)));
+    },
+    onExplorerNodeAction(state, node, mode) {
+      setAction({ ...createActionDraft(state, node, createButtonAnchor(new DOMRect())), mode }); // a dialog has a place of its own
     },
     onExplorerRootContextMenu(_state, event: MouseEvent) {
       event.preventDefault();
@@ -146,8 +152,7 @@ export function useExplorerEntryActions(options: EntryActionsOptions): ExplorerE
     const rename = async (): Promise<void> => {
       const name = readNewName(draft);
       if (name === node.name) return;
-      const nextPath = await renameEntry(port, node, name);
-      options.onRenamed(node.path, nextPath);
+      await renameEntry(port, node, name);
       options.onChanged();
     };
     const { openExternalFile, revealInFileManager } = port;

@@ -5,6 +5,7 @@ import { createExplorerMotionAnimation, getExplorerMotionProgress } from './expl
 import { createExplorerMotionPlan } from './explorer-motion-plan.ts';
 import { selectExplorerRowInteraction } from './explorer-row-interaction.ts';
 import { reconcileFolderChildren } from './explorer-tree-reconciliation.ts';
+import { TypedName } from './typed-name.ts';
 import {
   buildExplorerNodeIndex,
   buildExplorerVisibleModel,
@@ -55,6 +56,26 @@ test.each([
   ['Version 1.2', 'Version 1.2', null],
 ])('%s is called %s', (name, primary, extension) => {
   expect(getExplorerDisplayName({ name, type: 'text' })).toMatchObject({ primary, extension });
+});
+
+test.each([
+  ['s', 'soil.txt'],
+  ['se', 'Seeds.csv'],
+  ['ss', 'Seeds.csv'], // the next one with this letter
+  ['sss', 'soil.txt'],
+  ['E', 'Été.md'],
+  ['s-e', 'Été.md'], // a new name after a pause
+  ['x', undefined],
+])('typing %j leads to %s', (typed, name) => {
+  const { rows } = model([file('Été.md'), file('soil.txt'), file('Seeds.csv')], []);
+  const typedName = new TypedName();
+  let current: number | null = -1;
+  let now = 0;
+  for (const letter of typed) {
+    now += letter === '-' ? 2000 : 100;
+    if (letter !== '-') current = typedName.type(letter, rows, current ?? -1, now);
+  }
+  expect(current === null ? undefined : rows[current]!.key).toBe(name);
 });
 
 test('what lies in a cut folder is cut with it', () => {

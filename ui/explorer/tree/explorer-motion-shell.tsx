@@ -30,7 +30,7 @@ export function ExplorerVirtualMotionShell({
   );
 }
 
-/** What comes after the rows follows them. */
+/** Moves the content below the rows along with them. */
 export function ExplorerListEndMotionShell({
   generation,
   offsetY,

@@ -1,24 +1,31 @@
 import type { KeyboardEvent } from 'react';
 import { isEditable } from './explorer-clipboard-keys.ts';
 import type { ExplorerVisibleModel, ExplorerVisibleNodeRow } from './explorer-visible-model.ts';
+import type { TypedName } from './typed-name.ts';
 
 interface TreeState {
   readonly model: ExplorerVisibleModel;
   readonly expandedPaths: ReadonlySet<string>;
   readonly activeIndex: number | null;
   readonly direction: 'ltr' | 'rtl';
+  readonly typedName: TypedName;
 }
+
+/** What the user wants to do with an entry, with a key of its own. */
+export type ExplorerNodeAction = 'rename' | 'delete';
 
 type KeyTarget =
   | { readonly kind: 'all' }
   | { readonly kind: 'select'; readonly row: ExplorerVisibleNodeRow }
-  | { readonly kind: 'toggle'; readonly row: ExplorerVisibleNodeRow; readonly expanded: boolean };
+  | { readonly kind: 'toggle'; readonly row: ExplorerVisibleNodeRow; readonly expanded: boolean }
+  | { readonly kind: 'act'; readonly row: ExplorerVisibleNodeRow; readonly action: ExplorerNodeAction };
 
-/** What an arrow key, Home, End or Ctrl+A does from the focused row, or from the active one when none has the focus. */
+/** What a key does from the focused row, or from the active one when none has the focus. */
 export function findExplorerKeyTarget(event: KeyboardEvent, state: TreeState): KeyTarget | null {
-  const { model, expandedPaths, activeIndex, direction } = state;
+  const { model, expandedPaths, activeIndex, direction, typedName } = state;
   const { rows, pathToIndex } = model;
   if (isEditable(event.target)) return null;
+  const hasModifier = event.ctrlKey || event.metaKey || event.altKey;
   if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'a') return { kind: 'all' };
   const focused = (event.target as Element).closest<HTMLElement>('[data-explorer-path]')?.dataset[
     'explorerPath'
@@ -33,6 +40,8 @@ export function findExplorerKeyTarget(event: KeyboardEvent, state: TreeState): K
     }
     return null;
   };
+  const act = (action: ExplorerNodeAction): KeyTarget | null =>
+    row?.kind === 'node' && !row.node.workspaceFolderRoot ? { kind: 'act', row, action } : null;
   const forward = direction === 'ltr' ? 'ArrowRight' : 'ArrowLeft';
   const back = direction === 'ltr' ? 'ArrowLeft' : 'ArrowRight';
   switch (event.key) {
@@ -55,7 +64,14 @@ export function findExplorerKeyTarget(event: KeyboardEvent, state: TreeState): K
       const parent = row.parentPath === null ? undefined : pathToIndex.get(row.parentPath);
       return parent === undefined ? null : find(parent, -1);
     }
-    default:
-      return null;
+    case 'F2':
+      return act('rename');
+    case 'Delete':
+      return act('delete');
+    default: {
+      if (hasModifier || !/^\S$/u.test(event.key)) return null; // no letter
+      const named = typedName.type(event.key, rows, current ?? -1, event.timeStamp);
+      return named === null ? null : find(named, 1);
+    }
   }
 }

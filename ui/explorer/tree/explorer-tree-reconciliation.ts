@@ -1,5 +1,5 @@
+import { isAtOrBelow } from '#shared/files/relative-paths.ts';
 import type { DataNode } from '../../core/data-node.ts';
-import { isAtOrBelow } from '../../core/resource-path.ts';
 
 /** A listing names a folder's direct children only; what was loaded below them is carried over. */
 function reconcileDataNodeLists(

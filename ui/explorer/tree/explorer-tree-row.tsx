@@ -32,6 +32,7 @@ export interface ExplorerSelectionIntent {
 /** All functions are the same for the whole life of the tree. */
 export interface TreeRowActions {
   selectNode(node: DataNode, intent?: ExplorerSelectionIntent): void;
+  enterDocument(node: DataNode): void;
   toggleFolder(node: DataNode, expanded: boolean): void;
   openContextMenu(node: DataNode, event: MouseEvent): void;
 }
@@ -93,6 +94,7 @@ export const TreeNodeRow = memo(
       event.stopPropagation();
       actions.selectNode(node);
       if (isFolder) actions.toggleFolder(node, !expanded);
+      else if (event.key === 'Enter') actions.enterDocument(node);
     };
     const onContextMenu = (event: MouseEvent): void => {
       if (isRoot || !hasContextMenu) return;
@@ -135,6 +137,7 @@ export const TreeNodeRow = memo(
         title={exportHint && !isRoot ? `${node.name}\n${exportHint}` : fullName}
         style={{ '--depth': depth } as CSSProperties}
         onClick={onClick}
+        onDoubleClick={() => !isFolder && actions.enterDocument(node)}
         onKeyDown={onKeyDown}
         onContextMenu={onContextMenu}
         onDragStart={(event) => props.drag.onNodeDragStart(event, node)}
@@ -255,7 +258,12 @@ function TreeDisclosureMarker({
 function RowActions({ children }: { readonly children: ReactNode }): ReactNode {
   if (children === null || children === undefined || children === false) return null;
   return (
-    <span className="tree-row-actions" role="presentation" onClick={(event) => event.stopPropagation()}>
+    <span
+      className="tree-row-actions"
+      role="presentation"
+      onClick={(event) => event.stopPropagation()}
+      onDoubleClick={(event) => event.stopPropagation()}
+    >
       {children}
     </span>
   );

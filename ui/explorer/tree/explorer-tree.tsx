@@ -2,6 +2,7 @@ import {
   useCallback,
   useMemo,
   useRef,
+  useState,
   type CSSProperties,
   type DragEvent,
   type KeyboardEvent,
@@ -21,7 +22,7 @@ import { EXPLORER_MOTION_DURATION_MS, EXPLORER_MOTION_EASING } from './explorer-
 import { ExplorerListEndMotionShell } from './explorer-motion-shell.tsx';
 import { ExplorerRootRow } from './explorer-root-row.tsx';
 import { selectExplorerRowInteraction } from './explorer-row-interaction.ts';
-import { findExplorerKeyTarget } from './explorer-tree-keys.ts';
+import { findExplorerKeyTarget, type ExplorerNodeAction } from './explorer-tree-keys.ts';
 import {
   ExplorerTreeLoadingRow,
   ExplorerTreeMetaRow,
@@ -42,6 +43,7 @@ import {
   type ExplorerVisibleRow,
 } from './explorer-visible-model.ts';
 import { ExplorerVirtualRows } from './explorer-virtual-rows.tsx';
+import { TypedName } from './typed-name.ts';
 import { useExplorerDrag, type ExplorerDragOptions } from './use-explorer-drag.ts';
 import { useExplorerMotion } from './use-explorer-motion.ts';
 import { useKeptRowFocus } from './use-kept-row-focus.ts';
@@ -85,10 +87,13 @@ export interface ExplorerTreeProps
     | undefined;
 
   readonly onSelectNode: (node: DataNode, intent?: ExplorerSelectionIntent) => void;
+  /** After the selection: the user wants to go on in the document itself. */
+  readonly onEnterDocument?: ((node: DataNode) => void) | undefined;
   readonly onSelectAll?: (() => void) | undefined;
   readonly onToggleFolder?: ((node: DataNode, expanded: boolean) => void) | undefined;
   readonly onRootContextMenu?: ((event: MouseEvent) => void) | undefined;
   readonly onNodeContextMenu?: ((node: DataNode, event: MouseEvent) => void) | undefined;
+  readonly onNodeAction?: ((node: DataNode, action: ExplorerNodeAction) => void) | undefined;
   /** Makes the root a button. */
   readonly onRootClick?: ((event: MouseEvent) => void) | undefined;
   /** Takes the place of the label in that button. */
@@ -167,13 +172,20 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
     [renderNodeActions, renderFolderActions],
   );
   useKeptRowFocus(scrollRef);
+  const [typedName] = useState(() => new TypedName());
   const rowStates = { activePath, selectedPaths, cutPaths, loadingPaths, ...drag };
   const depthOf = ({ depth }: ExplorerVisibleRow): number => (grouped ? Math.max(0, depth - 1) : depth);
 
   const onKeyDown = (event: KeyboardEvent): void => {
     const commands = { ...props, currentFolderPath: props.currentFolderPath ?? null };
     if (runExplorerClipboardKey(event, topLevelSelectedNodes, commands) || event.defaultPrevented) return;
-    const target = findExplorerKeyTarget(event, { model, expandedPaths, activeIndex, direction });
+    const target = findExplorerKeyTarget(event, {
+      model,
+      expandedPaths,
+      activeIndex,
+      direction,
+      typedName,
+    });
     if (!target) return;
     event.preventDefault();
     event.stopPropagation();
@@ -183,6 +195,10 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
     }
     if (target.kind === 'toggle') {
       props.onToggleFolder?.(target.row.node, target.expanded);
+      return;
+    }
+    if (target.kind === 'act') {
+      props.onNodeAction?.(target.row.node, target.action);
       return;
     }
     props.onSelectNode(target.row.node);
@@ -341,10 +357,12 @@ function moveEach(onMoveNode: NonNullable<ExplorerTreeProps['onMoveNode']>) {
 /** The same functions for all renders: a host that passes new ones makes no row draw again. */
 function useRowActions({
   onSelectNode,
+  onEnterDocument,
   onToggleFolder,
   onNodeContextMenu,
 }: ExplorerTreeProps): TreeRowActions {
   const selectNode = useStableEventCallback(onSelectNode);
+  const enterDocument = useStableEventCallback((node: DataNode) => onEnterDocument?.(node));
   const toggleFolder = useStableEventCallback((node: DataNode, expanded: boolean) =>
     onToggleFolder?.(node, expanded),
   );
@@ -352,7 +370,7 @@ function useRowActions({
     onNodeContextMenu?.(node, event),
   );
   return useMemo(
-    () => ({ selectNode, toggleFolder, openContextMenu }),
-    [selectNode, toggleFolder, openContextMenu],
+    () => ({ selectNode, enterDocument, toggleFolder, openContextMenu }),
+    [selectNode, enterDocument, toggleFolder, openContextMenu],
   );
 }

@@ -6,7 +6,7 @@ import './projects-header.css';
 
 export interface BreadcrumbSegment {
   readonly label: ReactNode;
-  /** Where the place is, for other surfaces: this header has no links. */
+  /** The address of the segment; this header draws it as text without a link. */
   readonly href?: string | undefined;
 }
 

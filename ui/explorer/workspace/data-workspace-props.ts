@@ -5,7 +5,9 @@ import type { DataNode, DocumentDataNode } from '../../core/data-node.ts';
 import type { DataCapabilities, DataPort } from '../../core/data-port.ts';
 import type { FilePreviewProps } from '../../editor-area/document-view/file-preview.tsx';
 import type { FilesVisibilitySettings } from '../tree/files-visibility.ts';
+import type { ExplorerNodeAction } from '../tree/explorer-tree-keys.ts';
 import type { ExplorerTreeProps } from '../tree/explorer-tree.tsx';
+import type { MarkdownWorkspaceEnvironment } from '../../viewers/markdown-workspace.ts';
 import type { ViewerEnvironment } from '../../viewers/viewer-contract.ts';
 import type { ExplorerPaneOptions } from './use-explorer-pane.ts';
 import type { DataWorkspaceExplorerSession, DataWorkspaceFolderExpansionStrategy } from './workspace-tree.ts';
@@ -28,6 +30,8 @@ export interface DataWorkspaceState {
   readonly dataPort: DataPort;
   /** What every viewer of a document is given, whichever folder holds it. */
   readonly viewerEnvironment: ViewerEnvironment;
+  /** For the links between documents. */
+  readonly markdownEnvironment: MarkdownWorkspaceEnvironment;
 }
 
 export type DataWorkspaceSlot = ReactNode | ((state: DataWorkspaceState) => ReactNode);
@@ -45,13 +49,14 @@ type TreeProps = Pick<
   | 'onCutNodes'
   | 'onDuplicateNodes'
   | 'onPasteNodes'
+  | 'onEnterDocument'
 >;
 
 type PreviewProps = Partial<
   Pick<FilePreviewProps, 'emptySlot' | 'loadingIndicator' | 'documentSourceKind' | 'viewerExtensionAdapter'>
 >;
 
-/** What cannot be left to the port. */
+/** The settings of viewers that come from the host; all others come from the port. */
 type HostEnvironment = Pick<
   ViewerEnvironment,
   'editorInteractionPreferences' | 'htmlTrustMode' | 'resolveOfficeEditorActions'
@@ -73,7 +78,6 @@ export interface DataWorkspaceProps extends ExplorerPaneOptions, TreeProps, Prev
   readonly onActiveNodeChange?: ((node: DataNode | null) => void) | undefined;
   /** Without it no link leads out of the workspace. */
   readonly onOpenExternalUrl?: ((href: string) => void | Promise<void>) | undefined;
-  readonly onResourceMove?: ((previousPath: string, nextPath: string) => void | Promise<void>) | undefined;
 
   /** Read when the workspace is opened. */
   readonly initialExplorerSession?: DataWorkspaceExplorerSession | null | undefined;
@@ -126,6 +130,9 @@ export interface DataWorkspaceProps extends ExplorerPaneOptions, TreeProps, Prev
   readonly onExplorerRootContextMenu?: ((state: DataWorkspaceState, event: MouseEvent) => void) | undefined;
   readonly onExplorerNodeContextMenu?:
     | ((state: DataWorkspaceState, node: DataNode, event: MouseEvent) => void)
+    | undefined;
+  readonly onExplorerNodeAction?:
+    | ((state: DataWorkspaceState, node: DataNode, action: ExplorerNodeAction) => void)
     | undefined;
   readonly onCreate?: ((folderPath: string | null, button: HTMLElement) => void) | undefined;
   readonly onMore?: ((state: DataWorkspaceState) => void) | undefined;

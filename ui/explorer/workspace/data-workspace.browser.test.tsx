@@ -4,6 +4,11 @@ import { page, userEvent } from 'vitest/browser';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
+import { createWorkspaceContentChange } from '../../core/workspace-content-change.ts';
+import type { DocumentPersistedCommit } from '../../documents/editing/document-session-types.ts';
+import { tellOfSavedDocument } from '../../documents/editing/saved-documents.ts';
+import { getEditorStorageIdentity } from '../../documents/inputs/editor-storage-identity.ts';
+import { invalidateDocumentInputs } from '../../documents/open-documents.ts';
 import { render } from '../../fixtures/render.tsx';
 import '../../kit/styles/index.css';
 import type { DataWorkspaceState } from './data-workspace-props.ts';
@@ -23,13 +28,16 @@ const port: DataPort = {
       : [describe('docs/inside.md')],
 };
 
-async function open(onActivePathChange?: (path: string | null) => void | Promise<void>) {
+async function open(
+  onActivePathChange?: (path: string | null) => void | Promise<void>,
+  dataPort: DataPort = port,
+) {
   const states: DataWorkspaceState[] = [];
   render(
     <div style={{ display: 'flex', height: 400 }}>
       <DataWorkspace
         workspace={workspace}
-        dataPort={port}
+        dataPort={dataPort}
         onActivePathChange={onActivePathChange}
         mainSlot={(state) => {
           states.push(state);
@@ -39,7 +47,8 @@ async function open(onActivePathChange?: (path: string | null) => void | Promise
     </div>,
   );
   await expect.element(row('one.md')).toBeInTheDocument();
-  return { selected: () => states.at(-1)!.selectedPaths };
+  const state = () => states.at(-1)!;
+  return { state, selected: () => state().selectedPaths };
 }
 const row = (name: string) => page.getByRole('treeitem', { name });
 const active = (path: string) => page.getByText(`Active: ${path}`);
@@ -154,4 +163,59 @@ test('a host can show a document without reading it', async () => {
   expect(readFile).not.toHaveBeenCalled();
   redraw(draw(true));
   await vi.waitFor(() => expect(readFile).toHaveBeenCalledOnce());
+});
+
+test('links lead to documents, also in folders that nobody has opened', async () => {
+  const { state } = await open();
+  const follow = (target: string) => {
+    const { linkGraph, linkCommands } = state().markdownEnvironment;
+    linkCommands.openWikiLink!(linkGraph!.resolveWikiLink('one.md', target), 'one.md');
+  };
+  follow('Two');
+  await expect.element(active('two.md')).toBeInTheDocument();
+  const { revision } = state().markdownEnvironment.linkGraph!;
+  follow('docs/inside');
+  await expect.element(active('docs/inside.md')).toBeInTheDocument();
+  expect(state().markdownEnvironment.linkGraph!.revision).toBeGreaterThan(revision);
+
+  const { documentNavigation } = state().viewerEnvironment;
+  const reference = documentNavigation!.resolveReference('docs/inside.md', '[Three](../three.md)')!;
+  void documentNavigation!.openReference(reference);
+  await expect.element(active('three.md')).toBeInTheDocument();
+});
+
+test('a picture that changes gets another address, and keeps its place in the document', async () => {
+  let made = 0;
+  const getFileUrl = vi.fn<NonNullable<DataPort['getFileUrl']>>(async () => `blob:${(made += 1)}`);
+  const pictures = { ...port, getFileUrl };
+  const { state } = await open(undefined, pictures);
+  const { assetUrlResolver } = state().markdownEnvironment;
+  const picture = await assetUrlResolver!('docs/inside.md', '../my%20rose.png?raw');
+  if (picture === null || typeof picture === 'string') throw new Error('There is no picture.');
+  expect(getFileUrl).toHaveBeenCalledWith('my rose.png', { purpose: 'markdown-asset' });
+  const seen = vi.fn<(url: string | null) => void>();
+  picture.subscribe!(seen);
+  const change = createWorkspaceContentChange({ paths: ['my rose.png'] });
+  invalidateDocumentInputs(getEditorStorageIdentity(state().dataPort), change);
+  await vi.waitFor(() => expect(seen).toHaveBeenCalledWith('blob:2'));
+  expect(picture.url).toBe('blob:2');
+  for (const outside of ['../../rose.png', 'https://example.org/rose.png', '#rose']) {
+    expect(await assetUrlResolver!('docs/inside.md', outside)).toBeNull();
+  }
+});
+
+test('documents are read for their links when somebody asks who links where, and again when they are saved', async () => {
+  const readFile = vi.fn<NonNullable<DataPort['readFile']>>(async (path) => {
+    const content = path === 'one.md' ? '[[two]]' : '';
+    return { path, name: path, type: 'markdown', content, version: null };
+  });
+  const { state } = await open(undefined, { ...port, readFile });
+  const linksTo = (path: string) =>
+    state().markdownEnvironment.linkGraph!.getBacklinks!(path).map(({ sourcePath }) => sourcePath);
+  expect(readFile).not.toHaveBeenCalled();
+  expect(linksTo('two.md')).toEqual([]);
+  await vi.waitFor(() => expect(linksTo('two.md')).toEqual(['one.md']));
+  const storage = getEditorStorageIdentity(state().dataPort);
+  tellOfSavedDocument(storage, { documentId: 'three.md', content: '[[two]]' } as DocumentPersistedCommit);
+  await vi.waitFor(() => expect(linksTo('two.md')).toEqual(['one.md', 'three.md']));
 });

@@ -85,6 +85,7 @@ function WorkspacePreview({
         workspace={host.workspace}
         dataPort={state.dataPort}
         environment={state.viewerEnvironment}
+        markdownEnvironment={state.markdownEnvironment}
         loadSource={host.loadActiveFileSource}
         showHeader={host.showPreviewHeader}
         actionSlot={host.previewActionSlot}

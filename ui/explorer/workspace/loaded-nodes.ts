@@ -1,6 +1,6 @@
+import { isAtOrBelow, moveAlong } from '#shared/files/relative-paths.ts';
 import type { DataNode } from '../../core/data-node.ts';
 import { getDataResourceParent, isDataResourceUri } from '../../core/data-resource-path.ts';
-import { isAtOrBelow, moveAlong } from '../../core/resource-path.ts';
 
 /* The entries of a workspace as far as they are loaded: folders with their children, which are never changed in place. */
 

@@ -27,7 +27,7 @@ export interface DataWorkspaceModel {
 
 /** Everything about a workspace that is not its look. */
 export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel {
-  const { refreshKey, filesVisibility, onActiveNodeChange, onResourceMove } = props;
+  const { refreshKey, filesVisibility, onActiveNodeChange } = props;
   const dataPort = withEditorDocumentOperations(props.dataPort);
   const [tree, treeState] = useWorkspaceTree(dataPort, props);
   const { nodes, expandedPaths, loadingPaths, error: loadError, pending } = treeState;
@@ -47,12 +47,18 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
   useEffect(() => onActiveNodeChange?.(activeNode), [activeNode, onActiveNodeChange]);
 
   const { onOpenExternalUrl } = props;
-  const links = useWorkspaceLinks({ tree, requestActiveNodeChange, onOpenExternalUrl });
+  const { documentNavigation, markdownEnvironment } = useWorkspaceLinks({
+    tree,
+    nodes,
+    dataPort,
+    requestActiveNodeChange,
+    onOpenExternalUrl,
+  });
   const { fileIconTheme, editorInteractionPreferences, htmlTrustMode, resolveOfficeEditorActions } = props;
   const { openExternalFile } = dataPort;
   const viewerEnvironment = useMemo(
     (): ViewerEnvironment => ({
-      ...links,
+      documentNavigation,
       openExternalFile,
       fileIconTheme,
       editorInteractionPreferences,
@@ -60,7 +66,7 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
       resolveOfficeEditorActions,
     }),
     [
-      links,
+      documentNavigation,
       openExternalFile,
       fileIconTheme,
       editorInteractionPreferences,
@@ -86,6 +92,7 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
       rootLoading,
       dataPort,
       viewerEnvironment,
+      markdownEnvironment,
     }),
     [
       nodes,
@@ -97,6 +104,7 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
       rootLoading,
       dataPort,
       viewerEnvironment,
+      markdownEnvironment,
     ],
   );
 
@@ -107,13 +115,7 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
     navigation,
     shownNodes,
     isMissing,
-    async moveNodes(moving, targetFolderPath) {
-      const moves = await tree.moveNodes(moving, targetFolderPath, (move) => {
-        navigation.followSelection(move); // before the host makes the new path the active one
-        return onResourceMove?.(move.previousPath, move.nextPath);
-      });
-      await navigation.followActive(moves);
-    },
+    moveNodes: tree.moveNodes,
     async importFiles(files, targetFolderPath) {
       const node = await tree.importFiles(files, targetFolderPath);
       if (node && (await requestActiveNodeChange(node)) && node.type === 'folder') {

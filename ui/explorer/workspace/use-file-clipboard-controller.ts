@@ -21,7 +21,6 @@ interface FileClipboardOptions {
   /** The user has begun something whose result is to be seen. */
   readonly onEnterDataView?: () => void;
   readonly onWorkspaceContentChanged: () => void;
-  readonly onResourceMoved?: (from: string, to: string) => void | Promise<void>;
   /** Gets the first entry that was made or moved. */
   readonly onActivateNode?: (node: DataNode) => void | Promise<void>;
 }
@@ -113,7 +112,6 @@ export function useFileClipboardController(options: FileClipboardOptions): FileC
         change({ clipboard: left.length > 0 ? { mode: 'cut', nodes: left } : null });
       }
       try {
-        if (mode === 'move') await followMoved(outcome);
         const [first] = outcome.destinationNodes;
         if (first) await options.onActivateNode?.(first);
       } finally {
@@ -126,13 +124,6 @@ export function useFileClipboardController(options: FileClipboardOptions): FileC
     if (!isCurrent()) return;
     running.current = null;
     change({ operation: null, notice: result });
-  }
-
-  async function followMoved(outcome: FileTransferOutcome): Promise<void> {
-    for (const [index, from] of outcome.completedSourcePaths.entries()) {
-      const to = outcome.destinationPaths[index]!;
-      if (from !== to) await options.onResourceMoved?.(from, to);
-    }
   }
 
   async function findFolderName(folderPath: string | null): Promise<string> {

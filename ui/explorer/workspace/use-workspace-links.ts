@@ -1,21 +1,58 @@
 import { useMemo } from 'react';
 import type { DataNode } from '../../core/data-node.ts';
+import type { DataPort } from '../../core/data-port.ts';
 import { normalizeDataResourcePath } from '../../core/data-resource-path.ts';
-import type { WorkspaceTree } from './workspace-tree.ts';
+import { acquireFileResource } from '../../documents/inputs/file-resource-pool.ts';
+import {
+  createDocumentNavigationPort,
+  type DocumentNavigationPort,
+} from '../../documents/links/document-navigation.ts';
+import type { DocumentReferenceSyntax } from '../../documents/links/document-references.ts';
+import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
-import type { ViewerEnvironment } from '../../viewers/viewer-contract.ts';
-import { createDocumentNavigationPort } from '../../documents/links/document-navigation.ts';
+import type {
+  MarkdownAssetUrlResolver,
+  MarkdownWorkspaceEnvironment,
+} from '../../viewers/markdown-workspace.ts';
+import { resolveMarkdownAssetPath } from '../../viewers/markdown/links/asset-path.ts';
+import { createMarkdownLinkGraph } from '../../viewers/markdown/links/link-graph.ts';
+import { findMarkdownLinkTokens, findWikiLinkTokens } from '../../viewers/markdown/links/link-syntax.ts';
+import { useBacklinks } from './use-backlinks.ts';
+import { useLinkableDocuments } from './use-linkable-documents.ts';
+import type { WorkspaceTree } from './workspace-tree.ts';
 
 interface WorkspaceLinksOptions {
   readonly tree: Pick<WorkspaceTree, 'loadLinkedPathNode' | 'loadFolder'>;
+  readonly nodes: readonly DataNode[];
+  readonly dataPort: DataPort;
   readonly requestActiveNodeChange: (node: DataNode) => Promise<boolean>;
   readonly onOpenExternalUrl: ((href: string) => void | Promise<void>) | undefined;
 }
 
-type WorkspaceLinks = Pick<ViewerEnvironment, 'documentNavigation' | 'markdownEnvironment'>;
+interface WorkspaceLinks {
+  readonly documentNavigation: DocumentNavigationPort;
+  readonly markdownEnvironment: MarkdownWorkspaceEnvironment;
+}
 
-/** What viewers need to follow the links in their documents. */
+const markdown = {
+  findWikiLink: (text: string) => findWikiLinkTokens(text)[0] ?? null,
+  findMarkdownLink: (text: string) => findMarkdownLinkTokens(text)[0] ?? null,
+};
+
+/** What viewers need to follow the links in their documents, and to show the pictures that those name. */
 export function useWorkspaceLinks(options: WorkspaceLinksOptions): WorkspaceLinks {
+  const { nodes, dataPort } = options;
+  const { documents, folders, revision } = useLinkableDocuments(nodes);
+  const { index, ask } = useBacklinks(dataPort, documents);
+  const linkGraph = useMemo(() => {
+    const graph = createMarkdownLinkGraph(documents, index, { revision, folders });
+    const getBacklinks = (path: string) => {
+      ask();
+      return graph.getBacklinks(path);
+    };
+    return { ...graph, getBacklinks };
+  }, [documents, index, revision, folders, ask]);
+
   /** Opens the first of them that exists. */
   const openMarkdownLinkCandidates = useStableEventCallback(async (paths: readonly string[]) => {
     const { tree, requestActiveNodeChange } = options;
@@ -29,25 +66,57 @@ export function useWorkspaceLinks(options: WorkspaceLinksOptions): WorkspaceLink
   });
   const openAddress = useStableEventCallback(async (href: string) => options.onOpenExternalUrl?.(href));
   const canOpenAddresses = options.onOpenExternalUrl !== undefined;
-  return useMemo(() => {
-    const external = canOpenAddresses ? { openExternalUrl: openAddress } : {};
-    return {
-      // Links between documents wait for the graph that reads them.
-      documentNavigation: createDocumentNavigationPort({
+  const external = useMemo(
+    () => (canOpenAddresses ? { openExternalUrl: openAddress } : {}),
+    [canOpenAddresses, openAddress],
+  );
+  const linkCommands = useMemo(
+    (): MarkdownWorkspaceEnvironment['linkCommands'] => ({
+      openWikiLink: ({ candidatePaths }) => void openMarkdownLinkCandidates(candidatePaths),
+      openPath: (path) => void openMarkdownLinkCandidates([path]),
+      ...external,
+    }),
+    [external, openMarkdownLinkCandidates],
+  );
+  /** Looks in the latest graph, so that the port stays the same for viewers that only open links. */
+  const resolveWorkspaceReference = useStableEventCallback(
+    (source: string, target: string, syntax: DocumentReferenceSyntax) =>
+      syntax === 'wiki-link'
+        ? linkGraph.resolveWikiLink(source, target)
+        : linkGraph.resolveMarkdownLink(source, target),
+  );
+  const documentNavigation = useMemo(
+    () =>
+      createDocumentNavigationPort({
+        markdown,
+        resolveWorkspaceReference,
         openWorkspaceCandidates: openMarkdownLinkCandidates,
         ...external,
       }),
-      markdownEnvironment: {
-        linkGraph: null,
-        linkCommands: {
-          openWikiLink: ({ exists, path, candidatePaths = [] }) =>
-            void openMarkdownLinkCandidates(exists && path !== null ? [path] : candidatePaths),
-          openPath: (path) => void openMarkdownLinkCandidates([path]),
-          ...external,
-        },
-        assetUrlResolver: null,
-        assetResolverRevision: 1,
-      },
-    };
-  }, [canOpenAddresses, openMarkdownLinkCandidates, openAddress]);
+    [resolveWorkspaceReference, external, openMarkdownLinkCandidates],
+  );
+  const assets = useMadeFor([dataPort], () => createAssetResolver(dataPort));
+  const markdownEnvironment = useMemo(
+    () => ({ linkGraph, linkCommands, ...assets }),
+    [linkGraph, linkCommands, assets],
+  );
+  return { documentNavigation, markdownEnvironment };
+}
+
+let lastResolverRevision = 0;
+
+function createAssetResolver(
+  port: DataPort,
+): Pick<MarkdownWorkspaceEnvironment, 'assetUrlResolver' | 'assetResolverRevision'> {
+  lastResolverRevision += 1;
+  /** A picture that changes gets another address, of which its viewer hears. */
+  const assetUrlResolver: MarkdownAssetUrlResolver = async (sourcePath, href, signal) => {
+    const path = resolveMarkdownAssetPath(sourcePath, href);
+    if (path === null) return null;
+    return acquireFileResource(port, path, { purpose: 'markdown-asset' }, signal).catch(() => null);
+  };
+  return {
+    assetUrlResolver: port.getFileUrl ? assetUrlResolver : null,
+    assetResolverRevision: lastResolverRevision,
+  };
 }

@@ -1,11 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 import { describeError } from '#shared/describe-error.ts';
 import { isDocumentDataNode, type DataNode } from '../../core/data-node.ts';
+import { rebaseDataResourcePath } from '../../core/data-resource-path.ts';
+import { subscribeResourceMoves } from '../../documents/editing/document-resource-operations.ts';
 import type { ExplorerSelectionIntent } from '../tree/explorer-tree-row.tsx';
 import { getRendererPerformanceTracker } from '../../core/performance/renderer-performance.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import { selectOnly, selectRow, type WorkspaceSelection } from './workspace-selection.ts';
-import { followMoves, type MoveOperation, type WorkspaceTree } from './workspace-tree.ts';
+import type { WorkspaceTree } from './workspace-tree.ts';
 
 interface WorkspaceNavigationOptions {
   /** Another one begins anew. */
@@ -26,14 +28,10 @@ export interface WorkspaceNavigation {
   /** Why the last step was refused. */
   readonly error: string | null;
   /** False when the host refuses it, or when the user has gone somewhere else meanwhile. */
-  readonly requestActiveNodeChange: (node: DataNode | null, path?: string | null) => Promise<boolean>;
+  readonly requestActiveNodeChange: (node: DataNode | null) => Promise<boolean>;
   readonly activateNode: (node: DataNode, intent?: ExplorerSelectionIntent) => Promise<void>;
   /** Marks everything that the tree shows, and leaves what is active. */
   readonly selectAll: () => void;
-  /** Marks a moved entry where it is now. */
-  readonly followSelection: (move: MoveOperation) => void;
-  /** Goes along with what the user looks at, unless the host has done so. */
-  readonly followActive: (moves: readonly MoveOperation[]) => Promise<void>;
 }
 
 interface View {
@@ -65,22 +63,20 @@ export function useWorkspaceNavigation(options: WorkspaceNavigationOptions): Wor
   const change = (update: (known: View) => Partial<View>) =>
     setView((known) => (known.tree === tree ? { ...known, ...update(known) } : known));
 
-  const requestActiveNodeChange = useStableEventCallback(
-    async (node: DataNode | null, to?: string | null) => {
-      const path = to ?? node?.path ?? null;
-      lastRequest.current += 1;
-      const request = lastRequest.current;
-      const isLatest = () => request === lastRequest.current;
-      try {
-        await onActivePathChange?.(path, node);
-      } catch (error) {
-        if (isLatest()) change(() => ({ error: describeError(error) }));
-        return false;
-      }
-      if (isLatest()) change(() => ({ error: null, ownActivePath: path }));
-      return isLatest();
-    },
-  );
+  const requestActiveNodeChange = useStableEventCallback(async (node: DataNode | null) => {
+    const path = node?.path ?? null;
+    lastRequest.current += 1;
+    const request = lastRequest.current;
+    const isLatest = () => request === lastRequest.current;
+    try {
+      await onActivePathChange?.(path, node);
+    } catch (error) {
+      if (isLatest()) change(() => ({ error: describeError(error) }));
+      return false;
+    }
+    if (isLatest()) change(() => ({ error: null, ownActivePath: path }));
+    return isLatest();
+  });
 
   const activateNode = useStableEventCallback(
     async (node: DataNode, intent: ExplorerSelectionIntent = {}) => {
@@ -99,19 +95,20 @@ export function useWorkspaceNavigation(options: WorkspaceNavigationOptions): Wor
     change(({ selection }) => ({ selection: { ...selection, paths: new Set(paths) } }));
   });
 
-  const followSelection = useStableEventCallback((move: MoveOperation) =>
-    change(({ selection: { paths, anchor } }) => ({
-      selection: {
-        paths: new Set([...paths].map((path) => followMoves(path, [move]))),
-        anchor: followMoves(anchor, [move]),
-      },
-    })),
+  useEffect(
+    () =>
+      subscribeResourceMoves((from, to) => {
+        const follow = <Path extends string | null>(path: Path) => rebaseDataResourcePath(path, from, to);
+        setView(({ selection: { paths, anchor }, ...known }) => ({
+          ...known,
+          ownActivePath: follow(known.ownActivePath),
+          clickedPath: follow(known.clickedPath),
+          followedPath: follow(known.followedPath),
+          selection: { paths: new Set([...paths].map(follow)), anchor: follow(anchor) },
+        }));
+      }),
+    [],
   );
-
-  const followActive = useStableEventCallback(async (moves: readonly MoveOperation[]) => {
-    const path = followMoves(activePath, moves);
-    if (path !== null && path !== activePath) await requestActiveNodeChange(tree.find(path), path);
-  });
 
   return {
     activePath,
@@ -120,8 +117,6 @@ export function useWorkspaceNavigation(options: WorkspaceNavigationOptions): Wor
     requestActiveNodeChange,
     activateNode,
     selectAll,
-    followSelection,
-    followActive,
   };
 }
 

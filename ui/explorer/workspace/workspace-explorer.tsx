@@ -16,7 +16,8 @@ export function WorkspaceExplorer({ host, model }: WorkspaceExplorerProps): Reac
   const { state, tree, treeState, navigation } = model;
   const { dataPort } = state;
   const { explorerNodeActionSlot, explorerFolderActionSlot } = host;
-  const { onExplorerRootClick, onExplorerRootContextMenu, onExplorerNodeContextMenu } = host;
+  const { onExplorerRootClick, onExplorerRootContextMenu, onExplorerNodeContextMenu, onExplorerNodeAction } =
+    host;
   const { t } = useLocalization();
   const may = { ...defaultDataCapabilities, ...host.capabilities };
   const canMove = may.move && dataPort.moveNode !== undefined;
@@ -61,6 +62,7 @@ export function WorkspaceExplorer({ host, model }: WorkspaceExplorerProps): Reac
       onCutNodes={canMove ? host.onCutNodes : undefined}
       onPasteNodes={canCopy || canMove ? host.onPasteNodes : undefined}
       onSelectNode={(node, intent) => void navigation.activateNode(node, intent)}
+      onEnterDocument={host.onEnterDocument}
       onSelectAll={navigation.selectAll}
       onToggleFolder={(node, expanded) =>
         void tree.toggleFolder(node, expanded, host.folderExpansionStrategy)
@@ -70,6 +72,7 @@ export function WorkspaceExplorer({ host, model }: WorkspaceExplorerProps): Reac
       onNodeContextMenu={
         onExplorerNodeContextMenu && ((node, event) => onExplorerNodeContextMenu(state, node, event))
       }
+      onNodeAction={onExplorerNodeAction && ((node, action) => onExplorerNodeAction(state, node, action))}
       renderListStart={renderInTree(host.explorerListStartSlot)}
       renderListEnd={renderInTree(host.explorerListEndSlot)}
       renderRootContent={renderInTree(host.explorerRootContentSlot)}

@@ -157,9 +157,8 @@ test('a move that fails stops the ones behind it, and the user hears of it', asy
   };
   asked.length = 0;
   const inside = tree.find('a/b/c.md')!; // comes along with its folder
-  const moved = await tree.moveNodes([folder!, inside, target!, file!, other!], 'to');
+  await tree.moveNodes([folder!, inside, target!, file!, other!], 'to');
   await settle();
-  expect(moved).toEqual([{ previousPath: 'a', previousParentPath: null, nextPath: 'to/a' }]);
   expect(asked.filter((request) => request.startsWith('move'))).toEqual([
     'move a to to/a',
     'move d.md to to/d.md',

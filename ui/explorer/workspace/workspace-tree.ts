@@ -39,12 +39,6 @@ export interface DataWorkspaceExplorerSession {
 /** Whether a folder opens when its entries are there, or at once. */
 export type DataWorkspaceFolderExpansionStrategy = 'load-before-expand' | 'optimistic';
 
-export interface MoveOperation {
-  readonly previousPath: string;
-  readonly previousParentPath: string | null;
-  readonly nextPath: string;
-}
-
 /**
  * The entries of a workspace as far as they have been asked for. Storage is the truth: after every change the folders
  * are listed again, and only a move that has been made is shown before that.
@@ -169,31 +163,19 @@ export class WorkspaceTree {
     return first === undefined ? null : this.loadLinkedPathNode(first);
   };
 
-  /** The moves that were made. The first one that fails is the last one that is tried. */
-  readonly moveNodes = async (
-    nodes: readonly DataNode[],
-    targetFolderPath: string | null,
-    onMoved: (move: MoveOperation) => void | Promise<void> = () => {},
-  ): Promise<readonly MoveOperation[]> => {
+  /** The first one that fails is the last one that is tried. */
+  readonly moveNodes = async (nodes: readonly DataNode[], targetFolderPath: string | null): Promise<void> => {
     const target = this.#chooseTarget(targetFolderPath);
     const moving = withoutNestedNodes(nodes).filter((node) => isValidDataMoveTarget(node, target));
-    const moved: MoveOperation[] = [];
-    if (moving.length === 0) return moved;
+    if (moving.length === 0) return;
+    const parents = new Set([target]);
     await this.#attempt(target, async () => {
       for (const { path, name } of moving) {
-        const move = {
-          previousPath: path,
-          previousParentPath: getDataResourceParent(path),
-          nextPath: joinDataResourcePath(target, name),
-        };
-        await this.#port.moveNode!(move.previousPath, move.nextPath);
-        moved.push(move);
-        await onMoved(move);
+        await this.#port.moveNode!(path, joinDataResourcePath(target, name));
+        parents.add(getDataResourceParent(path));
       }
     });
-    const parents = new Set([...moved.map(({ previousParentPath }) => previousParentPath), target]);
     await Promise.all([...parents].map((parent) => this.#listAgain(parent)));
-    return moved;
   };
 
   async #listEverything(listings: object): Promise<void> {
@@ -367,18 +349,6 @@ export class WorkspaceTree {
 /** What a folder is called among those that are being listed. */
 function getLoadingKey(folderPath: string | null): string {
   return folderPath ?? ROOT_FOLDER_KEY;
-}
-
-/** Where an entry is after the moves. */
-export function followMoves<Path extends string | null>(
-  path: Path,
-  moves: readonly MoveOperation[],
-): Path | string {
-  return moves.reduce(
-    (place: Path | string, { previousPath, nextPath }) =>
-      rebaseDataResourcePath(place, previousPath, nextPath),
-    path,
-  );
 }
 
 /** Most listings bring nothing new. The tree then stays the same, and nothing is drawn again. */

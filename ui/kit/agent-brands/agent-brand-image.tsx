@@ -39,12 +39,8 @@ export function AgentBrandImage({
   );
 }
 
-/**
- * Those whose signs are as clear in one colour.
- *
- * @public for conversations, which show agents in the colour of the text
- */
-export const MONOCHROME_AGENT_BRAND_IDS = ['chatgpt', 'claude', 'codex', 'cursor', 'pi'] as const;
+/** Those whose signs are as clear in one colour. */
+const MONOCHROME_AGENT_BRAND_IDS = ['chatgpt', 'claude', 'codex', 'cursor', 'pi'] as const;
 export type MonochromeAgentBrandId = (typeof MONOCHROME_AGENT_BRAND_IDS)[number];
 
 /** @public for conversations, which show agents in the colour of the text */

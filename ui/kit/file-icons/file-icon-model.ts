@@ -100,12 +100,8 @@ export function getFileExtension(name: string): string | null {
   return getMatchedExtension(name.trim());
 }
 
-/**
- * The colour of a kind, as a CSS value.
- *
- * @public for maps of files
- */
-export function getFileAccent(kind: FileVisualKind): string {
+/** The colour of a kind, as a CSS value. */
+function getFileAccent(kind: FileVisualKind): string {
   return KIND_ACCENT[kind];
 }
 

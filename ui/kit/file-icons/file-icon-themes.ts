@@ -23,8 +23,7 @@ const LEGACY_FILE_ICON_THEME_ALIASES: Readonly<Record<string, FileIconThemeId>> 
   vscode: 'semantic',
 });
 
-/** @public for settings that come from outside */
-export function isFileIconThemeId(value: unknown): value is FileIconThemeId {
+function isFileIconThemeId(value: unknown): value is FileIconThemeId {
   return typeof value === 'string' && Object.hasOwn(FILE_ICON_THEME_REGISTRY, value);
 }
 

@@ -39,15 +39,3 @@ export function FilePreviewIcon({
   const context = createFileIconContext(name, type, size);
   return getFileIconThemeDefinition(theme).renderPreview({ ...context, snippet, childrenCount });
 }
-
-/** @public for lists that know only the names of files */
-export function getFileIcon(filename: string, size = 48, theme?: FileIconThemeId | null): ReactNode {
-  return <FilePreviewIcon name={filename} size={size} theme={theme} />;
-}
-
-/** @public for menus that offer kinds of files */
-export const FILE_TYPE_ICONS = {
-  folder: <FileGlyphIcon name="folder" type="folder" size={14} />,
-  table: <FileGlyphIcon name="data.json" type="json" size={14} />,
-  markdown: <FileGlyphIcon name="document.md" type="markdown" size={14} />,
-};

@@ -70,7 +70,7 @@ const renderCodePage = page(({ kind }) => (
 
 interface PageTextProps {
   readonly size: number;
-  /** What a longer word is squeezed into. */
+  /** A longer word is squeezed to this width. */
   readonly width?: number | undefined;
   readonly children: string;
 }

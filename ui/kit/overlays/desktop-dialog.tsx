@@ -192,7 +192,7 @@ export function DesktopDialogCloseButton({
       {...attributes}
       className={joinClassNames('desktop-dialog-icon-button', className)}
       label={title ?? t('common.action.close')}
-      icon={<X size={14} strokeWidth={1.75} absoluteStrokeWidth aria-hidden />}
+      icon={<X size={14} strokeWidth={1.75} aria-hidden />}
     />
   );
 }

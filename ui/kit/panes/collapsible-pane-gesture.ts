@@ -49,12 +49,6 @@ interface Point {
   readonly clientY: number;
 }
 
-/**
- * How long a pane takes to open or close: `--mv-pane-motion-duration` for scripts.
- *
- * @public for native views, which follow a moving pane
- */
-export const COLLAPSIBLE_PANE_MOTION_MS = 360;
 const DRAG_SLOP = 4;
 const LARGEST_DEFAULT_HYSTERESIS = 24;
 

@@ -64,34 +64,6 @@ export function SidebarRow({
   );
 }
 
-export interface SidebarIconButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'aria-label'> {
-  /** The accessible name, and the tooltip unless there is a `title`. */
-  readonly label: string;
-  readonly icon: ReactNode;
-  readonly tone?: 'neutral' | 'primary' | 'danger' | undefined;
-}
-
-/** @public for the sidebars of source control and the cloud */
-export function SidebarIconButton({
-  label,
-  icon,
-  tone = 'neutral',
-  className,
-  ...attributes
-}: SidebarIconButtonProps): ReactNode {
-  return (
-    <button
-      type="button"
-      className={joinClassNames('mv-sidebar-icon-button', tone !== 'neutral' && tone, className)}
-      aria-label={label}
-      title={label}
-      {...attributes}
-    >
-      {icon}
-    </button>
-  );
-}
-
 export interface SidebarEmptyStateProps extends ComponentProps<'div'> {
   readonly compact?: boolean | undefined;
   readonly layout?: 'inline' | 'vertical' | undefined;

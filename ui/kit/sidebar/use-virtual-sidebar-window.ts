@@ -26,8 +26,7 @@ export interface VirtualSidebarWindow extends VirtualRows {
 
 /** @public for the sidebars of source control and the cloud */
 export const SIDEBAR_VIRTUALIZATION_THRESHOLD = 200;
-/** @public for the sidebars of source control and the cloud */
-export const SIDEBAR_VIRTUALIZATION_MAX_MOUNTED_ROWS = 120;
+const SIDEBAR_VIRTUALIZATION_MAX_MOUNTED_ROWS = 120;
 
 /**
  * Whether a list is long enough to be worth a `VirtualSidebarList`.

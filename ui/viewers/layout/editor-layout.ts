@@ -22,7 +22,7 @@ export interface EditorLayoutParticipant {
 
 export interface EditorLayoutRegistration {
   invalidate(reason: EditorLayoutReason): void;
-  /** Lays out again whenever the element changes its size, after `changed`. Returns what ends that. */
+  /** Calls `changed` and lays out again at each new size of the element, until the returned function is called. */
   observe(element: Element, changed: () => void): () => void;
   dispose(): void;
 }

@@ -1,7 +1,7 @@
 import { Code, Eye, Pencil } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { useEditableDocumentSource } from '../../documents/open-document-context.tsx';
+import { useEditableDocumentSource, useOpenDocument } from '../../documents/open-document-context.tsx';
 import { useEditorPaneMenuContributionPublisher } from '../../documents/editing/editor-pane-menu-contribution.tsx';
 import type {
   EditorSourceRevision,
@@ -51,8 +51,9 @@ export interface TextEditorFrameProps {
 
 /** Shows a text document in one of two views, and connects the one that is shown with the open document. */
 export function TextEditorFrame(props: TextEditorFrameProps): ReactNode {
-  // Nothing of one document may reach another.
-  return <Frame key={props.documentId} {...props} />;
+  // Nothing of one document may reach another; but one that has moved stays as it is.
+  const key = useOpenDocument()?.key ?? props.documentId;
+  return <Frame key={key} {...props} />;
 }
 
 function Frame(props: TextEditorFrameProps): ReactNode {

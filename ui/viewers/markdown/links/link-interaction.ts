@@ -4,7 +4,7 @@ import type {
   MarkdownWikiLinkResolvedTarget,
 } from '../../markdown-workspace.ts';
 import { isSafeHref } from '../safety/href-policy.ts';
-import { isExternalMarkdownHref } from '../syntax/markdown-links.ts';
+import { isExternalMarkdownHref } from './link-syntax.ts';
 
 /** What a click on a link does. How a link looks and what it does are decided here, so that they agree. */
 export type MarkdownLinkInteraction = { readonly resolvedTarget: MarkdownWikiLinkResolvedTarget | null } & (
@@ -77,7 +77,7 @@ function documentInteraction(
   { linkCommands }: MarkdownLinkResolutionContext,
 ): MarkdownLinkInteraction {
   // A file in a folder that nobody has listed yet is found by the host when the link is opened.
-  const mayExist = target !== null && (target.exists || (target.candidatePaths?.length ?? 0) > 0);
+  const mayExist = target !== null && (target.exists || target.candidatePaths.length > 0);
   if (!mayExist) return unavailable('unresolved', target);
   return linkCommands.openWikiLink
     ? { action: 'navigate', kind: 'workspace', resolvedTarget: target }

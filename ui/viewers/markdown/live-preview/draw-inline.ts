@@ -12,6 +12,7 @@ import {
 import { markdownLocalizationFacet } from '../contract/localization.ts';
 import type { InlineMarkPlan } from '../contract/plans.ts';
 import { getMarkdownFragmentPosition } from '../links/fragment-targets.ts';
+import { findMarkdownLinkTokens, isExternalMarkdownHref, readWikiLinkToken } from '../links/link-syntax.ts';
 import {
   resolveMarkdownHrefInteraction,
   resolveWikiLinkInteraction,
@@ -19,8 +20,6 @@ import {
 } from '../links/link-interaction.ts';
 import type { IndexedMarkdownPlan } from '../plans/plans-in-range.ts';
 import { isSafeHref } from '../safety/href-policy.ts';
-import { findMarkdownLinkTokens, isExternalMarkdownHref } from '../syntax/markdown-links.ts';
-import { readWikiLinkToken } from '../syntax/wiki-links.ts';
 import type { MarkdownDrawing } from './drawing.ts';
 import type { Reveal } from './reveal-state.ts';
 import { InlineHtmlLineBreakWidget } from './widgets.ts';

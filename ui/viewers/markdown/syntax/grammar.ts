@@ -1,7 +1,7 @@
 import { tags } from '@lezer/highlight';
 import type { MarkdownConfig } from '@lezer/markdown';
-import { isEscapedInlineToken } from './inline-tokens.ts';
-import { readWikiLinkToken } from './wiki-links.ts';
+import { readWikiLinkToken } from '../links/link-syntax.ts';
+import { isEscapedInlineToken } from './inline-delimiters.ts';
 
 /*
  * What both dialects add to GFM. Each construct has a node of its own, so that nobody has to look for it in the text,

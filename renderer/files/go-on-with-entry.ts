@@ -1,8 +1,8 @@
-/** How long to wait for the new entry to appear. After that the user may be doing something else. */
+/** How long to wait for the entry to appear. After that the user may be doing something else. */
 const SHOWN_MS = 1000;
 
-/** Moves the focus to a new entry: into the text of a document, or to the row of a folder. */
-export function goOnWithNewEntry(path: string, isDocument: boolean): void {
+/** Moves the focus to an entry that was just opened or created: into the text of a document, or to the row of a folder. */
+export function goOnWithEntry(path: string, isDocument: boolean): void {
   const end = performance.now() + SHOWN_MS;
   const name = CSS.escape(path);
   const place = isDocument

@@ -1,0 +1,84 @@
+import { lstat } from 'node:fs/promises';
+import path from 'node:path';
+import { isAtOrBelow, moveAlong } from '#shared/files/relative-paths.ts';
+import type { EntryMove, WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
+
+/** Finds out where other programs have moved the files of open documents. */
+export interface MovedDocuments {
+  /** A window has read the file, or saved it. */
+  note(documentPath: string): Promise<void>;
+  /** Hears of everything that happens in the folder. */
+  noticed(event: WorkspaceChange): void;
+  /** The windows know of this one. */
+  follow(move: EntryMove): void;
+  /** Those since the last call that are certain: the very same file is at the new place, and nothing at the old one. */
+  findMoves(): Promise<readonly EntryMove[]>;
+}
+
+const MAX_DOCUMENTS = 500;
+/** Of more, one would have to look at too many files; that is a checkout or a build, which makes them anew anyway. */
+const MAX_RENAMES = 100;
+
+export function createMovedDocuments(rootPath: string): MovedDocuments {
+  /** Which file lies at the path; those that were read last come last. */
+  const files = new Map<string, string>();
+  const renames = new Set<string>();
+
+  /** The same after a move, and another one after any change. */
+  async function identify(entryPath: string): Promise<string | null> {
+    try {
+      const { dev, ino, size, mtimeNs } = await lstat(path.join(rootPath, entryPath), { bigint: true });
+      return `${dev}:${ino}:${size}:${mtimeNs}`;
+    } catch {
+      return null;
+    }
+  }
+
+  async function note(documentPath: string): Promise<void> {
+    const file = await identify(documentPath);
+    if (file === null) return;
+    files.delete(documentPath);
+    files.set(documentPath, file);
+    const [oldest] = files.keys();
+    if (files.size > MAX_DOCUMENTS) files.delete(oldest!);
+  }
+
+  function follow({ from, to }: EntryMove): void {
+    for (const [documentPath, file] of files) {
+      if (!isAtOrBelow(documentPath, from)) continue;
+      files.delete(documentPath);
+      files.set(moveAlong(documentPath, from, to), file);
+    }
+  }
+
+  async function findMoves(): Promise<readonly EntryMove[]> {
+    const renamed = renames.size > MAX_RENAMES ? [] : [...renames];
+    renames.clear();
+    const moves: EntryMove[] = [];
+    for (const [documentPath, file] of files) {
+      const from = renamed.find((entry) => isAtOrBelow(documentPath, entry));
+      if (from === undefined || moves.some((move) => move.from === from)) continue;
+      if ((await identify(documentPath)) !== null) continue;
+      for (const to of renamed) {
+        // What is put into a hidden place has been thrown away rather than moved.
+        const isHidden = /(?:^|\/)\./.test(to);
+        if (isHidden || (await identify(moveAlong(documentPath, from, to))) !== file) continue;
+        moves.push({ from, to });
+        break;
+      }
+    }
+    moves.forEach(follow);
+    return moves;
+  }
+
+  return Object.freeze({
+    note,
+    noticed({ path: changedPath, eventType }: WorkspaceChange) {
+      if (changedPath === null) return;
+      if (eventType === 'rename') renames.add(changedPath);
+      if (files.has(changedPath)) void note(changedPath);
+    },
+    follow,
+    findMoves,
+  });
+}

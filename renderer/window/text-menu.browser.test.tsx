@@ -1,0 +1,36 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from '#ui/fixtures/render.tsx';
+import '#ui/kit/styles/index.css';
+import { TextMenu } from './text-menu.tsx';
+
+test.each([
+  ['<input value="word" />', 'Cut Copy Paste'],
+  ['<input value="word" readonly />', 'Copy'],
+  ['<input value="word" type="password" />', 'Paste'],
+  ['<textarea></textarea>', 'Paste'],
+  ['<input type="checkbox" />', ''],
+  ['<div contenteditable="true">word</div>', 'Cut Copy Paste'],
+  ['<div contenteditable="true" aria-readonly="true">word</div>', 'Copy'],
+  ['<output style="user-select: text">word</output>', 'Copy'],
+  ['<button type="button" style="user-select: none">word</button>', ''],
+])('the menu of %s offers "%s"', async (markup, offered) => {
+  const editText = vi.fn();
+  render(
+    <>
+      <TextMenu desktop={{ editText }} />
+      <div data-testid="place" dangerouslySetInnerHTML={{ __html: markup }} />
+    </>,
+  );
+  const place = page.getByTestId('place').element().firstElementChild as HTMLElement;
+  await userEvent.dblClick(place);
+  await userEvent.click(place, { button: 'right' });
+  const items = page.getByRole('menuitem').elements();
+  expect(items.map((item) => item.querySelector('.desktop-menu-item-label')?.textContent).join(' ')).toBe(
+    offered,
+  );
+  if (items.length === 0) return;
+  await userEvent.click(items[0]!);
+  expect(editText).toHaveBeenCalledExactlyOnceWith({ command: offered.split(' ')[0]?.toLowerCase() });
+  expect(page.getByRole('menu').elements()).toEqual([]);
+});

@@ -1,0 +1,79 @@
+import { ClipboardPaste, Copy, Scissors } from 'lucide-react';
+import { useEffect, useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { WindowBridge } from '#shared/windows/window-bridge.ts';
+import { ContextMenu } from '#ui/kit/overlays/context-menu.tsx';
+import { DesktopMenuItem } from '#ui/kit/overlays/desktop-menu.tsx';
+import { usePlatformCapabilities } from './titlebar/window-state.ts';
+
+const COMMANDS = {
+  cut: { Icon: Scissors, key: 'X' },
+  copy: { Icon: Copy, key: 'C' },
+  paste: { Icon: ClipboardPaste, key: 'V' },
+} as const;
+type Command = keyof typeof COMMANDS;
+
+interface TextMenuProps {
+  readonly desktop: Pick<WindowBridge, 'editText'>;
+}
+
+/** The context menu of text, wherever nobody has one of their own. */
+export function TextMenu({ desktop }: TextMenuProps): ReactNode {
+  const { t } = useLocalization();
+  const isMac = usePlatformCapabilities()?.primaryModifier === 'meta';
+  const [opened, setOpened] = useState<MouseEvent | null>(null);
+  const [commands, setCommands] = useState<readonly Command[]>([]);
+
+  useEffect(() => {
+    const listener = (event: MouseEvent): void => {
+      if (event.defaultPrevented) return;
+      const possible = findCommands(event.target as Element);
+      if (possible.length === 0) return;
+      event.preventDefault();
+      setCommands(possible);
+      setOpened(event);
+    };
+    addEventListener('contextmenu', listener);
+    return () => removeEventListener('contextmenu', listener);
+  }, []);
+
+  if (!opened) return null;
+  const close = (): void => setOpened(null);
+  return (
+    <ContextMenu
+      point={opened}
+      preferredWidth={180}
+      ariaLabel={t('shell.textMenu.ariaLabel')}
+      onDismiss={close}
+      onMouseDown={(event) => event.preventDefault()} // the text stays selected
+    >
+      {commands.map((command) => {
+        const { Icon, key } = COMMANDS[command];
+        return (
+          <DesktopMenuItem
+            key={command}
+            icon={<Icon size={15} strokeWidth={1.75} />}
+            label={t(`shell.textMenu.${command}`)}
+            trailing={isMac ? `⌘${key}` : t('workspace.node.shortcut', { key })}
+            onClick={() => {
+              close(); // gives the focus back before the command arrives
+              desktop.editText({ command });
+            }}
+          />
+        );
+      })}
+    </ContextMenu>
+  );
+}
+
+/** Those that can do something at this place. */
+function findCommands(target: Element): readonly Command[] {
+  const selection = getSelection();
+  const isField = target.matches('input, textarea') || (target as HTMLElement).isContentEditable;
+  if (!isField) return selection?.type === 'Range' && selection.containsNode(target, true) ? ['copy'] : [];
+  const isWritable = !target.matches(':read-only') && !target.closest('[aria-readonly="true"]');
+  const hasSelection = String(selection) !== '' && !target.matches('[type="password"]');
+  return (['cut', 'copy', 'paste'] as const).filter(
+    (command) => (isWritable || command === 'copy') && (hasSelection || command === 'paste'),
+  );
+}

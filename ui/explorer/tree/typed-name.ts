@@ -1,0 +1,32 @@
+import type { ExplorerVisibleRow } from './explorer-visible-model.ts';
+
+/** A letter that comes later begins another name. */
+const PAUSE_MS = 1000;
+
+/** What somebody types while the tree has the focus: the beginning of a name. */
+export class TypedName {
+  #letters = '';
+  #end = 0;
+
+  /** The row of the first such name from the current one on; the same letter again leads to the next name. */
+  type(letter: string, rows: readonly ExplorerVisibleRow[], current: number, now: number): number | null {
+    this.#letters = now < this.#end ? this.#letters + fold(letter) : fold(letter);
+    this.#end = now + PAUSE_MS;
+    const isRepeated = this.#letters.replaceAll(fold(letter), '') === '';
+    const found = findName(this.#letters, rows, this.#letters.length > 1 ? current : current + 1);
+    return found ?? (isRepeated ? findName(fold(letter), rows, current + 1) : null);
+  }
+}
+
+function findName(beginning: string, rows: readonly ExplorerVisibleRow[], start: number): number | null {
+  const matches = (row: ExplorerVisibleRow): boolean =>
+    row.kind === 'node' && fold(row.node.name).startsWith(beginning);
+  const later = rows.findIndex((row, index) => index >= start && matches(row));
+  const found = later < 0 ? rows.findIndex(matches) : later;
+  return found < 0 ? null : found;
+}
+
+/** Without accents, as in a search. */
+function fold(text: string): string {
+  return text.normalize('NFKD').replaceAll(/\p{M}/gu, '').toLowerCase();
+}
