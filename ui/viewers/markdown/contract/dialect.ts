@@ -1,7 +1,7 @@
 import { Facet } from '@codemirror/state';
 import type { MarkdownDialectId } from '../../markdown-workspace.ts';
 
-export const DEFAULT_MARKDOWN_DIALECT: MarkdownDialectId = 'marro-gfm';
+const DEFAULT_MARKDOWN_DIALECT: MarkdownDialectId = 'marro-gfm';
 
 export interface MarkdownDialectResolution {
   readonly dialect: MarkdownDialectId;
@@ -14,7 +14,7 @@ export const markdownDialectFacet = Facet.define<MarkdownDialectId, MarkdownDial
   combine: (dialects) => dialects.at(-1) ?? DEFAULT_MARKDOWN_DIALECT,
 });
 
-export function isMarkdownDialectId(value: unknown): value is MarkdownDialectId {
+function isMarkdownDialectId(value: unknown): value is MarkdownDialectId {
   return value === 'marro-gfm' || value === 'dervalin-mdx';
 }
 

@@ -4,7 +4,7 @@
  */
 
 /** Widgets that were made under other budgets are made anew. */
-export const MARKDOWN_RENDER_BUDGET_VERSION = '2026-07-14.1';
+const MARKDOWN_RENDER_BUDGET_VERSION = '2026-07-14.1';
 
 export type MarkdownDocumentProfile = 'normal' | 'large' | 'extreme';
 
@@ -72,9 +72,9 @@ const TABLE_RICH_DOM_NODES: ByProfile = { normal: 5_000, large: 3_000, extreme: 
 const TABLE_RICH_BYTES: ByProfile = { normal: 256 * KIB, large: 160 * KIB, extreme: 96 * KIB };
 const TABLE_WINDOWED_MAX_LOGICAL_NODES = 120_000;
 const TABLE_OVERSCAN_ROWS = 8;
-export const MARKDOWN_TABLE_MODEL_ROW_LIMIT = 5_000;
-export const MARKDOWN_TABLE_MODEL_COLUMN_LIMIT = 64;
-export const MARKDOWN_TABLE_MODEL_SOURCE_BYTE_LIMIT = 4 * MIB;
+const MARKDOWN_TABLE_MODEL_ROW_LIMIT = 5_000;
+const MARKDOWN_TABLE_MODEL_COLUMN_LIMIT = 64;
+const MARKDOWN_TABLE_MODEL_SOURCE_BYTE_LIMIT = 4 * MIB;
 
 const HTML_RICH_BYTES: ByProfile = { normal: 48 * KIB, large: 32 * KIB, extreme: 16 * KIB };
 const HTML_RICH_NODES: ByProfile = { normal: 800, large: 500, extreme: 250 };

@@ -59,7 +59,7 @@ export function getMarkdownHeadingPosition(state: EditorState, fragment: string)
   return heading?.position ?? null;
 }
 
-export function slugifyMarkdownHeading(text: string): string {
+function slugifyMarkdownHeading(text: string): string {
   return text
     .toLowerCase()
     .replace(/[^\p{L}\p{N}\p{M}\s_-]/gu, '')

@@ -81,7 +81,11 @@ const linkClicks = ViewPlugin.define(
 
 export const markdownLinkOpening: Extension = Prec.high(linkClicks);
 
-/** For links in widgets. False when it leads nowhere. */
+/**
+ * For links in widgets. False when it leads nowhere.
+ *
+ * @public for tables and HTML
+ */
 export function openMarkdownHref(href: string, view: EditorView): boolean {
   return openLink(view, { href, wikiTarget: null });
 }

@@ -45,6 +45,6 @@ export function getMarkdownTaskLine({
 }
 
 /** Two spaces are a level, a tab is two. */
-export function getListDepth(indentation: string): number {
+function getListDepth(indentation: string): number {
   return Math.floor(indentation.replaceAll('\t', '    ').length / 2);
 }

@@ -64,6 +64,7 @@ export function parseMarkdownCodeFenceInfo(info: string): MarkdownCodeFenceInfo 
   };
 }
 
+/** @public for diagrams */
 export function isMermaidCodeBlockLanguage(language: string): boolean {
   return /^(?:mermaid|mmd)$/i.test(language.trim());
 }
@@ -82,7 +83,7 @@ export function formatMarkdownCodeSourceReference({
   return `${path} · L${startLine}${endLine === startLine ? '' : `–${endLine}`}`;
 }
 
-export function inferCodeLanguageFromPath(path: string): string {
+function inferCodeLanguageFromPath(path: string): string {
   const name = path.trim().split(/[\\/]/).at(-1)!.toLowerCase();
   if (name === 'dockerfile' || name === 'makefile') return name;
   const extension = name.includes('.') ? name.split('.').at(-1)! : '';
