@@ -1,5 +1,6 @@
 import { HighlightStyle } from '@codemirror/language';
 import { tags } from '@lezer/highlight';
+import './code-colours.css';
 
 /** Classes only: the colours come from the theme. */
 export const marroCodeHighlightStyle = HighlightStyle.define([

@@ -22,7 +22,8 @@ function findBlockEdge(state: EditorState): BlockEdge | null {
   return { ...block, side: main.head === block.to ? 'after' : 'before' };
 }
 
-function findDrawnBlock(state: EditorState, position: number): SourceRange | null {
+/** The block whose drawing covers the position, or ends there. */
+export function findDrawnBlock(state: EditorState, position: number): SourceRange | null {
   const open = getMarkdownReveal(state);
   for (const { plan } of getMarkdownPlansInRange(state, position, position)) {
     if (plan.presentation !== 'blockAtom') continue;
@@ -81,7 +82,7 @@ function selectBeforeDeleting(side: 'before' | 'after'): Command {
     const block =
       edge?.side === side
         ? edge
-        : isBesideLine && neighbour >= 0 && neighbour <= state.doc.length && !edge
+        : isBesideLine && neighbour >= 0 && neighbour <= state.doc.length
           ? findDrawnBlock(state, neighbour)
           : null;
     if (!block) return false;
@@ -100,24 +101,51 @@ function selectBeforeDeleting(side: 'before' | 'after'): Command {
   };
 }
 
-/** Puts the caret into the field of the block in the next line. */
-function enterBlock(forward: boolean): Command {
+/** Puts the caret into the field of the next block, where it would otherwise jump over it. */
+function enterBlock(key: 'ArrowUp' | 'ArrowDown' | 'ArrowLeft' | 'ArrowRight'): Command {
+  const forward = key === 'ArrowDown' || key === 'ArrowRight';
+  const isVertical = key === 'ArrowDown' || key === 'ArrowUp';
   return (view) => {
     const { main } = view.state.selection;
-    const { head } = view.moveVertically(main, forward);
-    const block = main.empty ? findDrawnBlock(view.state, head) : null;
-    if (!block || (main.head >= block.from && main.head <= block.to)) return false;
-    const element = [...view.contentDOM.querySelectorAll<HTMLElement>('.cm-md-block')].find(
-      (each) => view.posAtDOM(each) === block.from,
-    );
-    const fields = element?.querySelectorAll<HTMLTextAreaElement>('[data-md-block-field]');
-    const field = fields && [...fields].at(forward ? 0 : -1);
+    if (!main.empty) return false;
+    const { head } = isVertical ? view.moveVertically(main, forward) : view.moveByChar(main, forward);
+    const block = findBlockBetween(view.state, main.head, head);
+    const fields = block && findFields(view, block);
+    const field = [...(fields ?? [])].at(forward ? 0 : -1);
     if (!field) return false;
+    const x = isVertical ? view.coordsAtPos(main.head)?.left : undefined;
     field.focus();
-    const caret = forward ? 0 : field.value.length;
+    const caret = findFieldPosition(field, forward, x);
     field.setSelectionRange(caret, caret);
     return true;
   };
+}
+
+/** The drawn block that a caret meets first on its way. */
+function findBlockBetween(state: EditorState, from: number, to: number): SourceRange | null {
+  const isForward = to > from;
+  const blocks = getMarkdownPlansInRange(state, Math.min(from, to), Math.max(from, to))
+    .filter(({ plan }) => plan.presentation === 'blockAtom')
+    .map(({ plan }) => plan.sourceRange)
+    .filter((block) => (isForward ? block.from >= from : block.to <= from));
+  const next = blocks.at(isForward ? 0 : -1);
+  return next ? findDrawnBlock(state, next.from) : null;
+}
+
+function findFields(view: EditorView, { from }: SourceRange): NodeListOf<HTMLTextAreaElement> | undefined {
+  return [...view.contentDOM.querySelectorAll<HTMLElement>('.cm-md-block')]
+    .find((each) => view.posAtDOM(each) === from)
+    ?.querySelectorAll('[data-md-block-field]');
+}
+
+/** In its first or last line, below or above where the caret was. */
+function findFieldPosition(field: HTMLTextAreaElement, isFirstLine: boolean, x?: number): number {
+  const end = isFirstLine ? 0 : field.value.length;
+  if (x === undefined) return end;
+  const { top, bottom } = field.getBoundingClientRect();
+  const y = isFirstLine ? top + 1 : bottom - 1;
+  const place = field.ownerDocument.caretPositionFromPoint(x, y);
+  return place?.offsetNode === field ? place.offset : end;
 }
 
 /** Of an input method only the code is known before it writes. */
@@ -141,8 +169,10 @@ export const markdownBlockEdges: Extension = [
     keymap.of([
       { key: 'Backspace', run: selectBeforeDeleting('after') },
       { key: 'Delete', run: selectBeforeDeleting('before') },
-      { key: 'ArrowDown', run: enterBlock(true) },
-      { key: 'ArrowUp', run: enterBlock(false) },
+      ...(['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'] as const).map((key) => ({
+        key,
+        run: enterBlock(key),
+      })),
     ]),
   ),
 ];

@@ -5,11 +5,16 @@ import { embeddedEdit } from '../contract/embedded-edit.ts';
 import { leaveBlock } from './block-edges.ts';
 import type { MountedBlock } from './block-widget.ts';
 
+/** So long after Escape, Tab leaves the editor. */
+const ESCAPED_MS = 2000;
+
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
 export interface BlockField {
   /** What the document holds now. */
   show(text: string): void;
+  /** Writes like somebody who types, and leaves the caret behind it. */
+  replace(from: number, to: number, text: string): void;
 }
 
 /**
@@ -88,6 +93,7 @@ export function connectBlockField(
     if (isHistoryKey(event)) moveHistory(event.shiftKey || event.key.toLowerCase() === 'y' ? redo : undo);
     else if (direction) leaveBlock(view, getPosition(), direction);
     else return;
+    if (event.key === 'Escape') view.setTabFocusMode(ESCAPED_MS);
     event.preventDefault();
     event.stopPropagation();
   });
@@ -95,6 +101,10 @@ export function connectBlockField(
     show(text) {
       latest = text;
       showText();
+    },
+    replace(from, to, text) {
+      field.setRangeText(text, from, to, 'end');
+      commit();
     },
   };
 }

@@ -1,5 +1,5 @@
-import { WidgetType, type EditorView } from '@codemirror/view';
-import { getMappedWidgetPosition } from './widget-geometry.ts';
+import { WidgetType, type EditorView, type Rect } from '@codemirror/view';
+import { getBlockEdgeCoords, getMappedWidgetPosition } from './widget-geometry.ts';
 
 /** One kind of block, such as code or tables. */
 export interface BlockKind<Model> {
@@ -72,6 +72,10 @@ export class BlockWidget<Model> extends WidgetType {
   override destroy(element: HTMLElement): void {
     mounted.get(element)?.end.abort();
     mounted.delete(element);
+  }
+
+  override coordsAt(element: HTMLElement, position: number): Rect {
+    return getBlockEdgeCoords(element, position > 0);
   }
 
   /** What happens in a block is its own. */

@@ -11,6 +11,28 @@ export function getInlineWidgetEdgeX(element: Element, position: number, side: n
   return position <= 0 || side < 0 ? left : right;
 }
 
+/** The caret before or behind a block: as high as text, and beside what is drawn. */
+export function getBlockEdgeCoords(element: Element, isBehind: boolean): Rect {
+  const { left, right, top, bottom } = element.getBoundingClientRect();
+  const { paddingLeft, paddingRight, direction, lineHeight } = getComputedStyle(element);
+  const height = Math.min(bottom - top, Number.parseFloat(lineHeight) || bottom - top);
+  const isRight = isBehind === (direction === 'ltr');
+  const x = isRight ? right - Number.parseFloat(paddingRight) : left + Number.parseFloat(paddingLeft);
+  return isBehind
+    ? { left: x, right: x, top: bottom - height, bottom }
+    : { left: x, right: x, top, bottom: top + height };
+}
+
+/** Where the text of its line begins, on the side from which the line runs. */
+export function getLineTextStart(element: Element): number | null {
+  const line = element.closest('.cm-line');
+  if (!line) return null;
+  const { left, right } = line.getBoundingClientRect();
+  const { paddingInlineStart, direction } = getComputedStyle(line);
+  const padding = Number.parseFloat(paddingInlineStart) || 0;
+  return direction === 'rtl' ? right - padding : left + padding;
+}
+
 /** The caret beside a widget, as high as the text around it. */
 export function getInlineWidgetTextCoords(element: Element, x: number): Rect | null {
   const line = element.closest('.cm-line');

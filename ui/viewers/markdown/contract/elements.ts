@@ -36,6 +36,7 @@ export type MarkdownPlainElementKind =
   | 'emphasis'
   | 'escape'
   | 'heading'
+  | 'indentedCode'
   | 'inlineCode'
   | 'link'
   | 'list'

@@ -1,7 +1,7 @@
 import { syntaxTree } from '@codemirror/language';
 import { EditorSelection, type EditorState } from '@codemirror/state';
-import type { Command, KeyBinding } from '@codemirror/view';
-import { getHiddenLineStart } from '../live-preview/hidden-prefix.ts';
+import { Direction, type Command, type KeyBinding } from '@codemirror/view';
+import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
 import { getMarkdownReveal, markdownRevealedSourceEffect } from '../live-preview/reveal-state.ts';
 import {
   getCollapsedMarkerDeletionUnit,
@@ -108,17 +108,21 @@ const moveToVisibleLineStart: Command = ({ state, dispatch }) => {
   return true;
 };
 
-/** Where the caret may not stand in a hidden marker, the next place to the left is the line above. */
-const moveToLineAbove: Command = ({ state, dispatch }) => {
-  const { main, ranges } = state.selection;
-  const line = state.doc.lineAt(main.head);
-  const start = getHiddenLineStart(state, line);
-  if (ranges.length > 1 || !main.empty || start === line.from || start !== main.head || line.number === 1) {
-    return false;
-  }
-  dispatch(state.update({ selection: EditorSelection.cursor(line.from - 1), scrollIntoView: true }));
-  return true;
-};
+/** Where the caret may not stand in a hidden marker, the next place before the text is the line above. */
+const moveToLineAbove =
+  (direction: Direction): Command =>
+  (view) => {
+    const { state } = view;
+    const { main, ranges } = state.selection;
+    if (view.textDirectionAt(main.head) !== direction) return false;
+    const line = state.doc.lineAt(main.head);
+    const start = getHiddenLineStart(state, line);
+    if (ranges.length > 1 || !main.empty || start === line.from || start !== main.head || line.number === 1) {
+      return false;
+    }
+    view.dispatch({ selection: EditorSelection.cursor(line.from - 1), scrollIntoView: true });
+    return true;
+  };
 
 const closeRevealedSource: Command = ({ state, dispatch }) => {
   const { source } = getMarkdownReveal(state);
@@ -146,7 +150,8 @@ export const markdownEditingKeymap: readonly KeyBinding[] = [
   { key: 'Backspace', run: deleteMarker('backward') },
   { key: 'Delete', run: deleteMarker('forward') },
   { key: 'Enter', run: continueBlock },
-  { key: 'ArrowLeft', run: moveToLineAbove },
+  { key: 'ArrowLeft', run: moveToLineAbove(Direction.LTR) },
+  { key: 'ArrowRight', run: moveToLineAbove(Direction.RTL) },
   { key: 'Home', run: moveToVisibleLineStart },
   { mac: 'Cmd-ArrowLeft', run: moveToVisibleLineStart },
   { key: 'Tab', run: indentMarkdownListItem, shift: outdentMarkdownListItem },

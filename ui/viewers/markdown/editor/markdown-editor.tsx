@@ -9,11 +9,13 @@ import {
   type MarkdownHtmlTrustMode,
   type MarkdownWorkspaceEnvironment,
 } from '../../markdown-workspace.ts';
+import { ownLineDirections } from '../../text/line-directions.ts';
 import { useTextLabel } from '../../text/use-text-label.ts';
 import { useTextView, type TextViewProps } from '../../text/use-text-view.ts';
 import { markdownBlockDrag } from '../block-tools/block-drag.ts';
 import { markdownHeadingOutline } from '../block-tools/heading-outline.ts';
 import { markdownBlockEdges } from '../blocks/block-edges.ts';
+import { markdownSelectedBlocks } from '../blocks/selected-blocks.ts';
 import { markdownDialectFacet, resolveMarkdownDialect } from '../contract/dialect.ts';
 import {
   markdownAssetResolverRevisionFacet,
@@ -28,7 +30,8 @@ import {
 import { markdownLocalizationFacet } from '../contract/localization.ts';
 import { markdownFormatHotkeys } from '../editing/format-hotkeys.ts';
 import { markdownEditingKeymap } from '../editing/keymap.ts';
-import { markdownVisibleCarets } from '../live-preview/hidden-prefix.ts';
+import { trailingSpaceSelection } from '../live-preview/trailing-space.ts';
+import { markdownVisibleCarets } from '../live-preview/visible-carets.ts';
 import { markdownLinkOpening } from '../links/open-links.ts';
 import { markdownPointerSelectionExtension } from '../live-preview/pointer-selection.ts';
 import { markdownProjectionExtension } from '../live-preview/projection.ts';
@@ -62,6 +65,11 @@ const textEditing: Extension = [
   keymap.of([...markdownEditingKeymap, indentWithTab, ...defaultKeymap]),
 ];
 
+/** Letters of the box of a done task and of tags say nothing about the text. */
+const textDirections = ownLineDirections((line) =>
+  line.slice(0, 500).replace(/^[\s>]*(?:[-*+]|\d+[.)])\s+\[x\]|<[^<>]*>/gi, ''),
+);
+
 const LIVE_PREVIEWS: Readonly<Record<MarkdownDialectId, Extension>> = {
   'marro-gfm': createLivePreview('marro-gfm'),
   'dervalin-mdx': createLivePreview('dervalin-mdx'),
@@ -79,7 +87,10 @@ function createLivePreview(dialect: MarkdownDialectId): Extension {
     markdownLinkOpening,
     markdownFormatHotkeys,
     markdownVisibleCarets,
+    trailingSpaceSelection,
     markdownBlockEdges,
+    markdownSelectedBlocks,
+    textDirections,
     parseAhead,
   ];
 }

@@ -1,9 +1,11 @@
-import type { EditorState } from '@codemirror/state';
+import { syntaxTree } from '@codemirror/language';
+import type { EditorState, Line } from '@codemirror/state';
+import type { WidgetType } from '@codemirror/view';
+import type { SyntaxNode } from '@lezer/common';
 import type {
   MarkdownElement,
   MarkdownElementKind,
   MarkdownElementOf,
-  MarkdownPlainElement,
   SourceRange,
 } from '../contract/elements.ts';
 import { markdownFeatureCompositionFacet, type MarkdownFeatureWidgetContext } from '../contract/feature.ts';
@@ -14,7 +16,9 @@ import {
   markdownLinkGraphFacet,
 } from '../contract/host-context.ts';
 import type { MarkdownBlockAtomPlan } from '../contract/plans.ts';
+import { getHeadingLevel } from '../links/heading-index.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
+import { MarkdownContainers } from './containers.ts';
 import { drawInlineMarkdown } from './draw-inline.ts';
 import { MarkdownDrawing } from './drawing.ts';
 import { getMarkdownReveal, type Reveal } from './reveal-state.ts';
@@ -26,35 +30,39 @@ export function drawMarkdownLines(state: EditorState, from: number, to: number):
   const reveal = getMarkdownReveal(state);
   const context = getMarkdownWidgetContext(state);
   const region = { from, to };
+  const containers = new MarkdownContainers(state.doc, from, drawing);
   let blockTo = -1;
 
   for (const indexed of getMarkdownPlansInRange(state, from, to)) {
     const { element, plan } = indexed;
     if (element.from < blockTo) continue;
-    const isRevealed = isIn(element.from, reveal.line);
-    const lineContext = { state, region, isRevealed, drawing };
-    if (plan.presentation === 'blockAtom') {
-      if (drawBlock(state, plan, reveal, context, drawing)) blockTo = plan.sourceRange.to;
-      else drawSourceBlock(element, lineContext);
-    } else {
-      LINE_DRAWERS[element.kind]?.(element as never, lineContext);
-      drawInlineMarkdown(state, indexed, reveal, context, drawing);
+    if (plan.presentation === 'blockAtom' || SOURCE_BLOCKS.has(element.kind)) {
+      containers.drawTo(state.doc.lineAt(element.from).from);
+      const widget = plan.presentation === 'blockAtom' ? createWidget(state, plan, reveal, context) : null;
+      if (widget) {
+        const block = { from: state.doc.lineAt(element.from).from, to: element.to };
+        drawing.replaceBlock(
+          block,
+          widget,
+          element.to === state.doc.length,
+          containers.skipTo(element.to + 1),
+        );
+        blockTo = element.to;
+      } else {
+        drawSourceBlock(state, element, region, drawing);
+        containers.drawTo(Math.min(element.to, to) + 1, true);
+      }
+      continue;
     }
+    const isTyped = isIn(element.from, reveal.line);
+    if (isTyped && isHalfTyped(element, state)) continue;
+    if (element.kind === 'list' || element.kind === 'blockquote') containers.enter(element);
+    LINE_DRAWERS[element.kind]?.(element as never, { state, region, isTyped, drawing });
+    drawInlineMarkdown(state, indexed, reveal, context, drawing);
   }
+  containers.drawTo(to + 1);
   drawGaps(state, region, reveal, drawing);
   return drawing.finish();
-}
-
-/** The first blank line behind a text only keeps paragraphs apart, unless somebody is about to write there. */
-function drawGaps({ doc }: EditorState, region: SourceRange, reveal: Reveal, drawing: MarkdownDrawing): void {
-  let wasBlank = region.from === 0 || doc.lineAt(region.from - 1).text.trim() === '';
-  for (let position = region.from; position <= region.to;) {
-    const line = doc.lineAt(position);
-    const isBlank = line.text.trim() === '';
-    if (isBlank && !wasBlank && !isIn(line.from, reveal.line)) drawing.addLine(line.from, ['cm-md-gap']);
-    wasBlank = isBlank;
-    position = line.to + 1;
-  }
 }
 
 export function getMarkdownWidgetContext(state: EditorState): MarkdownFeatureWidgetContext {
@@ -66,32 +74,49 @@ export function getMarkdownWidgetContext(state: EditorState): MarkdownFeatureWid
   };
 }
 
-/** False for one that stays source. */
-function drawBlock(
+/** Null for a block that stays source. */
+function createWidget(
   state: EditorState,
   plan: MarkdownBlockAtomPlan,
   reveal: Reveal,
   context: MarkdownFeatureWidgetContext,
-  drawing: MarkdownDrawing,
-): boolean {
+): WidgetType | null {
   const { from, to } = plan.sourceRange;
   const isOpen = [reveal.block, reveal.source].some((range) => range && range.from <= to && range.to >= from);
   const line = state.doc.lineAt(from);
   // What stands before it, such as the marker of a list item, could not be seen any more.
   const isAlone = /^[\s>]*$/.test(line.text.slice(0, from - line.from)) && state.doc.lineAt(to).to === to;
-  if (isOpen || !isAlone) return false;
-  const widget =
-    plan.embed.kind === 'horizontalRule'
-      ? new HorizontalRuleWidget(plan.layout.estimatedHeight)
-      : state.facet(markdownFeatureCompositionFacet)?.createBlockWidget(plan, context);
-  if (!widget) return false;
-  drawing.replaceBlock({ from: line.from, to }, widget, to === state.doc.length);
-  return true;
+  if (isOpen || !isAlone) return null;
+  if (plan.embed.kind === 'horizontalRule') return new HorizontalRuleWidget(plan.layout.estimatedHeight);
+  return state.facet(markdownFeatureCompositionFacet)?.createBlockWidget(plan, context) ?? null;
 }
 
-function drawSourceBlock(element: MarkdownElement, { state, region, drawing }: LineContext): void {
-  for (const lineFrom of linesOf(state, element, region)) {
-    drawing.addLine(lineFrom, ['cm-md-source-line', `cm-md-source-${element.kind}`]);
+/** What is no text, and looks like code where it is not drawn as what it means. */
+const SOURCE_BLOCKS: ReadonlySet<MarkdownElementKind> = new Set([
+  'fence',
+  'htmlBlock',
+  'indentedCode',
+  'mathBlock',
+  'mdxComponent',
+  'table',
+]);
+
+function drawSourceBlock(
+  { doc }: EditorState,
+  element: MarkdownElement,
+  region: SourceRange,
+  drawing: MarkdownDrawing,
+): void {
+  const first = doc.lineAt(element.from).from;
+  const last = doc.lineAt(element.to).from;
+  for (let position = Math.max(first, region.from); position <= Math.min(last, region.to);) {
+    drawing.addLine(position, [
+      'cm-md-source-line',
+      `cm-md-source-${element.kind}`,
+      ...(position === first ? ['is-first'] : []),
+      ...(position === last ? ['is-last'] : []),
+    ]);
+    position = doc.lineAt(position).to + 1;
   }
 }
 
@@ -99,7 +124,7 @@ interface LineContext {
   readonly state: EditorState;
   readonly region: SourceRange;
   /** Somebody is typing the marker. */
-  readonly isRevealed: boolean;
+  readonly isTyped: boolean;
   readonly drawing: MarkdownDrawing;
 }
 
@@ -107,55 +132,71 @@ type LineDrawers = {
   readonly [Kind in MarkdownElementKind]?: (element: MarkdownElementOf<Kind>, context: LineContext) => void;
 };
 
-/** What blocks do to their lines. */
+/** What blocks do to their first lines. */
 const LINE_DRAWERS: LineDrawers = {
-  heading(element, { isRevealed, drawing }) {
+  heading(element, { isTyped, drawing }) {
+    const [marker] = element.markerRanges;
     drawing.addLine(element.lineFrom!, ['cm-md-heading', `cm-md-heading-${element.level}`]);
-    drawing.addSyntax(element.markerRanges[0]!, 'heading', isRevealed);
+    drawing.addMarker(marker!, 'heading', isTyped);
   },
-  blockquote(element, { state, region, drawing }) {
-    for (const lineFrom of linesOf(state, element, region)) drawing.addLine(lineFrom, ['cm-md-blockquote']);
+  quoteMark(element, { region, isTyped, drawing }) {
+    if (isIn(element.from, region)) drawing.addMarker(element, 'blockquote', isTyped);
   },
-  quoteMark(element, { region, isRevealed, drawing }) {
-    if (isIn(element.from, region)) drawing.addSyntax(element, 'blockquote', isRevealed);
+  list(element, { state, region, isTyped, drawing }) {
+    if (!isIn(element.from, region)) return;
+    const marker = element.markerRanges[0]!;
+    const text = state.doc.sliceString(marker.from, marker.to).trim();
+    const line = state.doc.lineAt(marker.from);
+    const [, indentation = ''] = /(?:^|> ?)(\s*)$/.exec(line.text.slice(0, marker.from - line.from)) ?? [];
+    drawing.addLine(line.from, ['cm-md-list-item']);
+    drawing.addMarker(
+      { from: marker.from - indentation.length, to: marker.to },
+      'list',
+      isTyped,
+      /^[-*+]$/.test(text) ? '•' : text,
+    );
   },
-  list: drawListItem,
-  task(element, { region, isRevealed, drawing }) {
+  task(element, { region, isTyped, drawing }) {
     if (!isIn(element.from, region)) return;
     const { checked } = element.blockData;
     drawing.addLine(element.from, ['cm-md-task-line', ...(checked ? ['cm-md-task-checked'] : [])]);
-    drawing.addSyntax(element.markerRanges[1]!, 'task', isRevealed);
-    if (!isRevealed) drawing.addWidget(new TaskCheckboxWidget(checked), element.contentRange!.from);
+    drawing.addMarker(element.markerRanges[1]!, 'task', isTyped);
+    if (!isTyped) drawing.addWidget(new TaskCheckboxWidget(checked), element.contentRange!.from);
   },
-  // Blocks that are too large to be drawn.
-  fence: drawSourceBlock,
-  htmlBlock: drawSourceBlock,
-  mathBlock: drawSourceBlock,
-  mdxComponent: drawSourceBlock,
-  table: drawSourceBlock,
 };
 
-/** All lines of an item stand as far in as its text; those of a nested item are drawn later and win. */
-function drawListItem(item: MarkdownPlainElement, { state, region, isRevealed, drawing }: LineContext): void {
-  const marker = item.markerRanges[0]!;
-  const depth = String((item.level ?? 1) - 1);
-  for (const lineFrom of linesOf(state, item, region)) {
-    drawing.addLine(lineFrom, ['cm-md-list-line'], { '--md-list-depth': depth });
-  }
-  if (!isIn(item.lineFrom!, region)) return;
-  const text = state.doc.sliceString(marker.from, marker.to).trim();
-  const label = /^[-*+]$/.test(text) ? '•' : text;
-  drawing.addLine(item.lineFrom!, ['cm-md-list-item'], { '--md-list-marker': JSON.stringify(label) });
-  const line = state.doc.lineAt(marker.from);
-  const indentation = /\s*$/.exec(line.text.slice(0, marker.from - line.from))![0].length;
-  drawing.addSyntax({ from: marker.from - indentation, to: marker.to }, 'list', isRevealed);
+/** The sign alone means nothing yet: `#tag`, `-5`, `1.5`. */
+function isHalfTyped(element: MarkdownElement, { doc }: EditorState): boolean {
+  const [marker] = element.markerRanges;
+  const isMarked = element.kind === 'heading' || element.kind === 'list';
+  return isMarked && /\S$/.test(doc.sliceString(marker!.from, marker!.to));
 }
 
-function* linesOf({ doc }: EditorState, element: SourceRange, region: SourceRange): Generator<number> {
-  const last = doc.lineAt(Math.min(element.to, region.to)).number;
-  for (let number = doc.lineAt(Math.max(element.from, region.from)).number; number <= last; number += 1) {
-    yield doc.line(number).from;
+/**
+ * The first blank line behind a text only keeps paragraphs apart. One in which somebody is about to write is as high as
+ * the text will be.
+ */
+function drawGaps(state: EditorState, region: SourceRange, { line }: Reveal, drawing: MarkdownDrawing): void {
+  const { doc } = state;
+  const isText = ({ from, text }: Line) => text.trim() !== '' || from === line?.from;
+  const above = region.from === 0 ? null : doc.lineAt(region.from - 1);
+  let wasText = above !== null && isText(above);
+  let wasHeading = above !== null && isHeading(state, above.from);
+  for (let position = region.from; position <= region.to;) {
+    const current = doc.lineAt(position);
+    if (!isText(current) && wasText) {
+      drawing.addLine(position, ['cm-md-gap', ...(wasHeading ? ['cm-md-gap-below-heading'] : [])]);
+    }
+    wasText = isText(current);
+    wasHeading = drawing.hasClass(position, 'cm-md-heading');
+    position = current.to + 1;
   }
+}
+
+function isHeading(state: EditorState, position: number): boolean {
+  let node: SyntaxNode | null = syntaxTree(state).resolveInner(position, 1);
+  while (node && getHeadingLevel(node) === null) node = node.parent;
+  return node?.name.startsWith('ATX') ?? false;
 }
 
 function isIn(position: number, range: SourceRange | null): boolean {

@@ -1,9 +1,11 @@
 import type { Range } from '@codemirror/state';
-import { Decoration, type WidgetType } from '@codemirror/view';
+import { BlockWrapper, Decoration, type WidgetType } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { HiddenMarkdownSyntaxWidget, type MarkdownSourceSyntaxKind } from './widgets.ts';
 
 type MarkSpec = Parameters<typeof Decoration.mark>[0];
+/** Classes and properties of a line. */
+export type LineStyle = readonly [classes: readonly string[], style: Readonly<Record<string, string>>];
 
 const HIDDEN = new Map<MarkdownSourceSyntaxKind, Decoration>();
 const SHOWN = new Map<MarkdownSourceSyntaxKind, Decoration>();
@@ -15,13 +17,29 @@ export class MarkdownDrawing {
   readonly atomicRanges: Range<Decoration>[] = [];
   /** Their look depends on other documents and on headings elsewhere. */
   readonly links: Range<Decoration>[] = [];
+  /** Around blocks that stand in lists and quotes. */
+  readonly wrappers: Range<BlockWrapper>[] = [];
   readonly #lines = new Map<number, { readonly classes: Set<string>; readonly style: Map<string, string> }>();
+  /** The markers at the beginning of the line in which somebody types them. */
+  #typedMarkers: (SourceRange & { readonly kind: MarkdownSourceSyntaxKind }) | null = null;
 
   /** Syntax is hidden, or shown for what it is while somebody edits around it. */
   addSyntax({ from, to }: SourceRange, kind: MarkdownSourceSyntaxKind, isRevealed: boolean): void {
     if (from >= to) return;
-    if (isRevealed) this.decorations.push(once(SHOWN, kind, showSyntax).range(from, to));
-    else this.#replace(once(HIDDEN, kind, hideSyntax).range(from, to));
+    if (isRevealed) this.decorations.push(once(SHOWN, kind, () => showSyntax(kind)).range(from, to));
+    else this.#replace(once(HIDDEN, kind, () => hideSyntax(kind)).range(from, to));
+  }
+
+  /**
+   * A marker at the beginning of a line. All of them together stand before the text, so that it stays where it is.
+   *
+   * @param sign Is seen in the place of a hidden one.
+   */
+  addMarker({ from, to }: SourceRange, kind: MarkdownSourceSyntaxKind, isTyped: boolean, sign = ''): void {
+    if (from >= to) return;
+    if (isTyped) this.#typedMarkers = { from: this.#typedMarkers?.from ?? from, to, kind };
+    else if (sign === '') this.addSyntax({ from, to }, kind, false);
+    else this.#replace(hideSyntax(kind, sign).range(from, to));
   }
 
   addMark({ from, to }: SourceRange, spec: MarkSpec): void {
@@ -42,11 +60,25 @@ export class MarkdownDrawing {
     if (from < to) this.#replace(Decoration.replace({ widget }).range(from, to));
   }
 
-  /** Whole lines. `endsText` gives the caret a place behind a block that is the last thing in the text. */
-  replaceBlock({ from, to }: SourceRange, widget: WidgetType, endsText: boolean): void {
+  /**
+   * Whole lines.
+   *
+   * @param endsText Gives the caret a place behind a block that is the last thing in the text.
+   * @param around How lines would look there.
+   */
+  replaceBlock(
+    { from, to }: SourceRange,
+    widget: WidgetType,
+    endsText: boolean,
+    around: LineStyle | null,
+  ): void {
     this.#replace(
       Decoration.replace({ widget, block: true, ...(endsText && { inclusiveEnd: false }) }).range(from, to),
     );
+    if (!around) return;
+    const [classes, style] = around;
+    const attributes = { class: classes.join(' '), style: printStyle(Object.entries(style)) };
+    this.wrappers.push(BlockWrapper.create({ tagName: 'div', attributes }).range(from, to));
   }
 
   addLine(lineFrom: number, classes: readonly string[], style: Readonly<Record<string, string>> = {}): void {
@@ -56,9 +88,18 @@ export class MarkdownDrawing {
     for (const [property, value] of Object.entries(style)) line.style.set(property, value);
   }
 
+  hasClass(lineFrom: number, name: string): boolean {
+    return this.#lines.get(lineFrom)?.classes.has(name) ?? false;
+  }
+
   finish(): this {
+    if (this.#typedMarkers) {
+      const { from, to, kind } = this.#typedMarkers;
+      const attributes = { style: `--md-length:${to - from}` };
+      this.addMark({ from, to }, { class: `cm-md-typed-markers cm-md-typed-${kind}`, attributes });
+    }
     for (const [lineFrom, { classes, style }] of this.#lines) {
-      const properties = [...style].map(([property, value]) => `${property}:${value}`).join(';');
+      const properties = printStyle(style);
       this.decorations.push(
         Decoration.line({
           class: [...classes].join(' '),
@@ -75,14 +116,18 @@ export class MarkdownDrawing {
   }
 }
 
-function once<Key>(known: Map<Key, Decoration>, key: Key, create: (key: Key) => Decoration): Decoration {
-  const decoration = known.get(key) ?? create(key);
+function printStyle(style: Iterable<readonly [string, string]>): string {
+  return Array.from(style, ([property, value]) => `${property}:${value}`).join(';');
+}
+
+function once<Key>(known: Map<Key, Decoration>, key: Key, create: () => Decoration): Decoration {
+  const decoration = known.get(key) ?? create();
   known.set(key, decoration);
   return decoration;
 }
 
-function hideSyntax(kind: MarkdownSourceSyntaxKind): Decoration {
-  return Decoration.replace({ widget: new HiddenMarkdownSyntaxWidget(kind), syntax: kind });
+function hideSyntax(kind: MarkdownSourceSyntaxKind, sign = ''): Decoration {
+  return Decoration.replace({ widget: new HiddenMarkdownSyntaxWidget(kind, sign), syntax: kind });
 }
 
 function showSyntax(kind: MarkdownSourceSyntaxKind): Decoration {

@@ -74,11 +74,14 @@ function edit(state: EditorState, change: TransactionSpec): EditorState {
 
 function describeDrawing(state: EditorState): readonly string[] {
   const drawn: string[] = [];
-  const { decorations } = state.field(markdownProjectionField);
+  const { decorations, wrappers } = state.field(markdownProjectionField);
   decorations.between(0, state.doc.length, (from, to, { spec }) => {
     const what =
       spec.class ?? (spec.widget instanceof TextWidget ? spec.widget.text : spec.widget?.constructor.name);
     drawn.push(`${from}-${to} ${what} ${JSON.stringify(spec.attributes ?? '')}`);
+  });
+  wrappers.between(0, state.doc.length, (from, to, wrapper) => {
+    drawn.push(`${from}-${to} ${JSON.stringify(wrapper)}`);
   });
   return drawn.toSorted();
 }

@@ -4,10 +4,11 @@ import {
   type EditorState,
   type Extension,
   type Range,
+  type RangeValue,
   type Transaction,
 } from '@codemirror/state';
 import { syntaxTree } from '@codemirror/language';
-import { Decoration, EditorView, type DecorationSet } from '@codemirror/view';
+import { Decoration, EditorView, type BlockWrapper, type DecorationSet } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import {
   markdownAssetResolverRevisionFacet,
@@ -37,6 +38,8 @@ export interface MarkdownProjection {
   /** What the caret passes in one step. */
   readonly atomicRanges: DecorationSet;
   readonly links: DecorationSet;
+  /** Around blocks that stand in lists and quotes. */
+  readonly wrappers: RangeSet<BlockWrapper>;
   readonly parsedTo: number;
 }
 
@@ -58,6 +61,7 @@ export const markdownProjectionField = StateField.define<MarkdownProjection>({
       decorations: previous.decorations.map(changes),
       atomicRanges: previous.atomicRanges.map(changes),
       links,
+      wrappers: previous.wrappers.map(changes),
       parsedTo,
     };
     const changed = [...ranges, ...revealed, ...stale].map((range) => widen(state, projection, range));
@@ -69,6 +73,7 @@ export const markdownProjectionField = StateField.define<MarkdownProjection>({
   provide: (field): Extension => [
     EditorView.decorations.from(field, ({ decorations }) => decorations),
     EditorView.atomicRanges.of((view) => view.state.field(field, false)?.atomicRanges ?? RangeSet.empty),
+    EditorView.blockWrappers.of((view) => view.state.field(field, false)?.wrappers ?? RangeSet.empty),
   ],
 });
 
@@ -76,13 +81,14 @@ export const markdownProjectionExtension: Extension = [markdownRevealField, mark
 
 function drawAll(state: EditorState): MarkdownProjection {
   const none = Decoration.none;
-  const empty = { decorations: none, atomicRanges: none, links: none, parsedTo: syntaxTree(state).length };
+  const parsedTo = syntaxTree(state).length;
+  const empty = { decorations: none, atomicRanges: none, links: none, wrappers: RangeSet.empty, parsedTo };
   return redraw(state, empty, { from: 0, to: state.doc.length });
 }
 
 function redraw(state: EditorState, projection: MarkdownProjection, range: SourceRange): MarkdownProjection {
-  const { decorations, atomicRanges, links } = drawMarkdownLines(state, range.from, range.to);
-  const replace = (set: DecorationSet, add: readonly Range<Decoration>[]) =>
+  const { decorations, atomicRanges, links, wrappers } = drawMarkdownLines(state, range.from, range.to);
+  const replace = <Value extends RangeValue>(set: RangeSet<Value>, add: readonly Range<Value>[]) =>
     set.update({
       add,
       sort: true,
@@ -94,6 +100,7 @@ function redraw(state: EditorState, projection: MarkdownProjection, range: Sourc
     decorations: replace(projection.decorations, decorations),
     atomicRanges: replace(projection.atomicRanges, atomicRanges),
     links: replace(projection.links, links),
+    wrappers: replace(projection.wrappers, wrappers),
     parsedTo: projection.parsedTo,
   };
 }

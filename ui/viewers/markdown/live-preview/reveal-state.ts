@@ -22,7 +22,7 @@ export interface Reveal {
   readonly focused: boolean;
   /** The innermost format around the caret: its markers are seen. */
   readonly inline: SourceRange | null;
-  /** Somebody types the marker of this line. */
+  /** Somebody types the markers of this line, or is about to write in it. */
   readonly line: SourceRange | null;
   /** The block that holds the caret. */
   readonly block: SourceRange | null;
@@ -130,41 +130,46 @@ function isFormat(state: EditorState, range: SourceRange | null): boolean {
   return found !== null && found.from === range.from && found.to === range.to;
 }
 
-/** From the first key that makes a line a heading, an item or a quote until the caret leaves the line. */
+/**
+ * From the key that makes a line a heading, an item or a quote until the caret leaves it. A blank line in which somebody
+ * is about to write counts as well.
+ */
 function revealLine(
   kept: SourceRange | null,
   focused: boolean,
   transaction: Transaction,
 ): SourceRange | null {
-  const { state, docChanged, changes } = transaction;
-  const isMoved = transaction.isUserEvent('input.paste') || transaction.isUserEvent('input.drop');
-  if (!focused || isMoved) return null;
+  const { startState, state, docChanged, changes } = transaction;
+  if (!focused) return null;
   const line = state.doc.lineAt(state.selection.main.head);
-  const isTyped =
-    transaction.isUserEvent('input.type') ||
-    transaction.isUserEvent('delete.backward') ||
-    transaction.isUserEvent('delete.forward');
-  const prefix = docChanged && isTyped ? LINE_PREFIX.exec(line.text)?.[0] : undefined;
-  if (prefix !== undefined) {
-    let isTouched = false;
-    changes.iterChangedRanges((_, __, from, to) => {
-      isTouched ||= from <= line.from + prefix.length && to >= line.from;
-    });
-    if (isTouched) return { from: line.from, to: line.to };
-  }
-  return kept && state.doc.lineAt(kept.from).from === line.from ? { from: line.from, to: line.to } : null;
+  const isKept = kept !== null && state.doc.lineAt(kept.from).from === line.from;
+  const range = { from: line.from, to: line.to };
+  if (!docChanged) return isKept ? range : null;
+  if (line.text.trim() === '') return isEdit(transaction) ? range : null;
+  const oldLine = startState.doc.lineAt(changes.invertedDesc.mapPos(line.from, 1));
+  if (readMarkers(line.text) === readMarkers(oldLine.text)) return isKept ? range : null;
+  return TYPING.some((event) => transaction.isUserEvent(event)) ? range : null;
 }
 
-const LINE_PREFIX = /^(?:#{1,6}\s?|\s*>+\s?|\s*(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s*)?)/;
+function isEdit(transaction: Transaction): boolean {
+  return transaction.docChanged && (transaction.isUserEvent('input') || transaction.isUserEvent('delete'));
+}
+
+const TYPING = ['input.type', 'delete.backward', 'delete.forward'];
+const MARKERS = /^\s*(?:>\s?)*(?:#{1,6}(?:\s+|$)|(?:[-*+]|\d+[.)])(?:\s+(?:\[[ xX]\](?:\s+|$))?|$))?/;
+
+function readMarkers(line: string): string {
+  return MARKERS.exec(line)![0];
+}
 
 /**
  * A block is source while the caret is inside, or at its edge after somebody has typed there. Otherwise its drawing
  * would cover the caret, and the next letter would land elsewhere.
  */
 function revealBlock(kept: SourceRange | null, transaction: Transaction): SourceRange | null {
-  const { state, docChanged } = transaction;
+  const { state } = transaction;
   const { head } = state.selection.main;
-  const isTyped = docChanged && (transaction.isUserEvent('input') || transaction.isUserEvent('delete'));
+  const isTyped = isEdit(transaction);
   for (const { plan } of getMarkdownPlansInRange(state, head, head)) {
     if (plan.presentation !== 'blockAtom') continue;
     const { from, to } = plan.sourceRange;

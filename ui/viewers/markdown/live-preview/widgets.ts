@@ -1,7 +1,9 @@
 import { WidgetType, type EditorView, type Rect } from '@codemirror/view';
 import {
+  getBlockEdgeCoords,
   getInlineWidgetEdgeX,
   getInlineWidgetTextCoords,
+  getLineTextStart,
   getMappedWidgetPosition,
 } from '../blocks/widget-geometry.ts';
 import { getMarkdownLocalization } from '../contract/localization.ts';
@@ -12,34 +14,57 @@ export type MarkdownSourceSyntaxKind =
   | 'delimiter'
   | 'escape'
   | 'heading'
+  | 'indentation'
   | 'inline-html'
   | 'link'
   | 'list'
   | 'task'
   | 'wiki-link';
 
-/** Stands where syntax is hidden. */
+/** At the beginning of a line; the caret never stands before them. */
+export const LINE_SYNTAX: ReadonlySet<unknown> = new Set<MarkdownSourceSyntaxKind>([
+  'blockquote',
+  'heading',
+  'indentation',
+  'list',
+  'task',
+]);
+
+/** Stands where syntax is hidden, with a sign where readers need one. */
 export class HiddenMarkdownSyntaxWidget extends WidgetType {
   readonly #kind: MarkdownSourceSyntaxKind;
+  readonly #sign: string;
 
-  constructor(kind: MarkdownSourceSyntaxKind) {
+  constructor(kind: MarkdownSourceSyntaxKind, sign: string) {
     super();
     this.#kind = kind;
+    this.#sign = sign;
   }
 
   override eq(other: HiddenMarkdownSyntaxWidget): boolean {
-    return other.#kind === this.#kind;
+    return other.#kind === this.#kind && other.#sign === this.#sign;
   }
 
   override toDOM(): HTMLElement {
     const element = document.createElement('span');
     element.className = `cm-md-hidden-syntax cm-md-hidden-syntax-${this.#kind}`;
     element.ariaHidden = 'true';
+    if (this.#sign !== '') {
+      element.dataset['sign'] = this.#sign;
+      element.style.setProperty('--md-length', String(this.#sign.length));
+    }
     return element;
   }
 
   override coordsAt(element: HTMLElement, position: number, side: number): Rect | null {
-    return getInlineWidgetTextCoords(element, getInlineWidgetEdgeX(element, position, side));
+    const isBeforeText = LINE_SYNTAX.has(this.#kind);
+    const x = isBeforeText ? getLineTextStart(element) : getInlineWidgetEdgeX(element, position, side);
+    return x === null ? null : getInlineWidgetTextCoords(element, x);
+  }
+
+  /** A press on the sign of an item puts the caret into its text. */
+  override ignoreEvent(): boolean {
+    return false;
   }
 }
 
@@ -117,11 +142,8 @@ export class TaskCheckboxWidget extends WidgetType {
   }
 
   override coordsAt(element: HTMLElement): Rect | null {
-    const line = element.closest('.cm-line');
-    if (!line) return null;
-    const { left } = line.getBoundingClientRect();
-    const start = Number.parseFloat(getComputedStyle(line).paddingInlineStart) || 0;
-    return getInlineWidgetTextCoords(element, left + start);
+    const x = getLineTextStart(element);
+    return x === null ? null : getInlineWidgetTextCoords(element, x);
   }
 }
 
@@ -142,8 +164,16 @@ export class HorizontalRuleWidget extends WidgetType {
   }
 
   override toDOM(): HTMLElement {
-    const element = document.createElement('span');
-    element.className = 'cm-md-hr-widget';
+    const element = document.createElement('div');
+    element.className = 'cm-md-block cm-md-hr-widget';
     return element;
+  }
+
+  override coordsAt(element: HTMLElement, position: number): Rect | null {
+    return getBlockEdgeCoords(element, position > 0);
+  }
+
+  override ignoreEvent(): boolean {
+    return false;
   }
 }

@@ -18,10 +18,11 @@ const NONE: readonly MarkdownElement[] = [];
 const READERS: Readonly<Record<string, ReadNode>> = {
   ...Object.fromEntries([1, 2, 3, 4, 5, 6].map((level) => [`ATXHeading${level}`, readHeading(level)])),
   ListItem: readListItem,
-  Blockquote: readBlockquote,
+  Blockquote: (node, state) => [{ ...block('blockquote', node, state), markerRanges: [] }],
   QuoteMark: (node, state) => [
     { kind: 'quoteMark', ...withSpace(node, state), markerRanges: [withSpace(node, state)] },
   ],
+  CodeBlock: readIndentedCode,
   HorizontalRule: (node, state) => [
     { ...block('rule', node, state), markerRanges: [{ from: node.from, to: node.to }] },
   ],
@@ -152,21 +153,10 @@ function countLists(item: SyntaxNode): number {
   return lists;
 }
 
-/** Only one that begins its line; of `> > a` each sign belongs to a quote of its own. */
-function readBlockquote(node: SyntaxNode, state: EditorState): readonly MarkdownElement[] {
-  const line = state.doc.lineAt(node.from);
-  const match = /^(\s*)(>+)\s?/.exec(line.text);
-  if (!match) return NONE;
-  const [prefix, indentation = '', signs = ''] = match;
-  const first = line.from + indentation.length;
-  const markerRanges = Array.from(signs, (_, index) => ({
-    from: first + index,
-    to: index === signs.length - 1 ? line.from + prefix.length : first + index + 1,
-  }));
-  const contentFrom = Math.min(line.from + prefix.length, node.to);
-  return [
-    { ...block('blockquote', node, state), markerRanges, contentRange: { from: contentFrom, to: node.to } },
-  ];
+/** The parser keeps the node when its indentation is deleted. */
+function readIndentedCode(node: SyntaxNode, state: EditorState): readonly MarkdownElement[] {
+  const isIndented = /\s/.test(state.doc.sliceString(node.from - 1, node.from));
+  return isIndented ? [{ ...block('indentedCode', node, state), markerRanges: [] }] : NONE;
 }
 
 function readDelimited(kind: MarkdownPlainElementKind, mark: string): ReadNode {

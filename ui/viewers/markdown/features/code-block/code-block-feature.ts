@@ -7,6 +7,7 @@ import {
 } from '../../contract/render-budget.ts';
 import { createCodeBlockWidget } from './code-block-widget.ts';
 import { readCodeFence } from './code-fence.ts';
+import { codeTyping } from './code-typing.ts';
 
 const LINE_HEIGHT = 21;
 const FRAME_HEIGHT = 52;
@@ -22,6 +23,7 @@ export const codeBlockFeature = defineMarkdownFeature({
   inlineWidgetKinds: [],
   blockWidgetKinds: ['codeBlock'],
   syntaxNodes: ['FencedCode'],
+  livePreviewExtensions: [codeTyping],
 
   collectNode(node, { doc }) {
     // Its text is not worth reading at every key.

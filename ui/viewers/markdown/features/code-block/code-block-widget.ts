@@ -9,6 +9,7 @@ import { getMarkdownLocalization } from '../../contract/localization.ts';
 import type { MarkdownBlockAtomPlan } from '../../contract/plans.ts';
 import './code-block.css';
 import { changeCode, changeLanguage, readCodeFence, type CodeFence } from './code-fence.ts';
+import { listenToCodeKeys } from './code-keys.ts';
 import { formatMarkdownCodeSourceReference } from './fence-info.ts';
 import { highlightMarkdownCode } from './highlight-code.ts';
 
@@ -46,6 +47,10 @@ const codeBlock: BlockKind<Code> = {
     const languageField = connectBlockField(language, block, (next) =>
       writeFence(block, (fence) => [changeLanguage(fence, next, block.view.state.doc)]),
     );
+    listenToCodeKeys(text, codeField, block.signal);
+    block.element.addEventListener('mousedown', (event) => focusNearest(text, event), {
+      signal: block.signal,
+    });
     const paint = createPainter(highlight, block.signal);
 
     function show({ code, language: name, sourceReference }: Code): void {
@@ -89,6 +94,19 @@ function writeFence(
     userEvent: 'input.type',
   });
   return true;
+}
+
+/** A press beside the code means the nearest place in it. */
+function focusNearest(text: HTMLTextAreaElement, event: MouseEvent): void {
+  const { target, button, clientX, clientY } = event;
+  if (button !== 0 || target instanceof HTMLInputElement || target === text) return;
+  event.preventDefault();
+  const { left, right, top, bottom } = text.getBoundingClientRect();
+  const x = Math.max(left + 1, Math.min(clientX, right - 1));
+  const y = Math.max(top + 1, Math.min(clientY, bottom - 1));
+  const place = text.ownerDocument.caretPositionFromPoint(x, y);
+  text.focus();
+  if (place?.offsetNode === text) text.setSelectionRange(place.offset, place.offset);
 }
 
 /** Shows the plain code at once and its colours when they are known. */

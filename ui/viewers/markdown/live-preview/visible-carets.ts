@@ -1,15 +1,19 @@
 import { EditorSelection, EditorState, type Line } from '@codemirror/state';
+import type { SourceRange } from '../contract/elements.ts';
 import { markdownProjectionField } from './projection.ts';
-
-const LINE_SYNTAX: ReadonlySet<unknown> = new Set(['blockquote', 'heading', 'list', 'task']);
+import { LINE_SYNTAX } from './widgets.ts';
 
 /** Where the text of a line begins for the eye: behind the markers that are hidden at its start. */
 export function getHiddenLineStart(state: EditorState, line: Line): number {
-  let start = line.from;
+  const markers: SourceRange[] = [];
   const { atomicRanges } = state.field(markdownProjectionField, false) ?? {};
   atomicRanges?.between(line.from, line.to, (from, to, { spec }) => {
-    if (from === start && LINE_SYNTAX.has(spec.syntax)) start = to;
+    if (LINE_SYNTAX.has(spec.syntax)) markers.push({ from, to });
   });
+  let start = line.from;
+  for (const { from, to } of markers.toSorted((one, other) => one.from - other.from)) {
+    if (from === start) start = to;
+  }
   return start;
 }
 
@@ -20,7 +24,7 @@ export const markdownVisibleCarets = EditorState.transactionFilter.of((transacti
   const ranges = newSelection.ranges.map((range) => {
     if (!range.empty) return range;
     const start = getHiddenLineStart(state, state.doc.lineAt(range.head));
-    return range.head < start ? EditorSelection.cursor(start) : range;
+    return range.head < start ? EditorSelection.cursor(start, 1, undefined, range.goalColumn) : range;
   });
   const isSame = ranges.every((range, index) => range === newSelection.ranges[index]);
   if (isSame) return transaction;

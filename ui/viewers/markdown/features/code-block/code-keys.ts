@@ -1,0 +1,43 @@
+import type { BlockField } from '../../blocks/block-field.ts';
+
+const DEFAULT_INDENTATION = '  ';
+
+/** What a field for code does with Enter and Tab. After Escape, Tab leaves as everywhere. */
+export function listenToCodeKeys(text: HTMLTextAreaElement, field: BlockField, signal: AbortSignal): void {
+  text.addEventListener(
+    'keydown',
+    (event) => {
+      const { key, shiftKey, altKey, ctrlKey, metaKey, isComposing } = event;
+      if (text.readOnly || isComposing || altKey || ctrlKey || metaKey) return;
+      if (key === 'Enter' && !shiftKey) startLine(text, field);
+      else if (key === 'Tab') indent(text, field, shiftKey);
+      else return;
+      event.preventDefault();
+    },
+    { signal },
+  );
+}
+
+/** As far in as the line above. */
+function startLine({ value, selectionStart, selectionEnd }: HTMLTextAreaElement, field: BlockField): void {
+  const line = value.slice(value.lastIndexOf('\n', selectionStart - 1) + 1, selectionStart);
+  field.replace(selectionStart, selectionEnd, `\n${/^[ \t]*/.exec(line)![0]}`);
+}
+
+function indent(text: HTMLTextAreaElement, field: BlockField, isBack: boolean): void {
+  const { value, selectionStart, selectionEnd } = text;
+  const unit = /^\t/m.test(value) ? '\t' : DEFAULT_INDENTATION;
+  const selected = value.slice(selectionStart, selectionEnd);
+  if (!isBack && !selected.includes('\n')) {
+    field.replace(selectionStart, selectionEnd, unit);
+    return;
+  }
+  const from = value.lastIndexOf('\n', selectionStart - 1) + 1;
+  const lines = value.slice(from, selectionEnd);
+  const moved = isBack ? lines.replace(/^(?:\t| {1,2})/gm, '') : lines.replace(/^(?=.)/gm, unit);
+  if (moved === lines) return;
+  field.replace(from, selectionEnd, moved);
+  const end = from + moved.length;
+  const firstMove = moved.indexOf('\n') - lines.indexOf('\n');
+  text.setSelectionRange(selected === '' ? end : Math.max(from, selectionStart + firstMove), end);
+}
