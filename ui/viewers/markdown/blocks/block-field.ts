@@ -21,35 +21,36 @@ export interface BlockField {
  * Connects a field in a block with the part of the document that it edits. Each letter is in the document at once, so
  * that saving, undo and other writers meet it like all text.
  *
- * @param write Puts the text into the document, or returns false when it can't.
+ * @param write Puts the text into the document, or returns false when it can't. The event is for the history.
  */
 export function connectBlockField(
   field: Field,
-  { view, signal, getPosition }: MountedBlock,
-  write: (text: string) => boolean,
+  { view, element, signal, getPosition }: MountedBlock,
+  write: (text: string, userEvent: string) => boolean,
 ): BlockField {
-  /** What the document held when the field last showed it. */
-  let shown = field.value;
-  /** What it has held since, while an input method kept the field to itself. */
-  let latest = shown;
+  /** What the field held when the document last got it. */
+  let given = field.value;
+  /** What the document holds; more than the field shows while an input method keeps it to itself. */
+  let latest = given;
   let isComposing = false;
+  /** However long somebody composes, undo takes all of it as one step. */
+  let composed = '';
   field.readOnly = view.state.readOnly;
 
-  function commit(): void {
+  function commit(userEvent: string): void {
+    const { value } = field;
     const text =
-      latest === shown
-        ? field.value
-        : (mergeTexts(shown, field.value, latest) ?? joinTexts(shown, field.value, latest));
-    if (text === latest) return;
-    const previous = latest;
-    shown = latest = text; // the document gives it back at once
-    if (!write(text)) shown = latest = previous;
+      latest === given ? value : (mergeTexts(given, value, latest) ?? joinTexts(given, value, latest));
+    const before = { given, latest };
+    given = value;
+    latest = text; // the document gives it back at once
+    if (text !== before.latest && !write(text, userEvent)) ({ given, latest } = before);
     showText();
   }
 
   function showText(): void {
     if (isComposing) return;
-    shown = latest;
+    given = latest;
     const change = findTextChange(field.value, latest);
     if (change) field.setRangeText(change.insert, change.from, change.to, 'preserve');
   }
@@ -68,13 +69,29 @@ export function connectBlockField(
     listener: (event: HTMLElementEventMap[Name]) => void,
   ) => (field as HTMLElement).addEventListener(name, listener, { signal });
 
-  listen('input', commit);
-  listen('compositionstart', () => void (isComposing = true));
+  listen('input', (event) => {
+    commit(isComposing ? composed : nameInput((event as InputEvent).inputType));
+    if (isComposing) composed = 'input.type.compose';
+  });
+  listen('compositionstart', () => {
+    isComposing = true;
+    composed = 'input.type.compose.start';
+  });
   listen('compositionend', () => {
     isComposing = false;
-    commit();
+    commit(composed);
     showText();
   });
+  // Arrows lead into a block; Tab passes it, but goes through its fields once one of them has the focus.
+  field.tabIndex = -1;
+  element.addEventListener('focusin', () => void (field.tabIndex = 0), { signal });
+  element.addEventListener(
+    'focusout',
+    ({ relatedTarget }) => {
+      if (!element.contains(relatedTarget as Node | null)) field.tabIndex = -1;
+    },
+    { signal },
+  );
   // Where the text's own caret was, letters would land after this block has gone.
   listen('focus', () => {
     const position = getPosition();
@@ -83,6 +100,7 @@ export function connectBlockField(
     }
   });
   listen('beforeinput', (event) => {
+    if (view.state.readOnly) event.preventDefault(); // it may have become so since
     if (event.inputType !== 'historyUndo' && event.inputType !== 'historyRedo') return;
     event.preventDefault();
     moveHistory(event.inputType === 'historyUndo' ? undo : redo);
@@ -104,9 +122,15 @@ export function connectBlockField(
     },
     replace(from, to, text) {
       field.setRangeText(text, from, to, 'end');
-      commit();
+      commit('input');
     },
   };
+}
+
+/** As the editor names what happens in its own text: letters that are typed in a row are one step for undo. */
+function nameInput(inputType: string): string {
+  if (inputType === 'insertText') return 'input.type';
+  return inputType.startsWith('delete') ? 'delete.backward' : 'input';
 }
 
 function isHistoryKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {

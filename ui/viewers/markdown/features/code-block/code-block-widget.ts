@@ -9,7 +9,7 @@ import { getMarkdownLocalization } from '../../contract/localization.ts';
 import type { MarkdownBlockAtomPlan } from '../../contract/plans.ts';
 import './code-block.css';
 import { changeCode, changeLanguage, readCodeFence, type CodeFence } from './code-fence.ts';
-import { listenToCodeKeys } from './code-keys.ts';
+import { listenToCodeKeys, listenToLanguageKeys } from './code-keys.ts';
 import { formatMarkdownCodeSourceReference } from './fence-info.ts';
 import { highlightMarkdownCode } from './highlight-code.ts';
 
@@ -41,11 +41,12 @@ const codeBlock: BlockKind<Code> = {
       signal: block.signal,
     });
 
-    const codeField = connectBlockField(text, block, (next) =>
-      writeFence(block, (fence) => changeCode(fence, next, block.view.state.doc)),
+    listenToLanguageKeys(language, text, block.signal);
+    const codeField = connectBlockField(text, block, (next, userEvent) =>
+      writeFence(block, userEvent, (fence) => changeCode(fence, next, block.view.state.doc)),
     );
-    const languageField = connectBlockField(language, block, (next) =>
-      writeFence(block, (fence) => [changeLanguage(fence, next, block.view.state.doc)]),
+    const languageField = connectBlockField(language, block, (next, userEvent) =>
+      writeFence(block, userEvent, (fence) => [changeLanguage(fence, next, block.view.state.doc)]),
     );
     listenToCodeKeys(text, codeField, block.signal);
     block.element.addEventListener('mousedown', (event) => focusNearest(text, event), {
@@ -79,6 +80,7 @@ export function createCodeBlockWidget({
 /** The fence is read anew at every change: others may have moved or rewritten it. */
 function writeFence(
   { view, getPosition }: MountedBlock,
+  userEvent: string,
   change: (fence: CodeFence) => readonly ChangeSpec[],
 ): boolean {
   const position = getPosition();
@@ -91,7 +93,7 @@ function writeFence(
   view.dispatch({
     changes: change(readCodeFence(node, view.state.doc)),
     annotations: embeddedEdit.of(true),
-    userEvent: 'input.type',
+    userEvent,
   });
   return true;
 }

@@ -10,9 +10,27 @@ export function listenToCodeKeys(text: HTMLTextAreaElement, field: BlockField, s
       const { key, shiftKey, altKey, ctrlKey, metaKey, isComposing } = event;
       if (text.readOnly || isComposing || altKey || ctrlKey || metaKey) return;
       if (key === 'Enter' && !shiftKey) startLine(text, field);
-      else if (key === 'Tab') indent(text, field, shiftKey);
-      else return;
+      else if (key !== 'Tab' || !indent(text, field, shiftKey)) return;
       event.preventDefault();
+    },
+    { signal },
+  );
+}
+
+/** From the language into the code. */
+export function listenToLanguageKeys(
+  language: HTMLInputElement,
+  text: HTMLTextAreaElement,
+  signal: AbortSignal,
+): void {
+  language.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.isComposing || (event.key !== 'Enter' && event.key !== 'ArrowDown')) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      text.focus();
+      text.setSelectionRange(0, 0);
     },
     { signal },
   );
@@ -24,20 +42,22 @@ function startLine({ value, selectionStart, selectionEnd }: HTMLTextAreaElement,
   field.replace(selectionStart, selectionEnd, `\n${/^[ \t]*/.exec(line)![0]}`);
 }
 
-function indent(text: HTMLTextAreaElement, field: BlockField, isBack: boolean): void {
+/** False when the code can't go further back. */
+function indent(text: HTMLTextAreaElement, field: BlockField, isBack: boolean): boolean {
   const { value, selectionStart, selectionEnd } = text;
   const unit = /^\t/m.test(value) ? '\t' : DEFAULT_INDENTATION;
   const selected = value.slice(selectionStart, selectionEnd);
   if (!isBack && !selected.includes('\n')) {
     field.replace(selectionStart, selectionEnd, unit);
-    return;
+    return true;
   }
   const from = value.lastIndexOf('\n', selectionStart - 1) + 1;
   const lines = value.slice(from, selectionEnd);
   const moved = isBack ? lines.replace(/^(?:\t| {1,2})/gm, '') : lines.replace(/^(?=.)/gm, unit);
-  if (moved === lines) return;
+  if (moved === lines) return !isBack;
   field.replace(from, selectionEnd, moved);
   const end = from + moved.length;
   const firstMove = moved.indexOf('\n') - lines.indexOf('\n');
   text.setSelectionRange(selected === '' ? end : Math.max(from, selectionStart + firstMove), end);
+  return true;
 }

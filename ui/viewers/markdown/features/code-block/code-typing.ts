@@ -1,5 +1,12 @@
 import { syntaxTree } from '@codemirror/language';
-import { EditorState, Prec, type ChangeSpec, type Extension, type Line, type Text } from '@codemirror/state';
+import {
+  EditorState,
+  Prec,
+  type Extension,
+  type Line,
+  type Text,
+  type TransactionSpec,
+} from '@codemirror/state';
 import { keymap, type Command } from '@codemirror/view';
 import type { SyntaxNode } from '@lezer/common';
 
@@ -14,11 +21,11 @@ const typedFences = EditorState.transactionFilter.of((transaction) => {
   const isTyped = transaction.isUserEvent('input.type') || transaction.isUserEvent('delete.backward');
   const { main } = transaction.newSelection;
   if (!transaction.docChanged || !isTyped || !main.empty) return transaction;
-  const changes = completeFence(transaction.startState, transaction.newDoc, main.head);
-  return changes ? [transaction, { changes, sequential: true }] : transaction;
+  const completion = completeFence(transaction.startState, transaction.newDoc, main.head);
+  return completion ? [transaction, { ...completion, sequential: true }] : transaction;
 });
 
-function completeFence(before: EditorState, doc: Text, caret: number): ChangeSpec | null {
+function completeFence(before: EditorState, doc: Text, caret: number): TransactionSpec | null {
   const line = doc.lineAt(caret);
   const oldLine = before.doc.lineAt(before.selection.main.head);
   const isFence = FENCE.test(line.text);
@@ -28,12 +35,17 @@ function completeFence(before: EditorState, doc: Text, caret: number): ChangeSpe
   const code = readCodeAround(before, oldLine);
   if (!code) {
     const isBeforeText = next !== null && next.text.trim() !== '';
-    return isFence && !isBeforeText ? { from: line.to, insert: `\n${closeFence(line.text)}` } : null;
+    if (!isFence || isBeforeText) return null;
+    return { changes: { from: line.to, insert: `\n${closeFence(line.text)}` } };
   }
   if (!next || code.closingLine !== next.number) return null;
-  if (code.openingLine < line.number) return isFence ? { from: line.to, to: next.to } : null;
-  if (isFence) return { from: next.from, to: next.to, insert: closeFence(line.text) };
-  return oldLine.text.startsWith(line.text) ? { from: line.to, to: next.to } : null;
+  if (code.openingLine < line.number) {
+    // It stands where it belongs, however far in the last line of code was.
+    const changes = { from: line.from, to: next.from };
+    return isFence ? { changes, selection: { anchor: line.from + next.length } } : null;
+  }
+  if (isFence) return { changes: { from: next.from, to: next.to, insert: closeFence(line.text) } };
+  return oldLine.text.startsWith(line.text) ? { changes: { from: line.to, to: next.to } } : null;
 }
 
 /** A new line of code stands in the same list or quote, and as far in as the line above. */

@@ -1,0 +1,272 @@
+import { undo } from '@codemirror/commands';
+import { EditorView } from '@codemirror/view';
+import { expect, test, vi } from 'vitest';
+import { cdp, userEvent } from 'vitest/browser';
+import { DocumentModelOwner } from '../../../documents/editing/document-model-owner.ts';
+import { TextViewDocumentModel } from '../../../documents/editing/text-view-document-model.ts';
+import { EditedTextProvider } from '../../../documents/open-document-context.tsx';
+import type { EditedText } from '../../../documents/open-document.ts';
+import { render } from '../../../fixtures/render.tsx';
+import '../../../kit/styles/index.css';
+import { MarkdownEditor } from './markdown-editor.tsx';
+
+/** The editor of an open document. A ‸ in the text is the caret. */
+async function open(marked: string, width = 900) {
+  const [before = '', after = ''] = marked.split('‸');
+  const text = { models: new DocumentModelOwner() } as EditedText;
+  const draw = (livePreview: boolean) => (
+    <div style={{ display: 'flex', width, height: 700 }}>
+      <EditedTextProvider value={text}>
+        <MarkdownEditor content={before + after} readOnly={false} livePreview={livePreview} />
+      </EditedTextProvider>
+    </div>
+  );
+  const redraw = render(draw(true));
+  const view = EditorView.findFromDOM(document.querySelector('.cm-editor')!)!;
+  view.focus();
+  view.dispatch({ selection: { anchor: before.length } });
+  await frame();
+  return {
+    view,
+    model: text.models.getOrCreate('text-view-code', () => new TextViewDocumentModel('')),
+    showSource: (isSource: boolean) => redraw(draw(!isSource)),
+    /** The text with its caret. */
+    get text() {
+      const { doc, selection } = view.state;
+      return `${doc.sliceString(0, selection.main.head)}‸${doc.sliceString(selection.main.head)}`;
+    },
+  };
+}
+
+const frame = () => new Promise(requestAnimationFrame);
+
+/** Types a text, with Enter for each line break. */
+const type = (text: string) => userEvent.keyboard(text.replace(/[{[]/g, '$&$&').replaceAll('\n', '{Enter}'));
+
+/** Writes like an input method: what it shows while it searches, then the word. */
+async function compose(word: string, ...steps: readonly string[]): Promise<void> {
+  const devTools = cdp() as unknown as { send(method: string, details: object): Promise<void> };
+  for (const text of steps) {
+    const key = { key: 'Process', code: 'KeyK', windowsVirtualKeyCode: 229 };
+    await devTools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+    const selection = { selectionStart: text.length, selectionEnd: text.length };
+    await devTools.send('Input.imeSetComposition', { text, ...selection });
+    await devTools.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+  }
+  if (word !== '') await devTools.send('Input.insertText', { text: word });
+}
+
+const codeField = () => document.querySelector<HTMLTextAreaElement>('textarea')!;
+
+test.each([
+  ['```js\nlet x = [1];\n  y\n```\nnext', '```js\nlet x = [1];\n  y\n```\nnext'],
+  ['## Head\ntext', '## Head\ntext'],
+  ['- one\ntwo\n\nthree', '- one\n- two\nthree'],
+  ['- [ ] one\ntwo', '- [ ] one\n- [ ] two'],
+  ['> said\nmore', '> said\n> more'],
+  ['**b** `c` [l](a b) \\*', '**b** `c` [l](a b) \\*'],
+])('the text holds what is typed, at every place: %j', async (keys, written) => {
+  for (const [before, after] of [
+    ['', '\n\n# Below\n\n```\ncode\n```'],
+    ['# Above\n\n', '\n\n```\ncode\n```\n\nBelow'],
+    ['```\ncode\n```\n\n', ''],
+  ] as const) {
+    const editor = await open(`${before}‸${after}`);
+    await type(keys);
+    expect(editor.text).toBe(`${before}${written}‸${after}`);
+  }
+});
+
+const NOTE = `# **A** b
+
+c *d* \`e\` [f](a)
+> g
+> - h
+
+- i
+  j
+  1. k
+- [x] l
+
+\`\`\`js
+m
+n
+\`\`\`
+## O
+
+---
+p **q**`;
+
+test.each([
+  ['ArrowRight', 0],
+  ['ArrowLeft', NOTE.length],
+  ['ArrowDown', 0],
+  ['ArrowUp', NOTE.length],
+])('a letter appears at the caret, wherever %s leads, and one undo takes it back', async (key, start) => {
+  const { view } = await open(`${NOTE.slice(0, start)}‸${NOTE.slice(start)}`);
+  const stops = new Set<string>();
+  const getCaret = () => view.coordsAtPos(view.state.selection.main.head, 1)!;
+  for (;;) {
+    const isInCode = document.activeElement === codeField();
+    const place = isInCode ? `code ${codeField().selectionStart}` : String(view.state.selection.main.head);
+    if (stops.has(place)) break;
+    stops.add(place);
+    const { top } = getCaret();
+    await type('z');
+    const text = view.state.doc.toString();
+    expect(text.replace('z', '').replace(/\n+/g, '\n'), place).toBe(NOTE.replace(/\n+/g, '\n'));
+    if (!isInCode) {
+      expect(view.state.selection.main.head, place).toBe(text.indexOf('z') + 1);
+      expect(Math.abs(getCaret().top - top), place).toBeLessThan(40);
+    }
+    undo(view);
+    expect(view.state.doc.toString(), place).toBe(NOTE);
+    await userEvent.keyboard(`{${key}}`);
+  }
+  expect(stops.size).toBeGreaterThan(key === 'ArrowRight' || key === 'ArrowLeft' ? 45 : 12);
+});
+
+test.each([
+  ['# Title‸', '# Title漢字‸'],
+  ['# ‸Title', '# 漢字‸Title'],
+  ['- item‸\n- next', '- item漢字‸\n- next'],
+  ['- [ ] ‸task', '- [ ] 漢字‸task'],
+  ['a **bo‸ld** b', 'a **bo漢字‸ld** b'],
+  ['a **bold**‸ b', 'a **bold**漢字‸ b'],
+  ['[li‸nk](a.md)', '[li漢字‸nk](a.md)'],
+  ['‸```\ncode\n```', '漢字‸\n```\ncode\n```'],
+  ['```\ncode\n```‸', '```\ncode\n```\n漢字‸'],
+  ['```\ncode\n```\n‸\nbelow', '```\ncode\n```\n漢字‸\nbelow'],
+])(
+  'an input method writes a word in %j without a break, and one undo takes it back',
+  async (before, after) => {
+    const editor = await open(before);
+    const starts = vi.fn();
+    editor.view.contentDOM.addEventListener('compositionstart', starts);
+    await compose('漢字', 'k', 'か', 'かn', 'かんじ');
+    expect(editor.text).toBe(after);
+    expect(starts).toHaveBeenCalledOnce();
+    undo(editor.view);
+    expect(editor.view.state.doc.toString()).toBe(before.replace('‸', ''));
+  },
+);
+
+test('a code block keeps focus, caret and composition while others write around and in it', async () => {
+  const { view, model } = await open('‸Above\n\n```js\none\ntwo\n```\n\nBelow');
+  const field = codeField();
+  field.focus();
+  field.setSelectionRange(3, 3);
+  await type(' 1');
+  await compose('', 'か');
+  model.replaceContent('New\nAbove\n\n```js\none 1か\ntwo!\n```\n\nBelow, too');
+  await compose('漢', 'かn');
+  expect(document.activeElement).toBe(field);
+  expect(codeField()).toBe(field);
+  expect(view.state.doc.toString()).toBe('New\nAbove\n\n```js\none 1漢\ntwo!\n```\n\nBelow, too');
+  expect(field.value.slice(0, field.selectionStart)).toBe('one 1漢');
+});
+
+test('code is written in its block: indentation, undo, and the ways out', async () => {
+  const { view } = await open('Above‸\n\n```js\nif (a) {\n```\n\nBelow');
+  const code = () => view.state.doc.toString().slice(13, -11);
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{End}{Enter}{Tab}b;{Enter}c;{Shift>}{Tab}{/Shift}');
+  expect(code()).toBe('if (a) {\n  b;\nc;');
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect([code(), codeField().value]).toEqual(['if (a) {\n  b;\n  c;', 'if (a) {\n  b;\n  c;']);
+  await userEvent.keyboard('{ArrowDown}'); // out of the last line
+  await type('z');
+  expect(view.state.doc.toString()).toMatch(/```\nz\nBelow$/);
+  await userEvent.keyboard('{Control>}z{/Control}{ArrowUp}{Escape}{Tab}');
+  expect(view.dom.contains(document.activeElement)).toBe(false);
+});
+
+test.each([
+  ['a\n```\nb\n```\n‸c', 'Backspace', 'a\n‸\nc'],
+  ['a‸\n```\nb\n```\nc', 'Delete', 'a\n‸\nc'],
+  ['```\na\n```\n\n‸\n\nb', 'Backspace', '```\na\n```\n‸\n\nb'],
+])('beside a block, %j and %s select it before they delete it', async (before, key, after) => {
+  const editor = await open(before);
+  await userEvent.keyboard(`{${key}}`);
+  const { empty } = editor.view.state.selection.main;
+  if (!empty) {
+    expect(editor.view.state.doc.toString()).toBe(before.replace('‸', ''));
+    expect(document.querySelector('.is-doc-selected')).not.toBeNull();
+    await userEvent.keyboard(`{${key}}`);
+  }
+  expect(editor.text).toBe(after);
+});
+
+test('the source and back: caret, place, history and the marks around the caret stay', async () => {
+  const editor = await open(`${'Line\n\n'.repeat(200)}some **bo‸ld** text`);
+  await type('ld, bo');
+  const { view, showSource, text } = editor;
+  view.dispatch({ effects: EditorView.scrollIntoView(view.state.selection.main.head, { y: 'center' }) });
+  await frame();
+  const isInView = () => {
+    const { top } = view.coordsAtPos(view.state.selection.main.head)!;
+    return top > 0 && top < 700;
+  };
+  for (const isSource of [true, false]) {
+    showSource(isSource);
+    await frame();
+    expect([editor.text, isInView(), view.hasFocus]).toEqual([text, true, true]);
+  }
+  expect(document.querySelectorAll('.cm-md-source-syntax')).toHaveLength(2);
+  undo(view);
+  expect(view.state.doc.toString()).toMatch(/some \*\*bold\*\* text$/);
+});
+
+test.each(['## ', '###### ', '- ', '12. ', '- [ ] ', '> ', '> - '])(
+  'what is typed behind %j stays where it is when the caret leaves',
+  async (markers) => {
+    const { view } = await open('Above\n\n‸\n\nBelow');
+    await type(`${markers}text`);
+    const start = view.state.selection.main.head - 4;
+    const place = () => {
+      const { left, top } = view.coordsAtPos(start, 1)!;
+      return [left, top].map(Math.round);
+    };
+    const typed = place();
+    view.dispatch({ selection: { anchor: 0 } });
+    await frame();
+    expect(place()).toEqual(typed);
+  },
+);
+
+test('a press means the text that is nearest', async () => {
+  const { view } = await open('‸- **one**\n- [ ] two [three](a.md)\n\n```\ncode\n```', 400);
+  const press = async (position: number, x: number) => {
+    const { left, top, bottom } = view.coordsAtPos(position, -1)!;
+    await userEvent.click(document.body, { position: { x: left + x, y: (top + bottom) / 2 } });
+    return view.state.selection.main.head;
+  };
+  expect(await press(9, 40)).toBe(9); // behind the line: behind the stars, too
+  expect(await press(2, -15)).toBe(2); // on the sign of the item
+  expect(await press(33, 150)).toBe(33);
+  await userEvent.click(document.body, { position: { x: 300, y: 650 } }); // below everything
+  await type('more');
+  expect(view.state.doc.toString()).toMatch(/```\nmore$/);
+});
+
+test('lines break between words alone, and run as their text does', async () => {
+  const { view } = await open('‸Some text with a [link](a.md) and **bold** words.\n\n- [x] שלום');
+  const lines = new Set<string>();
+  const pane = view.dom.parentElement!.parentElement!;
+  for (let width = 400; width > 200; width -= 4) {
+    pane.style.width = `${width}px`;
+    const range = document.createRange();
+    const texts = document.createTreeWalker(view.contentDOM.firstElementChild!, NodeFilter.SHOW_TEXT);
+    for (let last = 0, node = texts.nextNode(); node; node = texts.nextNode()) {
+      for (const [index, letter] of [...node.textContent!].entries()) {
+        range.setStart(node, index);
+        range.setEnd(node, index + 1);
+        const { bottom } = range.getBoundingClientRect();
+        if (bottom > last + 12) lines.add(letter);
+        last = bottom;
+      }
+    }
+  }
+  expect([...lines]).not.toContain(' ');
+  const item = view.contentDOM.lastElementChild!;
+  expect(getComputedStyle(item).direction).toBe('rtl');
+});
