@@ -70,7 +70,7 @@ export function connectBlockField(
   ) => (field as HTMLElement).addEventListener(name, listener, { signal });
 
   listen('input', (event) => {
-    commit(isComposing ? composed : nameInput((event as InputEvent).inputType));
+    commit(isComposing ? composed : nameInput(event.inputType));
     if (isComposing) composed = 'input.type.compose';
   });
   listen('compositionstart', () => {

@@ -257,7 +257,7 @@ test('lines break between words alone, and run as their text does', async () => 
     const range = document.createRange();
     const texts = document.createTreeWalker(view.contentDOM.firstElementChild!, NodeFilter.SHOW_TEXT);
     for (let last = 0, node = texts.nextNode(); node; node = texts.nextNode()) {
-      for (const [index, letter] of [...node.textContent!].entries()) {
+      for (const [index, letter] of node.textContent!.split('').entries()) {
         range.setStart(node, index);
         range.setEnd(node, index + 1);
         const { bottom } = range.getBoundingClientRect();
