@@ -83,6 +83,10 @@ export class OpenDocument implements DocumentInputOwner {
     return session !== null && (session.hasUnpersistedChanges() || session.getState().hasReplacedText);
   }
 
+  get wasEdited(): boolean {
+    return this.session?.wasEdited ?? false;
+  }
+
   /** Nobody shows it, and opening it again would bring all of it back. */
   get canBeLetGo(): boolean {
     return !this.input.isShown && this.isFree && (this.session?.isSettled ?? true);

@@ -159,6 +159,10 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     return this.#hasUnstoredEdits || this.#write !== null;
   }
 
+  get wasEdited(): boolean {
+    return this.#edits > 0;
+  }
+
   /** Nobody shows it, storage holds all there is, and nobody is about to write an older text over it. */
   get isSettled(): boolean {
     const isStored = !this.hasUnpersistedChanges() && this.#replaced.length === 0;
