@@ -26,7 +26,8 @@ function plugIn(files: Record<string, string>) {
       touch(() => (path in drive.files ? { id: path, name: path, path, type: 'text' } : null)),
     readFile: (path) =>
       touch((): FileContent => {
-        const content = drive.files[path]!;
+        const content = drive.files[path];
+        if (content === undefined) throw new Error('There is no such file.');
         return { path, name: path, type: 'text', content, version: content };
       }),
     documentPersistence: {
