@@ -2,7 +2,7 @@ import type { DataPort } from '../core/data-port.ts';
 import type { DocumentStorageIdentity } from '../core/document-persistence.ts';
 import type { WorkspaceContentChange } from '../core/workspace-content-change.ts';
 import { DocumentEditingSession } from './editing/document-editing-session.ts';
-import { DocumentModelOwner } from './editing/document-model-owner.ts';
+import { DocumentModelOwner, type DocumentRemains } from './editing/document-model-owner.ts';
 import type { DocumentSessionDrainReason } from './editing/document-session-types.ts';
 import { tellOfSavedDocument } from './editing/saved-documents.ts';
 import { documentOperationQueue } from './editing/resource-operation-queue.ts';
@@ -16,6 +16,15 @@ export interface EditedText {
   /** What its editors find again when they come back. */
   readonly models: DocumentModelOwner;
 }
+
+/** What comes back with a document that was let go. Its histories fit this version only. */
+export interface LeftDocument extends DocumentRemains {
+  readonly version: string | null;
+}
+
+/** The text is there as it was read, and once more as its editor has it. */
+const BYTES_PER_CHARACTER = 3;
+const BYTES_OF_ANY_DOCUMENT = 50_000;
 
 let lastKey = 0;
 
@@ -32,6 +41,7 @@ export class OpenDocument implements DocumentInputOwner {
   readonly dependencies = new DocumentDependencyIndex();
   readonly #port: DataPort;
   readonly #onLeftSight: () => void;
+  readonly #left: LeftDocument | null;
   #path: string;
   #text: EditedText | null = null;
 
@@ -40,11 +50,13 @@ export class OpenDocument implements DocumentInputOwner {
     port: DataPort,
     storageIdentity: DocumentStorageIdentity,
     path: string,
+    left: LeftDocument | null,
     onLeftSight: () => void,
   ) {
     this.storageIdentity = storageIdentity;
     this.#port = port;
     this.#path = path;
+    this.#left = left;
     this.#onLeftSight = onLeftSight;
     this.input = new DocumentInputRuntime(port, this);
   }
@@ -69,6 +81,22 @@ export class OpenDocument implements DocumentInputOwner {
   get holdsUnsavedText(): boolean {
     const { session } = this;
     return session !== null && (session.hasUnpersistedChanges() || session.getState().hasReplacedText);
+  }
+
+  get wasEdited(): boolean {
+    return this.session?.wasEdited ?? false;
+  }
+
+  /** Nobody shows it, and opening it again would bring all of it back. */
+  get canBeLetGo(): boolean {
+    return !this.input.isShown && this.isFree && (this.session?.isSettled ?? true);
+  }
+
+  /** About as much memory as it takes. */
+  get heldBytes(): number {
+    const read = this.input.getSnapshot().content;
+    const { length } = read?.content ?? read?.readOnlyText?.text ?? '';
+    return BYTES_OF_ANY_DOCUMENT + BYTES_PER_CHARACTER * length + (this.#text?.models.historyBytes ?? 0);
   }
 
   /** Null for what holds no text or can't be saved, and while the document is being moved or closed. */
@@ -96,7 +124,23 @@ export class OpenDocument implements DocumentInputOwner {
       },
     });
     session.subscribe(this.input.noteSavedText);
-    return { session, models: new DocumentModelOwner((model) => session.releaseSource(model)) };
+    const left = this.#left;
+    const models = new DocumentModelOwner({
+      ...left,
+      beforeRetiring: (model) => session.releaseSource(model),
+      fits(content) {
+        const stored = session.getPersistedBaseline();
+        return stored.version === left?.version && stored.content === content;
+      },
+    });
+    return { session, models };
+  }
+
+  /** Null where there is nothing to keep. */
+  readRemains(): LeftDocument | null {
+    if (!this.#text) return this.#left;
+    const { session, models } = this.#text;
+    return { ...models.readRemains(), version: session.getPersistedBaseline().version };
   }
 
   /** Completes when everything is stored that is typed by then. */

@@ -5,13 +5,19 @@ import type { WorkspaceContentChange } from '../core/workspace-content-change.ts
 import { canonicalizeDocumentResourcePath, canonicalizeFolder } from './document-path.ts';
 import { getEditorStorageIdentity } from './inputs/editor-storage-identity.ts';
 import { invalidateFileResources } from './inputs/file-resource-pool.ts';
-import { OpenDocument } from './open-document.ts';
+import { OpenDocument, type LeftDocument } from './open-document.ts';
 
-/** So many documents that nobody shows any more are still there at once when the user comes back. */
-const MAX_DOCUMENTS_OUT_OF_SIGHT = 20;
+/** Some 20 short documents are still there at once when the user comes back. */
+const MAX_BYTES_OUT_OF_SIGHT = 1_000_000;
+const MAX_LEFT_DOCUMENTS = 200;
+/** Unsaved text may be saved by then. */
+const LOOK_AGAIN_MS = 10_000;
 
 /** All of the window. Those that were shown last come last. */
 const documents = new Set<OpenDocument>();
+/** Of those that were let go to save memory, by their place; the latest come last. */
+const leftDocuments = new Map<string, LeftDocument>();
+let lookAgain: ReturnType<typeof setTimeout> | undefined;
 
 /** Null while the document is being moved or closed. */
 export function openDocument(port: DataPort, resource: string): OpenDocument | null {
@@ -19,8 +25,12 @@ export function openDocument(port: DataPort, resource: string): OpenDocument | n
   const path = canonicalizeDocumentResourcePath(resource);
   const known = getOpenDocuments(storageIdentity).find((document) => document.path === path);
   if (known) return known;
-  const document: OpenDocument = new OpenDocument(port, storageIdentity, path, () => leaveSight(document));
+  const place = placeOf({ storageIdentity, path });
+  const left = leftDocuments.get(place) ?? null;
+  const onLeftSight = (): void => leaveSight(document);
+  const document: OpenDocument = new OpenDocument(port, storageIdentity, path, left, onLeftSight);
   if (!document.isFree) return null;
+  leftDocuments.delete(place);
   documents.add(document);
   return document;
 }
@@ -71,13 +81,33 @@ export function endOpenDocuments(ending: readonly OpenDocument[]): void {
 function leaveSight(left: OpenDocument): void {
   if (!documents.delete(left)) return; // it has ended before its view has left
   documents.add(left);
-  const outOfSight = [...documents].filter(({ input }) => !input.isShown);
-  const gone = outOfSight.filter(({ input }) => input.getSnapshot().isGone);
-  const long = outOfSight.filter(({ input }) => input.getSnapshot().content?.readOnlyText?.reason === 'size');
-  const old = [
-    ...outOfSight.slice(0, -MAX_DOCUMENTS_OUT_OF_SIGHT),
-    ...long.slice(0, -1), // each may take as much as all others together
-    ...gone,
-  ];
-  endOpenDocuments(old.filter(({ isFree, session }) => isFree && (session?.isUntouched ?? true)));
+  letGoOfOldDocuments();
+}
+
+function letGoOfOldDocuments(): void {
+  clearTimeout(lookAgain);
+  const outOfSight = [...documents].filter(({ input }) => !input.isShown).toReversed();
+  let freeBytes = MAX_BYTES_OUT_OF_SIGHT;
+  let isWaiting = false;
+  for (const [index, document] of outOfSight.entries()) {
+    const bytes = index === 0 ? 0 : document.heldBytes; // the last one stays, however long it is
+    const isWanted = bytes <= freeBytes && !document.input.getSnapshot().isGone;
+    if (isWanted) freeBytes -= bytes;
+    else if (document.canBeLetGo) letGo(document);
+    else isWaiting = true;
+  }
+  if (isWaiting) lookAgain = setTimeout(letGoOfOldDocuments, LOOK_AGAIN_MS);
+}
+
+function letGo(document: OpenDocument): void {
+  const remains = document.readRemains();
+  endOpenDocuments([document]);
+  if (!remains) return;
+  leftDocuments.set(placeOf(document), remains);
+  const [oldest] = leftDocuments.keys();
+  if (leftDocuments.size > MAX_LEFT_DOCUMENTS) leftDocuments.delete(oldest!);
+}
+
+function placeOf({ storageIdentity, path }: Pick<OpenDocument, 'storageIdentity' | 'path'>): string {
+  return JSON.stringify([storageIdentity, path]);
 }

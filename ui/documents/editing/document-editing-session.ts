@@ -159,10 +159,14 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     return this.#hasUnstoredEdits || this.#write !== null;
   }
 
-  /** Nobody shows it, and nobody has changed it; where the file is gone, nothing is left that could still be saved. */
-  get isUntouched(): boolean {
-    const hasNews = this.#unavailable === null ? this.#edits > 0 : this.hasUnpersistedChanges();
-    return !hasNews && this.#replaced.length === 0 && this.#views.size === 0 && this.#operations === 0;
+  get wasEdited(): boolean {
+    return this.#edits > 0;
+  }
+
+  /** Nobody shows it, storage holds all there is, and nobody is about to write an older text over it. */
+  get isSettled(): boolean {
+    const isStored = !this.hasUnpersistedChanges() && this.#replaced.length === 0;
+    return isStored && this.#recentSaves.areOver && this.#views.size === 0 && this.#operations === 0;
   }
 
   // Editors

@@ -2,7 +2,26 @@ import type { EditorSourceSnapshotPort } from './editor-source.ts';
 
 /** A document in the form that one kind of editor works on. It outlives the editors that show it. */
 export interface RetainedDocumentModel extends EditorSourceSnapshotPort {
+  /** About as much as its history holds. */
+  readonly historyBytes?: number;
+  /** Its history, for another model of the same text; null when there is none. */
+  storeHistory?(): string | null;
+  restoreHistory?(stored: string): void;
   dispose?(): void;
+}
+
+/** With it, a document that was closed to save memory comes back as it was. */
+export interface DocumentRemains {
+  /** By the kind of their models. */
+  readonly histories: ReadonlyMap<string, string>;
+  readonly viewStates: ReadonlyMap<string, unknown>;
+}
+
+interface DocumentModelOwnerOptions extends Partial<DocumentRemains> {
+  /** Can still read the model. */
+  readonly beforeRetiring?: (model: RetainedDocumentModel) => void;
+  /** Whether the histories belong to this text. */
+  readonly fits?: (content: string) => boolean;
 }
 
 /**
@@ -10,23 +29,30 @@ export interface RetainedDocumentModel extends EditorSourceSnapshotPort {
  * things such as the scroll position.
  */
 export class DocumentModelOwner {
-  readonly #beforeRetiring: (model: RetainedDocumentModel) => void;
+  readonly #options: DocumentModelOwnerOptions;
   readonly #models = new Map<string, RetainedDocumentModel>();
-  readonly #viewStates = new Map<string, unknown>();
+  readonly #viewStates: Map<string, unknown>;
   #disposed = false;
 
-  /** `beforeRetiring` can still read the model. */
-  constructor(beforeRetiring: (model: RetainedDocumentModel) => void = () => {}) {
-    this.#beforeRetiring = beforeRetiring;
+  constructor(options: DocumentModelOwnerOptions = {}) {
+    this.#options = options;
+    this.#viewStates = new Map(options.viewStates);
+  }
+
+  get historyBytes(): number {
+    return [...this.#models.values()].reduce((sum, { historyBytes = 0 }) => sum + historyBytes, 0);
   }
 
   getOrCreate<Model extends RetainedDocumentModel>(kind: string, create: () => Model): Model {
     if (this.#disposed) throw new Error('The document has been retired.');
     const known = this.#models.get(kind);
     if (known) return known as Model;
-    const model = create();
+    const model: RetainedDocumentModel = create();
+    const { histories, fits } = this.#options;
+    const history = histories?.get(kind);
+    if (history !== undefined && fits?.(model.readSnapshot().content)) model.restoreHistory?.(history);
     this.#models.set(kind, model);
-    return model;
+    return model as Model;
   }
 
   /** Ends all other models: their histories do not fit what an editor of this one will do to the document. */
@@ -42,15 +68,23 @@ export class DocumentModelOwner {
     if (!this.#disposed) this.#viewStates.set(role, value);
   }
 
+  readRemains(): DocumentRemains {
+    const histories = new Map<string, string>();
+    for (const [kind, model] of this.#models) {
+      const history = model.storeHistory?.() ?? null;
+      if (history !== null) histories.set(kind, history);
+    }
+    return { histories, viewStates: this.#viewStates };
+  }
+
   dispose(): void {
     this.#disposed = true;
     for (const [kind, model] of this.#models) this.#retire(kind, model);
-    this.#viewStates.clear();
   }
 
   #retire(kind: string, model: RetainedDocumentModel): void {
     this.#models.delete(kind);
-    this.#beforeRetiring(model);
+    this.#options.beforeRetiring?.(model);
     model.dispose?.();
   }
 }

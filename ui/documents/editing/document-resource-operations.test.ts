@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { FileContent } from '../../core/data-node.ts';
 import { openText } from '../../fixtures/open-text.ts';
 import type { EditedText } from '../open-document.ts';
@@ -26,7 +26,8 @@ function plugIn(files: Record<string, string>) {
       touch(() => (path in drive.files ? { id: path, name: path, path, type: 'text' } : null)),
     readFile: (path) =>
       touch((): FileContent => {
-        const content = drive.files[path]!;
+        const content = drive.files[path];
+        if (content === undefined) throw new Error('There is no such file.');
         return { path, name: path, type: 'text', content, version: content };
       }),
     documentPersistence: {
@@ -92,6 +93,19 @@ test('the name of a file that is gone is free again, unless that would cost some
   expect(drive.files).toEqual({ 'b.md': 'a' });
   expect(getOpenDocuments()).toEqual([moved.document]);
   expect(openPaths()).toEqual(['b.md']);
+});
+
+test('a text that somebody has written stays in sight when another program deletes its file', async () => {
+  const { drive, port } = plugIn({ 'a.md': 'a' });
+  const written = await openText(port, 'a.md');
+  type(written, 'typed');
+  await written.session.flushCurrent('document-close');
+  delete drive.files['a.md'];
+  const { input } = written.document;
+  input.subscribe(() => {});
+  input.refresh();
+  await vi.waitUntil(() => input.getSnapshot().isGone);
+  expect(input.getSnapshot().content).toMatchObject({ content: 'typed' });
 });
 
 test('the documents of a closed folder are saved first', async () => {

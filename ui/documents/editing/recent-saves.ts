@@ -29,6 +29,11 @@ export class RecentSaves {
     this.#saves = [...this.#saves.filter(isKept), { undo, savedAt }];
   }
 
+  /** Whoever has read an older text has written by now. */
+  get areOver(): boolean {
+    return performance.now() - (this.#saves.at(-1)?.savedAt ?? Number.NEGATIVE_INFINITY) >= PROGRAM_MS;
+  }
+
   /** Somebody else's text is stored now, and programs go on from that. */
   forget(): void {
     this.#saves = [];

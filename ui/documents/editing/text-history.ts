@@ -9,17 +9,35 @@ interface StoredHistory {
 
 export const textHistory: Extension = history({ minDepth: DOCUMENT_HISTORY_POLICY.maxEntries });
 
+/** Enough for some hours of typing: only what was taken out of a text is kept in words. */
+const MAX_BYTES_WITHOUT_TEXT = 32 * 1024;
+
 /**
- * The steps nearest to the present that the policy has room for, undo before redo. `extension` is null when that is all
- * of them. Measuring writes the whole history out, so ask only when it may have grown too large.
+ * The steps nearest to the present that the policy has room for. `extension` is null when that is all of them. Measuring
+ * writes the whole history out, so ask only when it may have grown too large.
  */
 export function limitTextHistory(state: EditorState): {
   readonly bytes: number;
   readonly extension: Extension | null;
 } {
+  const { kept, bytes, isAll } = readNewestSteps(state, DOCUMENT_HISTORY_POLICY.maxBytes);
+  return { bytes, extension: isAll ? null : restoreHistory(kept) };
+}
+
+/** For a text that is no longer in memory. The steps fit only the very same text. */
+export function storeTextHistory(state: EditorState): string {
+  return JSON.stringify(readNewestSteps(state, MAX_BYTES_WITHOUT_TEXT).kept);
+}
+
+export function restoreTextHistory(stored: string): Extension {
+  return restoreHistory(JSON.parse(stored) as StoredHistory);
+}
+
+/** Undo comes before redo. */
+function readNewestSteps(state: EditorState, maxBytes: number) {
   const { done, undone } = (state.toJSON({ history: historyField }) as { history: StoredHistory }).history;
   let entries = DOCUMENT_HISTORY_POLICY.maxEntries;
-  let bytes = DOCUMENT_HISTORY_POLICY.maxBytes;
+  let bytes = maxBytes;
   const keepNewest = (events: readonly unknown[]): readonly unknown[] => {
     let oldest = events.length;
     while (oldest > 0 && entries > 0) {
@@ -33,10 +51,7 @@ export function limitTextHistory(state: EditorState): {
   };
   const kept = { done: keepNewest(done), undone: keepNewest(undone) };
   const isAll = kept.done.length === done.length && kept.undone.length === undone.length;
-  return {
-    bytes: DOCUMENT_HISTORY_POLICY.maxBytes - bytes,
-    extension: isAll ? null : restoreHistory(kept),
-  };
+  return { kept, bytes: maxBytes - bytes, isAll };
 }
 
 function restoreHistory(stored: StoredHistory): Extension {

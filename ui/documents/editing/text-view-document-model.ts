@@ -22,7 +22,7 @@ import {
   type FileTextForm,
 } from './file-text-form.ts';
 import { differInLayoutOnly, findTextChanges } from './text-changes.ts';
-import { limitTextHistory, textHistory } from './text-history.ts';
+import { limitTextHistory, restoreTextHistory, storeTextHistory, textHistory } from './text-history.ts';
 
 /** A change that holds only while the text is what its author has seen. Positions count a line break as one. */
 export interface DocumentTextEdit {
@@ -243,6 +243,17 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     this.#dispatch({ effects: this.#inputSlot.reconfigure(EditorState.readOnly.of(!enabled)) });
   };
 
+  get historyBytes(): number {
+    return this.#historyBytes;
+  }
+
+  readonly storeHistory = (): string | null => {
+    const state = this.editorState;
+    return undoDepth(state) + redoDepth(state) > 0 ? storeTextHistory(state) : null;
+  };
+
+  readonly restoreHistory = (stored: string): void => this.#setHistory(restoreTextHistory(stored));
+
   /** Nobody can read it any more, so that nobody takes the empty text for the document's. */
   readonly dispose = (): void => {
     this.#retired = true;
@@ -311,7 +322,10 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     if (this.#historyBytes <= maxBytes && undoDepth(state) + redoDepth(state) <= maxEntries) return;
     const { bytes, extension } = limitTextHistory(state);
     this.#historyBytes = bytes;
-    if (!extension) return;
+    if (extension) this.#setHistory(extension);
+  }
+
+  #setHistory(extension: Extension): void {
     this.#dispatch({ effects: this.#historySlot.reconfigure([]) }); // else the present history would stay
     this.#dispatch({ effects: this.#historySlot.reconfigure(extension) });
   }

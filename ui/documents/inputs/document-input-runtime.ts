@@ -39,6 +39,8 @@ export interface DocumentInputOwner {
   readonly path: string;
   /** What the user has typed is in no file yet: it stays on the screen, whatever becomes of the file. */
   readonly holdsUnsavedText: boolean;
+  /** Somebody has written in it: they still see their text when another program takes the file away. */
+  readonly wasEdited: boolean;
   /** False while it is being moved or closed: a failed read says nothing then. */
   readonly isFree: boolean;
   /** Hears of every text that is read, before anybody is shown it. */
@@ -237,7 +239,7 @@ export class DocumentInputRuntime {
       isGone,
       ...(this.#needs.content ? { error: message } : { fileUrlError: message }),
       ...(isGone && { fileUrl: null }),
-      ...(isGone && !this.#isKept && { content: null }),
+      ...(isGone && !this.#owner.wasEdited && { content: null }),
     });
   }
 

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DocumentDataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { createWorkspaceContentChange } from '../../core/workspace-content-change.ts';
@@ -8,6 +8,8 @@ import {
   invalidateDocumentInputs,
   openDocument,
 } from '../open-documents.ts';
+import { openText } from '../../fixtures/open-text.ts';
+import { TextViewDocumentModel } from '../editing/text-view-document-model.ts';
 import type { DocumentInputNeeds, DocumentInputRuntime } from './document-input-runtime.ts';
 import { getEditorStorageIdentity } from './editor-storage-identity.ts';
 import { acquireFileResource, settleFileResourceReleases } from './file-resource-pool.ts';
@@ -139,11 +141,14 @@ test('a document that could not be read is read again when the user comes back t
   expect(runtime.getSnapshot()).toMatchObject({ content: { content: 'text 1' }, error: null });
 });
 
-test('of the documents out of sight, those that nobody has changed are closed in the end, long ones soon', async () => {
+test('of the documents out of sight, the oldest are let go in the end, but none with unsaved text', async () => {
   const { port } = setUp();
   const readFile: DataPort['readFile'] = async (path) => {
     const isLong = ['10.txt', '11.txt'].includes(path);
-    const long = { content: null, readOnlyText: { text: 'long', reason: 'size' } } as const;
+    const long = {
+      content: null,
+      readOnlyText: { text: 'long '.repeat(1_000_000), reason: 'size' },
+    } as const;
     return { ...(await port.readFile()), ...(isLong && long) };
   };
   const documentPersistence = {
@@ -161,7 +166,54 @@ test('of the documents out of sight, those that nobody has changed are closed in
   for (const { leave } of documents) leave();
   const open = getOpenDocuments();
   const closed = documents.filter(({ document }) => !open.includes(document));
-  expect(closed.map(({ document }) => document.path)).toEqual(['0.txt', '2.txt', '3.txt', '10.txt']);
+  expect(closed.map(({ document }) => document.path)).toEqual(['0.txt', '2.txt', '10.txt', '11.txt']);
+});
+
+test('a document that was let go comes back with its undo steps, unless its file has changed', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const long = `one${' long'.repeat(100_000)}`;
+  const files = new Map(['a.txt', 'b.txt', 'c.txt'].map((path) => [path, long]));
+  const port: DataPort = {
+    listChildren: async () => [],
+    readFile: async (path) => {
+      const content = files.get(path)!;
+      return { path, name: path, type: 'text', content, version: `of ${content}` };
+    },
+    documentPersistence: {
+      kind: 'local-fs',
+      storageIdentity: 'drawer',
+      async persist({ path, content }) {
+        files.set(path, content);
+        return { ok: true, version: `of ${content}` };
+      },
+    },
+  };
+  /** Shows the document until the returned function is called. */
+  const show = async (path: string) => {
+    const { document, session, models } = await openText(port, path);
+    const stop = document.input.subscribe(() => {});
+    const model = models.getOrCreate('text', () => new TextViewDocumentModel(files.get(path)!));
+    const detach = session.attachSource(model);
+    return { session, model, leave: () => (detach(), stop()) };
+  };
+  for (const path of ['a.txt', 'b.txt']) {
+    const { session, model, leave } = await show(path);
+    const edit = { from: 3, to: 3, expectedText: '', insert: ' two' };
+    model.applyLocalEdits(model.revision, [edit], 'typing');
+    session.reportRevision({ revision: model.revision, origin: 'local-edit' });
+    await session.requestSave();
+    leave();
+  }
+  (await show('c.txt')).leave();
+  expect(getOpenDocuments('drawer')).toHaveLength(3); // a program may still bring back an older text
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(getOpenDocuments('drawer')).toHaveLength(1);
+
+  files.set('b.txt', 'other');
+  const [same, changed] = [await show('a.txt'), await show('b.txt')];
+  expect([same, changed].map(({ model }) => model.moveHistory('undo'))).toEqual([true, false]);
+  expect(same.model.readSnapshot().content).toBe(long);
 });
 
 test('an address is handed back once, when its last holder has left, also when it comes too late', async () => {
