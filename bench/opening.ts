@@ -6,7 +6,8 @@ import { openProjectWindow } from './parts/project-window.ts';
 
 const SIZES = { '1 kB': 25, '1 MB': 25_000 }; // in lines
 const ROUNDS = 9;
-const MOST_TIMES = 1.5;
+/** Shorter waits are not noticed. */
+const MOST_MS = 100;
 /** What an opening leaves behind must not count for the next one. */
 const REST_MS = 250;
 
@@ -37,7 +38,7 @@ export async function measure(): Promise<readonly Figure[]> {
         unit: 'ms',
         value,
         limit: { value: limit, of: 'the text component alone' },
-        wanted: { text: `a ratio of at most ${MOST_TIMES}`, reached: value / limit <= MOST_TIMES },
+        wanted: { text: `at most ${MOST_MS} ms`, reached: value <= MOST_MS },
       });
     }
     return figures;

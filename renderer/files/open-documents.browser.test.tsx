@@ -13,7 +13,7 @@ import { OpenDocuments } from './open-documents.tsx';
 const viewer = vi.hoisted(() => ({
   default: vi.fn<(context: PresetViewerRenderContext) => null>(() => null),
 }));
-vi.mock('#ui/viewers/text/text-file-viewer.tsx', () => viewer);
+vi.mock('#ui/viewers/markdown/editor/markdown-viewer.tsx', () => viewer);
 
 test('a viewer is told of the folder that its document lies in, and may read it', async () => {
   const workspaces = ['garden', 'kitchen'].map(

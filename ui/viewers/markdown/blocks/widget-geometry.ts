@@ -1,5 +1,4 @@
 import type { EditorView, Rect } from '@codemirror/view';
-import type { SourceRange } from '../contract/elements.ts';
 
 const HIDDEN_TEXT = '.cm-md-hidden-syntax, .cm-md-task-checkbox-widget';
 
@@ -77,14 +76,4 @@ export function getMappedWidgetPosition(view: EditorView, element: Element): num
   } catch {
     return null; // the editor may take a widget away between an event and its handling
   }
-}
-
-export function getMappedWidgetSourceRange(
-  view: EditorView,
-  element: Element,
-  sourceLength: number,
-): SourceRange | null {
-  const from = getMappedWidgetPosition(view, element);
-  if (from === null) return null;
-  return { from, to: Math.min(view.state.doc.length, from + Math.max(0, sourceLength)) };
 }

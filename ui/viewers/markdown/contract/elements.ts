@@ -97,10 +97,6 @@ interface BlockDataByKind {
 
 type BlockDataKind = keyof BlockDataByKind;
 
-export type MarkdownElementBlockData = {
-  readonly [Kind in BlockDataKind]: { readonly kind: Kind } & BlockDataByKind[Kind];
-}[BlockDataKind];
-
 type DataElement = {
   readonly [Kind in BlockDataKind]: ElementBase & {
     readonly kind: Kind;

@@ -65,7 +65,7 @@ export function drawMarkdownLines(state: EditorState, from: number, to: number):
   return drawing.finish();
 }
 
-export function getMarkdownWidgetContext(state: EditorState): MarkdownFeatureWidgetContext {
+function getMarkdownWidgetContext(state: EditorState): MarkdownFeatureWidgetContext {
   return {
     htmlTrustMode: state.facet(markdownHtmlTrustModeFacet),
     markdownLinkGraph: state.facet(markdownLinkGraphFacet),
