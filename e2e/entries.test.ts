@@ -14,7 +14,7 @@ test('entries are created, renamed, opened side by side and deleted in the explo
   const row = (name: string) => window.getByRole('treeitem', { name, exact: true });
   const panes = window.locator('[data-editor-label]');
   const onDisk = (name: string) => vi.waitUntil(() => existsSync(path.join(rootPath, name)));
-  await panes.getByText('# Garden').waitFor(); // a project opens with what introduces it
+  await panes.getByText('Garden').waitFor(); // a project opens with what introduces it
 
   await row('plans').hover();
   await row('plans').getByRole('button', { name: 'Create new' }).click();
