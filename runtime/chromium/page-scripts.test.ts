@@ -285,6 +285,21 @@ test('the page sees every key but the first press of a claimed one', async () =>
   expect(await run('seen.at(-1)')).toBe('b');
 });
 
+test('a held key that repeats faster than the page can follow leaves answers their turn', async () => {
+  const { devTools, run } = await openPage();
+  await run(`
+    handled = 0;
+    answered = null;
+    addEventListener('keydown', () => {
+      for (const end = performance.now() + 20; performance.now() < end;);
+      handled += 1;
+      answered ??= desktop.request('echo').then(() => handled);
+    })`);
+  const key = { type: 'rawKeyDown', key: 'a', autoRepeat: true } as const;
+  await Promise.all(Array.from({ length: 100 }, () => devTools.send('Input.dispatchKeyEvent', key)));
+  expect(await run('answered')).toBeLessThan(50);
+});
+
 test('a page is not stopped while it handles keys, however many there are, but when its script does not end', async () => {
   const { devTools, run } = await openPage();
   vi.useFakeTimers({ toFake: ['setInterval'] });
@@ -303,8 +318,8 @@ test('a page is not stopped while it handles keys, however many there are, but w
       for (const end = performance.now() + 20; performance.now() < end;);
       handled += 1;
     })`);
-  // Like a held key, they don't wait for each other.
-  const key = { type: 'rawKeyDown', key: 'a', autoRepeat: true } as const;
+  // They don't wait for each other.
+  const key = { type: 'rawKeyDown', key: 'a' } as const;
   const keys = Array.from({ length: 150 }, () => devTools.send('Input.dispatchKeyEvent', key));
   await fiveBeats();
   await Promise.all(keys);

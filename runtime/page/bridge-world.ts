@@ -3,6 +3,7 @@ import type { BridgeKit } from '../port.ts';
 import { RUNTIME_CHANNELS } from '../socket-messages.ts';
 import { holdClaimedKeys } from './parts/claimed-keys.ts';
 import { openDocumentSocket } from './parts/document-socket.ts';
+import { slowHeldKeys } from './parts/held-keys.ts';
 import { learnNativePaths } from './parts/native-paths.ts';
 import { reportInput } from './parts/report-input.ts';
 import { joinWorlds, meetPageWorld } from './parts/worlds.ts';
@@ -19,6 +20,7 @@ const page = joinWorlds(meetPageWorld(), 'bridge', (name, value) => {
   if (name === 'new-window' && isAsked) tellBrowser(names.newWindow, String(value));
 });
 reportInput(() => tellBrowser(names.input, ''));
+slowHeldKeys();
 if (marrovekBridge !== null && location.protocol === 'http:' && depthOf(window) === marrovekSetup.depth) {
   startBridge(marrovekBridge);
 }
