@@ -4,9 +4,9 @@ import { findBrowser } from '#runtime/chromium/find-browser.ts';
 import { median, type Figure } from './parts/figure.ts';
 
 const ROUNDS = 7;
-const LEAST = 0.95;
+const MOST_MS = 50;
 
-/** How smoothly a list of 100,000 rows scrolls. */
+/** The longest that a list of 100,000 rows stands still while it scrolls. */
 export async function measure(): Promise<Figure> {
   const browser = await chromium.launch({ executablePath: findBrowser() });
   const [list, empty] = [await browser.newPage(), await browser.newPage()];
@@ -16,35 +16,35 @@ export async function measure(): Promise<Figure> {
   const emptyFrames: number[] = [];
   // Taken in turns, so that a busy moment of the machine meets both.
   for (let round = 0; round < ROUNDS; round += 1) {
-    frames.push(await countFrames(list));
-    emptyFrames.push(await countFrames(empty));
+    frames.push(await findLongestFrame(list));
+    emptyFrames.push(await findLongestFrame(empty));
   }
   await browser.close();
   const [value, limit] = [median(frames), median(emptyFrames)];
   return {
-    name: 'Scrolling 100,000 rows',
-    unit: 'frames/s',
+    name: 'Longest frame while scrolling a list of 100,000 rows',
+    unit: 'ms',
     value,
     limit: { value: limit, of: 'an empty page' },
-    wanted: { text: `a ratio of at least ${LEAST}`, reached: value / limit >= LEAST },
+    wanted: { text: `at most ${MOST_MS} ms`, reached: value <= MOST_MS },
   };
 }
 
-/** The frames that a page draws in a second, while what it has to scroll moves on by several rows in each. */
-async function countFrames(page: Page): Promise<number> {
+/** In a second in which what the page has to scroll moves on by several rows in each frame. */
+async function findLongestFrame(page: Page): Promise<number> {
   await page.bringToFront();
   return page.evaluate(async () => {
     const scroller = document.querySelector('ol');
     const nextFrame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
     const start = await nextFrame();
-    let count = 0;
-    let now = start;
-    while (now - start < 1000) {
+    let longest = 0;
+    for (let last = start; last - start < 1000;) {
       scroller?.scrollBy(0, 240);
-      now = await nextFrame();
-      count += 1;
+      const now = await nextFrame();
+      longest = Math.max(longest, now - last);
+      last = now;
     }
-    return (count * 1000) / (now - start);
+    return longest;
   });
 }
 
