@@ -65,6 +65,9 @@ test.each([
   ['1. a|\n2. b\n\ntext\n\n1. x\n1. y', ['Enter'], '1. a\n2. |\n3. b\n\ntext\n\n1. x\n1. y'],
   ['```\n1. a|\n```', ['Enter'], '```\n1. a|\n```'],
   ['|- a', ['Enter'], '|- a'],
+  ['In\n2024. it was|', ['Enter'], 'In\n2024. it was|'],
+  ['* * *|', ['Enter'], '* * *|'],
+  ['# |Title', ['Enter'], '\n# |Title'],
 
   // hidden marks go as a whole
   ['## |Title', ['Backspace'], '|Title'],
@@ -74,6 +77,9 @@ test.each([
   ['**bold**| x', ['Backspace'], '**bold| x'],
   ['a |**bold**', ['Delete'], 'a |bold**'],
   ['a\\*|b', ['Backspace'], 'a|b'],
+  ['text|\n# Title', ['Delete'], 'text|Title'],
+  ['- a|\n- [ ] b', ['Delete'], '- a|b'],
+  ['|\n# Title', ['Delete'], '|\n# Title'],
 
   // lines
   ['- a\n- |b', ['Tab'], '- a\n  - |b'],

@@ -1,5 +1,5 @@
 import { syntaxTree } from '@codemirror/language';
-import { EditorSelection, type EditorState } from '@codemirror/state';
+import { EditorSelection, type EditorState, type Line } from '@codemirror/state';
 import { Direction, type Command, type KeyBinding } from '@codemirror/view';
 import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
 import { getMarkdownReveal, markdownRevealedSourceEffect } from '../live-preview/reveal-state.ts';
@@ -16,7 +16,7 @@ import {
   toggleMarkdownQuote,
 } from './block-commands.ts';
 import { toggleMarkdownFormat, wrapMarkdownLink } from './inline-formats.ts';
-import { getNextMarker, readListPrefix, readQuotePrefix } from './line-shapes.ts';
+import { getNextMarker, readListPrefix, readQuotePrefix, type ListPrefix } from './line-shapes.ts';
 import { withOrderedNumbers } from './renumber-lists.ts';
 
 /** Goes on with the list or the quote; in an empty item it ends it. */
@@ -36,8 +36,12 @@ const continueBlock: Command = (view) => {
   if (!main.empty || isInCode(state, main.head)) return false;
 
   const line = state.doc.lineAt(main.head);
+  if (isBeforeHeading(state, main.head)) {
+    view.dispatch({ changes: { from: line.from, insert: '\n' }, scrollIntoView: true, userEvent: 'input' });
+    return true;
+  }
   const quote = readQuotePrefix(line.text);
-  const item = readListPrefix(line.text.slice(quote.length));
+  const item = readItem(state, line, quote.length);
   const prefix = quote + (item?.text ?? '');
   if (prefix === '' || main.head < line.from + prefix.length) return false;
   if (line.text.slice(prefix.length).trim() === '') {
@@ -61,6 +65,38 @@ const continueBlock: Command = (view) => {
     userEvent: 'input',
   };
   view.dispatch(item ? withOrderedNumbers(state, edit) : edit);
+  return true;
+};
+
+/** Between the hidden marks of a heading and its text. */
+function isBeforeHeading(state: EditorState, caret: number): boolean {
+  const line = state.doc.lineAt(caret);
+  if (caret === line.to) return false;
+  return getMarkdownPlansInRange(state, line.from, line.to).some(
+    ({ element }) =>
+      element.kind === 'heading' &&
+      element.markerRanges.some(({ from, to }) => from === line.from && to === caret),
+  );
+}
+
+/** A line with text may only look like an item, such as `2024. A good year` within a paragraph, or `* * *`. */
+function readItem(state: EditorState, line: Line, offset: number): ListPrefix | null {
+  const item = readListPrefix(line.text.slice(offset));
+  if (!item || line.text.slice(offset + item.text.length).trim() === '') return item;
+  const mark = syntaxTree(state).resolveInner(line.from + offset + item.indentation.length, 1);
+  return mark.name === 'ListMark' ? item : null;
+}
+
+/** The line below comes without its hidden marks: within a line they would be text. */
+const joinLineBelow: Command = ({ state, dispatch }) => {
+  const { main, ranges } = state.selection;
+  const line = state.doc.lineAt(main.head);
+  if (state.readOnly || ranges.length > 1 || !main.empty || main.head !== line.to) return false;
+  if (line.text === '' || line.number === state.doc.lines) return false;
+  const below = state.doc.line(line.number + 1);
+  const start = getHiddenLineStart(state, below);
+  if (start === below.from) return false;
+  dispatch(state.update({ changes: { from: line.to, to: start }, userEvent: 'delete.forward' }));
   return true;
 };
 
@@ -148,6 +184,7 @@ const format = (key: string, run: Command): KeyBinding => ({ key, run, preventDe
 export const markdownEditingKeymap: readonly KeyBinding[] = [
   { key: 'Escape', run: closeRevealedSource },
   { key: 'Backspace', run: deleteMarker('backward') },
+  { key: 'Delete', run: joinLineBelow },
   { key: 'Delete', run: deleteMarker('forward') },
   { key: 'Enter', run: continueBlock },
   { key: 'ArrowLeft', run: moveToLineAbove(Direction.LTR) },

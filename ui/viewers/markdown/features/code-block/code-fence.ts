@@ -64,13 +64,16 @@ export function changeCode(fence: CodeFence, next: string, doc: Text): readonly 
   const change = findTextChange(fence.code, next);
   if (!change) return [];
   const fenceLine = doc.lineAt(fence.opening.from);
-  const prefix = fenceLine.text.slice(0, fence.opening.from - fenceLine.from);
+  // The mark of a list stands only once.
+  const prefix = fenceLine.text.slice(0, fence.opening.from - fenceLine.from).replace(/[^\s>]/g, ' ');
   const insert = change.insert.replaceAll('\n', `\n${prefix}`);
-  const codeChange: ChangeSpec =
-    fence.lines.length === 0
-      ? { from: fenceLine.to, insert: `\n${prefix}${insert}` }
-      : { from: toPosition(fence, change.from), to: toPosition(fence, change.to), insert };
-  return [codeChange, ...lengthenFences(fence, next, doc)];
+  const longer = lengthenFences(fence, next, doc);
+  if (fence.lines.length === 0) return [{ from: fenceLine.to, insert: `\n${prefix}${insert}` }, ...longer];
+  const from = toPosition(fence, change.from);
+  // An empty line may lack the prefix, but a letter without it would end the block.
+  const isEmpty = fence.lines.some((line) => line.from === from && line.to === from);
+  const missing = isEmpty ? prefix.slice(from - doc.lineAt(from).from) : '';
+  return [{ from, to: toPosition(fence, change.to), insert: missing + insert }, ...longer];
 }
 
 export function changeLanguage({ info }: CodeFence, language: string, doc: Text): ChangeSpec {
