@@ -41,4 +41,19 @@ const wikiLinks: MarkdownConfig = {
   ],
 };
 
-export const markdownCoreGrammar: readonly MarkdownConfig[] = Object.freeze([wikiLinks]);
+/** Formats within a paragraph take time that grows with the square of its length, at every key. */
+const MAX_PARAGRAPH_LENGTH = 16 * 1024;
+
+/** Longer ones are plain text. */
+const longParagraphs: MarkdownConfig = {
+  parseInline: [
+    {
+      name: 'LongParagraph',
+      before: 'Escape',
+      parse: ({ offset, end }, _, position) =>
+        position === offset && end - offset > MAX_PARAGRAPH_LENGTH ? end : -1,
+    },
+  ],
+};
+
+export const markdownCoreGrammar: readonly MarkdownConfig[] = Object.freeze([wikiLinks, longParagraphs]);
