@@ -50,7 +50,7 @@ export function getTextViewDocumentRevision(text: Text): string {
 }
 
 /**
- * The text of an open document with its history. Views of it come and go, one at a time; each takes this order:
+ * The text of an open document with its history. Views of it come and go, and the last one has it; each takes this order:
  *
  *     createViewState ──> new EditorView (its transactions go to acceptTransactions) ──> attachView ──> detachView
  */
@@ -64,6 +64,9 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
   readonly #listeners = new Set<(transaction: Transaction) => void>();
   #state: EditorState;
   #view: EditorView | null = null;
+  #comeBack: () => void = () => {};
+  /** Views that still show an earlier text, since another one has taken their place. */
+  readonly #aside = new Map<EditorView, () => void>();
   #scroll: StateEffect<unknown> | null = null;
   #inputEnabled = true;
   #retired = false;
@@ -138,20 +141,33 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
 
   createViewState(extensions: Extension): EditorState {
     if (this.#retired) throw retiredError();
-    if (this.#view) throw new Error('A document may only have one editable view.');
+    if (this.#view) this.#putAside(this.#view);
     if (!this.#isNew) return this.#reconfigure(extensions);
     // A state that gets its language only later reads the beginning of the text twice.
     return EditorState.create({ doc: this.#state.doc, extensions: [this.#core, extensions] });
   }
 
-  attachView(view: EditorView): void {
+  /** When the next one has taken its place and left again, `comeBack` has to attach another view instead of this one. */
+  attachView(view: EditorView, comeBack: () => void = () => {}): void {
     this.#isNew = false;
     this.#view = view;
+    this.#comeBack = comeBack;
+  }
+
+  #putAside(view: EditorView): void {
+    this.#aside.set(view, this.#comeBack);
+    this.#keepStateOf(view, view.scrollSnapshot());
   }
 
   /** Nothing of the view stays, but the next one shows the same place. */
   detachView(view: EditorView, scroll = view.scrollSnapshot()): void {
+    this.#aside.delete(view);
     if (view !== this.#view) return;
+    this.#keepStateOf(view, scroll);
+    [...this.#aside.values()].at(-1)?.();
+  }
+
+  #keepStateOf(view: EditorView, scroll: StateEffect<unknown>): void {
     this.#scroll = scroll;
     this.#state = view.state;
     this.#view = null;
@@ -163,6 +179,7 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
   }
 
   acceptTransactions(transactions: readonly Transaction[], view: EditorView): void {
+    if (this.#aside.has(view) && transactions.some(({ docChanged }) => docChanged)) return;
     view.update(transactions);
     if (view !== this.#view) return;
     for (const transaction of transactions) this.#record(transaction);
@@ -261,6 +278,7 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     this.#view = null;
     this.#scroll = null;
     this.#listeners.clear();
+    this.#aside.clear();
     this.#state = EditorState.create();
   };
 

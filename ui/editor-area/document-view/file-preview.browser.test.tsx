@@ -230,6 +230,25 @@ test('a document that was closed and yet stays on the screen is opened again', a
   await vi.waitFor(() => expect(files['a.txt']).toBe('one two!'));
 });
 
+test('a document that shows at a second place is edited there, and then at the first again', async () => {
+  const { files, port } = open({ 'a.txt': 'one' });
+  const node = { id: 'a.txt', path: 'a.txt', name: 'a.txt', type: 'text' } as const;
+  await type(' two');
+  const drawSecond = render(
+    <div style={{ display: 'flex', height: 200 }}>
+      <FilePreview {...SHOWN} node={node} dataPort={port} saveMode="auto" />
+    </div>,
+  );
+  await expect.element(page.getByRole('textbox').first()).toHaveTextContent('one two');
+  await userEvent.click(page.getByRole('textbox').first());
+  await userEvent.keyboard('{Control>}{End}{/Control} three');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one two three'));
+  drawSecond(null);
+  await expect.element(editor()).toHaveTextContent('one two three');
+  await type(' four');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one two three four'));
+});
+
 test('a merge conflict is settled with one click, which undo takes back', async () => {
   const conflict = 'a\r\n<<<<<<< ours\r\n1\r\n=======\r\n2\r\n>>>>>>> theirs\r\nb';
   const { files } = open({ 'a.txt': conflict });

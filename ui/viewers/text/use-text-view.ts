@@ -1,7 +1,7 @@
 import { historyKeymap } from '@codemirror/commands';
 import { Compartment, EditorState, type Extension } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
-import { useEffectEvent, useLayoutEffect, useRef, useState, type RefObject } from 'react';
+import { useEffectEvent, useLayoutEffect, useReducer, useRef, useState, type RefObject } from 'react';
 import { subscribeTypographyChanges } from '../../appearance/typography-changes.ts';
 import { isDataResourceUri } from '../../core/data-resource-path.ts';
 import { useDocumentModelOwner, useOpenDocument } from '../../documents/open-document-context.tsx';
@@ -81,6 +81,7 @@ export function useTextView(
   const [find] = useState(() => new TextViewFindAdapter());
   const lastContent = useRef(content);
   const model = useRef<TextViewDocumentModel | null>(null);
+  const [turn, comeBack] = useReducer((count: number) => count + 1, 0);
   useRegisterEditorFindAdapter(find);
 
   const report = useEffectEvent((origin: EditorSourceRevision['origin'], shown: EditorView) =>
@@ -119,7 +120,7 @@ export function useTextView(
       dispatchTransactions: (transactions, target) => shownModel.acceptTransactions(transactions, target),
     });
     host.current!.append(shown.dom); // only now, since its creation asks for the page's layout
-    shownModel.attachView(shown);
+    shownModel.attachView(shown, comeBack);
     const place = scroll ? null : recallPlace(shown.state.doc.length);
     if (place) shown.dispatch(place);
     shown.scrollDOM.dataset['mvScrollbar'] = 'content';
@@ -145,7 +146,8 @@ export function useTextView(
       shown.destroy();
       if (!owner && !givenModel) shownModel.dispose();
     };
-  }, [owner, givenModel, find]);
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- whoever comes back needs another view
+  }, [owner, givenModel, find, turn]);
 
   // Where no document session brings newer text, the host does.
   useLayoutEffect(() => {
