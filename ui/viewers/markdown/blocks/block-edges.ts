@@ -34,8 +34,19 @@ export function findDrawnBlock(state: EditorState, position: number): SourceRang
   return null;
 }
 
+/** The browser would lose the first letter that takes the place of a selected block. */
+function clearSelectedBlock(view: EditorView): void {
+  const { state } = view;
+  const { main, ranges } = state.selection;
+  if (state.readOnly || ranges.length > 1 || main.empty) return;
+  const block = findDrawnBlock(state, main.to);
+  if (block?.from !== main.from || block.to !== main.to) return;
+  view.dispatch({ changes: { from: main.from, to: main.to }, userEvent: 'delete.selection' });
+}
+
 /** Gives what is about to be written a line of its own. */
 function makeRoom(view: EditorView): void {
+  clearSelectedBlock(view);
   const edge = view.state.readOnly ? null : findBlockEdge(view.state);
   if (!edge) return;
   const position = edge.side === 'before' ? edge.from : edge.to;
@@ -78,7 +89,9 @@ function selectBeforeDeleting(side: 'before' | 'after'): Command {
     const line = state.doc.lineAt(main.head);
     const edge = findBlockEdge(state);
     const isBesideLine = side === 'after' ? main.head === line.from : main.head === line.to;
-    const neighbour = side === 'after' ? line.from - 1 : line.to + 1;
+    const below = line.number < state.doc.lines ? state.doc.line(line.number + 1) : null;
+    // The block below may be indented: the end of its first line is surely inside.
+    const neighbour = side === 'after' ? line.from - 1 : (below?.to ?? -1);
     const block =
       edge?.side === side
         ? edge

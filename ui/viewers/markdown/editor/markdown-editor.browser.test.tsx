@@ -196,6 +196,15 @@ test.each([
   expect(editor.text).toBe(after);
 });
 
+test.each([
+  ['a‸\n```\nb\n```\nc', 'Delete', 'a\nxyz‸\nc'],
+  ['- a‸\n  ```\n  b\n  ```\nc', 'Delete', '- a\nxyz‸\nc'],
+])('what is typed over a selected block is there from its first letter: %j', async (before, key, after) => {
+  const editor = await open(before);
+  await userEvent.keyboard(`{${key}}xyz`);
+  expect(editor.text).toBe(after);
+});
+
 test('the source and back: caret, place, history and the marks around the caret stay', async () => {
   const editor = await open(`${'Line\n\n'.repeat(200)}some **bo‸ld** text`);
   await type('ld, bo');
