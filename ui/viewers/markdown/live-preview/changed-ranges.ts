@@ -1,5 +1,5 @@
 import { syntaxTree } from '@codemirror/language';
-import type { ChangeDesc, EditorState, Text, Transaction } from '@codemirror/state';
+import type { ChangeDesc, ChangeSet, EditorState, Text, Transaction } from '@codemirror/state';
 import { IterMode, NodeProp, type SyntaxNode, type Tree } from '@lezer/common';
 import type { SourceRange } from '../contract/elements.ts';
 import { getFrontMatterEnd } from '../syntax/front-matter.ts';
@@ -12,44 +12,89 @@ import { getFrontMatterEnd } from '../syntax/front-matter.ts';
 
 const MARKDOWN_ONLY = (IterMode.IgnoreMounts | IterMode.IgnoreOverlays) as IterMode;
 
-interface ChangedMarkdown {
-  readonly ranges: readonly SourceRange[];
-  /** Up to here the text has been read, if not by this tree then by one that would read it alike. */
-  readonly parsedTo: number;
+/** How far a text has been read, if not by the latest tree then by one that would read it alike. */
+export interface MarkdownReading {
+  readonly to: number;
+  /** Of a long text the parser reads on after the key. What it had read before tells when it needs no more. */
+  readonly earlier: EarlierReading | null;
 }
 
-export function getChangedMarkdown(transaction: Transaction, previouslyParsedTo: number): ChangedMarkdown {
+interface EarlierReading extends OldText {
+  /** Today's positions. */
+  readonly readTo: number;
+  readonly editedTo: number;
+}
+
+interface OldText {
+  readonly tree: Tree;
+  readonly doc: Text;
+  /** Leads from the text of today back to this one. */
+  readonly origin: ChangeDesc;
+}
+
+interface ChangedMarkdown {
+  readonly ranges: readonly SourceRange[];
+  readonly reading: MarkdownReading;
+}
+
+export function getChangedMarkdown(transaction: Transaction, reading: MarkdownReading): ChangedMarkdown {
   const { startState, state, changes, docChanged } = transaction;
+  const { doc } = state;
   const before = syntaxTree(startState);
   const after = syntaxTree(state);
+  if (!docChanged && before === after) return { ranges: [], reading };
   const ranges: SourceRange[] = [];
-  let parsedTo = changes.mapPos(previouslyParsedTo, 1);
+  let readTo = changes.mapPos(reading.to, 1);
+  let earlier = reading.earlier && mapEarlier(reading.earlier, changes);
+
+  const old: OldText = { tree: before, doc: startState.doc, origin: changes.invertedDesc };
+  changes.iterChangedRanges((fromA, toA, fromB, toB) => {
+    const code = earlier ? null : getCodeAround(after, doc, fromB, toB);
+    const oldCode = code && getCodeAround(before, startState.doc, fromA, toA);
+    if (oldCode && isMappedTo(oldCode, code, changes)) {
+      ranges.push({ from: fromB, to: toB }); // a fence that nobody closes may hold the rest of a long text
+      return;
+    }
+    const from = Math.min(
+      getBlockStart(after, doc, fromB),
+      changes.mapPos(getBlockStart(before, startState.doc, fromA), -1),
+    );
+    const to = earlier ? null : findSameBlock(old, state, toB);
+    if (to !== null) {
+      ranges.push({ from, to });
+      return;
+    }
+    earlier ??= { ...old, readTo, editedTo: toB };
+    earlier = { ...earlier, editedTo: Math.max(earlier.editedTo, toB) };
+    readTo = Math.min(readTo, from);
+  });
   if (docChanged) {
-    const origin = changes.invertedDesc;
-    changes.iterChangedRanges((fromA, toA, fromB, toB) => {
-      const code = getCodeAround(after, state.doc, fromB, toB);
-      const oldCode = code && getCodeAround(before, startState.doc, fromA, toA);
-      if (oldCode && isMappedTo(oldCode, code, changes)) {
-        ranges.push({ from: fromB, to: toB }); // a fence that nobody closes may hold the rest of a long text
-        return;
-      }
-      const from = Math.min(
-        getBlockStart(after, state.doc, fromB),
-        changes.mapPos(getBlockStart(before, startState.doc, fromA), -1),
-      );
-      const to = findSameBlock(startState, state, origin, toB);
-      ranges.push({ from, to: to ?? Math.max(toB, after.length) });
-      if (to === null) parsedTo = Math.min(parsedTo, after.length);
-    });
     const head = changes.mapPos(getFrontMatterEnd(startState.doc), -1);
-    const newHead = getFrontMatterEnd(state.doc);
+    const newHead = getFrontMatterEnd(doc);
     if (head !== newHead) ranges.push({ from: 0, to: Math.max(head, newHead) });
   }
-  if (after !== before && after.length > parsedTo) {
-    ranges.push({ from: getBlockStart(after, state.doc, parsedTo), to: after.length });
-    parsedTo = after.length;
+
+  const same = earlier && findSameBlock(earlier, state, Math.max(readTo, earlier.editedTo));
+  if (earlier && same !== null) {
+    ranges.push({ from: getBlockStart(after, doc, readTo), to: same });
+    readTo = earlier.readTo;
+    earlier = null;
   }
-  return { ranges, parsedTo };
+  if (after.length > readTo) {
+    ranges.push({ from: getBlockStart(after, doc, readTo), to: after.length });
+    readTo = after.length;
+  }
+  if (after.length === doc.length) earlier = null;
+  return { ranges, reading: { to: readTo, earlier } };
+}
+
+function mapEarlier(earlier: EarlierReading, changes: ChangeSet): EarlierReading {
+  return {
+    ...earlier,
+    origin: changes.invertedDesc.composeDesc(earlier.origin),
+    readTo: changes.mapPos(earlier.readTo, 1),
+    editedTo: changes.mapPos(earlier.editedTo, 1),
+  };
 }
 
 /** The block in whose code, between the fences, the range lies. */
@@ -96,16 +141,13 @@ function isBlock({ type }: { readonly type: SyntaxNode['type'] }): boolean {
 }
 
 /** The end of the last line that may be read otherwise; null when that is all there is. */
-function findSameBlock(
-  old: EditorState,
-  state: EditorState,
-  origin: ChangeDesc,
-  changeTo: number,
-): number | null {
-  const before = syntaxTree(old);
+function findSameBlock(old: OldText, state: EditorState, changeTo: number): number | null {
+  const { tree: before, origin } = old;
   const after = syntaxTree(state);
   const cursor = after.cursorAt(changeTo, 1, MARKDOWN_ONLY);
-  while (cursor.next()) {
+  // Not through all that lies before it: at the end of a block that is the whole text.
+  let isThere = cursor.childAfter(changeTo) || cursor.next(false);
+  for (; isThere; isThere = cursor.next()) {
     if (cursor.from <= changeTo || !isBlock(cursor)) continue;
     const oldFrom = origin.mapPos(cursor.from, 1);
     if (oldFrom >= before.length) return null;

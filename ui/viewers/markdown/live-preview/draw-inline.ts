@@ -120,6 +120,12 @@ function resolveLink(
   });
 }
 
+/** Of this document. */
+export function leadsToHeading({ attributes }: Decoration['spec']): boolean {
+  const target: string = attributes['data-wiki-target'] ?? attributes['data-md-href'];
+  return target.startsWith('#');
+}
+
 /** Whether a drawn link would do something else now. */
 export function isStaleLink(state: EditorState, { attributes }: Decoration['spec']): boolean {
   const wikiTarget: string | undefined = attributes['data-wiki-target'];

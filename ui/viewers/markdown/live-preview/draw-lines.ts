@@ -26,7 +26,7 @@ import { HorizontalRuleWidget, TaskCheckboxWidget } from './widgets.ts';
 
 /** Draws whole lines; nothing in them may begin before the first or end behind the last one. */
 export function drawMarkdownLines(state: EditorState, from: number, to: number): MarkdownDrawing {
-  const drawing = new MarkdownDrawing();
+  const drawing = new MarkdownDrawing(state.doc);
   const reveal = getMarkdownReveal(state);
   const context = getMarkdownWidgetContext(state);
   const region = { from, to };

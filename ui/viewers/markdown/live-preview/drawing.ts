@@ -1,4 +1,4 @@
-import type { Range } from '@codemirror/state';
+import type { Range, Text } from '@codemirror/state';
 import { BlockWrapper, Decoration, type WidgetType } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { HiddenMarkdownSyntaxWidget, type MarkdownSourceSyntaxKind } from './widgets.ts';
@@ -12,21 +12,33 @@ const SHOWN = new Map<MarkdownSourceSyntaxKind, Decoration>();
 
 /** Collects what is drawn over some lines. */
 export class MarkdownDrawing {
-  readonly decorations: Range<Decoration>[] = [];
+  /** What lies within lines. */
+  readonly inline: Range<Decoration>[] = [];
+  readonly lines: Range<Decoration>[] = [];
+  /** What takes the place of whole lines, or of line breaks. */
+  readonly blocks: Range<Decoration>[] = [];
   /** What the caret passes in one step. */
   readonly atomicRanges: Range<Decoration>[] = [];
   /** Their look depends on other documents and on headings elsewhere. */
   readonly links: Range<Decoration>[] = [];
   /** Around blocks that stand in lists and quotes. */
   readonly wrappers: Range<BlockWrapper>[] = [];
-  readonly #lines = new Map<number, { readonly classes: Set<string>; readonly style: Map<string, string> }>();
+  readonly #doc: Text;
+  readonly #styles = new Map<
+    number,
+    { readonly classes: Set<string>; readonly style: Map<string, string> }
+  >();
   /** The markers at the beginning of the line in which somebody types them. */
   #typedMarkers: (SourceRange & { readonly kind: MarkdownSourceSyntaxKind }) | null = null;
+
+  constructor(doc: Text) {
+    this.#doc = doc;
+  }
 
   /** Syntax is hidden, or shown for what it is while somebody edits around it. */
   addSyntax({ from, to }: SourceRange, kind: MarkdownSourceSyntaxKind, isRevealed: boolean): void {
     if (from >= to) return;
-    if (isRevealed) this.decorations.push(once(SHOWN, kind, () => showSyntax(kind)).range(from, to));
+    if (isRevealed) this.inline.push(once(SHOWN, kind, () => showSyntax(kind)).range(from, to));
     else this.#replace(once(HIDDEN, kind, () => hideSyntax(kind)).range(from, to));
   }
 
@@ -43,17 +55,17 @@ export class MarkdownDrawing {
   }
 
   addMark({ from, to }: SourceRange, spec: MarkSpec): void {
-    if (from < to) this.decorations.push(Decoration.mark(spec).range(from, to));
+    if (from < to) this.inline.push(Decoration.mark(spec).range(from, to));
   }
 
   addLink({ from, to }: SourceRange, spec: MarkSpec): void {
     const link = Decoration.mark(spec).range(from, to);
-    this.decorations.push(link);
+    this.inline.push(link);
     this.links.push(link);
   }
 
   addWidget(widget: WidgetType, position: number): void {
-    this.decorations.push(Decoration.widget({ widget, side: -1 }).range(position));
+    this.inline.push(Decoration.widget({ widget, side: -1 }).range(position));
   }
 
   replaceInline({ from, to }: SourceRange, widget: WidgetType): void {
@@ -72,9 +84,9 @@ export class MarkdownDrawing {
     endsText: boolean,
     around: LineStyle | null,
   ): void {
-    this.#replace(
-      Decoration.replace({ widget, block: true, ...(endsText && { inclusiveEnd: false }) }).range(from, to),
-    );
+    const block = Decoration.replace({ widget, block: true, ...(endsText && { inclusiveEnd: false }) });
+    this.blocks.push(block.range(from, to));
+    this.atomicRanges.push(block.range(from, to));
     if (!around) return;
     const [classes, style] = around;
     const attributes = { class: classes.join(' '), style: printStyle(Object.entries(style)) };
@@ -82,14 +94,14 @@ export class MarkdownDrawing {
   }
 
   addLine(lineFrom: number, classes: readonly string[], style: Readonly<Record<string, string>> = {}): void {
-    const line = this.#lines.get(lineFrom) ?? { classes: new Set(), style: new Map() };
-    this.#lines.set(lineFrom, line);
+    const line = this.#styles.get(lineFrom) ?? { classes: new Set(), style: new Map() };
+    this.#styles.set(lineFrom, line);
     for (const name of classes) line.classes.add(name);
     for (const [property, value] of Object.entries(style)) line.style.set(property, value);
   }
 
   hasClass(lineFrom: number, name: string): boolean {
-    return this.#lines.get(lineFrom)?.classes.has(name) ?? false;
+    return this.#styles.get(lineFrom)?.classes.has(name) ?? false;
   }
 
   finish(): this {
@@ -98,9 +110,9 @@ export class MarkdownDrawing {
       const attributes = { style: `--md-length:${to - from}` };
       this.addMark({ from, to }, { class: `cm-md-typed-markers cm-md-typed-${kind}`, attributes });
     }
-    for (const [lineFrom, { classes, style }] of this.#lines) {
+    for (const [lineFrom, { classes, style }] of this.#styles) {
       const properties = printStyle(style);
-      this.decorations.push(
+      this.lines.push(
         Decoration.line({
           class: [...classes].join(' '),
           ...(properties !== '' && { attributes: { style: properties } }),
@@ -111,7 +123,9 @@ export class MarkdownDrawing {
   }
 
   #replace(range: Range<Decoration>): void {
-    this.decorations.push(range);
+    const { from, to } = range;
+    const isInLine = to - from <= 2 || to <= this.#doc.lineAt(from).to;
+    (isInLine ? this.inline : this.blocks).push(range);
     this.atomicRanges.push(range);
   }
 }

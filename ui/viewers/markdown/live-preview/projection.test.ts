@@ -1,7 +1,7 @@
 import { ensureSyntaxTree, syntaxTreeAvailable } from '@codemirror/language';
 import { EditorState, type TransactionSpec } from '@codemirror/state';
-import { WidgetType } from '@codemirror/view';
-import { expect, test } from 'vitest';
+import { WidgetType, type Decoration } from '@codemirror/view';
+import { expect, test, vi } from 'vitest';
 import { defineMarkdownFeature } from '../contract/feature.ts';
 import { BLOCK_EMBED_CAPABILITIES } from '../contract/plans.ts';
 import { createMarkdownBlockComplexity, MARKDOWN_RICH_BLOCK_EXECUTION } from '../contract/render-budget.ts';
@@ -23,7 +23,7 @@ class TextWidget extends WidgetType {
 }
 
 /** Fences and tables, as the smallest feature that replaces blocks. */
-const blocks = defineMarkdownFeature({
+const blockFeature = defineMarkdownFeature({
   id: 'blocks',
   semanticKinds: ['mathBlock'],
   inlineWidgetKinds: [],
@@ -55,7 +55,7 @@ const blocks = defineMarkdownFeature({
 });
 
 const extensions = [
-  markdownLanguageExtension(createMarkdownFeatureComposition([blocks])),
+  markdownLanguageExtension(createMarkdownFeatureComposition([blockFeature])),
   markdownProjectionExtension,
 ];
 
@@ -74,12 +74,13 @@ function edit(state: EditorState, change: TransactionSpec): EditorState {
 
 function describeDrawing(state: EditorState): readonly string[] {
   const drawn: string[] = [];
-  const { decorations, wrappers } = state.field(markdownProjectionField);
-  decorations.between(0, state.doc.length, (from, to, { spec }) => {
+  const { inline, lines, blocks, wrappers } = state.field(markdownProjectionField);
+  const describe = (from: number, to: number, { spec }: Decoration) => {
     const what =
       spec.class ?? (spec.widget instanceof TextWidget ? spec.widget.text : spec.widget?.constructor.name);
     drawn.push(`${from}-${to} ${what} ${JSON.stringify(spec.attributes ?? '')}`);
-  });
+  };
+  for (const set of [inline, lines, blocks]) set.between(0, state.doc.length, describe);
   wrappers.between(0, state.doc.length, (from, to, wrapper) => {
     drawn.push(`${from}-${to} ${JSON.stringify(wrapper)}`);
   });
@@ -132,18 +133,55 @@ function createRandom(seed: number): (below: number) => number {
   };
 }
 
+function createPieces(random: (below: number) => number) {
+  const pick = () => PIECES[random(PIECES.length)]!;
+  return {
+    text: () => Array.from({ length: 40 }, pick).join(''),
+    change: ({ doc }: EditorState): TransactionSpec => {
+      const from = random(doc.length + 1);
+      const to = Math.min(doc.length, from + (random(3) === 0 ? random(12) : 0));
+      return { changes: { from, to, insert: random(4) === 0 ? '' : pick() } };
+    },
+  };
+}
+
 test('after any edit the drawing is what a drawing of the whole text would be', () => {
   for (let seed = 1; seed <= 60; seed += 1) {
-    const random = createRandom(seed);
-    const pick = () => PIECES[random(PIECES.length)]!;
-    let state = create(Array.from({ length: 40 }, pick).join(''));
+    const pieces = createPieces(createRandom(seed));
+    let state = create(pieces.text());
     for (let step = 0; step < 40; step += 1) {
-      const from = random(state.doc.length + 1);
-      const to = Math.min(state.doc.length, from + (random(3) === 0 ? random(12) : 0));
-      const change: TransactionSpec = { changes: { from, to, insert: random(4) === 0 ? '' : pick() } };
+      const change = pieces.change(state);
       const before = state.doc.toString();
       state = edit(state, change);
       const context = `seed ${seed}, step ${step}: ${JSON.stringify(before)} ${JSON.stringify(change)}`;
+      expect(describeDrawing(state), context).toEqual(describeDrawing(create(state.doc)));
+    }
+  }
+});
+
+test('it comes out right, too, when the parser falls behind for some keys', () => {
+  for (let seed = 1; seed <= 60; seed += 1) {
+    const random = createRandom(seed);
+    const pieces = createPieces(random);
+    let state = create(pieces.text() + pieces.text());
+    const said: string[] = [JSON.stringify(state.doc.toString())];
+    for (let step = 0; step < 12; step += 1) {
+      let time = 0;
+      const clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += random(12))); // a few blocks take all its time
+      const keys = 1 + random(4);
+      for (let key = 0; key < keys; key += 1) {
+        const change = pieces.change(state);
+        said.push(JSON.stringify(change));
+        state = state.update(change).state;
+        for (let slice = random(3); slice > 0; slice -= 1) {
+          ensureSyntaxTree(state, state.doc.length, 20);
+          state = state.update({}).state;
+        }
+      }
+      clock.mockRestore();
+      ensureSyntaxTree(state, state.doc.length, Infinity);
+      state = state.update({}).state;
+      const context = `seed ${seed}, step ${step}: ${said.join(' ')}`;
       expect(describeDrawing(state), context).toEqual(describeDrawing(create(state.doc)));
     }
   }

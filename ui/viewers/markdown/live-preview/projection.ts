@@ -1,6 +1,7 @@
 import {
   RangeSet,
   StateField,
+  type ChangeDesc,
   type EditorState,
   type Extension,
   type Range,
@@ -20,8 +21,8 @@ import {
 import { markdownLocalizationFacet } from '../contract/localization.ts';
 import { getHeadingLevel } from '../links/heading-index.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
-import { getChangedMarkdown } from './changed-ranges.ts';
-import { isStaleLink } from './draw-inline.ts';
+import { getChangedMarkdown, type MarkdownReading } from './changed-ranges.ts';
+import { isStaleLink, leadsToHeading } from './draw-inline.ts';
 import { drawMarkdownLines } from './draw-lines.ts';
 import { getMarkdownReveal, getRevealedRanges, mapReveal, markdownRevealField } from './reveal-state.ts';
 
@@ -34,13 +35,21 @@ import { getMarkdownReveal, getRevealedRanges, mapReveal, markdownRevealField } 
  */
 
 export interface MarkdownProjection {
-  readonly decorations: DecorationSet;
+  readonly inline: DecorationSet;
+  /**
+   * From lines and blocks the editor knows all heights. It compares both at every key, quickly where none of a set takes
+   * the place of text. So they are apart.
+   */
+  readonly lines: DecorationSet;
+  readonly blocks: DecorationSet;
   /** What the caret passes in one step. */
   readonly atomicRanges: DecorationSet;
   readonly links: DecorationSet;
   /** Around blocks that stand in lists and quotes. */
   readonly wrappers: RangeSet<BlockWrapper>;
-  readonly parsedTo: number;
+  readonly reading: MarkdownReading;
+  /** What has been drawn before the parser came so far. */
+  readonly unread: readonly SourceRange[];
 }
 
 export const markdownProjectionField = StateField.define<MarkdownProjection>({
@@ -50,28 +59,35 @@ export const markdownProjectionField = StateField.define<MarkdownProjection>({
     if (transaction.reconfigured && hasOtherContext(startState, state)) return drawAll(state);
     const before = getMarkdownReveal(startState);
     const reveal = getMarkdownReveal(state);
-    const { ranges, parsedTo } = getChangedMarkdown(transaction, previous.parsedTo);
+    const { ranges, reading } = getChangedMarkdown(transaction, previous.reading);
     const revealed = before === reveal ? [] : changedReveals(before, reveal, transaction);
     const links = previous.links.map(changes);
-    const stale = mayLeadElsewhere(transaction, ranges) ? findStaleLinks(state, links) : [];
-    if (!docChanged && ranges.length + revealed.length + stale.length === 0) {
-      return parsedTo === previous.parsedTo ? previous : { ...previous, parsedTo };
+    const stale = findStaleLinks(transaction, ranges, links);
+    const isReadOn = syntaxTree(startState) !== syntaxTree(state);
+    const unread = previous.unread.map((range) => mapRange(range, changes));
+    const concerned = [...ranges, ...revealed, ...stale, ...(isReadOn ? unread : [])];
+    if (!docChanged && concerned.length === 0) {
+      return reading === previous.reading ? previous : { ...previous, reading };
     }
     let projection: MarkdownProjection = {
-      decorations: previous.decorations.map(changes),
+      inline: previous.inline.map(changes),
+      lines: previous.lines.map(changes),
+      blocks: previous.blocks.map(changes),
       atomicRanges: previous.atomicRanges.map(changes),
       links,
       wrappers: previous.wrappers.map(changes),
-      parsedTo,
+      reading,
+      unread: isReadOn ? [] : unread,
     };
-    const changed = [...ranges, ...revealed, ...stale].map((range) => widen(state, projection, range));
-    for (const range of mergeRanges(changed)) {
+    for (const range of mergeRanges(concerned.map((each) => widen(state, projection, each)))) {
       projection = redraw(state, projection, range);
     }
     return projection;
   },
   provide: (field): Extension => [
-    EditorView.decorations.from(field, ({ decorations }) => decorations),
+    EditorView.decorations.from(field, ({ lines }) => lines),
+    EditorView.decorations.from(field, ({ blocks }) => blocks),
+    EditorView.decorations.of((view) => view.state.field(field, false)?.inline ?? Decoration.none),
     EditorView.atomicRanges.of((view) => view.state.field(field, false)?.atomicRanges ?? RangeSet.empty),
     EditorView.blockWrappers.of((view) => view.state.field(field, false)?.wrappers ?? RangeSet.empty),
   ],
@@ -81,13 +97,22 @@ export const markdownProjectionExtension: Extension = [markdownRevealField, mark
 
 function drawAll(state: EditorState): MarkdownProjection {
   const none = Decoration.none;
-  const parsedTo = syntaxTree(state).length;
-  const empty = { decorations: none, atomicRanges: none, links: none, wrappers: RangeSet.empty, parsedTo };
-  return redraw(state, empty, { from: 0, to: state.doc.length });
+  const empty: MarkdownProjection = {
+    inline: none,
+    lines: none,
+    blocks: none,
+    atomicRanges: none,
+    links: none,
+    wrappers: RangeSet.empty,
+    reading: { to: syntaxTree(state).length, earlier: null },
+    unread: [],
+  };
+  return { ...redraw(state, empty, { from: 0, to: state.doc.length }), unread: [] };
 }
 
 function redraw(state: EditorState, projection: MarkdownProjection, range: SourceRange): MarkdownProjection {
-  const { decorations, atomicRanges, links, wrappers } = drawMarkdownLines(state, range.from, range.to);
+  const drawing = drawMarkdownLines(state, range.from, range.to);
+  const parsedTo = syntaxTree(state).length;
   const replace = <Value extends RangeValue>(set: RangeSet<Value>, add: readonly Range<Value>[]) =>
     set.update({
       add,
@@ -97,16 +122,26 @@ function redraw(state: EditorState, projection: MarkdownProjection, range: Sourc
       filter: (from) => from < range.from || from > range.to,
     });
   return {
-    decorations: replace(projection.decorations, decorations),
-    atomicRanges: replace(projection.atomicRanges, atomicRanges),
-    links: replace(projection.links, links),
-    wrappers: replace(projection.wrappers, wrappers),
-    parsedTo: projection.parsedTo,
+    inline: replace(projection.inline, drawing.inline),
+    lines: replace(projection.lines, drawing.lines),
+    blocks: replace(projection.blocks, drawing.blocks),
+    atomicRanges: replace(projection.atomicRanges, drawing.atomicRanges),
+    links: replace(projection.links, drawing.links),
+    wrappers: replace(projection.wrappers, drawing.wrappers),
+    reading: projection.reading,
+    unread:
+      range.to > parsedTo
+        ? [...projection.unread, { from: Math.max(range.from, parsedTo), to: range.to }]
+        : projection.unread,
   };
 }
 
+function mapRange({ from, to }: SourceRange, changes: ChangeDesc): SourceRange {
+  return { from: changes.mapPos(from, -1), to: changes.mapPos(to, 1) };
+}
+
 /** To whole lines, and until nothing that is or will be drawn crosses an end. */
-function widen(state: EditorState, { decorations }: MarkdownProjection, range: SourceRange): SourceRange {
+function widen(state: EditorState, { inline, blocks }: MarkdownProjection, range: SourceRange): SourceRange {
   const { doc } = state;
   const clamp = (position: number) => Math.max(0, Math.min(position, doc.length));
   let from = doc.lineAt(clamp(range.from)).from;
@@ -118,7 +153,8 @@ function widen(state: EditorState, { decorations }: MarkdownProjection, range: S
       from = Math.min(from, doc.lineAt(start).from);
       to = Math.max(to, doc.lineAt(end).to);
     };
-    decorations.between(from, to, include);
+    inline.between(from, to, include);
+    blocks.between(from, to, include);
     for (const { plan } of getMarkdownPlansInRange(state, from, to)) {
       if (plan.presentation !== 'visibleSource') include(plan.sourceRange.from, plan.sourceRange.to);
     }
@@ -140,18 +176,30 @@ function changedReveals(
 }
 
 /** A new list of the project's documents, or another heading: both come far more often than a link changes. */
-function mayLeadElsewhere(
+function findStaleLinks(
   { startState, state, changes, docChanged }: Transaction,
   changed: readonly SourceRange[],
-): boolean {
+  links: DecorationSet,
+): readonly SourceRange[] {
   const [before, after] = [startState, state].map((each) => each.facet(markdownLinkGraphFacet)?.revision);
-  if (before !== after) return true;
-  if (!docChanged) return false;
+  const isNewGraph = before !== after;
   const origin = changes.invertedDesc;
-  return changed.some(
-    ({ from, to }) =>
-      hasHeading(state, from, to) || hasHeading(startState, origin.mapPos(from, -1), origin.mapPos(to, 1)),
-  );
+  const hasOtherHeading = () =>
+    changed.some(
+      ({ from, to }) =>
+        hasHeading(state, from, to) || hasHeading(startState, origin.mapPos(from, -1), origin.mapPos(to, 1)),
+    );
+  const isReadNow = isReadToEnd(state) && !isReadToEnd(startState);
+  if (!isNewGraph && !isReadNow && !(docChanged && hasOtherHeading())) return [];
+  const stale: SourceRange[] = [];
+  links.between(0, state.doc.length, (from, to, { spec }) => {
+    if ((isNewGraph || leadsToHeading(spec)) && isStaleLink(state, spec)) stale.push({ from, to });
+  });
+  return stale;
+}
+
+function isReadToEnd(state: EditorState): boolean {
+  return syntaxTree(state).length === state.doc.length;
 }
 
 function hasHeading(state: EditorState, from: number, to: number): boolean {
@@ -165,14 +213,6 @@ function hasHeading(state: EditorState, from: number, to: number): boolean {
     },
   });
   return isFound;
-}
-
-function findStaleLinks(state: EditorState, links: DecorationSet): readonly SourceRange[] {
-  const stale: SourceRange[] = [];
-  links.between(0, state.doc.length, (from, to, { spec }) => {
-    if (isStaleLink(state, spec)) stale.push({ from, to });
-  });
-  return stale;
 }
 
 function mergeRanges(ranges: readonly SourceRange[]): readonly SourceRange[] {
