@@ -24,6 +24,9 @@ import { MarkdownDrawing } from './drawing.ts';
 import { getMarkdownReveal, type Reveal } from './reveal-state.ts';
 import { HorizontalRuleWidget, TaskCheckboxWidget } from './widgets.ts';
 
+/** In one another. More stay as they were typed: each costs an element around all that is in it. */
+const MAX_FORMATS = 20;
+
 /** Draws whole lines; nothing in them may begin before the first or end behind the last one. */
 export function drawMarkdownLines(state: EditorState, from: number, to: number): MarkdownDrawing {
   const drawing = new MarkdownDrawing(state.doc);
@@ -32,6 +35,8 @@ export function drawMarkdownLines(state: EditorState, from: number, to: number):
   const region = { from, to };
   const containers = new MarkdownContainers(state.doc, from, drawing);
   let blockTo = -1;
+  /** Where the formats around the current element end. */
+  const formats: number[] = [];
 
   for (const indexed of getMarkdownPlansInRange(state, from, to)) {
     const { element, plan } = indexed;
@@ -58,6 +63,10 @@ export function drawMarkdownLines(state: EditorState, from: number, to: number):
     if (isTyped && isHalfTyped(element, state)) continue;
     if (element.kind === 'list' || element.kind === 'blockquote') containers.enter(element);
     LINE_DRAWERS[element.kind]?.(element as never, { state, region, isTyped, drawing });
+    if (plan.presentation === 'inlineMark') {
+      while (formats.length > 0 && formats.at(-1)! <= element.from) formats.pop();
+      if (formats.push(element.to) > MAX_FORMATS) continue;
+    }
     drawInlineMarkdown(state, indexed, reveal, context, drawing);
   }
   containers.drawTo(to + 1);

@@ -49,8 +49,14 @@ export class MarkdownDrawing {
    */
   addMarker({ from, to }: SourceRange, kind: MarkdownSourceSyntaxKind, isTyped: boolean, sign = ''): void {
     if (from >= to) return;
+    const last = this.inline.at(-1);
     if (isTyped) this.#typedMarkers = { from: this.#typedMarkers?.from ?? from, to, kind };
-    else if (sign === '') this.addSyntax({ from, to }, kind, false);
+    else if (sign === '' && last?.to === from && last.value === HIDDEN.get(kind)) {
+      // The marks of quotes in quotes are hidden as one.
+      this.inline.pop();
+      this.atomicRanges.pop();
+      this.addSyntax({ from: last.from, to }, kind, false);
+    } else if (sign === '') this.addSyntax({ from, to }, kind, false);
     else this.#replace(hideSyntax(kind, sign).range(from, to));
   }
 

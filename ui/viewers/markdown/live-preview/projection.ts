@@ -153,10 +153,12 @@ function widen(state: EditorState, { inline, blocks }: MarkdownProjection, range
       from = Math.min(from, doc.lineAt(start).from);
       to = Math.max(to, doc.lineAt(end).to);
     };
-    inline.between(from, to, include);
-    blocks.between(from, to, include);
-    for (const { plan } of getMarkdownPlansInRange(state, from, to)) {
-      if (plan.presentation !== 'visibleSource') include(plan.sourceRange.from, plan.sourceRange.to);
+    for (const end of [from, to]) {
+      inline.between(end, end, include);
+      blocks.between(end, end, include);
+      for (const { plan } of getMarkdownPlansInRange(state, end, end)) {
+        if (plan.presentation !== 'visibleSource') include(plan.sourceRange.from, plan.sourceRange.to);
+      }
     }
     isStable = from === oldFrom && to === oldTo;
   }
