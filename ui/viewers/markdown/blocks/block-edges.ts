@@ -1,8 +1,7 @@
 import { EditorSelection, Prec, type EditorState, type Extension } from '@codemirror/state';
 import { EditorView, keymap, type Command } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
-import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
-import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
+import { markdownProjectionField } from '../live-preview/projection.ts';
 
 /*
  * A block that is drawn leaves the caret only its two edges. There one must still be able to write, and no key may join
@@ -24,29 +23,30 @@ function findBlockEdge(state: EditorState): BlockEdge | null {
 
 /** The block whose drawing covers the position, or ends there. */
 export function findDrawnBlock(state: EditorState, position: number): SourceRange | null {
-  const open = getMarkdownReveal(state);
-  for (const { plan } of getMarkdownPlansInRange(state, position, position)) {
-    if (plan.presentation !== 'blockAtom') continue;
-    const { from, to } = plan.sourceRange;
-    const isOpen = [open.block, open.source].some((range) => range && range.from <= to && range.to >= from);
-    if (!isOpen) return { from: state.doc.lineAt(from).from, to };
-  }
-  return null;
+  return getDrawnBlocks(state, position, position)[0] ?? null;
 }
 
-/** The browser would lose the first letter that takes the place of a selected block. */
-function clearSelectedBlock(view: EditorView): void {
+/** Those that touch the range, as whole lines. */
+function getDrawnBlocks(state: EditorState, from: number, to: number): readonly SourceRange[] {
+  const drawn: SourceRange[] = [];
+  state.field(markdownProjectionField, false)?.blocks.between(from, to, (start, end, { spec }) => {
+    if (spec.block) drawn.push({ from: start, to: end });
+  });
+  return drawn;
+}
+
+/** The browser would put letters elsewhere that take the place of blocks. */
+function clearSelectedBlocks(view: EditorView): void {
   const { state } = view;
-  const { main, ranges } = state.selection;
-  if (state.readOnly || ranges.length > 1 || main.empty) return;
-  const block = findDrawnBlock(state, main.to);
-  if (block?.from !== main.from || block.to !== main.to) return;
-  view.dispatch({ changes: { from: main.from, to: main.to }, userEvent: 'delete.selection' });
+  const { from, to, empty } = state.selection.main;
+  if (state.readOnly || state.selection.ranges.length > 1 || empty) return;
+  if (getDrawnBlocks(state, from, to).length === 0) return;
+  view.dispatch({ changes: { from, to }, userEvent: 'delete.selection' });
 }
 
 /** Gives what is about to be written a line of its own. */
 function makeRoom(view: EditorView): void {
-  clearSelectedBlock(view);
+  clearSelectedBlocks(view);
   const edge = view.state.readOnly ? null : findBlockEdge(view.state);
   if (!edge) return;
   const position = edge.side === 'before' ? edge.from : edge.to;
@@ -77,6 +77,18 @@ export function leaveBlock(view: EditorView, position: number | null, side: 'bef
   view.dispatch({
     selection: EditorSelection.cursor(Math.max(0, Math.min(target, state.doc.length))),
     scrollIntoView: true,
+  });
+}
+
+/** Takes the block away and leaves the caret in its place. */
+export function deleteBlock(view: EditorView, position: number | null): void {
+  const block = position === null ? null : findDrawnBlock(view.state, position);
+  if (!block || view.state.readOnly) return;
+  view.focus();
+  view.dispatch({
+    changes: { from: block.from, to: block.to },
+    selection: { anchor: block.from },
+    userEvent: 'delete',
   });
 }
 
@@ -137,12 +149,10 @@ function enterBlock(key: 'ArrowUp' | 'ArrowDown' | 'ArrowLeft' | 'ArrowRight'): 
 /** The drawn block that a caret meets first on its way. */
 function findBlockBetween(state: EditorState, from: number, to: number): SourceRange | null {
   const isForward = to > from;
-  const blocks = getMarkdownPlansInRange(state, Math.min(from, to), Math.max(from, to))
-    .filter(({ plan }) => plan.presentation === 'blockAtom')
-    .map(({ plan }) => plan.sourceRange)
-    .filter((block) => (isForward ? block.from >= from : block.to <= from));
-  const next = blocks.at(isForward ? 0 : -1);
-  return next ? findDrawnBlock(state, next.from) : null;
+  const blocks = getDrawnBlocks(state, Math.min(from, to), Math.max(from, to)).filter((block) =>
+    isForward ? block.from >= from : block.to <= from,
+  );
+  return blocks.at(isForward ? 0 : -1) ?? null;
 }
 
 function findFields(view: EditorView, { from }: SourceRange): NodeListOf<HTMLTextAreaElement> | undefined {

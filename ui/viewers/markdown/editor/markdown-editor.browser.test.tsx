@@ -1,6 +1,6 @@
 import { undo } from '@codemirror/commands';
 import { EditorView } from '@codemirror/view';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, userEvent } from 'vitest/browser';
 import { DocumentModelOwner } from '../../../documents/editing/document-model-owner.ts';
 import { TextViewDocumentModel } from '../../../documents/editing/text-view-document-model.ts';
@@ -176,8 +176,32 @@ test('code is written in its block: indentation, undo, and the ways out', async 
   await userEvent.keyboard('{ArrowDown}'); // out of the last line
   await type('z');
   expect(view.state.doc.toString()).toMatch(/```\nz\nBelow$/);
-  await userEvent.keyboard('{Control>}z{/Control}{ArrowUp}{Escape}{Tab}');
-  expect(view.dom.contains(document.activeElement)).toBe(false);
+  await userEvent.keyboard('{Control>}z{/Control}{ArrowUp}{Control>}a{/Control}{Backspace}{Backspace}');
+  expect(view.state.doc.toString()).toBe('Above\n\n\n\nBelow');
+});
+
+test('after Escape, Tab leaves the text, past all that could have the focus in it', async () => {
+  const { view } = await open('‸- [ ] task\n\n[link](#head)\n\n```\ncode\n```\n\n# Head');
+  const next = document.body.appendChild(document.createElement('button'));
+  onTestFinished(() => next.remove());
+  for (const way of ['', '{ArrowDown}{ArrowDown}{ArrowDown}{ArrowDown}{ArrowDown}']) {
+    view.focus();
+    await userEvent.keyboard(`${way}{Escape}{Tab}`);
+    expect(document.activeElement).toBe(next);
+  }
+});
+
+test('a press on the box of a task ticks it, and leaves the caret where it is', async () => {
+  const editor = await open('te‸xt\n\n- [ ] task');
+  const box = document.querySelector('[role=checkbox]')!;
+  for (const [mark, isTicked] of [
+    ['x', 'true'],
+    [' ', 'false'],
+  ]) {
+    await userEvent.click(box);
+    expect(editor.text).toBe(`te‸xt\n\n- [${mark}] task`);
+    expect([box.isConnected, box.ariaChecked]).toEqual([true, isTicked]);
+  }
 });
 
 test.each([

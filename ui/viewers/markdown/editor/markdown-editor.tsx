@@ -39,6 +39,7 @@ import { markdownFocusExtension } from '../live-preview/reveal-state.ts';
 import { getMarkdownFeatureComposition } from '../plans/feature-composition.ts';
 import { resolveMarkdownContentLanguage } from './content-language.ts';
 import { markdownLanguageExtension } from './language.ts';
+import { leaveWithTab } from './leave-with-tab.ts';
 import './markdown-editor.css';
 import { parseAhead } from './parse-ahead.ts';
 
@@ -91,6 +92,7 @@ function createLivePreview(dialect: MarkdownDialectId): Extension {
     markdownBlockEdges,
     markdownSelectedBlocks,
     textDirections,
+    leaveWithTab,
     parseAhead,
   ];
 }

@@ -141,13 +141,16 @@ function revealLine(
 ): SourceRange | null {
   const { startState, state, docChanged, changes } = transaction;
   if (!focused) return null;
-  const line = state.doc.lineAt(state.selection.main.head);
+  const { head } = state.selection.main;
+  const line = state.doc.lineAt(head);
   const isKept = kept !== null && state.doc.lineAt(kept.from).from === line.from;
   const range = { from: line.from, to: line.to };
   if (!docChanged) return isKept ? range : null;
   if (line.text.trim() === '') return isEdit(transaction) ? range : null;
+  const markers = readMarkers(line.text);
+  if (isEdit(transaction) && head < line.from + markers.length) return range; // hidden, they would cover the caret
   const oldLine = startState.doc.lineAt(changes.invertedDesc.mapPos(line.from, 1));
-  if (readMarkers(line.text) === readMarkers(oldLine.text)) return isKept ? range : null;
+  if (markers === readMarkers(oldLine.text)) return isKept ? range : null;
   return TYPING.some((event) => transaction.isUserEvent(event)) ? range : null;
 }
 

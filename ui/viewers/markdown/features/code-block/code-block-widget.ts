@@ -48,7 +48,7 @@ const codeBlock: BlockKind<Code> = {
     const languageField = connectBlockField(language, block, (next, userEvent) =>
       writeFence(block, userEvent, (fence) => [changeLanguage(fence, next, block.view.state.doc)]),
     );
-    listenToCodeKeys(text, codeField, block.signal);
+    listenToCodeKeys(text, codeField, block);
     block.element.addEventListener('mousedown', (event) => focusNearest(text, event), {
       signal: block.signal,
     });

@@ -24,6 +24,8 @@ test.each([
   ],
   ['an empty line that goes', '- x\n\n  ```\n\n  c\n  ```', 'c', '- x\n\n  ```\n  c\n  ```'],
   ['a new line behind the mark of an item', '- ```\n  a\n  ```', 'a\nb', '- ```\n  a\n  b\n  ```'],
+  ['a letter in an indented block', '  ```\n\nb\n  ```', 'a\nb', '  ```\na\nb\n  ```'],
+  ['a first line in an indented block', '  ```\n  ```', 'a', '  ```\na\n  ```'],
   ['a new line in a quote', '> ```\n> a\n> ```', 'a\nb', '> ```\n> a\n> b\n> ```'],
 ])('code stays in its list or quote: %s', (_, text, code, expected) => {
   expect(write(text, code)).toBe(expected);

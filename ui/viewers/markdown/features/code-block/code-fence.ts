@@ -20,6 +20,8 @@ export interface CodeFence extends MarkdownCodeFenceInfo {
   /** Null while nothing closes the block. */
   readonly closing: SourceRange | null;
   readonly info: SourceRange;
+  /** A list or a quote. */
+  readonly isInContainer: boolean;
 }
 
 export function readCodeFence(node: SyntaxNode, doc: Text): CodeFence {
@@ -35,6 +37,7 @@ export function readCodeFence(node: SyntaxNode, doc: Text): CodeFence {
     opening: opening!,
     closing,
     info,
+    isInContainer: node.parent?.name !== 'Document',
   };
 }
 
@@ -64,8 +67,7 @@ export function changeCode(fence: CodeFence, next: string, doc: Text): readonly 
   const change = findTextChange(fence.code, next);
   if (!change) return [];
   const fenceLine = doc.lineAt(fence.opening.from);
-  // The mark of a list stands only once.
-  const prefix = fenceLine.text.slice(0, fence.opening.from - fenceLine.from).replace(/[^\s>]/g, ' ');
+  const prefix = getLinePrefix(fence, doc);
   const insert = change.insert.replaceAll('\n', `\n${prefix}`);
   const longer = lengthenFences(fence, next, doc);
   if (fence.lines.length === 0) return [{ from: fenceLine.to, insert: `\n${prefix}${insert}` }, ...longer];
@@ -74,6 +76,15 @@ export function changeCode(fence: CodeFence, next: string, doc: Text): readonly 
   const isEmpty = fence.lines.some((line) => line.from === from && line.to === from);
   const missing = isEmpty ? prefix.slice(from - doc.lineAt(from).from) : '';
   return [{ from, to: toPosition(fence, change.to), insert: missing + insert }, ...longer];
+}
+
+/** What stands before each line of the code. */
+function getLinePrefix({ lines, opening, isInContainer }: CodeFence, doc: Text): string {
+  const written = lines.find(({ from, to }) => to > from)?.from;
+  const position = written ?? opening.from;
+  const before = doc.sliceString(doc.lineAt(position).from, position);
+  if (written !== undefined) return before;
+  return isInContainer ? before.replace(/[^\s>]/g, ' ') : ''; // the mark of a list stands only once
 }
 
 export function changeLanguage({ info }: CodeFence, language: string, doc: Text): ChangeSpec {

@@ -1,15 +1,22 @@
+import { deleteBlock } from '../../blocks/block-edges.ts';
 import type { BlockField } from '../../blocks/block-field.ts';
+import type { MountedBlock } from '../../blocks/block-widget.ts';
 
 const DEFAULT_INDENTATION = '  ';
 
-/** What a field for code does with Enter and Tab. After Escape, Tab leaves as everywhere. */
-export function listenToCodeKeys(text: HTMLTextAreaElement, field: BlockField, signal: AbortSignal): void {
+/** What a field for code does with Enter and Tab, and with Backspace when nothing is left in it. */
+export function listenToCodeKeys(
+  text: HTMLTextAreaElement,
+  field: BlockField,
+  { view, signal, getPosition }: MountedBlock,
+): void {
   text.addEventListener(
     'keydown',
     (event) => {
       const { key, shiftKey, altKey, ctrlKey, metaKey, isComposing } = event;
       if (text.readOnly || isComposing || altKey || ctrlKey || metaKey) return;
       if (key === 'Enter' && !shiftKey) startLine(text, field);
+      else if (key === 'Backspace' && text.value === '') deleteBlock(view, getPosition());
       else if (key !== 'Tab' || !indent(text, field, shiftKey)) return;
       event.preventDefault();
     },

@@ -1,0 +1,29 @@
+import { ViewPlugin } from '@codemirror/view';
+
+/** As long as the editor itself lets go of Tab. */
+const ESCAPED_MS = 2000;
+
+/**
+ * After Escape, Tab leaves the text. By itself the browser would go through all links and boxes in it first, beginning at
+ * the top.
+ */
+export const leaveWithTab = ViewPlugin.define((view) => {
+  const listening = new AbortController();
+  let escapedAt = -Infinity;
+
+  function onKey({ key, shiftKey, timeStamp }: KeyboardEvent): void {
+    const isLeaving = key === 'Tab' && timeStamp - escapedAt < ESCAPED_MS;
+    if (key !== 'Shift') escapedAt = key === 'Escape' ? timeStamp : -Infinity;
+    if (!isLeaving || !view.hasFocus) return;
+    // The browser goes on from here.
+    const exit = document.createElement('span');
+    exit.tabIndex = -1;
+    exit.addEventListener('blur', () => exit.remove());
+    if (shiftKey) view.scrollDOM.before(exit);
+    else view.scrollDOM.after(exit);
+    exit.focus({ preventScroll: true });
+  }
+
+  view.dom.addEventListener('keydown', onKey, { capture: true, signal: listening.signal });
+  return { destroy: () => listening.abort() };
+});
