@@ -129,8 +129,7 @@ export class MarkdownDrawing {
   }
 
   #replace(range: Range<Decoration>): void {
-    const { from, to } = range;
-    const isInLine = to - from <= 2 || to <= this.#doc.lineAt(from).to;
+    const isInLine = range.to <= this.#doc.lineAt(range.from).to;
     (isInLine ? this.inline : this.blocks).push(range);
     this.atomicRanges.push(range);
   }
