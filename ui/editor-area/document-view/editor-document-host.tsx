@@ -4,6 +4,7 @@ import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AiEditFile } from '#shared/files/ai-edits/ai-edit-records.ts';
 import type { ViewerSurfacePreparation } from '#shared/documents/viewers/preset-viewer-contract.ts';
+import { exceedsUtf8ByteLimit } from '../../core/utf8-length.ts';
 import { DocumentSessionBoundary } from '../../documents/editing/document-session-boundary.tsx';
 import type { EditorSaveMode } from '../../documents/editing/document-session-types.ts';
 import { useOpenDocument } from '../../documents/open-document-context.tsx';
@@ -22,7 +23,6 @@ import { EditorUnavailableState } from './editor-unavailable-state.tsx';
 import { renderExternalViewer } from './external-viewer.tsx';
 import { preloadPresetViewer, PresetViewerRenderer } from './preset-viewer-renderer.tsx';
 import { ReadOnlyDocument } from './read-only-document.tsx';
-import { exceedsUtf8ByteLimit, formatByteLimit } from './source-admission.ts';
 
 export interface EditorDocumentHostProps {
   readonly document: EditorDocument;
@@ -163,4 +163,9 @@ function EditorDocumentSurface(props: EditorDocumentHostProps): ReactNode {
       )}
     </EditorFindHost>
   );
+}
+
+function formatByteLimit(bytes: number): string {
+  const megabytes = bytes / 1024 ** 2;
+  return megabytes >= 1 && Number.isInteger(megabytes) ? `${megabytes} MB` : `${Math.ceil(bytes / 1024)} KB`;
 }

@@ -5,9 +5,6 @@ import { embeddedEdit } from '../contract/embedded-edit.ts';
 import { leaveBlock } from './block-edges.ts';
 import type { MountedBlock } from './block-widget.ts';
 
-/** So long after Escape, Tab leaves the editor. */
-const ESCAPED_MS = 2000;
-
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
 export interface BlockField {
@@ -111,7 +108,6 @@ export function connectBlockField(
     if (isHistoryKey(event)) moveHistory(event.shiftKey || event.key.toLowerCase() === 'y' ? redo : undo);
     else if (direction) leaveBlock(view, getPosition(), direction);
     else return;
-    if (event.key === 'Escape') view.setTabFocusMode(ESCAPED_MS);
     event.preventDefault();
     event.stopPropagation();
   });

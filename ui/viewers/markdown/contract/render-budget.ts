@@ -1,3 +1,5 @@
+import { getUtf8ByteLength } from '../../../core/utf8-length.ts';
+
 /*
  * How much of a block is drawn. Blocks cost far more to draw than to read as source, and the larger the document, the
  * less each of them may cost.
@@ -233,27 +235,4 @@ export function getMarkdownBudgetFallbackMessage(
   { reason, budgetVersion }: VisibleSourceExecution,
 ): string {
   return `${feature} rich preview disabled by ${reason} budget (${budgetVersion})`;
-}
-
-/** A surrogate without its other half counts as three. */
-export function getUtf8ByteLength(text: string): number {
-  let bytes = 0;
-  for (let index = 0; index < text.length; index += 1) {
-    const unit = text.charCodeAt(index);
-    if (unit < 0x80) bytes += 1;
-    else if (unit < 0x800) bytes += 2;
-    else if (isHighSurrogate(unit) && isLowSurrogate(text.charCodeAt(index + 1))) {
-      bytes += 4;
-      index += 1;
-    } else bytes += 3;
-  }
-  return bytes;
-}
-
-function isHighSurrogate(unit: number): boolean {
-  return unit >= 0xd800 && unit < 0xdc00;
-}
-
-function isLowSurrogate(unit: number): boolean {
-  return unit >= 0xdc00 && unit < 0xe000;
 }

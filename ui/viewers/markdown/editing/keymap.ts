@@ -8,6 +8,7 @@ import {
   getExpandableInlineAtomAtSelection,
   getMarkdownPlansInRange,
 } from '../plans/plans-in-range.ts';
+import { closestNode } from '../syntax/closest-node.ts';
 import {
   indentMarkdownListItem,
   outdentMarkdownListItem,
@@ -170,12 +171,8 @@ const closeRevealedSource: Command = ({ state, dispatch }) => {
 };
 
 function isInCode(state: EditorState, position: number): boolean {
-  let node: ReturnType<ReturnType<typeof syntaxTree>['resolveInner']> | null = syntaxTree(state).resolveInner(
-    position,
-    -1,
-  );
-  while (node && !/^(?:FencedCode|CodeBlock|HTMLBlock)$/.test(node.name)) node = node.parent;
-  return node !== null;
+  const inner = syntaxTree(state).resolveInner(position, -1);
+  return closestNode(inner, ({ name }) => /^(?:FencedCode|CodeBlock|HTMLBlock)$/.test(name)) !== null;
 }
 
 /** A key that formats never does anything else, such as opening the page's own bookmarks. */

@@ -1,6 +1,7 @@
 import { syntaxTree } from '@codemirror/language';
 import type { ChangeSpec, EditorState, TransactionSpec } from '@codemirror/state';
 import type { SyntaxNode } from '@lezer/common';
+import { closestNode } from '../syntax/closest-node.ts';
 
 /**
  * Puts the numbers of the lists that an edit touches in order, in the same step as the edit. A list keeps its first
@@ -34,9 +35,7 @@ export function withOrderedNumbers(
 
 /** The innermost one around the position. */
 function findOrderedList(state: EditorState, position: number): SyntaxNode | null {
-  let node: SyntaxNode | null = syntaxTree(state).resolveInner(position, -1);
-  while (node && node.name !== 'OrderedList') node = node.parent;
-  return node;
+  return closestNode(syntaxTree(state).resolveInner(position, -1), ({ name }) => name === 'OrderedList');
 }
 
 function getOrderedListRenumberChanges(

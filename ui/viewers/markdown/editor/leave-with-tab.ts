@@ -1,6 +1,5 @@
 import { ViewPlugin } from '@codemirror/view';
 
-/** As long as the editor itself lets go of Tab. */
 const ESCAPED_MS = 2000;
 
 /**
@@ -11,9 +10,11 @@ export const leaveWithTab = ViewPlugin.define((view) => {
   const listening = new AbortController();
   let escapedAt = -Infinity;
 
-  function onKey({ key, shiftKey, timeStamp }: KeyboardEvent): void {
+  function onKey({ key, shiftKey, timeStamp, isComposing }: KeyboardEvent): void {
+    if (isComposing) return;
     const isLeaving = key === 'Tab' && timeStamp - escapedAt < ESCAPED_MS;
     if (key !== 'Shift') escapedAt = key === 'Escape' ? timeStamp : -Infinity;
+    if (key === 'Escape') view.setTabFocusMode(ESCAPED_MS); // in a block the editor doesn't hear of it
     if (!isLeaving || !view.hasFocus) return;
     // The browser goes on from here.
     const exit = document.createElement('span');

@@ -2,6 +2,7 @@ import { syntaxTree } from '@codemirror/language';
 import type { ChangeDesc, ChangeSet, EditorState, Text, Transaction } from '@codemirror/state';
 import { IterMode, NodeProp, type SyntaxNode, type Tree } from '@lezer/common';
 import type { SourceRange } from '../contract/elements.ts';
+import { closestNode, isFencedCode } from '../syntax/closest-node.ts';
 import { getFrontMatterEnd } from '../syntax/front-matter.ts';
 
 /*
@@ -99,8 +100,7 @@ function mapEarlier(earlier: EarlierReading, changes: ChangeSet): EarlierReading
 
 /** The block in whose code, between the fences, the range lies. */
 function getCodeAround(tree: Tree, doc: Text, from: number, to: number): SyntaxNode | null {
-  let node: SyntaxNode | null = tree.resolveInner(from, -1);
-  while (node && node.name !== 'FencedCode') node = node.parent;
+  const node = closestNode(tree.resolveInner(from, -1), isFencedCode);
   return node && from > doc.lineAt(node.from).to && to <= node.to ? node : null;
 }
 
@@ -127,9 +127,7 @@ function getBlockStart(tree: Tree, doc: Text, position: number): number {
 
 /** Of the paragraph, or whatever else holds text. */
 function getLeafStart(tree: Tree, position: number, side: 1 | -1): number | null {
-  let node: SyntaxNode | null = tree.resolveInner(position, side);
-  while (node && !isLeafBlock(node)) node = node.parent;
-  return node?.from ?? null;
+  return closestNode(tree.resolveInner(position, side), isLeafBlock)?.from ?? null;
 }
 
 function isLeafBlock({ type }: SyntaxNode): boolean {

@@ -2,7 +2,7 @@ import type { EditorState } from '@codemirror/state';
 import type { Decoration } from '@codemirror/view';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import type { MarkdownWikiLinkResolvedTarget } from '../../markdown-workspace.ts';
-import type { MarkdownElement, SourceRange } from '../contract/elements.ts';
+import type { MarkdownElement } from '../contract/elements.ts';
 import { markdownFeatureCompositionFacet, type MarkdownFeatureWidgetContext } from '../contract/feature.ts';
 import {
   markdownDocumentPathFacet,
@@ -21,7 +21,7 @@ import {
 import type { IndexedMarkdownPlan } from '../plans/plans-in-range.ts';
 import { isSafeHref } from '../safety/href-policy.ts';
 import type { MarkdownDrawing } from './drawing.ts';
-import type { Reveal } from './reveal-state.ts';
+import { isSameRange, type Reveal } from './reveal-state.ts';
 import { InlineHtmlLineBreakWidget } from './widgets.ts';
 
 /** Draws one element within the lines: a format, a link, a picture. What cannot be drawn stays as it was typed. */
@@ -163,8 +163,4 @@ function describeTarget(
   if (!resolved.exists) return t('editor.markdown.missingLinkedNote', { target: bidiIsolate(target) });
   const path = resolved.displayName || target;
   return resolved.ambiguous ? t('editor.markdown.ambiguousLinkedNote', { path: bidiIsolate(path) }) : path;
-}
-
-function isSameRange(one: SourceRange, other: SourceRange | null): boolean {
-  return one.from === other?.from && one.to === other.to;
 }

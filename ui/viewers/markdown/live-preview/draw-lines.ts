@@ -1,7 +1,6 @@
 import { syntaxTree } from '@codemirror/language';
 import type { EditorState, Line } from '@codemirror/state';
 import type { WidgetType } from '@codemirror/view';
-import type { SyntaxNode } from '@lezer/common';
 import type {
   MarkdownElement,
   MarkdownElementKind,
@@ -18,6 +17,7 @@ import {
 import type { MarkdownBlockAtomPlan } from '../contract/plans.ts';
 import { getHeadingLevel } from '../links/heading-index.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
+import { closestNode } from '../syntax/closest-node.ts';
 import { MarkdownContainers } from './containers.ts';
 import { drawInlineMarkdown } from './draw-inline.ts';
 import { MarkdownDrawing } from './drawing.ts';
@@ -203,9 +203,9 @@ function drawGaps(state: EditorState, region: SourceRange, { line }: Reveal, dra
 }
 
 function isHeading(state: EditorState, position: number): boolean {
-  let node: SyntaxNode | null = syntaxTree(state).resolveInner(position, 1);
-  while (node && getHeadingLevel(node) === null) node = node.parent;
-  return node?.name.startsWith('ATX') ?? false;
+  const inner = syntaxTree(state).resolveInner(position, 1);
+  const heading = closestNode(inner, (node) => getHeadingLevel(node) !== null);
+  return heading?.name.startsWith('ATX') ?? false;
 }
 
 function isIn(position: number, range: SourceRange | null): boolean {

@@ -24,7 +24,13 @@ import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
 import { getChangedMarkdown, type MarkdownReading } from './changed-ranges.ts';
 import { isStaleLink, leadsToHeading } from './draw-inline.ts';
 import { drawMarkdownLines } from './draw-lines.ts';
-import { getMarkdownReveal, getRevealedRanges, mapReveal, markdownRevealField } from './reveal-state.ts';
+import {
+  getMarkdownReveal,
+  getRevealedRanges,
+  isSameRange,
+  mapReveal,
+  markdownRevealField,
+} from './reveal-state.ts';
 
 /*
  * The drawing of a document: all decorations that hide, replace or lay out its source. It is a part of the state, not of
@@ -173,7 +179,7 @@ function changedReveals(
   const old = getRevealedRanges(mapReveal(before, transaction));
   const now = getRevealedRanges(reveal);
   const isIn = (range: SourceRange, list: readonly SourceRange[]) =>
-    list.some(({ from, to }) => from === range.from && to === range.to);
+    list.some((each) => isSameRange(each, range));
   return [...old.filter((range) => !isIn(range, now)), ...now.filter((range) => !isIn(range, old))];
 }
 

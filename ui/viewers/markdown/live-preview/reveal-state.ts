@@ -203,6 +203,6 @@ function isSameReveal(one: Reveal, other: Reveal): boolean {
   );
 }
 
-function isSameRange(one: SourceRange | null, other: SourceRange | null): boolean {
+export function isSameRange(one: SourceRange | null, other: SourceRange | null): boolean {
   return one === other || (one?.from === other?.from && one?.to === other?.to);
 }

@@ -7,6 +7,7 @@ import { BlockWidget, type BlockKind, type MountedBlock } from '../../blocks/blo
 import { embeddedEdit } from '../../contract/embedded-edit.ts';
 import { getMarkdownLocalization } from '../../contract/localization.ts';
 import type { MarkdownBlockAtomPlan } from '../../contract/plans.ts';
+import { closestNode, isFencedCode } from '../../syntax/closest-node.ts';
 import './code-block.css';
 import { changeCode, changeLanguage, readCodeFence, type CodeFence } from './code-fence.ts';
 import { listenToCodeKeys, listenToLanguageKeys } from './code-keys.ts';
@@ -87,9 +88,8 @@ function writeFence(
   if (position === null || view.state.readOnly) return false;
   const line = view.state.doc.lineAt(position);
   const start = line.from + /^[\s>]*/.exec(line.text)![0].length;
-  let node = syntaxTree(view.state).resolveInner(start, 1);
-  while (node.name !== 'FencedCode' && node.parent) node = node.parent;
-  if (node.name !== 'FencedCode') return false;
+  const node = closestNode(syntaxTree(view.state).resolveInner(start, 1), isFencedCode);
+  if (!node) return false;
   view.dispatch({
     changes: change(readCodeFence(node, view.state.doc)),
     annotations: embeddedEdit.of(true),

@@ -8,7 +8,7 @@ import {
   type TransactionSpec,
 } from '@codemirror/state';
 import { keymap, type Command } from '@codemirror/view';
-import type { SyntaxNode } from '@lezer/common';
+import { closestNode, isFencedCode } from '../../syntax/closest-node.ts';
 
 /** A line of nothing but three or more marks, perhaps in a list or a quote. */
 const FENCE = /^(?:[\s>]|[-*+]\s|\d+[.)]\s)*(?:`{3,}|~{3,})$/;
@@ -67,8 +67,7 @@ function readCodeAround(
   state: EditorState,
   line: Line,
 ): { readonly openingLine: number; readonly closingLine: number | null } | null {
-  let node: SyntaxNode | null = syntaxTree(state).resolveInner(line.to, -1);
-  while (node && node.name !== 'FencedCode') node = node.parent;
+  const node = closestNode(syntaxTree(state).resolveInner(line.to, -1), isFencedCode);
   if (!node) return null;
   const isClosed = node.getChildren('CodeMark').length > 1;
   return {

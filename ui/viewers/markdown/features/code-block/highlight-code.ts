@@ -1,9 +1,9 @@
 import { ensureSyntaxTree } from '@codemirror/language';
 import { EditorState } from '@codemirror/state';
 import { highlightTree } from '@lezer/highlight';
+import { exceedsUtf8ByteLimit } from '../../../../core/utf8-length.ts';
 import { marroCodeHighlightStyle } from '../../../text/code-highlight-style.ts';
 import { loadCodeLanguageExtension, resolveCodeLanguageKey } from '../../../text/code-language-support.ts';
-import { getUtf8ByteLength } from '../../contract/render-budget.ts';
 
 export interface MarkdownCodeHighlightSegment {
   /** Null for plain text. */
@@ -25,7 +25,7 @@ export async function highlightMarkdownCode(
   signal: AbortSignal,
 ): Promise<readonly MarkdownCodeHighlightSegment[] | null> {
   const key = resolveCodeLanguageKey(language, '');
-  const isShort = getUtf8ByteLength(code) <= MAX_BYTES && !code.split('\n').some(isLong);
+  const isShort = !exceedsUtf8ByteLimit(code, MAX_BYTES) && !code.split('\n').some(isLong);
   if (key === 'plaintext' || !isShort) return null;
   const extension = await loadCodeLanguageExtension(key);
   const state = EditorState.create({ doc: code, extensions: extension });
