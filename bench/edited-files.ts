@@ -7,9 +7,8 @@ import { openProjectWindow } from './parts/project-window.ts';
 
 const FILES = 240;
 const LINES = 2500; // 100 kB
-/** The browser has compiled by then what is run often: some 3 MB that are no documents. */
-const FILES_BEFORE = 40;
-const MOST_TIMES = 1.2;
+/** Some 3 MB more than at the start are what the browser has compiled meanwhile. */
+const MOST_TIMES = 1.5;
 /** For ten seconds a saved text is held, since a program that has read an older one may write it back. */
 const QUIET_MS = 12_000;
 
@@ -20,9 +19,9 @@ export async function measure(): Promise<Figure> {
   const window = await openProjectWindow(Object.fromEntries(names.map((name) => [name, `${name}\n${text}`])));
   try {
     const { page, project } = window;
-    await editFiles(page, names.slice(0, FILES_BEFORE));
+    await editFiles(page, names.slice(0, 1));
     const limit = await measureMemory(page);
-    await editFiles(page, names.slice(FILES_BEFORE));
+    await editFiles(page, names.slice(1));
     const value = await measureMemory(page);
     const lost = names.filter((name) => !readFileSync(path.join(project, name), 'utf8').startsWith('x'));
     if (lost.length > 0) throw new Error(`What was typed into ${lost.join(', ')} has not been saved.`);
@@ -30,7 +29,7 @@ export async function measure(): Promise<Figure> {
       name: `Memory of the page after ${FILES} edited files of 100 kB`,
       unit: 'MB',
       value,
-      limit: { value: limit, of: `after the first ${FILES_BEFORE}` },
+      limit: { value: limit, of: 'after the first' },
       wanted: { text: `at most ${MOST_TIMES} times that`, reached: value <= MOST_TIMES * limit },
     };
   } finally {
