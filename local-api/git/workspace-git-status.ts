@@ -79,8 +79,9 @@ async function readFastWorkspaceGitStatus(read: StatusRead): Promise<WorkspaceGi
   const { entries, branchName, headCommitId } = changes;
   const branches = normalizeGitBranches(knownBranches, branchName, headCommitId);
   const known = { remotes, branches, branchName, headCommitId, config };
-  const [totalCommits, syncTarget] = await Promise.all([
+  const [totalCommits, stagedElsewhere, syncTarget] = await Promise.all([
     readCachedTotalCommits(rootPath, headCommitId, signal),
+    countStagedElsewhere(read),
     readGitSyncTarget(rootPath, known, signal),
   ]);
   throwIfGitStatusAborted(signal);
@@ -90,6 +91,7 @@ async function readFastWorkspaceGitStatus(read: StatusRead): Promise<WorkspaceGi
     headCommitId: headCommitId || null,
     totalCommits,
     ...listEntries(entries),
+    stagedElsewhere,
     branches,
     remotes: remotes.map((remote) => ({
       ...remote,
@@ -168,6 +170,13 @@ function listEntries(
   };
 }
 
+async function countStagedElsewhere({ rootPath, prefix, signal }: StatusRead): Promise<number> {
+  if (prefix === '') return 0;
+  const elsewhere = [':/', `:(top,exclude,literal)${prefix}`];
+  const names = ['diff', '--cached', '--name-only', '--no-renames', '-z', '--', ...elsewhere];
+  return (await askGit(rootPath, names, signal)).split('\0').length - 1;
+}
+
 /** Changes with every commit, checkout and staging. */
 async function readGitConsistencyFingerprint({ rootPath, gitDir, signal }: StatusRead): Promise<string> {
   const [head, branch, index] = await Promise.all([
@@ -205,6 +214,7 @@ function createStatusWithoutRepository(statusLimit: number): WorkspaceGitStatus 
     headCommitId: null,
     totalCommits: 0,
     ...listEntries([]),
+    stagedElsewhere: 0,
     branches: [],
     remotes: [],
     syncTarget: null,

@@ -1,58 +1,169 @@
 import { request, subscription } from '../bridge-member.ts';
+import type {
+  GitDiffScope,
+  GitIssuedRevisionPair,
+  GitResourceChunk,
+  GitResourceRange,
+} from './git-revision.ts';
 import type { MarrovekWorkspaceConfig } from './marrovek-workspace-config.ts';
+import type { GitBranchGraph, GitDiffDetail, GitFileDiff } from './workspace-git-history.ts';
+import type { WorkspaceGitStatus } from './workspace-git-status.ts';
+
+/** A folder of the window. */
+interface Folder {
+  rootPath: string;
+}
+
+/** A read with an id can be cancelled by it. A new one with the same id takes its place. */
+interface Read extends Folder {
+  requestId?: string;
+}
+
+/** Relative to the folder, as the status names them. */
+interface Paths extends Folder {
+  paths: readonly string[];
+}
+
+interface Branch extends Folder {
+  /** "main", or "origin/main" with `remote`. */
+  branchName: string;
+  remote?: boolean;
+}
+
+interface Reported extends Folder {
+  /** Shows a failure in a window of the system as well. */
+  showNativeErrorDialog?: boolean;
+}
+
+interface Done {
+  readonly ok: true;
+}
+
+export interface GitChangeAnswer {
+  /** After the change. Null when it could not be read then: the change was made all the same. */
+  readonly status: WorkspaceGitStatus | null;
+  /**
+   * Uncommitted text was put aside for the change, and did not fit what came: git keeps it in its stash, and files may
+   * hold marks of conflicts.
+   */
+  readonly leftInStash: boolean;
+}
+
+/** A file that was picked from a list of changes. */
+export interface GitSelectedFileDiff extends GitFileDiff {
+  readonly mimeType: string | null;
+  /** Null for a file that only its lines describe, such as source code. */
+  readonly revisionPair: GitIssuedRevisionPair | null;
+}
+
+export interface GitSelectionDiff extends GitDiffDetail {
+  readonly files: readonly GitSelectedFileDiff[];
+}
+
+/** Why the state of a repository may have changed. */
+export type GitInvalidationReason =
+  | 'repository-initialized'
+  | 'git-metadata'
+  | 'watcher-error'
+  | 'watcher-recovered'
+  | 'ref'
+  | 'fetch'
+  | 'merge'
+  | 'config'
+  | 'index'
+  | 'working-tree';
+
+export interface GitRepositoryWatch {
+  readonly subscriptionId: string;
+  /** The top of the repository, or the folder itself while it has none. */
+  readonly rootPath: string;
+  readonly repository: boolean;
+}
+
+export interface GitRepositoryInvalidation {
+  readonly subscriptionId: string;
+  readonly rootPath: string;
+  readonly reason: GitInvalidationReason;
+}
 
 interface GitAutoCommitSettings {
   /** The mode commits nothing without it. */
   readonly experimentalOptIn: boolean;
 }
 
-/** Source control of the window's folders. */
+/** Source control of the window's folders. What fails does so with a message for people. */
 export const gitBridge = {
-  getGitStatus: request('workspace:git-status'),
-  cancelGitStatus: request('workspace:git-status-cancel'),
-  getGitBranchGraph: request('workspace:git-branch-graph'),
-  cancelGitBranchGraph: request('workspace:git-branch-graph-cancel'),
-  getGitCommitDetail: request('workspace:git-commit-detail'),
-  getGitFileDiff: request('workspace:git-file-diff'),
-  cancelGitFileDiff: request('workspace:git-file-diff-cancel'),
-  readGitDiffResource: request('workspace:git-diff-resource-read'),
-  releaseGitDiffResources: request('workspace:git-diff-resource-release'),
-
-  stageGitPaths: request('workspace:git-stage'),
-  stageAllGitChanges: request('workspace:git-stage-all'),
-  unstageGitPaths: request('workspace:git-unstage'),
-  unstageAllGitChanges: request('workspace:git-unstage-all'),
-  discardGitPaths: request('workspace:git-discard'),
-  discardAllGitChanges: request('workspace:git-discard-all'),
-  commitGit: request('workspace:git-commit'),
-  stashGitChanges: request('workspace:git-stash'),
-  continueGitOperation: request('workspace:git-operation-continue'),
-  abortGitOperation: request('workspace:git-operation-abort'),
-
-  checkoutGitBranch: request('workspace:git-checkout-branch'),
-  stashAndCheckoutGitBranch: request('workspace:git-stash-checkout-branch'),
-  commitAndCheckoutGitBranch: request('workspace:git-commit-checkout-branch'),
-  createGitBranch: request('workspace:git-create-branch'),
-  fetchGit: request('workspace:git-fetch'),
-  pullGit: request('workspace:git-pull'),
-  pushGit: request('workspace:git-push'),
-  pushGitCommitToRemote: request('workspace:git-push-commit-to-remote'),
-  publishGitBranch: request('workspace:git-publish-branch'),
-  syncGit: request('workspace:git-sync'),
-
-  initGitRepository: request('workspace:git-init'),
-  removeGitRemote: request('workspace:git-remove-remote'),
-  readMarrovekConfig: request<{ rootPath: string }, MarrovekWorkspaceConfig>(
-    'workspace:marrovek-config-read',
+  getGitStatus: request<Read, WorkspaceGitStatus>('workspace:git-status'),
+  cancelGitStatus: request<{ requestId: string }, Done>('workspace:git-status-cancel'),
+  getGitBranchGraph: request<Read, GitBranchGraph>('workspace:git-branch-graph'),
+  cancelGitBranchGraph: request<{ requestId: string }, Done>('workspace:git-branch-graph-cancel'),
+  getGitCommitDetail: request<Folder & { commitId: string }, GitDiffDetail>('workspace:git-commit-detail'),
+  /** A new diff of the same session ends what the one before has given. */
+  getGitFileDiff: request<
+    Read & { path: string; scope?: GitDiffScope; sessionId?: string },
+    GitSelectionDiff
+  >('workspace:git-file-diff'),
+  cancelGitFileDiff: request<{ requestId?: string; sessionId?: string }, Done>(
+    'workspace:git-file-diff-cancel',
   ),
-  writeMarrovekConfig: request<
-    { rootPath: string; config: MarrovekWorkspaceConfig },
-    MarrovekWorkspaceConfig
-  >('workspace:marrovek-config-write'),
+  readGitDiffResource: request<GitResourceRange, GitResourceChunk>('workspace:git-diff-resource-read'),
+  releaseGitDiffResources: request<{ sessionId: string }, Done>('workspace:git-diff-resource-release'),
 
-  startGitRepositoryWatch: request('git-repository:watch-start'),
-  stopGitRepositoryWatch: request('git-repository:watch-stop'),
-  onGitRepositoryInvalidated: subscription('git-repository:invalidated'),
+  stageGitPaths: request<Paths, GitChangeAnswer>('workspace:git-stage'),
+  stageAllGitChanges: request<Folder, GitChangeAnswer>('workspace:git-stage-all'),
+  unstageGitPaths: request<Paths, GitChangeAnswer>('workspace:git-unstage'),
+  unstageAllGitChanges: request<Folder, GitChangeAnswer>('workspace:git-unstage-all'),
+  /** Deletes new files for good, so the user has agreed before. */
+  discardGitPaths: request<Paths, GitChangeAnswer>('workspace:git-discard'),
+  /** Likewise. What is staged stays. */
+  discardAllGitChanges: request<Folder, GitChangeAnswer>('workspace:git-discard-all'),
+  /** Commits what is staged; an empty message gets a default one. */
+  commitGit: request<
+    Folder & { message?: string; allowEmpty?: boolean; authorName?: string; authorEmail?: string },
+    GitChangeAnswer
+  >('workspace:git-commit'),
+  stashGitChanges: request<Folder, GitChangeAnswer>('workspace:git-stash'),
+  continueGitOperation: request<Folder, GitChangeAnswer>('workspace:git-operation-continue'),
+  abortGitOperation: request<Folder, GitChangeAnswer>('workspace:git-operation-abort'),
+
+  checkoutGitBranch: request<Branch, GitChangeAnswer>('workspace:git-checkout-branch'),
+  stashAndCheckoutGitBranch: request<Branch, GitChangeAnswer>('workspace:git-stash-checkout-branch'),
+  commitAndCheckoutGitBranch: request<Branch, GitChangeAnswer>('workspace:git-commit-checkout-branch'),
+  createGitBranch: request<Folder & { branchName: string }, GitChangeAnswer>('workspace:git-create-branch'),
+  /** Of all remotes when none is named. */
+  fetchGit: request<Folder & { remoteName?: string }, GitChangeAnswer>('workspace:git-fetch'),
+  /**
+   * For whenever the user may look at the repository: fetches if the last time is some minutes ago, and if the user has
+   * used its remote through the application before. Never fails for want of a network; what is new invalidates the
+   * repository.
+   */
+  fetchGitWhenDue: request<Folder, Done>('workspace:git-fetch-when-due'),
+  pullGit: request<Reported, GitChangeAnswer>('workspace:git-pull'),
+  pushGit: request<Reported, GitChangeAnswer>('workspace:git-push'),
+  pushGitCommitToRemote: request<
+    Folder & {
+      remoteName: string;
+      destinationBranch: string;
+      expectedHeadCommitId: string;
+      expectedBranch: string;
+    },
+    GitChangeAnswer
+  >('workspace:git-push-commit-to-remote'),
+  publishGitBranch: request<Folder & { remoteName?: string }, GitChangeAnswer>(
+    'workspace:git-publish-branch',
+  ),
+  syncGit: request<Folder, GitChangeAnswer>('workspace:git-sync'),
+
+  initGitRepository: request<Folder, GitChangeAnswer>('workspace:git-init'),
+  removeGitRemote: request<Folder & { remoteName?: string }, GitChangeAnswer>('workspace:git-remove-remote'),
+  readMarrovekConfig: request<Folder, MarrovekWorkspaceConfig>('workspace:marrovek-config-read'),
+  writeMarrovekConfig: request<Folder & { config: MarrovekWorkspaceConfig }, MarrovekWorkspaceConfig>(
+    'workspace:marrovek-config-write',
+  ),
+
+  startGitRepositoryWatch: request<Folder, GitRepositoryWatch>('git-repository:watch-start'),
+  stopGitRepositoryWatch: request<{ subscriptionId: string }, Done>('git-repository:watch-stop'),
+  onGitRepositoryInvalidated: subscription<GitRepositoryInvalidation>('git-repository:invalidated'),
   onGitRepositoryWindowFocus: subscription<{ readonly focused: boolean }>('git-repository:window-focus'),
 };
 

@@ -155,6 +155,8 @@ export interface WorkspaceGitStatus {
   readonly stagedEntries: readonly GitStatusEntry[];
   readonly unstagedEntries: readonly GitStatusEntry[];
   readonly untrackedEntries: readonly GitStatusEntry[];
+  /** Staged files of the repository outside the folder: the next commit takes them too. */
+  readonly stagedElsewhere: number;
   readonly branches: readonly GitBranch[];
   readonly remotes: readonly (GitRemote & { readonly branches: readonly string[] })[];
   readonly syncTarget: GitSyncTarget | null;
