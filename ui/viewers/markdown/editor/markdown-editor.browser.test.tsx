@@ -229,6 +229,25 @@ test.each([
   expect(editor.text).toBe(after);
 });
 
+test.each([
+  ['a **bo‸** c', 'a ‸ c', 'a **x‸** c'],
+  ['***bo‸***', '‸', '***x‸***'],
+  ['`bo‸`', '‸', '`x‸`'],
+  ['**a _bo‸_**', '**a ‸**', '**a _x‸_**'],
+])(
+  'with the last letter of %j its marks go, and what is typed next brings them back',
+  async (before, after, next) => {
+    const editor = await open(before);
+    await userEvent.keyboard('{Backspace}{Backspace}');
+    expect(editor.text).toBe(after);
+    await type('x');
+    expect(editor.text).toBe(next);
+    undo(editor.view);
+    undo(editor.view);
+    expect(editor.view.state.doc.toString()).toBe(before.replace('‸', ''));
+  },
+);
+
 test('the source and back: caret, place, history and the marks around the caret stay', async () => {
   const editor = await open(`${'Line\n\n'.repeat(200)}some **bo‸ld** text`);
   await type('ld, bo');
@@ -263,6 +282,23 @@ test.each(['## ', '###### ', '- ', '12. ', '- [ ] ', '> ', '> - '])(
     view.dispatch({ selection: { anchor: 0 } });
     await frame();
     expect(place()).toEqual(typed);
+  },
+);
+
+test.each(['# ‸Title', '- ‸item', '- [ ] ‸task', '> ‸said'])(
+  'a letter typed at the marks of %j shows them until the caret leaves, and moves nothing',
+  async (before) => {
+    const { view } = await open(`Above\n\n${before}`);
+    const end = view.state.doc.length;
+    const getText = () => view.coordsAtPos(end - 1)!;
+    const { top } = getText();
+    await type('xy');
+    expect(document.querySelector('.cm-md-typed-markers')?.textContent).toBe(before.split('‸')[0]);
+    expect(getText().top).toBe(top);
+    const { left } = view.coordsAtPos(view.state.selection.main.head - 2, 1)!;
+    await userEvent.keyboard('{ArrowUp}');
+    expect(document.querySelector('.cm-md-typed-markers')).toBeNull();
+    expect(view.coordsAtPos(end - before.split('‸')[1]!.length, 1)!.left).toBeCloseTo(left, 0);
   },
 );
 

@@ -28,6 +28,7 @@ import {
   markdownWorkspaceRootFacet,
 } from '../contract/host-context.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
+import { markdownEmptiedFormats } from '../editing/emptied-formats.ts';
 import { markdownFormatHotkeys } from '../editing/format-hotkeys.ts';
 import { markdownEditingKeymap } from '../editing/keymap.ts';
 import { trailingSpaceSelection } from '../live-preview/trailing-space.ts';
@@ -87,6 +88,7 @@ function createLivePreview(dialect: MarkdownDialectId): Extension {
     markdownProjectionExtension,
     markdownLinkOpening,
     markdownFormatHotkeys,
+    markdownEmptiedFormats,
     markdownVisibleCarets,
     trailingSpaceSelection,
     markdownBlockEdges,

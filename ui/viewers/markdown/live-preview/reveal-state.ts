@@ -131,27 +131,30 @@ function isFormat(state: EditorState, range: SourceRange | null): boolean {
 }
 
 /**
- * From the key that makes a line a heading, an item or a quote until the caret leaves it. A blank line in which somebody
- * is about to write counts as well.
+ * From the key that writes or deletes at the markers of a line until the caret leaves it. A blank line in which somebody is
+ * about to write counts as well.
  */
 function revealLine(
   kept: SourceRange | null,
   focused: boolean,
   transaction: Transaction,
 ): SourceRange | null {
-  const { startState, state, docChanged, changes } = transaction;
   if (!focused) return null;
-  const { head } = state.selection.main;
-  const line = state.doc.lineAt(head);
-  const isKept = kept !== null && state.doc.lineAt(kept.from).from === line.from;
+  const { doc, selection } = transaction.state;
+  const { head } = selection.main;
+  const line = doc.lineAt(head);
   const range = { from: line.from, to: line.to };
-  if (!docChanged) return isKept ? range : null;
+  const isKept = kept !== null && doc.lineAt(kept.from).from === line.from;
+  if (!transaction.docChanged) return isKept ? range : null;
   if (line.text.trim() === '') return isEdit(transaction) ? range : null;
-  const markers = readMarkers(line.text);
-  if (isEdit(transaction) && head < line.from + markers.length) return range; // hidden, they would cover the caret
-  const oldLine = startState.doc.lineAt(changes.invertedDesc.mapPos(line.from, 1));
-  if (markers === readMarkers(oldLine.text)) return isKept ? range : null;
-  return TYPING.some((event) => transaction.isUserEvent(event)) ? range : null;
+  const [markers] = MARKERS.exec(line.text)!;
+  const textFrom = line.from + markers.length;
+  if (isEdit(transaction) && head < textFrom) return range; // hidden, they would cover the caret
+  if (BROUGHT.some((event) => transaction.isUserEvent(event))) return null;
+  const isTyped = TYPING.some((event) => transaction.isUserEvent(event));
+  const touchesMarkers =
+    markers !== '' && transaction.changes.invertedDesc.touchesRange(line.from, textFrom) !== false;
+  return isKept || (isTyped && touchesMarkers) ? range : null;
 }
 
 function isEdit(transaction: Transaction): boolean {
@@ -159,11 +162,8 @@ function isEdit(transaction: Transaction): boolean {
 }
 
 const TYPING = ['input.type', 'delete.backward', 'delete.forward'];
+const BROUGHT = ['input.paste', 'input.drop'];
 const MARKERS = /^\s*(?:>\s?)*(?:#{1,6}(?:\s+|$)|(?:[-*+]|\d+[.)])(?:\s+(?:\[[ xX]\](?:\s+|$))?|$))?/;
-
-function readMarkers(line: string): string {
-  return MARKERS.exec(line)![0];
-}
 
 /**
  * A block is source while the caret is inside, or at its edge after somebody has typed there. Otherwise its drawing
