@@ -22,7 +22,7 @@ export interface ProjectSessionSnapshot {
   readonly projects: readonly ProjectSession[];
 }
 
-interface ProjectSessionFailure {
+export interface ProjectSessionFailure {
   readonly projectFailure: { readonly code: string; readonly message: string; readonly retryable: boolean };
 }
 
