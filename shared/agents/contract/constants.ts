@@ -1,0 +1,146 @@
+/*
+ * The vocabulary that the main process, every agent host and every page share for agents. The order of these lists is
+ * part of it: messages name the allowed values in this order.
+ */
+
+export const AGENT_EVENT_TYPES = [
+  'session.started',
+  'session.resumed',
+  'session.updated',
+  'session.closed',
+  'turn.started',
+  'turn.completed',
+  'turn.failed',
+  'turn.interrupted',
+  'user.message',
+  'assistant.delta',
+  'assistant.completed',
+  'reasoning.summary.delta',
+  'plan.updated',
+  'tool.started',
+  'tool.progress',
+  'tool.completed',
+  'command.output.delta',
+  'file.change.updated',
+  'usage.updated',
+  'approval.requested',
+  'approval.resolved',
+  'question.requested',
+  'question.resolved',
+  'provider.activity',
+  'provider.connection.updated',
+  'provider.warning',
+  'provider.error',
+] as const;
+export type AgentEventType = (typeof AGENT_EVENT_TYPES)[number];
+
+/** What a runtime says of itself, each true or false. */
+export const AGENT_RUNTIME_CAPABILITIES = [
+  'streamingText',
+  'structuredToolEvents',
+  'commandOutputStreaming',
+  'fileChangeEvents',
+  'manualApprovals',
+  'structuredQuestions',
+  'resume',
+  'fork',
+  'steer',
+  'queue',
+  'attachments',
+  'contextReferences',
+  'modelSelection',
+  'modeSelection',
+  'slashCommands',
+  'sessionHistory',
+  'usage',
+  'accountState',
+  'mcp',
+  'skills',
+  'compaction',
+] as const;
+export type AgentRuntimeCapability = (typeof AGENT_RUNTIME_CAPABILITIES)[number];
+
+/** Every runtime adapter offers these. */
+export const REQUIRED_AGENT_RUNTIME_METHODS = [
+  'inspect',
+  'createSession',
+  'resumeSession',
+  'startTurn',
+  'interruptTurn',
+  'dispose',
+] as const;
+
+/**
+ * Why a runtime can or cannot be used, and the coarse status that goes with it. The status decides whether it runs; the
+ * code decides what people are told, so that a crashed check is never shown as a sign-out.
+ */
+export const AGENT_READINESS_CODE_STATUS = {
+  READY: 'ready',
+  RUNTIME_NOT_INSTALLED: 'not-installed',
+  RUNTIME_DISCOVERY_FAILED: 'error',
+  RUNTIME_INSPECTION_FAILED: 'error',
+  RUNTIME_VERSION_UNVERIFIED: 'unsupported-version',
+  RUNTIME_VERSION_UNSUPPORTED: 'unsupported-version',
+  RUNTIME_SETUP_REQUIRED: 'installed-not-authenticated',
+  AUTHENTICATION_REQUIRED: 'installed-not-authenticated',
+  AUTHENTICATION_EXPIRED: 'installed-not-authenticated',
+  AUTHENTICATION_PROBE_FAILED: 'error',
+  AUTHENTICATION_PROBE_CRASHED: 'error',
+  AUTHENTICATION_PROBE_TIMED_OUT: 'error',
+  AUTHENTICATION_STATUS_UNKNOWN: 'error',
+  PROVIDER_CREDENTIALS_REJECTED: 'installed-not-authenticated',
+  PROTOCOL_UNAVAILABLE: 'protocol-unavailable',
+  PROTOCOL_PROBE_FAILED: 'protocol-unavailable',
+} as const;
+export type AgentReadinessCode = keyof typeof AGENT_READINESS_CODE_STATUS;
+export const AGENT_READINESS_CODES = Object.keys(
+  AGENT_READINESS_CODE_STATUS,
+) as readonly AgentReadinessCode[];
+
+/** Why a conversation of the history could not be opened. */
+export const AGENT_SESSION_OPEN_ERROR_CODES = [
+  'SESSION_NOT_FOUND',
+  'SOURCE_CHANGED',
+  'AUTH_REQUIRED',
+  'AUTH_EXPIRED',
+  'RUNTIME_UNAVAILABLE',
+  'RESUME_UNSUPPORTED',
+  'RESUME_TIMED_OUT',
+  'HISTORY_READ_FAILED',
+  'WORKSPACE_MISMATCH',
+  'PROTOCOL_ERROR',
+] as const;
+export type AgentSessionOpenErrorCode = (typeof AGENT_SESSION_OPEN_ERROR_CODES)[number];
+
+export const AGENT_TURN_TERMINAL_STATES = ['completed', 'failed', 'interrupted'] as const;
+export type AgentTurnTerminalState = (typeof AGENT_TURN_TERMINAL_STATES)[number];
+
+export const AGENT_APPROVAL_DECISIONS = ['accept', 'acceptForSession', 'decline', 'cancel'] as const;
+export type AgentApprovalDecision = (typeof AGENT_APPROVAL_DECISIONS)[number];
+
+/** How far a command of the user has come. "outcome-unknown" was handed over and is never sent again by itself. */
+export const AGENT_COMMAND_DELIVERY_STATUSES = [
+  'queued',
+  'dispatching',
+  'accepted',
+  'rejected',
+  'cancelled',
+  'outcome-unknown',
+] as const;
+export type AgentCommandDeliveryStatus = (typeof AGENT_COMMAND_DELIVERY_STATUSES)[number];
+
+const MIB = 1024 * 1024;
+
+/** Texts are counted in UTF-16 units, sizes in bytes. */
+export const agentContractLimits = Object.freeze({
+  maxPathLength: 4_096,
+  /** Of a prompt or a message of the user. */
+  maxMessageLength: 128 * 1024,
+  maxControlReasonLength: 1_000,
+  maxCommandErrorLength: 1_000,
+  maxCommandFingerprintLength: 128,
+  /** Of one turn or draft. */
+  maxReferenceCount: 32,
+  maxReferenceBytes: 25 * MIB,
+  maxTotalReferenceBytes: 25 * MIB,
+});

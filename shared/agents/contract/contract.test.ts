@@ -1,0 +1,202 @@
+import { describe, expect, test } from 'vitest';
+import { assertAgentEventEnvelope, sanitizeAgentEventEnvelope } from './event-schema.ts';
+import { applyAgentEventContentUpdate } from './event-content-update.ts';
+import { historyLocators } from './history.ts';
+import { readAgentOperationFailure } from './operation-failure.ts';
+import { agentReferenceMentionText, normalizeAgentWorkspaceRelativePath } from './reference-identity.ts';
+import { acceptsAgentAttachment, classifyAgentAttachment } from './reference-input.ts';
+import { parseAgentIpcRequest, type AgentIpcChannel } from './requests.ts';
+import { normalizeCapabilitySnapshot } from './runtime-capabilities.ts';
+import { sanitizeAgentRuntimeDescriptor } from './runtime-descriptor.ts';
+import { testEvent } from './test-events.ts';
+
+describe('events', () => {
+  const event = testEvent('user.message', { text: 'see @a.ts' });
+  const mention = (start: number, end: number) => ({ referenceId: 'r', start, end });
+  const display = { id: 'r', kind: 'attachment', displayName: 'a.ts' };
+
+  test.each<[string, string, object]>([
+    ['AgentEvent.runtimeId is invalid', 'user.message', { ...event, runtimeId: 'X' }],
+    ['payload.requestId is required', 'question.requested', { ...event, payload: {} }],
+    ['payload.text must be text', 'user.message', { ...event, payload: {} }],
+    [
+      'promptMentions[1] has an invalid or overlapping range',
+      'user.message',
+      { ...event, payload: { text: 'abcdef', promptMentions: [mention(0, 3), mention(2, 5)] } },
+    ],
+    [
+      'referenceDisplays[0].path is not renderer-safe reference metadata',
+      'user.message',
+      { ...event, payload: { text: '', referenceDisplays: [{ ...display, path: '/etc/passwd' }] } },
+    ],
+    [
+      'referenceDisplays[0].relativePath must remain workspace-relative',
+      'user.message',
+      { ...event, payload: { text: '', referenceDisplays: [{ ...display, relativePath: '../a' }] } },
+    ],
+    [
+      'payload.retryable must be boolean or null',
+      'turn.completed',
+      {
+        ...event,
+        payload: { completionQuality: 'degraded', failureScope: 'tool', failureCode: 'X' },
+      },
+    ],
+  ])('%s', (reason, type, changed) => {
+    expect(() => assertAgentEventEnvelope({ ...changed, type })).toThrow(reason);
+  });
+
+  test('nothing but the known fields of a payload goes on', () => {
+    const payload = { secretPath: '/home/me', text: 'hello' };
+    expect(sanitizeAgentEventEnvelope({ ...event, payload }).payload).toEqual({ text: 'hello' });
+  });
+
+  test('streamed text is appended up to its limit', () => {
+    const delta = testEvent('assistant.delta', { delta: 'cd' });
+    expect(applyAgentEventContentUpdate('ab', delta, 3)).toMatchObject({ text: 'abc', truncated: true });
+  });
+});
+
+test.each([
+  ['a//b/./c/', 'a/b/c'],
+  ['a\\b', 'a/b'],
+  ['./.', '.'],
+  ['...', '...'],
+  ['a/../b', null],
+  ['/etc/x', null],
+  ['c:x', null],
+  ['a\u0000b', null],
+])('the path %j within a project is %j', (path, normalized) => {
+  expect(normalizeAgentWorkspaceRelativePath(path)).toBe(normalized);
+});
+
+test('a reference to another folder says to which', () => {
+  const text = agentReferenceMentionText({
+    id: 'r',
+    kind: 'workspace-entry',
+    entryType: 'file',
+    relativePath: 'docs/a.md',
+    displayName: 'a.md',
+    workspaceName: 'Notes',
+    status: 'ready',
+  });
+  expect(text).toBe('@docs/a.md · Notes');
+});
+
+test.each([
+  [{ mime: 'image/svg+xml' }, 'text'],
+  [{ mime: 'text/html; charset=utf-8' }, 'text'],
+  [{ name: 'Photo.PNG' }, 'image'],
+  [{ mime: 'video/mp4', name: 'a.mp3' }, 'audio'],
+  [{ mime: 'application/gzip', name: 'a.tar.gz' }, 'binary'],
+])('%j is of the kind %s', (attachment, kind) => {
+  expect(classifyAgentAttachment(attachment)).toBe(kind);
+});
+
+test('an older runtime that takes attachments takes pictures', () => {
+  const { referenceInputs } = normalizeCapabilitySnapshot({ attachments: true, contextReferences: true });
+  expect(referenceInputs.workspace).toEqual({ files: true, directories: true });
+  expect(acceptsAgentAttachment(referenceInputs, { mime: 'image/png' })).toBe(true);
+  expect(acceptsAgentAttachment(referenceInputs, { mime: 'text/plain' })).toBe(false);
+});
+
+test('of a runtime the page learns no path and no command', () => {
+  const descriptor = sanitizeAgentRuntimeDescriptor({
+    id: 'codex',
+    displayName: ' Codex ',
+    executablePath: '/usr/bin/codex',
+    trust: { level: 'official', publisher: '' },
+  });
+  expect(descriptor).toEqual({
+    id: 'codex',
+    displayName: 'Codex',
+    description: '',
+    kind: 'native',
+    iconKey: 'codex',
+    priority: 0,
+  });
+});
+
+test('one conversation that cannot be read fails its page of the history', () => {
+  const good = { providerSessionId: 'a/b', updatedAt: '2026-01-01T02:00:00+02:00', title: ' ' };
+  expect(historyLocators([good])).toEqual([
+    {
+      providerSessionId: 'a/b',
+      title: 'Agent session',
+      createdAt: '2026-01-01T00:00:00.000Z',
+      updatedAt: '2026-01-01T00:00:00.000Z',
+    },
+  ]);
+  expect(() => historyLocators([good, { providerSessionId: 'c' }])).toThrow('invalid session locator');
+});
+
+describe('requests of a page', () => {
+  const session = { rootPath: ' /notes ', sessionId: 's' };
+
+  test('keep their known fields, and words as they were typed', () => {
+    const request = parseAgentIpcRequest('agent:command-dispatch', {
+      ...session,
+      kind: 'start',
+      prompt: ' go ',
+      model: '',
+      projectContext: {},
+      expectedRunGeneration: 2,
+    });
+    expect(request).toEqual({
+      kind: 'start',
+      rootPath: '/notes',
+      sessionId: 's',
+      expectedRunGeneration: 2,
+      prompt: ' go ',
+    });
+  });
+
+  test('name a dropped file with all its blanks', () => {
+    const request = { rootPath: '/notes', epoch: 'e', sourcePaths: ['/tmp/a.txt '] };
+    expect(parseAgentIpcRequest('agent:reference-stage', request)).toEqual(request);
+  });
+
+  const bytes = new Uint8Array(20 * 1024 * 1024);
+  const entry = { id: 'r', kind: 'workspace-entry', entryType: 'file', displayName: 'a', status: 'ready' };
+  test.each<[string, AgentIpcChannel, object | null]>([
+    ['rootPath must be text', 'agent:session-create', null],
+    ['sessionId is invalid', 'agent:session-attach', { ...session, sessionId: '../x' }],
+    ['instanceId is invalid', 'agent:session-attach', { ...session, instanceId: '' }],
+    ['limit must be between 1 and 100', 'agent:sessions-list', { rootPath: '/notes', limit: 101 }],
+    ['kind must be one of start, steer', 'agent:command-dispatch', { ...session, kind: 'stop' }],
+    ['turnId is invalid', 'agent:command-dispatch', { ...session, kind: 'interrupt' }],
+    [
+      'references[0].status must be ready before submission',
+      'agent:turn-start',
+      { ...session, prompt: '', references: [{ ...entry, status: 'resolving' }] },
+    ],
+    [
+      'references[0].relativePath must remain workspace-relative',
+      'agent:turn-start',
+      { ...session, prompt: '', references: [{ ...entry, relativePath: 'a/../../b' }] },
+    ],
+    [
+      'sources[1] exceeds the 25 MB inline byte limit',
+      'agent:reference-stage',
+      {
+        rootPath: '/notes',
+        epoch: 'e',
+        sources: [
+          { name: 'a', bytes },
+          { name: 'b', bytes },
+        ],
+      },
+    ],
+  ])('%s', (reason, channel, request) => {
+    expect(() => parseAgentIpcRequest(channel, request)).toThrow(reason);
+  });
+});
+
+test('a failure that comes in place of an answer is told from one', () => {
+  const failure = { schemaVersion: 1, code: 'X', message: 'No.', retryable: false, actions: ['refresh'] };
+  expect(readAgentOperationFailure({ agentFailure: failure })).toBe(failure);
+  expect(readAgentOperationFailure({ closed: true })).toBeNull();
+  expect(() => readAgentOperationFailure({ agentFailure: { ...failure, actions: ['run'] } })).toThrow(
+    'Agent failure action must be one of',
+  );
+});
