@@ -1,4 +1,5 @@
 import { redo, undo } from '@codemirror/commands';
+import type { StateCommand } from '@codemirror/state';
 import { joinTexts, mergeTexts } from '../../../documents/editing/merge-texts.ts';
 import { findTextChange } from '../../../documents/editing/text-changes.ts';
 import { embeddedEdit } from '../contract/embedded-edit.ts';
@@ -53,7 +54,7 @@ export function connectBlockField(
   }
 
   /** The history is the document's; the caret goes to what has come back. */
-  function moveHistory(step: typeof undo): void {
+  function moveHistory(step: StateCommand): void {
     const before = field.value;
     step(view);
     const change = findTextChange(before, field.value);
@@ -105,7 +106,8 @@ export function connectBlockField(
   listen('keydown', (event) => {
     if (event.isComposing) return;
     const direction = getLeavingDirection(event, field);
-    if (isHistoryKey(event)) moveHistory(event.shiftKey || event.key.toLowerCase() === 'y' ? redo : undo);
+    const step = getHistoryStep(event);
+    if (step) moveHistory(step);
     else if (direction) leaveBlock(view, getPosition(), direction);
     else return;
     event.preventDefault();
@@ -129,8 +131,16 @@ function nameInput(inputType: string): string {
   return inputType.startsWith('delete') ? 'delete.backward' : 'input';
 }
 
-function isHistoryKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  return (ctrlKey || metaKey) && !altKey && /^[zy]$/i.test(key);
+/** What the keys for undo and redo do, in whatever part of a document they are pressed. */
+export function getHistoryStep({
+  key,
+  ctrlKey,
+  metaKey,
+  altKey,
+  shiftKey,
+}: KeyboardEvent): StateCommand | null {
+  if (!(ctrlKey || metaKey) || altKey || !/^[zy]$/i.test(key)) return null;
+  return shiftKey || key.toLowerCase() === 'y' ? redo : undo;
 }
 
 /** Escape leaves with everything that was typed; arrows leave at the ends. */

@@ -172,7 +172,9 @@ const closeRevealedSource: Command = ({ state, dispatch }) => {
 
 function isInCode(state: EditorState, position: number): boolean {
   const inner = syntaxTree(state).resolveInner(position, -1);
-  return closestNode(inner, ({ name }) => /^(?:FencedCode|CodeBlock|HTMLBlock)$/.test(name)) !== null;
+  return (
+    closestNode(inner, ({ name }) => /^(?:FencedCode|CodeBlock|HTMLBlock|MathBlock)$/.test(name)) !== null
+  );
 }
 
 /** A key that formats never does anything else, such as opening the page's own bookmarks. */

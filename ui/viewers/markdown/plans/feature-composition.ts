@@ -7,14 +7,15 @@ import type {
 } from '../contract/feature.ts';
 import type { BlockEmbedKind, InlineAtomKind } from '../contract/plans.ts';
 import { codeBlockFeature } from '../features/code-block/code-block-feature.ts';
+import { mathFeature } from '../features/math/math-feature.ts';
 
 /*
  * The one place that knows which features there are. Their order decides who may claim a node first.
  */
 
 const FEATURES: Readonly<Record<MarkdownDialectId, readonly AnyMarkdownFeatureDefinition[]>> = {
-  'marro-gfm': [codeBlockFeature],
-  'dervalin-mdx': [codeBlockFeature],
+  'marro-gfm': [codeBlockFeature, mathFeature],
+  'dervalin-mdx': [codeBlockFeature, mathFeature],
 };
 
 const compositions: Readonly<Record<MarkdownDialectId, MarkdownFeatureComposition>> = {

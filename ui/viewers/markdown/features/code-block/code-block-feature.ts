@@ -1,3 +1,4 @@
+import { typedFences } from '../../blocks/fence-typing.ts';
 import { defineMarkdownFeature } from '../../contract/feature.ts';
 import { BLOCK_EMBED_CAPABILITIES, rangeOf, visibleSourcePlan } from '../../contract/plans.ts';
 import {
@@ -7,7 +8,6 @@ import {
 } from '../../contract/render-budget.ts';
 import { createCodeBlockWidget } from './code-block-widget.ts';
 import { readCodeFence } from './code-fence.ts';
-import { codeTyping } from './code-typing.ts';
 
 const LINE_HEIGHT = 21;
 const FRAME_HEIGHT = 52;
@@ -23,7 +23,9 @@ export const codeBlockFeature = defineMarkdownFeature({
   inlineWidgetKinds: [],
   blockWidgetKinds: ['codeBlock'],
   syntaxNodes: ['FencedCode'],
-  livePreviewExtensions: [codeTyping],
+  livePreviewExtensions: [
+    typedFences({ node: 'FencedCode', mark: 'CodeMark', pattern: '`{3,}|~{3,}', hasInfo: true }),
+  ],
 
   collectNode(node, { doc }) {
     // Its text is not worth reading at every key.

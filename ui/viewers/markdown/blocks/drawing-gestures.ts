@@ -1,0 +1,97 @@
+import type { EditorView } from '@codemirror/view';
+import type { SourceRange } from '../contract/elements.ts';
+import { markdownRevealedSourceEffect } from '../live-preview/reveal-state.ts';
+import { getHistoryStep } from './block-field.ts';
+
+/** As far as a hand moves in a click. */
+const MAX_MOVEMENT = 4;
+
+/** What stands for a piece of source, and is no field itself: a formula, a picture. */
+export interface Drawing {
+  readonly view: EditorView;
+  readonly element: HTMLElement;
+  readonly presentation: 'inline' | 'block';
+  /** The source as it is now; null when the drawing has left. */
+  getRange(): SourceRange | null;
+  /** Where somebody begins to edit, behind the beginning of the source. */
+  readonly caretOffset: number;
+}
+
+/** A click gives it the focus, a double click or Enter opens its source; Backspace and Delete take it away. */
+export function listenToDrawing({ view, element, presentation, getRange, caretOffset }: Drawing): void {
+  let press: MouseEvent | null = null;
+  element.tabIndex = 0;
+
+  function open(): boolean {
+    const range = getRange();
+    if (!range) return false;
+    view.dispatch({
+      effects: markdownRevealedSourceEffect.of({ ...range, presentation }),
+      selection: { anchor: Math.min(range.to, range.from + caretOffset) },
+      scrollIntoView: true,
+    });
+    view.focus();
+    return true;
+  }
+
+  function remove(): boolean {
+    const range = view.state.readOnly ? null : getRange();
+    if (!range) return false;
+    view.dispatch({ changes: range, selection: { anchor: range.from }, userEvent: 'delete' });
+    view.focus();
+    return true;
+  }
+
+  function leave(side: 'from' | 'to'): boolean {
+    const range = getRange();
+    if (!range) return false;
+    view.dispatch({ selection: { anchor: range[side] }, scrollIntoView: true });
+    view.focus();
+    return true;
+  }
+
+  const own = (event: Event) => {
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  element.addEventListener('mousedown', (event) => {
+    if (event.button !== 0) return;
+    press = event;
+    own(event);
+  });
+  element.addEventListener('click', (event) => {
+    own(event);
+    const distance = Math.max(
+      Math.abs(event.clientX - (press?.clientX ?? event.clientX)),
+      Math.abs(event.clientY - (press?.clientY ?? event.clientY)),
+    );
+    if (distance <= MAX_MOVEMENT) element.focus({ preventScroll: true });
+  });
+  element.addEventListener('dblclick', (event) => {
+    own(event);
+    open();
+  });
+  element.addEventListener('keydown', (event) => {
+    if (event.target !== element) return;
+    const step = getHistoryStep(event);
+    const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey;
+    if (step ? step(view) : isPlain && KEYS[event.key]?.({ open, remove, leave })) own(event);
+  });
+}
+
+interface Actions {
+  open(): boolean;
+  remove(): boolean;
+  leave(side: 'from' | 'to'): boolean;
+}
+
+const KEYS: Readonly<Record<string, (actions: Actions) => boolean>> = {
+  Enter: ({ open }) => open(),
+  Backspace: ({ remove }) => remove(),
+  Delete: ({ remove }) => remove(),
+  ArrowLeft: ({ leave }) => leave('from'),
+  ArrowUp: ({ leave }) => leave('from'),
+  ArrowRight: ({ leave }) => leave('to'),
+  ArrowDown: ({ leave }) => leave('to'),
+  Escape: ({ leave }) => leave('to'),
+};

@@ -1,0 +1,41 @@
+import { EditorView } from '@codemirror/view';
+import { expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from '../../../../fixtures/render.tsx';
+import { MarkdownEditor } from '../../editor/markdown-editor.tsx';
+
+async function open(content: string) {
+  render(<MarkdownEditor content={content} readOnly={false} livePreview />);
+  const view = EditorView.findFromDOM(document.querySelector('.cm-editor')!)!;
+  await expect.poll(() => document.querySelector('.katex')).not.toBeNull();
+  return view;
+}
+
+const press = (keys: string) => userEvent.keyboard(keys);
+
+test.each([
+  ['one $x^2$ two', '.cm-md-math-inline-widget', 'one $yx^2$ two'],
+  ['one\n\n$$\nx^2\n$$\n\ntwo', '.cm-md-math-formula', 'one\n\n$$\nyx^2\n$$\n\ntwo'],
+])('a formula in %j opens with Enter, and Backspace takes it away', async (text, selector, edited) => {
+  const view = await open(text);
+  const formula = () => document.querySelector(selector)!;
+  await userEvent.click(formula());
+  await press('{Enter}y');
+  expect(view.state.doc.toString()).toBe(edited);
+  view.dispatch({ selection: { anchor: 0 } });
+  await userEvent.click(formula());
+  await press('{Backspace}');
+  expect(view.state.doc.toString()).not.toContain('$');
+  await press('{Control>}z{/Control}');
+  expect(view.state.doc.toString()).toBe(edited);
+});
+
+test('macros that multiply a long text hold up nobody', async () => {
+  await open('$x$');
+  const start = performance.now();
+  const long = `\\def\\a{${'x'.repeat(3000)}}${'\\a'.repeat(900)}`;
+  const view = await open(`$\\def\\half{\\frac12}\\half$ $${long}$`);
+  expect(performance.now() - start).toBeLessThan(3000);
+  expect(view.dom.querySelectorAll('.is-invalid')).toHaveLength(1);
+  expect(view.dom.querySelectorAll('.katex')).toHaveLength(1);
+});
