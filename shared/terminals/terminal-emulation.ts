@@ -1,0 +1,47 @@
+/*
+ * Each terminal is read twice: by the emulator of its process, which outlives every page, and by the one of the page
+ * that shows it. Both must understand everything alike, and programs must get one answer to what they ask.
+ */
+
+/**
+ * The options that both emulators have; both count widths by Unicode 11. Line feeds stay as they are: the system adds
+ * the carriage return unless a program, such as an editor, has said that it wants none.
+ */
+export const TERMINAL_EMULATION = Object.freeze({ allowProposedApi: true, scrollback: 6_000 });
+
+interface Disposable {
+  dispose(): void;
+}
+interface FunctionIdentifier {
+  readonly prefix?: string;
+  readonly intermediates?: string;
+  readonly final: string;
+}
+interface QueryingTerminal {
+  readonly parser: {
+    registerCsiHandler(id: FunctionIdentifier, handler: () => boolean): Disposable;
+    registerDcsHandler(id: FunctionIdentifier, handler: () => boolean): Disposable;
+    registerOscHandler(code: number, handler: (data: string) => boolean): Disposable;
+  };
+}
+
+/**
+ * Has a page's terminal take the questions of programs without a word, since the terminal's process answers them.
+ *
+ * @public for the terminals of the page
+ */
+export function suppressTerminalQueryReplies({ parser }: QueryingTerminal): readonly Disposable[] {
+  const take = () => true;
+  const reports = ['', '?', '>', '='].flatMap((prefix) => [
+    { prefix, final: 'c' }, // which terminal is this
+    { prefix, final: 'n' }, // how is it, and where is its cursor
+  ]);
+  const modes = ['', '?'].map((prefix) => ({ prefix, intermediates: '$', final: 'p' }));
+  const sequences = [...reports, ...modes, { prefix: '', final: 't' }];
+  return [
+    ...sequences.map(({ prefix, ...id }) => parser.registerCsiHandler(prefix ? { prefix, ...id } : id, take)),
+    parser.registerDcsHandler({ intermediates: '$', final: 'q' }, take),
+    // The colours of text and background. They can also be set in this way, which is no question.
+    ...[10, 11].map((code) => parser.registerOscHandler(code, (data) => data.startsWith('?'))),
+  ];
+}
