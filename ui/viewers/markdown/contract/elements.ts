@@ -5,7 +5,7 @@ import type {
   MarkdownImageDisplayMode,
   MarkdownInlineHtml,
   MarkdownMdxComponentModel,
-  MarkdownMediaReferenceKind,
+  MarkdownPictureModel,
   MarkdownTableAlignment,
   MarkdownTableRow,
   MarkdownVideoModel,
@@ -86,13 +86,7 @@ interface BlockDataByKind {
   mathInline: { readonly source: string };
   task: { readonly checked: boolean };
   video: { readonly model: MarkdownVideoModel };
-  image: {
-    readonly alt: string;
-    readonly href: string;
-    readonly title: string | null;
-    readonly referenceKind: MarkdownMediaReferenceKind;
-    readonly displayMode: MarkdownImageDisplayMode;
-  };
+  image: { readonly picture: MarkdownPictureModel; readonly displayMode: MarkdownImageDisplayMode };
 }
 
 type BlockDataKind = keyof BlockDataByKind;

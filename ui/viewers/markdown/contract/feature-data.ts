@@ -85,6 +85,14 @@ interface MediaReference {
   readonly referenceKind: MarkdownMediaReferenceKind;
 }
 
+export interface MarkdownPictureModel extends MediaReference {
+  readonly alt: string;
+  readonly title: string | null;
+  /** In pixels, where somebody has written it. */
+  readonly width: number | null;
+  readonly height: number | null;
+}
+
 export interface MarkdownVideoSource extends MediaReference {
   readonly type: string | null;
 }

@@ -4,7 +4,7 @@ import type {
   MarkdownHtmlBlockRenderProfile,
   MarkdownImageDisplayMode,
   MarkdownMdxTab,
-  MarkdownMediaReferenceKind,
+  MarkdownPictureModel,
   MarkdownTableAlignment,
   MarkdownTableRow,
   MarkdownVideoModel,
@@ -63,13 +63,7 @@ export interface TypedContentMark {
 interface InlineAtoms {
   lineBreak: object;
   escape: object;
-  image: {
-    readonly alt: string;
-    readonly href: string;
-    readonly title: string | null;
-    readonly referenceKind: MarkdownMediaReferenceKind;
-    readonly displayMode: MarkdownImageDisplayMode;
-  };
+  image: { readonly picture: MarkdownPictureModel; readonly displayMode: MarkdownImageDisplayMode };
   taskCheckbox: { readonly checked: boolean };
   /** TeX */
   mathInline: { readonly source: string };

@@ -2,7 +2,8 @@ import { syntaxTree } from '@codemirror/language';
 import { EditorSelection, type EditorState, type Line } from '@codemirror/state';
 import { Direction, type Command, type KeyBinding } from '@codemirror/view';
 import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
-import { getMarkdownReveal, markdownRevealedSourceEffect } from '../live-preview/reveal-state.ts';
+import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
+import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
 import {
   getCollapsedMarkerDeletionUnit,
   getExpandableInlineAtomAtSelection,

@@ -29,6 +29,7 @@ import {
 } from '../contract/host-context.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
 import { markdownEmptiedFormats } from '../editing/emptied-formats.ts';
+import { markdownEmbeds } from '../embeds/asset-broker.ts';
 import { markdownFormatHotkeys } from '../editing/format-hotkeys.ts';
 import { markdownEditingKeymap } from '../editing/keymap.ts';
 import { trailingSpaceSelection } from '../live-preview/trailing-space.ts';
@@ -84,6 +85,7 @@ function createLivePreview(dialect: MarkdownDialectId): Extension {
     markdownLanguageExtension(features),
     markdownPointerSelectionExtension,
     markdownFocusExtension,
+    markdownEmbeds,
     features.livePreviewExtensions,
     markdownProjectionExtension,
     markdownLinkOpening,

@@ -139,8 +139,10 @@ function readLinkTarget(state: EditorState, element: MarkdownElement, isWiki: bo
   const source = state.doc.sliceString(element.from, element.to);
   if (isWiki) return readWikiLinkToken(source, 0)?.target ?? null;
   if (source.startsWith('<')) return source.slice(1, -1).trim() || null;
-  const [token] = findMarkdownLinkTokens(source);
-  return token?.from === 0 && token.to === source.length ? token.href : null;
+  // A picture in the place of its words has brackets of its own.
+  const plain = `[_${source.slice((element.contentRange?.to ?? element.from) - element.from)}`;
+  const [token] = findMarkdownLinkTokens(plain);
+  return token?.from === 0 && token.to === plain.length ? token.href : null;
 }
 
 function interactionAttributes(interaction: MarkdownLinkInteraction): Record<string, string> {

@@ -6,6 +6,7 @@ import { defineMarkdownFeature } from '../contract/feature.ts';
 import { BLOCK_EMBED_CAPABILITIES } from '../contract/plans.ts';
 import { createMarkdownBlockComplexity, MARKDOWN_RICH_BLOCK_EXECUTION } from '../contract/render-budget.ts';
 import { markdownLanguageExtension } from '../editor/language.ts';
+import { imageFeature } from '../features/media/image-feature.ts';
 import { createMarkdownFeatureComposition } from '../plans/feature-composition.ts';
 import { markdownProjectionExtension, markdownProjectionField } from './projection.ts';
 
@@ -55,7 +56,7 @@ const blockFeature = defineMarkdownFeature({
 });
 
 const extensions = [
-  markdownLanguageExtension(createMarkdownFeatureComposition([blockFeature])),
+  markdownLanguageExtension(createMarkdownFeatureComposition([blockFeature, imageFeature])),
   markdownProjectionExtension,
 ];
 
@@ -120,6 +121,7 @@ const PIECES = [
   '- [ ] ',
   '$',
   '![a](b)',
+  '![[a.png]]',
   ':',
   '\t',
 ];

@@ -2,6 +2,10 @@ import { StateEffect, StateField, type EditorState, type Transaction } from '@co
 import { EditorView, ViewPlugin } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { embeddedEdit } from '../contract/embedded-edit.ts';
+import {
+  markdownRevealedSourceEffect,
+  type MarkdownRevealedSourceRange,
+} from '../contract/revealed-source.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
 import { isPointerSelecting } from './pointer-selection.ts';
 
@@ -10,12 +14,6 @@ import { isPointerSelecting } from './pointer-selection.ts';
  * typed, a block that holds the caret, and what somebody has opened on purpose.
  */
 
-export interface MarkdownRevealedSourceRange extends SourceRange {
-  readonly presentation: 'inline' | 'block';
-}
-
-/** Opens the source of one picture, formula or block, or closes it with null. */
-export const markdownRevealedSourceEffect = StateEffect.define<MarkdownRevealedSourceRange | null>();
 const markdownLivePreviewFocusEffect = StateEffect.define<boolean>();
 
 export interface Reveal {

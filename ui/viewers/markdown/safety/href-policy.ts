@@ -15,7 +15,7 @@ const NAMED_CHARACTERS: Readonly<Record<string, string>> = {
   quot: '"',
 };
 // oxlint-disable-next-line no-control-regex -- they are what is looked for
-const CONTROL_CHARACTER = /[\0-\x1f\x7f]|%(?:[01][\da-f]|7f)/i;
+export const CONTROL_CHARACTER = /[\0-\x1f\x7f]|%(?:[01][\da-f]|7f)/i;
 
 /** Null for whatever is not plainly harmless. */
 export function getSafeMarkdownHref(href: string): string | null {

@@ -2,6 +2,7 @@ import { tags } from '@lezer/highlight';
 import type { MarkdownConfig } from '@lezer/markdown';
 import { readWikiLinkToken } from '../links/link-syntax.ts';
 import { isEscapedInlineToken } from './inline-delimiters.ts';
+import { mediaGrammar } from './media-syntax.ts';
 
 /*
  * What both dialects add to GFM. Each construct has a node of its own, so that nobody has to look for it in the text,
@@ -56,4 +57,8 @@ const longParagraphs: MarkdownConfig = {
   ],
 };
 
-export const markdownCoreGrammar: readonly MarkdownConfig[] = Object.freeze([wikiLinks, longParagraphs]);
+export const markdownCoreGrammar: readonly MarkdownConfig[] = Object.freeze([
+  wikiLinks,
+  mediaGrammar,
+  longParagraphs,
+]);

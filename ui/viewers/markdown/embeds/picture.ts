@@ -1,0 +1,97 @@
+import type { EditorView } from '@codemirror/view';
+import { commitEditorLayout } from '../../layout/editor-layout.ts';
+import type { MarkdownPictureModel } from '../contract/feature-data.ts';
+import { followMarkdownAsset } from './asset-broker.ts';
+import './picture.css';
+
+interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+/** A picture that comes back into view leaves the text where it is. */
+const knownSizes = new Map<string, Size>();
+const MAX_KNOWN_SIZES = 2_000;
+
+/** Null until the picture has been seen once. */
+export function getKnownPictureSize({ href, width, height }: MarkdownPictureModel): Size | null {
+  const natural = knownSizes.get(href);
+  if (width && height) return { width, height };
+  if (!natural || !width) return natural ?? null;
+  return { width, height: (width * natural.height) / natural.width };
+}
+
+/** Fills the element with the picture once it has been drawn; until then, and without one, its words stand there. */
+export function showMarkdownPicture(
+  view: EditorView,
+  element: HTMLElement,
+  picture: MarkdownPictureModel,
+  signal: AbortSignal,
+): void {
+  const { alt, href, title, referenceKind, width, height } = picture;
+  /** The one that is asked for; an earlier one may still arrive. */
+  let latest: HTMLImageElement | null = null;
+
+  function put(content: HTMLElement): void {
+    if (!signal.aborted) commitEditorLayout(view.dom, () => element.replaceChildren(content));
+  }
+
+  function fail(): void {
+    const words = document.createElement('span');
+    words.className = 'cm-md-image-placeholder';
+    words.textContent = alt || href;
+    put(words);
+  }
+
+  async function load(url: string): Promise<void> {
+    const image = new Image();
+    latest = image;
+    image.alt = alt;
+    if (title) image.title = title;
+    if (width) image.width = width;
+    if (height) image.height = height;
+    image.decoding = 'async';
+    image.referrerPolicy = 'no-referrer';
+    image.draggable = false;
+    const isLoaded = await new Promise<boolean>((resolve) => {
+      image.addEventListener('load', () => resolve(true), { once: true });
+      image.addEventListener('error', () => resolve(false), { once: true });
+      image.src = url;
+    });
+    if (isLoaded) await image.decode().catch(() => {}); // a huge one may still be shown
+    if (latest !== image) return;
+    if (!isLoaded) return fail();
+    rememberSize(href, image);
+    put(image);
+  }
+
+  element.replaceChildren(createWaitingPlaceholder(getKnownPictureSize(picture)));
+  followMarkdownAsset(view, {
+    kind: 'image',
+    href,
+    referenceKind,
+    signal,
+    show(url) {
+      latest = null;
+      if (url === null) fail();
+      else void load(url);
+    },
+  });
+}
+
+function createWaitingPlaceholder(size: Size | null): HTMLElement {
+  const placeholder = document.createElement('span');
+  placeholder.className = 'cm-md-image-placeholder is-loading';
+  placeholder.ariaHidden = 'true';
+  if (size) {
+    placeholder.style.width = `${size.width}px`;
+    placeholder.style.aspectRatio = `${size.width} / ${size.height}`;
+  }
+  return placeholder;
+}
+
+function rememberSize(href: string, { naturalWidth: width, naturalHeight: height }: HTMLImageElement): void {
+  if (width === 0 || height === 0) return;
+  if (knownSizes.size >= MAX_KNOWN_SIZES) knownSizes.clear();
+  knownSizes.set(href, { width, height });
+}
