@@ -1,6 +1,6 @@
 import type { EditorView } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
-import { markdownRevealedSourceEffect } from '../live-preview/reveal-state.ts';
+import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
 import { getHistoryStep } from './block-field.ts';
 
 /** As far as a hand moves in a click. */

@@ -86,7 +86,12 @@ interface BlockDataByKind {
   mathInline: { readonly source: string };
   task: { readonly checked: boolean };
   video: { readonly model: MarkdownVideoModel };
-  image: { readonly picture: MarkdownPictureModel; readonly displayMode: MarkdownImageDisplayMode };
+  image: {
+    readonly picture: MarkdownPictureModel;
+    readonly displayMode: MarkdownImageDisplayMode;
+    /** A click opens the link around it. */
+    readonly isLinked: boolean;
+  };
 }
 
 type BlockDataKind = keyof BlockDataByKind;

@@ -63,7 +63,12 @@ export interface TypedContentMark {
 interface InlineAtoms {
   lineBreak: object;
   escape: object;
-  image: { readonly picture: MarkdownPictureModel; readonly displayMode: MarkdownImageDisplayMode };
+  image: {
+    readonly picture: MarkdownPictureModel;
+    readonly displayMode: MarkdownImageDisplayMode;
+    /** A click opens the link around it. */
+    readonly isLinked: boolean;
+  };
   taskCheckbox: { readonly checked: boolean };
   /** TeX */
   mathInline: { readonly source: string };

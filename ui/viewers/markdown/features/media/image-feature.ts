@@ -1,5 +1,6 @@
 import { defineMarkdownFeature } from '../../contract/feature.ts';
 import { rangeOf } from '../../contract/plans.ts';
+import { closestNode } from '../../syntax/closest-node.ts';
 import { readMarkdownPicture } from '../../syntax/media-syntax.ts';
 import { ImagePreviewWidget } from './image-widget.ts';
 
@@ -17,22 +18,31 @@ export const imageFeature = defineMarkdownFeature({
     const picture = readMarkdownPicture(node, (from, to) => doc.sliceString(from, to));
     if (!picture) return null;
     const line = doc.lineAt(node.from);
+    const link = closestNode(node.parent, ({ name }) => name === 'Link');
     const beside = line.text.slice(0, node.from - line.from) + line.text.slice(node.to - line.from);
     return {
       kind: 'image',
       ...rangeOf(node),
       markerRanges: [rangeOf(node)],
       contentRange: rangeOf(node),
-      blockData: { kind: 'image', picture, displayMode: beside.trim() === '' ? 'block' : 'inline' },
+      blockData: {
+        kind: 'image',
+        picture,
+        displayMode: beside.trim() === '' ? 'block' : 'inline',
+        isLinked: (link?.getChild('URL') ?? null) !== null,
+      },
     };
   },
 
-  compile: ({ from, to, blockData: { picture, displayMode } }) => ({
+  compile: ({ from, to, blockData }) => ({
     presentation: 'inlineAtom',
     sourceRange: { from, to },
     diagnostics: [],
-    atom: { kind: 'image', picture, displayMode },
-    layout: { lineBreaks: 0, ...(displayMode === 'block' && { estimatedHeight: ESTIMATED_HEIGHT }) },
+    atom: blockData,
+    layout: {
+      lineBreaks: 0,
+      ...(blockData.displayMode === 'block' && { estimatedHeight: ESTIMATED_HEIGHT }),
+    },
     capabilities: { reveal: false, atomic: true, deleteUnits: [{ from, to }], expand: true },
   }),
 
