@@ -2,6 +2,7 @@ import type { DesktopRuntime } from '#runtime/port.ts';
 import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
 import { startAppearance } from './appearance/appearance.ts';
 import { startFiles } from './files/files.ts';
+import { startGit } from './git/git.ts';
 import type { DesktopLaunchIntent } from './launch/launch-intent.ts';
 import { startLaunches } from './launch/launches.ts';
 import { startLocalization } from './localization/localization.ts';
@@ -46,7 +47,8 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     locale,
   });
   const projects = startProjects({ runtime, ipc, userDataPath, locale, windows });
-  startFiles({ runtime, ipc, applicationUrl, platform, locale, windows, projects });
+  const git = startGit({ ipc, userDataPath, windows, projects });
+  startFiles({ runtime, ipc, applicationUrl, platform, locale, windows, projects, git });
   const themes = startAppearance({
     runtime,
     ipc,

@@ -17,7 +17,7 @@ export async function approveCredential(
   credential: string,
 ): Promise<void> {
   const input = describeCredential(address, username, credential);
-  await ensureSecureCredentialHelper(rootPath);
+  await ensureSecureCredentialHelper(rootPath, new URL(address).origin);
   await execGit(rootPath, ['credential', 'approve'], { input, timeout: GIT_MUTATION_TIMEOUT_MS });
 }
 
@@ -39,14 +39,21 @@ function describeCredential(address: string, username: string, credential?: stri
   return `${lines.join('\n')}\n\n`;
 }
 
-/** Sees to it that the repository has one credential helper, which does not keep secrets in plain text. */
-async function ensureSecureCredentialHelper(rootPath: string): Promise<void> {
+/**
+ * Sees to it that the cloud has one credential helper here, which does not keep secrets in plain text. What git knows of
+ * other servers stays as it is.
+ */
+async function ensureSecureCredentialHelper(rootPath: string, origin: string): Promise<void> {
   const configure = (...args: string[]) => execGit(rootPath, ['config', ...args]);
-  await configure('--local', 'credential.useHttpPath', 'true'); // each project has its own credential
-  const configured = await configure('--get-all', 'credential.helper').then(
-    ({ stdout }) => stdout.split('\n').flatMap((line) => line.trim() || []),
-    () => [],
-  );
+  const ofCloud = (name: string) => `credential.${origin}.${name}`;
+  await configure('--local', ofCloud('useHttpPath'), 'true'); // each project has its own credential
+  const readHelpers = (key: string) =>
+    configure('--get-all', key).then(
+      ({ stdout }) => stdout.split('\n').flatMap((line) => line.trim() || []),
+      () => [],
+    );
+  const own = await readHelpers(ofCloud('helper'));
+  const configured = own.length > 0 ? own : await readHelpers('credential.helper');
   const secure = configured.filter((helper) => !/(?:^|\s)(?:store|cache)(?:\s|$)/i.test(helper));
   if (secure.length > 0 && secure.length === configured.length) return;
   const helper = secure[0] ?? PLATFORM_HELPERS[process.platform];
@@ -55,7 +62,7 @@ async function ensureSecureCredentialHelper(rootPath: string): Promise<void> {
       'No secure Git credential helper is configured. Install Git Credential Manager or libsecret.',
     );
   }
-  await configure('--local', '--unset-all', 'credential.helper').catch(() => {}); // there may be none
-  await configure('--local', '--add', 'credential.helper', ''); // git forgets those of the user and the system
-  await configure('--local', '--add', 'credential.helper', helper);
+  await configure('--local', '--unset-all', ofCloud('helper')).catch(() => {}); // there may be none
+  await configure('--local', '--add', ofCloud('helper'), ''); // git forgets those of the user and the system
+  await configure('--local', '--add', ofCloud('helper'), helper);
 }

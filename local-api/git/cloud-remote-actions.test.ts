@@ -1,5 +1,6 @@
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
@@ -8,6 +9,7 @@ import { makeTestFolder } from '../test-folder.ts';
 import { configureWorkspaceCloudRemote, removeWorkspaceGitRemote } from './cloud-remote-actions.ts';
 import { normalizeGitRemoteName, normalizeGitRemoteUrl } from './cloud-remote-address.ts';
 import { runTestGit } from './run-test-git.ts';
+import { getWorkspaceGitStatus } from './workspace-git-status.ts';
 
 let root: string;
 let vault: string;
@@ -42,16 +44,31 @@ const address = () => runTestGit(root, ['remote', 'get-url', 'marrovek']);
 
 test('a folder is tied to its project on the cloud, and untied', async () => {
   const url = await startServer('secret');
-  const tied = await configureWorkspaceCloudRemote(root, url, ' marrovek ', 'secret');
+  await configureWorkspaceCloudRemote(root, url, ' marrovek ', 'secret');
+  const tied = await getWorkspaceGitStatus(root);
   expect(tied.remotes).toMatchObject([{ name: 'marrovek', fetchUrl: url }]);
   expect(tied.effectiveHosting).toMatchObject({ kind: 'marrovek-cloud', identity: { label: 'p1' } });
   expect(readFileSync(vault, 'utf8')).toContain(
     'path=git/p1.git\nusername=f-bhhprela-fxnuv\npassword=secret\n',
   );
 
-  expect((await removeWorkspaceGitRemote(root)).remotes).toEqual([]);
+  await removeWorkspaceGitRemote(root);
+  expect(address).toThrow('No such remote');
   expect(existsSync(vault)).toBe(false);
-  expect((await removeWorkspaceGitRemote(root)).isRepo).toBe(true);
+  await removeWorkspaceGitRemote(root);
+});
+
+test('the credentials of other servers are found as before', async () => {
+  const store = path.join(path.dirname(vault), 'store');
+  writeFileSync(store, 'https://ada:hub@github.com\n');
+  const keep = readFileSync(userConfig, 'utf8');
+  writeFileSync(userConfig, `${keep}\n[credential]\n\thelper = store --file=${store}\n`);
+  await configureWorkspaceCloudRemote(root, await startServer('secret'), 'marrovek', 'secret');
+  expect(readFileSync(store, 'utf8')).toBe('https://ada:hub@github.com\n');
+  rmSync(vault);
+  const input = 'protocol=https\nhost=github.com\npath=ada/notes.git\n\n';
+  const found = execFileSync('git', ['credential', 'fill'], { cwd: root, input, encoding: 'utf8' });
+  expect(found).toContain('password=hub');
 });
 
 test('a refused credential is forgotten, and the remote leads where it did', async () => {

@@ -1,10 +1,8 @@
-import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import { resolveWorkspacePath } from '../files/path-policy.ts';
 import { approveCredential, CLOUD_GIT_USERNAME, rejectCredential } from './cloud-credential.ts';
 import { isCloudGitAddress, normalizeGitRemoteName, normalizeGitRemoteUrl } from './cloud-remote-address.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 import { explainedByGit } from './git-failure.ts';
-import { getWorkspaceGitStatus } from './workspace-git-status.ts';
 
 /**
  * Ties the folder to a project on the cloud. After a failure the remote is as it was.
@@ -16,7 +14,7 @@ export async function configureWorkspaceCloudRemote(
   remoteName = 'marrovek',
   credential: string | null = null,
   username = CLOUD_GIT_USERNAME,
-): Promise<WorkspaceGitStatus> {
+): Promise<void> {
   const root = resolveWorkspacePath(rootPath);
   const name = normalizeGitRemoteName(remoteName);
   const url = normalizeGitRemoteUrl(remoteUrl);
@@ -45,17 +43,13 @@ export async function configureWorkspaceCloudRemote(
     for (const step of undo) await step().catch(() => {}); // the failure itself is what the user must know
     throw error;
   }
-  return getWorkspaceGitStatus(root);
 }
 
-/**
- * Unties the folder, and has git forget the credential.
- * @public for source control
- */
+/** Unties the folder, and has git forget the credential. */
 export async function removeWorkspaceGitRemote(
   rootPath: string,
-  remoteName = 'marrovek',
-): Promise<WorkspaceGitStatus> {
+  remoteName: unknown = 'marrovek',
+): Promise<void> {
   const root = resolveWorkspacePath(rootPath);
   const name = normalizeGitRemoteName(remoteName);
   const url = await ask(root, 'remote', 'get-url', name);
@@ -64,7 +58,6 @@ export async function removeWorkspaceGitRemote(
     if (isCloudGitAddress(url)) await rejectCredential(root, url, CLOUD_GIT_USERNAME).catch(() => {});
     await explainedByGit('Unable to remove Cloud remote', change(root, 'remote', 'remove', name));
   }
-  return getWorkspaceGitStatus(root);
 }
 
 function change(rootPath: string, ...args: readonly string[]): Promise<unknown> {

@@ -1,4 +1,4 @@
-import { parseMarrovekRemoteInfo } from './marrovek-remote.ts';
+import { parseCloudRemoteInfo } from '#shared/git/cloud-remotes.ts';
 
 export function normalizeGitRemoteName(value: unknown): string {
   if (typeof value !== 'string') throw new Error('Remote name is required.');
@@ -21,6 +21,6 @@ export function normalizeGitRemoteUrl(value: unknown): string {
 }
 
 export function isCloudGitAddress(address: string): boolean {
-  const info = parseMarrovekRemoteInfo(address);
+  const info = parseCloudRemoteInfo(address);
   return info !== null && info.kind !== 'access-point';
 }

@@ -1,14 +1,19 @@
+import path from 'node:path';
 import { runProgram } from '../programs/run-program.ts';
+import type { Environment } from '../programs/process-invocation.ts';
 import { createGitCancellation, GitFailure } from './git-failure.ts';
+import { hideCredentials } from './hide-credentials.ts';
 
 export interface GitOutput {
   readonly stdout: string;
   readonly stderr: string;
 }
 
-interface GitOptions {
+export interface GitOptions {
   /** In milliseconds. */
   readonly timeout?: number;
+  /** The time is that without a word from git, which may take as long as it makes progress. */
+  readonly endsWhenSilent?: boolean;
   readonly signal?: AbortSignal | undefined;
   /** False for reads in the background, which would otherwise get in the way of the user's own git commands. */
   readonly optionalLocks?: boolean;
@@ -17,6 +22,17 @@ interface GitOptions {
    * what it lacks.
    */
   readonly isolated?: boolean;
+  /** Another index than that of the checkout, by its absolute path. */
+  readonly indexFile?: string | null;
+  /** That of this process unless given. */
+  readonly environment?: Environment;
+}
+
+interface GitInput {
+  /** For commands that read, such as those that must not show a secret. */
+  readonly input?: string;
+  /** What the command is about, however many there are: none of these names acts as a pattern or as an option. */
+  readonly paths?: readonly string[];
 }
 
 interface OutputLimit {
@@ -25,12 +41,24 @@ interface OutputLimit {
   readonly recordLimit?: number;
 }
 
+interface PartialOutput extends GitOutput {
+  /** There is more. */
+  readonly didHitLimit: boolean;
+}
+
 interface GitRun extends GitOptions {
   readonly timeout: number;
   readonly folder?: string;
   readonly input?: string;
+  readonly maxBytes?: number;
   /** How much is wanted of an output that may well be longer. */
   readonly wanted?: OutputLimit;
+}
+
+interface GitResult {
+  readonly output: Buffer;
+  readonly stderr: string;
+  readonly didHitLimit: boolean;
 }
 
 /** Enough for a question about a repository. */
@@ -55,38 +83,60 @@ const REDIRECTIONS = [
   'GIT_WORK_TREE',
 ];
 
-/** Runs a git command in a folder. `input` is for commands that read, such as those that must not show a secret. */
-export function execGit(
+/** Runs a git command in a folder. */
+export async function execGit(
   rootPath: string,
   args: readonly string[],
-  { timeout = GIT_DEFAULT_TIMEOUT_MS, ...options }: GitOptions & { readonly input?: string } = {},
+  { timeout = GIT_DEFAULT_TIMEOUT_MS, paths, ...options }: GitOptions & GitInput = {},
 ): Promise<GitOutput> {
-  return runGit(inFolder(rootPath, args, options), args, { ...options, timeout });
+  const commandLine = inFolder(rootPath, paths ? withPaths(args) : args, options);
+  const input = paths?.join('\0') ?? options.input;
+  const { output, stderr } = await runGit(commandLine, args, {
+    ...options,
+    timeout,
+    ...(input !== undefined && { input }),
+  });
+  return { stdout: output.toString(), stderr };
 }
 
-/** Reads the beginning of what may be long: complete records, each with its NUL. */
-export function execGitStreaming(
+/** Reads what need not be text. */
+export async function execGitBuffer(
   rootPath: string,
   args: readonly string[],
-  options: GitOptions & OutputLimit = {},
-): Promise<GitOutput & { readonly didHitLimit: boolean }> {
+  { timeout = GIT_DEFAULT_TIMEOUT_MS, ...options }: GitOptions & Pick<OutputLimit, 'maxBytes'> = {},
+): Promise<Buffer> {
+  return (await runGit(inFolder(rootPath, args, options), args, { ...options, timeout })).output;
+}
+
+/** Reads the beginning of what may be long: complete records, each with its end. */
+export async function execGitStreaming(
+  rootPath: string,
+  args: readonly string[],
+  options: GitOptions & OutputLimit & { readonly recordEnd?: '\0' | '\n' } = {},
+): Promise<PartialOutput> {
   const {
     timeout = GIT_DEFAULT_TIMEOUT_MS,
     maxBytes = GIT_STREAM_MAX_BYTES,
     recordLimit = Infinity,
+    recordEnd = '\0',
   } = options;
-  const wanted = { maxBytes, recordLimit };
-  return runGit(inFolder(rootPath, args, options), args, { ...options, timeout, wanted });
+  const { output, stderr, didHitLimit } = await runGit(inFolder(rootPath, args, options), args, {
+    ...options,
+    timeout,
+    wanted: { maxBytes, recordLimit },
+  });
+  const end = didHitLimit ? output.lastIndexOf(recordEnd) + 1 : output.length;
+  return { stdout: output.toString('utf8', 0, end), stderr, didHitLimit };
 }
 
 /** Clones into an existing empty folder. */
-export function cloneGitRepository(
+export async function cloneGitRepository(
   targetPath: string,
   repositoryUrl: string,
   { timeout = GIT_CLONE_TIMEOUT_MS, signal }: Pick<GitOptions, 'timeout' | 'signal'> = {},
-): Promise<GitOutput> {
+): Promise<void> {
   const args = ['clone', '--progress', '--', repositoryUrl, '.'];
-  return runGit(args, args, { timeout, signal, folder: targetPath });
+  await runGit(args, args, { timeout, signal, folder: targetPath });
 }
 
 function inFolder(rootPath: string, args: readonly string[], { isolated }: GitOptions): string[] {
@@ -99,13 +149,19 @@ function inFolder(rootPath: string, args: readonly string[], { isolated }: GitOp
   return ['-C', rootPath, ...settings.flatMap((setting) => ['-c', setting]), ...args];
 }
 
+/** The names come by the input, since a command line has an end. */
+function withPaths(args: readonly string[]): readonly string[] {
+  return ['--literal-pathspecs', ...args, '--pathspec-from-file=-', '--pathspec-file-nul'];
+}
+
 async function runGit(
   commandLine: readonly string[],
   gitArgs: readonly string[],
   run: GitRun,
-): Promise<GitOutput & { readonly didHitLimit: boolean }> {
+): Promise<GitResult> {
   const { signal, timeout: gitTimeoutMs, folder, input = '', wanted } = run;
-  const { maxBytes = GIT_MAX_BUFFER, recordLimit = Infinity } = wanted ?? {};
+  const { maxBytes = run.maxBytes ?? GIT_MAX_BUFFER, recordLimit = Infinity } = wanted ?? {};
+  const environment = buildGitEnvironment(run);
   let records = 0;
   const hasAllRecords = (part: Buffer) => {
     records += part.reduce((count, byte) => count + Number(byte === 0), 0);
@@ -118,18 +174,19 @@ async function runGit(
       stdout: '',
       stderr: '',
       ...reason,
-      gitArgs,
+      gitArgs: gitArgs.map(hideCredentials),
       gitTimeoutMs,
     });
 
-  const { code, stopped, stdout, stderr } = await runProgram(
+  const result = await runProgram(
     'git',
     commandLine,
     {
       folder,
-      environment: buildGitEnvironment(run),
+      environment,
       input,
       timeoutMs: gitTimeoutMs,
+      endsWhenSilent: run.endsWhenSilent ?? false,
       maxOutputBytes: maxBytes,
       ...(recordLimit < Infinity && { isEnough: hasAllRecords }),
       leavesOthers: true, // it keeps passwords and watches files in programs of their own
@@ -139,28 +196,47 @@ async function runGit(
     throw fail(error.message, { code: error.code ?? null });
   });
   if (signal?.aborted) throw createGitCancellation('Git command was cancelled.');
-  if (code === 0 && stopped === null) return { stdout, stderr, didHitLimit: false };
-  if (stopped === 'long' && wanted) {
-    return { stdout: stdout.slice(0, stdout.lastIndexOf('\0') + 1), stderr, didHitLimit: true };
-  }
+  const { code, stopped, output } = result;
+  const stderr = hideCredentials(result.stderr);
+  if (code === 0 && stopped === null) return { output, stderr, didHitLimit: false };
+  if (stopped === 'long' && wanted) return { output, stderr, didHitLimit: true };
   const message =
     (stopped === 'late' && `Git command timed out after ${Math.round(gitTimeoutMs / 1000)}s.`) ||
-    (stopped === 'long' && 'Git wrote more than 4 MiB.') ||
+    (stopped === 'long' && `Git wrote more than ${Math.round(maxBytes / 2 ** 20)} MiB.`) ||
     stderr.trim() ||
     `Git exited with code ${code}.`;
-  throw fail(message, { code, killed: stopped === 'late', stdout, stderr });
+  throw fail(message, {
+    code,
+    killed: stopped === 'late',
+    stdout: hideCredentials(output.toString('utf8', 0, GIT_MAX_BUFFER)),
+    stderr,
+  });
 }
 
-function buildGitEnvironment({ optionalLocks = true, isolated = false }: GitOptions): NodeJS.ProcessEnv {
+function buildGitEnvironment({
+  optionalLocks = true,
+  isolated = false,
+  indexFile = null,
+  environment: base = process.env,
+}: GitOptions): NodeJS.ProcessEnv {
   const environment: NodeJS.ProcessEnv = {
-    ...process.env,
+    ...base,
     LC_ALL: 'C',
     LANG: 'C',
     GCM_INTERACTIVE: 'never',
     GIT_TERMINAL_PROMPT: '0',
+    // Nobody sees an editor that git opens: it takes the text that it has prepared.
+    GIT_EDITOR: 'true',
+    GIT_SEQUENCE_EDITOR: 'true',
     ...(!optionalLocks && { GIT_OPTIONAL_LOCKS: '0' }),
     ...(isolated && { GIT_ALLOW_PROTOCOL: '' }),
   };
   for (const name of REDIRECTIONS) delete environment[name];
+  if (indexFile !== null) {
+    if (!path.isAbsolute(indexFile) || indexFile.includes('\0')) {
+      throw new TypeError('Git indexFile must be an absolute path.');
+    }
+    environment['GIT_INDEX_FILE'] = indexFile;
+  }
   return environment;
 }

@@ -4,7 +4,8 @@ import path from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { getWorkspaceGitBranchGraph } from './branch-graph.ts';
-import { buildUntrackedFileDiff, getWorkspaceGitCommitDetail } from './commit-detail.ts';
+import { getWorkspaceGitCommitDetail } from './diff/commit-detail.ts';
+import { buildUntrackedFileDiff } from './diff/untracked-file-diff.ts';
 import { runTestGit } from './run-test-git.ts';
 
 let root: string;

@@ -1,6 +1,6 @@
 import { REPOSITORY_PROVIDERS } from '#shared/projects/project-repository-address.ts';
 import type { GitHostingIdentity, GitRemote } from '#shared/git/workspace-git-status.ts';
-import { parseMarrovekRemoteInfo } from './marrovek-remote.ts';
+import { parseCloudRemoteInfo } from '#shared/git/cloud-remotes.ts';
 
 const { host: GITHUB } = REPOSITORY_PROVIDERS.github;
 const GITHUB_HOST = new RegExp(`(?:^|[/:@])${RegExp.escape(GITHUB)}(?:$|[/:])`, 'i');
@@ -11,7 +11,7 @@ export function isGithubRemote({ fetchUrl, pushUrl }: GitRemote): boolean {
 }
 
 export function isMarrovekRemote({ fetchUrl, pushUrl }: GitRemote): boolean {
-  return [fetchUrl, pushUrl].some((address) => parseMarrovekRemoteInfo(address) !== null);
+  return [fetchUrl, pushUrl].some((address) => parseCloudRemoteInfo(address) !== null);
 }
 
 export function buildGithubHostingIdentity({ name, fetchUrl, pushUrl }: GitRemote): GitHostingIdentity {
@@ -20,7 +20,7 @@ export function buildGithubHostingIdentity({ name, fetchUrl, pushUrl }: GitRemot
 }
 
 export function buildMarrovekHostingIdentity(remote: GitRemote | null): GitHostingIdentity {
-  const info = parseMarrovekRemoteInfo(remote?.fetchUrl ?? remote?.pushUrl ?? null);
+  const info = parseCloudRemoteInfo(remote?.fetchUrl ?? remote?.pushUrl ?? null);
   const label = info?.displayId ?? remote?.name ?? 'Marrovek Cloud';
   return { provider: 'marrovek-cloud', label, href: null };
 }

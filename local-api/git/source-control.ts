@@ -6,7 +6,6 @@ import type {
   GitStatusEntry,
   GitSyncTarget,
 } from '#shared/git/workspace-git-status.ts';
-import { normalizeRelativePath } from '../files/path-policy.ts';
 import { describeStagedPaths } from './commit-message.ts';
 import { DETACHED } from './git-branches.ts';
 import { buildGitSourceControlResource, gitStatusCodeToLabel, NO_FILES } from './source-control-resource.ts';
@@ -122,30 +121,4 @@ export function hasStagedStatus({ staged }: GitStatusEntry): boolean {
 
 export function hasUnstagedStatus({ unstaged }: GitStatusEntry): boolean {
   return unstaged !== null && unstaged !== '?';
-}
-
-/** @public for source control */
-export function getDiscardableResources(
-  snapshot: GitSourceControlSnapshot,
-): readonly GitSourceControlResource[] {
-  return snapshot.groups.flatMap(({ id, resources }) => (id === 'index' ? [] : resources));
-}
-
-/**
- * A renamed file is in two places.
- * @public for source control
- */
-export function getResourceGitPaths({ oldPath, path }: GitSourceControlResource): readonly string[] {
-  return oldPath === null || oldPath === path ? [path] : [oldPath, path];
-}
-
-/** @public for source control */
-export function uniqueGitPaths(paths: readonly string[]): readonly string[] {
-  return [...new Set(paths.map(normalizeGitPath))].filter(Boolean);
-}
-
-function normalizeGitPath(path: string): string {
-  // In a workspace path it separates folders, so that another file than the one meant would be changed.
-  if (path.includes('\\')) throw new Error('Git paths must not contain a backslash.');
-  return normalizeRelativePath(path);
 }

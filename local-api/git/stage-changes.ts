@@ -1,17 +1,45 @@
-import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
-import { resolveWorkspacePath } from '../files/path-policy.ts';
-import { execGit, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
+import { changeGit } from './change-git.ts';
+import { readChangedFiles } from './changed-files.ts';
 import { explainedByGit } from './git-failure.ts';
-import { getWorkspaceGitStatus } from './workspace-git-status.ts';
+import { normalizeGitPathList } from './git-paths.ts';
+import { listUntrackedFiles, specifyOwnFiles } from './untracked-files.ts';
 
-/**
- * Stages every change that the status of the workspace lists.
- * @public for source control
- */
-export async function stageAllWorkspaceGitChanges(rootPath: string): Promise<WorkspaceGitStatus> {
-  const root = resolveWorkspacePath(rootPath);
-  // Many or large files take their time.
-  const staging = execGit(root, ['add', '--all', '--', '.'], { timeout: GIT_MUTATION_TIMEOUT_MS });
-  await explainedByGit('Unable to stage all changes', staging);
-  return getWorkspaceGitStatus(root);
+export async function stageWorkspaceGitPaths(rootPath: string, paths: unknown): Promise<void> {
+  const wanted = normalizeGitPathList(paths);
+  async function stage(): Promise<void> {
+    const { repositories } = await listUntrackedFiles(rootPath);
+    const repository = wanted.find((name) => repositories.includes(name));
+    if (repository !== undefined) throw new Error(`"${repository}" is a repository of its own.`);
+    await changeGit(rootPath, ['add', '--all'], { paths: wanted });
+  }
+  await explainedByGit('Unable to stage changes', stage());
+}
+
+export async function stageAllWorkspaceGitChanges(rootPath: string): Promise<void> {
+  await explainedByGit('Unable to stage all changes', stageEverything(rootPath));
+}
+
+/** Everything below the folder. */
+export async function stageEverything(rootPath: string): Promise<void> {
+  await changeGit(rootPath, ['add', '--all', '--', ...(await specifyOwnFiles(rootPath))]);
+}
+
+/** What was staged stays changed in its file. */
+export async function unstageWorkspaceGitPaths(rootPath: string, paths: unknown): Promise<void> {
+  const wanted = normalizeGitPathList(paths);
+  async function unstage(): Promise<void> {
+    const staged = await readChangedFiles(rootPath, '--cached', undefined);
+    // A renamed file is in two places.
+    const origins = staged.flatMap(({ path, oldPath, status }) =>
+      status === 'renamed' && oldPath !== null && wanted.includes(path) ? [oldPath] : [],
+    );
+    // Unlike "restore" it also works before the first commit.
+    await changeGit(rootPath, ['reset', '--quiet'], { paths: [...wanted, ...origins] });
+  }
+  await explainedByGit('Unable to unstage changes', unstage());
+}
+
+export async function unstageAllWorkspaceGitChanges(rootPath: string): Promise<void> {
+  const unstaging = changeGit(rootPath, ['reset', '--quiet', '--', '.']);
+  await explainedByGit('Unable to unstage all changes', unstaging);
 }

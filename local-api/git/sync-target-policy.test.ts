@@ -34,15 +34,21 @@ const configOf = (service = 'github', remote: string | null = null, branch: stri
 
 test.each<[string, string, MarrovekWorkspaceConfig | null, string]>([
   ['origin=own', 'feature>origin/feature origin/main origin/feature', null, 'origin feature'],
-  ['origin=own', 'feature> origin/main', null, 'origin main'],
-  ['origin=own', 'feature>base/main origin/main', null, 'origin main'], // "base/main" is a branch of our own
+  ['origin=own', 'feature> origin/main', null, 'origin feature'], // which is not "main" there either
+  ['origin=own', 'feature>base/main origin/main', null, 'origin feature'], // "base/main" is a branch of our own
   ['origin=own', 'feature> origin/master origin/feature', null, 'origin feature'],
-  ['backup=own', 'feature> backup/old backup/master', null, 'backup master'],
+  ['backup=own', 'detached> backup/old backup/master', null, 'backup master'],
   ['backup=own', 'feature>', null, 'backup feature'],
   ['', 'feature>', null, 'null feature'],
   ['origin=github marrovek=cloud', 'a>origin/a origin/a', configOf('marrovek'), 'marrovek main'],
   ['origin=github', 'a>origin/a origin/a', configOf('marrovek'), 'origin a'],
-  ['origin=own up=own', 'a> origin/a/release up/release', configOf('github', null, 'release'), 'up release'],
+  [
+    'origin=own up=own',
+    'release> origin/a/release up/release',
+    configOf('github', null, 'release'),
+    'up release',
+  ],
+  ['origin=own', 'a> origin/main', configOf('github', 'origin', 'main'), 'origin a'],
   ['origin=own backup=own', 'main>origin/main origin/main', configOf('github', 'backup'), 'backup main'],
   ['origin=own', 'main>origin/trunk origin/trunk', configOf('github', 'gone'), 'origin trunk'],
 ])('with the remotes "%s" and branches "%s" the target is right', (remotes, branches, config, expected) => {

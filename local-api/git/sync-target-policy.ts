@@ -11,7 +11,11 @@ interface RemoteBranch {
   readonly branch: string;
 }
 
-/** The branch to keep in step with: what the project's configuration says, else what is most likely meant. */
+/**
+ * The branch to keep in step with. What the window shows, and what it pulls from and pushes to, is this one: the branch
+ * that the project's configuration names belongs to the branch of the same name here, and every other branch goes its
+ * own way.
+ */
 export function chooseGitSyncTarget(
   remotes: readonly GitRemote[],
   branches: readonly GitBranch[],
@@ -23,40 +27,26 @@ export function chooseGitSyncTarget(
 
   const current = currentBranchName === DETACHED ? null : currentBranchName;
   const names = remotes.map(({ name }) => name);
-  const [firstName = null] = names;
-  const usualRemote = ['origin', 'marrovek'].find((name) => names.includes(name)) ?? firstName;
+  const usualRemote = ['origin', 'marrovek'].find((name) => names.includes(name)) ?? names[0] ?? null;
   const known = branches.flatMap(({ remote, name }) => (remote ? (splitRemoteBranchName(name) ?? []) : []));
-  const find = (remote: string | null, branch: string | null) =>
-    known.find((each) => each.remote === remote && each.branch === branch);
-  const upstream = findUpstream(branches, names);
 
   const { remote: wantedRemote = null, branch: wantedBranch = null } = config?.sync.sourceOfTruth ?? {};
   const configuredRemote = names.find((name) => name === wantedRemote);
-  if (wantedBranch) {
+  if (wantedBranch && (current === null || current === wantedBranch)) {
     const holder = known.find(({ remote, branch }) => branch === wantedBranch && names.includes(remote));
     return { remote: configuredRemote ?? holder?.remote ?? usualRemote, branch: wantedBranch };
   }
-  if (wantedRemote) {
-    const remote = configuredRemote ?? usualRemote;
-    if (upstream && upstream.remote === remote) return upstream;
-    return { remote, branch: current ?? findDefaultBranch(remote) };
-  }
-  return (
-    upstream ??
-    find('origin', 'main') ??
-    find('marrovek', 'main') ??
-    find('origin', current) ??
-    find('marrovek', current) ?? { remote: usualRemote, branch: findDefaultBranch(usualRemote) ?? current }
-  );
-
-  function findDefaultBranch(remote: string | null): string | null {
-    const found =
-      find(remote, 'main') ?? find(remote, 'master') ?? known.find((each) => each.remote === remote);
-    return found?.branch ?? null;
-  }
+  const upstream = findUpstream(branches, names);
+  if (upstream && (configuredRemote ?? upstream.remote) === upstream.remote) return upstream;
+  const remote = configuredRemote ?? usualRemote;
+  return { remote, branch: current ?? findDefaultBranch(known, remote) };
 }
 
-/** Where the current branch is pushed to; null as well when that is a branch of this very repository. */
+function findDefaultBranch(known: readonly RemoteBranch[], remote: string | null): string | null {
+  const names = known.flatMap((each) => (each.remote === remote ? [each.branch] : []));
+  return ['main', 'master'].find((name) => names.includes(name)) ?? names[0] ?? null;
+}
+
 export function findUpstream(
   branches: readonly GitBranch[],
   remoteNames: readonly string[],
@@ -84,19 +74,6 @@ export function chooseMarrovekRemoteName(
     onCloud[0] ??
     remotes.find(({ name }) => name.toLowerCase() === 'marrovek');
   return remote?.name ?? null;
-}
-
-/**
- * The branch that a push without an upstream goes to.
- * @public for source control
- */
-export function getConfiguredSyncBranch(
-  config: MarrovekWorkspaceConfig | null,
-  fallback: string | null = MARROVEK_CLOUD_DEFAULT_BRANCH,
-  isOnCloud = isMarrovekHostingConfig(config),
-): string | null {
-  if (isOnCloud) return MARROVEK_CLOUD_DEFAULT_BRANCH;
-  return config?.sync.sourceOfTruth.branch ?? config?.backup.branch ?? fallback;
 }
 
 /** "origin/feature/x" is the branch "feature/x" of "origin". */

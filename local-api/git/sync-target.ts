@@ -42,11 +42,10 @@ export async function readGitSyncTarget(
 
   const { ahead, behind } = await readGitAheadBehindCounts(rootPath, theirs, signal);
   if (ahead + behind === 0) return { ...missing, exists: true };
-  // What both sides have in common; histories that began apart are compared as they are.
-  const base = await askGit(rootPath, ['merge-base', 'HEAD', theirs], signal);
+  const ranges = await readGitComparison(rootPath, theirs, signal);
   const [incoming, outgoing] = await Promise.all([
-    behind > 0 ? readChangedFiles(rootPath, `${base || 'HEAD'}..${theirs}`, signal) : [],
-    ahead > 0 ? readChangedFiles(rootPath, `${base || theirs}..HEAD`, signal, GIT_REMOTE_PREVIEW_LIMIT) : [],
+    behind > 0 ? readChangedFiles(rootPath, ranges.incoming.join('..'), signal) : [],
+    ahead > 0 ? readChangedFiles(rootPath, ranges.outgoing.join('..'), signal, GIT_REMOTE_PREVIEW_LIMIT) : [],
   ]);
   const preview = (list: string, files: typeof incoming) =>
     files
@@ -63,10 +62,24 @@ export async function readGitSyncTarget(
   };
 }
 
-async function readGitAheadBehindCounts(
+type Range = readonly [before: string, after: string];
+
+/** What a pull would bring and a push would send: each side's changes since both had the same. */
+export async function readGitComparison(
   rootPath: string,
   theirs: string,
   signal: AbortSignal | undefined,
+): Promise<{ readonly incoming: Range; readonly outgoing: Range }> {
+  const base = await askGit(rootPath, ['merge-base', 'HEAD', theirs], signal);
+  // Histories that began apart are compared as they are.
+  return { incoming: [base || 'HEAD', theirs], outgoing: [base || theirs, 'HEAD'] };
+}
+
+/** How far HEAD and another branch are apart. */
+export async function readGitAheadBehindCounts(
+  rootPath: string,
+  theirs: string,
+  signal?: AbortSignal,
 ): Promise<{ ahead: number; behind: number }> {
   const range = `HEAD...${theirs}`;
   return parseGitAheadBehindCounts(

@@ -4,6 +4,7 @@ import { describeError } from '#shared/describe-error.ts';
 import { fieldsOf, usableText } from '#shared/fields.ts';
 import type { MarrovekWorkspaceConfig, SyncService } from '#shared/git/marrovek-workspace-config.ts';
 import { allowMissing } from '../files/allow-missing.ts';
+import { writeDurableFile } from '../files/durable-file.ts';
 import { explained } from '../files/explained-failure.ts';
 import { resolveExistingWorkspacePath } from '../files/path-policy.ts';
 import { readRegularFile } from '../files/regular-file.ts';
@@ -31,6 +32,23 @@ export async function readMarrovekWorkspaceConfig(rootPath: string): Promise<Mar
   );
   const parse = async () => normalizeMarrovekWorkspaceConfig(JSON.parse(bytes?.toString() || '{}'));
   return explained('Unable to parse MarroVek config', parse());
+}
+
+/** Replaces the whole file at once. Answers what it holds now. */
+export async function writeMarrovekWorkspaceConfig(
+  rootPath: string,
+  config: unknown,
+): Promise<MarrovekWorkspaceConfig> {
+  const root = await resolveExistingWorkspacePath(rootPath);
+  const written = { ...normalizeMarrovekWorkspaceConfig(config), updatedAt: new Date().toISOString() };
+  await readMarrovekWorkspaceConfig(root).catch((error: unknown) => {
+    // A damaged file is replaced; what is no file, or a link to somewhere else, is not.
+    if (!describeError(error).startsWith('Unable to parse')) throw error;
+  });
+  const file = path.join(root, '.marrovek/config.json');
+  const text = `${JSON.stringify(written, null, 2)}\n`;
+  await explained('Unable to write MarroVek config', writeDurableFile(file, text));
+  return written;
 }
 
 /** Why the configuration cannot be used; null when it can. */

@@ -6,12 +6,16 @@ import type { GitStatusEntry, WorkspaceGitStatus } from '#shared/git/workspace-g
 import { makeTestFolder } from '../test-folder.ts';
 import { normalizeCommitMessage } from './commit-message.ts';
 import { runTestGit } from './run-test-git.ts';
-import { getDiscardableResources, getResourceGitPaths, uniqueGitPaths } from './source-control.ts';
 import { stageAllWorkspaceGitChanges } from './stage-changes.ts';
 import { getWorkspaceGitStatus } from './workspace-git-status.ts';
 
 let root: string;
 beforeEach(() => void (root = makeTestFolder()));
+
+async function stageAll(folder: string) {
+  await stageAllWorkspaceGitChanges(folder);
+  return getWorkspaceGitStatus(folder);
+}
 
 const git = (...args: readonly string[]) => runTestGit(root, args);
 
@@ -57,7 +61,7 @@ test('before the first commit there is a branch, and everything can be staged', 
   expect(before.effectiveHosting).toMatchObject({ kind: 'local-only', ready: true, branchName: 'main' });
   expect(groups(before)).toEqual({ index: [], workingTree: [], untracked: ['über uns.md'] });
 
-  const after = await stageAllWorkspaceGitChanges(root);
+  const after = await stageAll(root);
   expect(groups(after)).toEqual({ index: ['über uns.md'], workingTree: [] });
   expect(after.sourceControl.actions).toMatchObject({ canCommit: true, canStageAll: false });
   expect(after.sourceControl.input.defaultMessage).toBe('Update über uns.md');
@@ -88,9 +92,6 @@ test('every kind of change is told, by its exact name', async () => {
     workingTree: ['both', 'gone', 'line\nfeed'],
     untracked: ['? new "file" '],
   });
-  const discardable = getDiscardableResources(status.sourceControl).flatMap(getResourceGitPaths);
-  expect(uniqueGitPaths(discardable)).toEqual(['both', 'gone', 'line\nfeed', '? new "file" ']);
-  expect(() => uniqueGitPaths(['a\\b'])).toThrow('backslash'); // not the file "b" in "a"
   expect(status.stagedEntries).toHaveLength(2);
   expect(status.unstagedEntries).toHaveLength(3);
 });
@@ -109,7 +110,7 @@ test('a merge waits for its conflicts', async () => {
   expect(torn.sourceControl.groups[0]?.resources).toMatchObject([{ letter: '!', conflict: true }]);
 
   write('shared', 'both');
-  const { sourceControl } = await stageAllWorkspaceGitChanges(root);
+  const { sourceControl } = await stageAll(root);
   expect(sourceControl.operation?.canContinue).toBe(true);
   expect(sourceControl.actions.canCommit).toBe(false);
 });
@@ -125,7 +126,7 @@ test('a folder inside a repository sees its own files, by its own paths', async 
     ['.M', 'modified', 'notes'],
     ['??', 'untracked', 'new'],
   ]);
-  expect(groups(await stageAllWorkspaceGitChanges(folder))).toEqual({
+  expect(groups(await stageAll(folder))).toEqual({
     index: ['new', 'notes'],
     workingTree: [],
   });

@@ -1,10 +1,6 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
-import type {
-  GitOperationKind,
-  GitStatusEntry,
-  WorkspaceGitStatus,
-} from '#shared/git/workspace-git-status.ts';
+import type { GitStatusEntry, WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import { explained } from '../files/explained-failure.ts';
 import { resolveWorkspacePath } from '../files/path-policy.ts';
 import { askGit, throwIfGitStatusAborted, UNASKED } from './ask-git.ts';
@@ -13,6 +9,7 @@ import { NO_REPOSITORY_HOSTING, resolveGitEffectiveHosting } from './effective-h
 import { withoutFolderFilters } from './folder-filters.ts';
 import { DETACHED, normalizeGitBranches, readGitBranches } from './git-branches.ts';
 import { execGitStreaming } from './git-command.ts';
+import { readGitOperationKind } from './git-operation.ts';
 import { readGitRemotes } from './git-remotes.ts';
 import { normalizeGitHeadCommitId } from './git-texts.ts';
 import { parseGitPorcelainV2Status } from './porcelain-status.ts';
@@ -73,7 +70,7 @@ async function readFastWorkspaceGitStatus(read: StatusRead): Promise<WorkspaceGi
     readChanges(read),
     readGitBranches(rootPath, signal),
     readGitRemotes(rootPath, signal),
-    readGitRepositoryOperationKind(read.gitDir),
+    readGitOperationKind(read.gitDir),
     readMarrovekWorkspaceConfig(rootPath).catch(() => null), // opening the folder has already told what is wrong
   ]);
   const { entries, branchName, headCommitId } = changes;
@@ -185,26 +182,6 @@ async function readGitConsistencyFingerprint({ rootPath, gitDir, signal }: Statu
     stat(path.join(gitDir, 'index')).catch(() => null),
   ]);
   return [head, branch, index?.mtimeMs, index?.size].join('|');
-}
-
-const OPERATION_MARKS: readonly (readonly [name: string, kind: GitOperationKind])[] = [
-  ['rebase-merge', 'rebase'],
-  ['rebase-apply', 'rebase'],
-  ['MERGE_HEAD', 'merge'],
-  ['CHERRY_PICK_HEAD', 'cherry-pick'],
-  ['REVERT_HEAD', 'revert'],
-];
-
-async function readGitRepositoryOperationKind(gitDir: string): Promise<GitOperationKind | null> {
-  const marks = await Promise.all(
-    OPERATION_MARKS.map(([name, kind]) =>
-      stat(path.join(gitDir, name)).then(
-        () => kind,
-        () => null,
-      ),
-    ),
-  );
-  return marks.find((kind) => kind !== null) ?? null;
 }
 
 function createStatusWithoutRepository(statusLimit: number): WorkspaceGitStatus {

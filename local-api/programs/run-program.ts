@@ -2,14 +2,18 @@ import { startProgram, type ProgramEnd, type ProgramOptions } from './start-prog
 
 export interface RunOptions extends ProgramOptions {
   readonly timeoutMs: number;
+  /** The time is that between two signs of life: whatever goes on saying something may take as long as it needs. */
+  readonly endsWhenSilent?: boolean;
   /** A longer output ends the program. */
   readonly maxOutputBytes: number;
   /** Called with each part of the output: whether what has come is all that is wanted. */
   readonly isEnough?: (part: Buffer) => boolean;
-  readonly input?: string;
+  readonly input?: string | Uint8Array;
 }
 
 export interface ProgramResult extends ProgramEnd {
+  readonly output: Buffer;
+  /** The output as text. */
   readonly stdout: string;
   /** Its end, when it is longer than the output may be. */
   readonly stderr: string;
@@ -21,10 +25,26 @@ export interface ProgramResult extends ProgramEnd {
 export async function runProgram(
   file: string,
   args: readonly string[],
-  { timeoutMs, maxOutputBytes, isEnough = () => false, input = '', ...options }: RunOptions,
+  {
+    timeoutMs,
+    endsWhenSilent = false,
+    maxOutputBytes,
+    isEnough = () => false,
+    input = '',
+    ...options
+  }: RunOptions,
   signal?: AbortSignal,
 ): Promise<ProgramResult> {
-  if (signal?.aborted) return { stdout: '', stderr: '', code: null, signal: null, stopped: 'cancelled' };
+  if (signal?.aborted) {
+    return {
+      output: Buffer.alloc(0),
+      stdout: '',
+      stderr: '',
+      code: null,
+      signal: null,
+      stopped: 'cancelled',
+    };
+  }
   const program = startProgram(file, args, options);
   let stopped: ProgramResult['stopped'] = null;
   const stop = (reason: 'cancelled' | 'late' | 'long'): void => {
@@ -49,13 +69,19 @@ export async function runProgram(
   program.stdin.end(input);
 
   const timer = setTimeout(stop, timeoutMs, 'late');
+  if (endsWhenSilent)
+    for (const stream of [program.stdout, program.stderr]) stream.on('data', () => timer.refresh());
   const cancel = () => stop('cancelled');
   signal?.addEventListener('abort', cancel);
   try {
     const end = await program.ended;
+    const said = Buffer.concat(output);
     return {
       ...end,
-      stdout: Buffer.concat(output).toString(),
+      output: said,
+      get stdout() {
+        return said.toString();
+      },
       stderr: Buffer.concat(errors).toString(),
       stopped,
     };

@@ -1,5 +1,6 @@
 import { absorbWorkspaceEditReviewPath } from '#local-api/edit-review/edit-review.ts';
 import type { AppWindow, DesktopRuntime } from '#runtime/port.ts';
+import type { Git } from '../git/git.ts';
 import type { DesktopLocaleService } from '../localization/desktop-locale-service.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { Projects } from '../projects/projects.ts';
@@ -24,11 +25,12 @@ interface FilesSetup {
   readonly locale: DesktopLocaleService;
   readonly windows: Windows;
   readonly projects: Projects;
+  readonly git: Git;
 }
 
 /** What pages read, change, follow and load of the folders of their window. */
 export function startFiles(setup: FilesSetup): void {
-  const { runtime, ipc, applicationUrl, platform, locale, windows, projects } = setup;
+  const { runtime, ipc, applicationUrl, platform, locale, windows, projects, git } = setup;
   const { sessions } = projects;
   const authorizeWorkspaceRoot = createSenderWorkspaceAuthorization({
     getWorkspaceRootsForSender: ({ id }) => sessions.roots(id),
@@ -45,6 +47,7 @@ export function startFiles(setup: FilesSetup): void {
       mutations: createWorkspaceMutationTracker(),
       watches,
       editReview: { absorb: absorbWorkspaceEditReviewPath },
+      gitMetadata: git.metadata,
     },
     convertOfficeDocument: platform.documents.convertOfficeDocumentToDocx,
   });

@@ -33,6 +33,7 @@ export function followFolder(
   rootPath: string,
   listener: FolderListener,
   logger: Pick<Console, 'warn'>,
+  isIgnored = isNoise,
 ): FollowedFolder {
   let tree: FolderTreeWatch | null = null;
   let isPartial = false;
@@ -128,7 +129,7 @@ export function followFolder(
 }
 
 /** The repository's own files have a watch of their own, and half-written ones are no news. */
-function isIgnored(changedPath: string): boolean {
+function isNoise(changedPath: string): boolean {
   if (!/(?:^|\/)\./.test(changedPath)) return false; // asked thousands of times at once
   const names = changedPath.split('/');
   return names[0] === '.git' || names.some(isTemporaryName);

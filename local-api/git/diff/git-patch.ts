@@ -1,7 +1,7 @@
 import type { GitDiffLine, GitFileDiff } from '#shared/git/workspace-git-history.ts';
-import { stripGitPrefix } from './git-texts.ts';
+import { stripGitPrefix } from '../git-texts.ts';
 
-const GIT_DETAIL_MAX_FILE_DIFF_LINES = 900;
+export const GIT_DETAIL_MAX_FILE_DIFF_LINES = 900;
 /** Of all files of a patch together. */
 const GIT_DETAIL_MAX_TOTAL_DIFF_LINES = 4000;
 

@@ -1,0 +1,63 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Environment } from '../programs/process-invocation.ts';
+import { execGit, GIT_MUTATION_TIMEOUT_MS, type GitOptions, type GitOutput } from './git-command.ts';
+import { getGitErrorOutput } from './git-failure.ts';
+
+/** How long a change waits for the user's terminal or an agent to finish theirs. */
+const LOCK_PATIENCE_MS = 2_000;
+const LOCK_RETRY_MS = 100;
+/** Without a word from the other side. */
+const GIT_NETWORK_TIMEOUT_MS = 60_000;
+
+/** Nobody expects a window that asks for a password. */
+const NO_QUESTIONS = { GIT_ASKPASS: '', SSH_ASKPASS_REQUIRE: 'never' };
+
+let readEnvironment = (): Promise<Environment> => Promise.resolve(process.env);
+
+/** Hooks and filters look for programs where the user's terminal finds them. Read once, before the first change. */
+export function setGitChangeEnvironment(read: () => Promise<Environment>): void {
+  let known: Promise<Environment> | undefined;
+  readEnvironment = () => (known ??= read());
+}
+
+/** Changes a repository as the user has asked, with all the hooks and filters that it has. */
+export async function changeGit(
+  rootPath: string,
+  args: readonly string[],
+  options: Pick<GitOptions, 'endsWhenSilent'> & { readonly paths?: readonly string[] } = {},
+): Promise<GitOutput> {
+  const run = { ...options, timeout: GIT_MUTATION_TIMEOUT_MS, environment: await readEnvironment() };
+  const patience = Date.now() + LOCK_PATIENCE_MS;
+  for (;;) {
+    try {
+      return await execGit(rootPath, args, run);
+    } catch (error) {
+      // Git takes the lock before anything else, so nothing has happened yet.
+      const isLocked = /index\.lock': File exists/.test(getGitErrorOutput(error));
+      if (!isLocked || Date.now() > patience) throw error;
+      await delay(LOCK_RETRY_MS);
+    }
+  }
+}
+
+/** Talks with a remote for as long as it takes, if only something goes on. */
+export async function exchangeWithRemote(
+  rootPath: string,
+  args: readonly string[],
+  {
+    signal,
+    isUnasked = false,
+  }: { readonly signal?: AbortSignal | undefined; readonly isUnasked?: boolean } = {},
+): Promise<GitOutput> {
+  const [command = '', ...rest] = args;
+  return execGit(rootPath, [command, '--progress', ...rest], {
+    timeout: GIT_NETWORK_TIMEOUT_MS,
+    endsWhenSilent: true,
+    signal,
+    environment: {
+      ...(await readEnvironment()),
+      GIT_LFS_FORCE_PROGRESS: '1',
+      ...(isUnasked && NO_QUESTIONS),
+    },
+  });
+}

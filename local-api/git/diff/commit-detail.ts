@@ -1,0 +1,20 @@
+import type { GitDiffDetail } from '#shared/git/workspace-git-history.ts';
+import { explained } from '../../files/explained-failure.ts';
+import { UNASKED } from '../ask-git.ts';
+import { assertSafeCommitId } from '../git-texts.ts';
+import { readGitPatch } from './read-patch.ts';
+
+/** What a commit has changed in the folder, line by line. */
+export async function getWorkspaceGitCommitDetail(
+  rootPath: string,
+  commitId: unknown,
+): Promise<GitDiffDetail> {
+  if (typeof commitId !== 'string' || commitId.trim() === '') throw new Error('Commit id is required.');
+  assertSafeCommitId(commitId);
+  const showing = readGitPatch(
+    rootPath,
+    ['show', '--format=', '--no-show-signature', `${commitId}^{commit}`, '--'],
+    UNASKED,
+  );
+  return { commit_id: commitId, files: await explained('Unable to read git commit detail', showing) };
+}

@@ -1,0 +1,30 @@
+import { stat } from 'node:fs/promises';
+import type { GitFileDiff } from '#shared/git/workspace-git-history.ts';
+import { explained } from '../../files/explained-failure.ts';
+import { MAX_EDITOR_BYTES } from '../../files/file-size-limits.ts';
+import { resolveExistingWorkspacePath } from '../../files/path-policy.ts';
+import { readRegularFile } from '../../files/regular-file.ts';
+import { GIT_DETAIL_MAX_FILE_DIFF_LINES } from './git-patch.ts';
+
+/** A file that git does not know yet: all of it is new. */
+export async function buildUntrackedFileDiff(rootPath: string, relativePath: string): Promise<GitFileDiff> {
+  const filePath = await resolveExistingWorkspacePath(rootPath, relativePath);
+  const failure = 'Unable to read untracked file';
+  const status = await explained(failure, stat(filePath));
+  const isText = status.isFile() && status.size <= MAX_EDITOR_BYTES;
+  const bytes = isText ? await explained(failure, readRegularFile(filePath, MAX_EDITOR_BYTES)) : null;
+  const texts = bytes && !bytes.includes(0) ? bytes.toString().split(/\r?\n/) : null;
+  const shown = texts?.slice(0, GIT_DETAIL_MAX_FILE_DIFF_LINES) ?? [];
+  const omittedLines = (texts?.length ?? 0) - shown.length;
+  return {
+    path: relativePath,
+    oldPath: null,
+    status: 'added',
+    binary: texts === null,
+    lines: shown.map((text, index) => ({ kind: 'add', text, newLine: index + 1 })),
+    additions: texts?.length ?? null,
+    deletions: texts && 0,
+    truncated: omittedLines > 0,
+    omittedLines,
+  };
+}

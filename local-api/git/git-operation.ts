@@ -1,0 +1,87 @@
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
+import type { GitOperationKind } from '#shared/git/workspace-git-status.ts';
+import { askGit } from './ask-git.ts';
+import { changeGit } from './change-git.ts';
+import { explainedByGit } from './git-failure.ts';
+
+const OPERATION_MARKS: readonly (readonly [name: string, kind: GitOperationKind])[] = [
+  ['rebase-merge', 'rebase'],
+  ['rebase-apply', 'rebase'],
+  ['MERGE_HEAD', 'merge'],
+  ['CHERRY_PICK_HEAD', 'cherry-pick'],
+  ['REVERT_HEAD', 'revert'],
+];
+
+/** What git has begun in a checkout and not finished. */
+export async function readGitOperationKind(gitDir: string): Promise<GitOperationKind | null> {
+  const marks = await Promise.all(
+    OPERATION_MARKS.map(([name, kind]) =>
+      stat(path.join(gitDir, name)).then(
+        () => kind,
+        () => null,
+      ),
+    ),
+  );
+  return marks.find((kind) => kind !== null) ?? null;
+}
+
+/** Files with conflicts would go into the next commit as they are, marks and all. */
+export async function assertNoInProgressGitOperation(rootPath: string, requested: string): Promise<void> {
+  const { kind, hasConflicts } = await readOperation(rootPath);
+  if (kind) {
+    throw new Error(
+      `Unable to ${requested} changes while ${kind} is in progress. Resolve and continue it, or abort it first.`,
+    );
+  }
+  if (hasConflicts) {
+    throw new Error(
+      `Unable to ${requested} changes while unresolved file conflicts remain. Resolve and stage them first.`,
+    );
+  }
+}
+
+/** Answers whether text that was put aside meanwhile is still in the stash. */
+export async function continueWorkspaceGitOperation(rootPath: string): Promise<boolean> {
+  const { kind, hasConflicts } = await readOperation(rootPath);
+  if (!kind) {
+    throw new Error(
+      'Unable to continue Git operation: no merge, rebase, cherry-pick, or revert is in progress.',
+    );
+  }
+  if (hasConflicts) {
+    throw new Error('Unable to continue Git operation: resolve and stage all conflicted files first.');
+  }
+  const { stderr } = await explainedByGit(
+    `Unable to continue ${kind}`,
+    changeGit(rootPath, [kind, '--continue']),
+  );
+  return hasLeftInStash(stderr);
+}
+
+/** The same answer. */
+export async function abortWorkspaceGitOperation(rootPath: string): Promise<boolean> {
+  const { kind } = await readOperation(rootPath);
+  if (!kind) {
+    throw new Error(
+      'Unable to abort Git operation: no merge, rebase, cherry-pick, or revert is in progress.',
+    );
+  }
+  const { stderr } = await explainedByGit(`Unable to abort ${kind}`, changeGit(rootPath, [kind, '--abort']));
+  return hasLeftInStash(stderr);
+}
+
+/** Git reports success when only the text that it had put aside does not fit any more. */
+export function hasLeftInStash(stderr: string): boolean {
+  return stderr.includes('Your changes are safe in the stash');
+}
+
+async function readOperation(
+  rootPath: string,
+): Promise<{ kind: GitOperationKind | null; hasConflicts: boolean }> {
+  const [gitDir, unmerged] = await Promise.all([
+    askGit(rootPath, ['rev-parse', '--absolute-git-dir']),
+    askGit(rootPath, ['diff', '--name-only', '--diff-filter=U', '--cached']),
+  ]);
+  return { kind: await readGitOperationKind(gitDir), hasConflicts: unmerged !== '' };
+}

@@ -1,0 +1,228 @@
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
+import { commitWorkspaceGit } from './commit-changes.ts';
+import { discardAllWorkspaceGitChanges, discardWorkspaceGitPaths } from './discard-changes.ts';
+import { abortWorkspaceGitOperation, continueWorkspaceGitOperation } from './git-operation.ts';
+import { runTestGit } from './run-test-git.ts';
+import {
+  stageAllWorkspaceGitChanges,
+  stageWorkspaceGitPaths,
+  unstageAllWorkspaceGitChanges,
+  unstageWorkspaceGitPaths,
+} from './stage-changes.ts';
+import { stashWorkspaceGitChanges } from './stash-changes.ts';
+import {
+  checkoutWorkspaceGitBranch,
+  commitAndCheckoutWorkspaceGitBranch,
+  createWorkspaceGitBranch,
+  stashAndCheckoutWorkspaceGitBranch,
+} from './switch-branch.ts';
+
+let root: string;
+const git = (...args: readonly string[]) => runTestGit(root, args);
+const read = (name: string) => readFileSync(path.join(root, name), 'utf8');
+function write(name: string, text = name): void {
+  mkdirSync(path.dirname(path.join(root, name)), { recursive: true });
+  writeFileSync(path.join(root, name), text);
+}
+function commit(...names: readonly string[]): void {
+  for (const name of names) write(name);
+  git('add', '--all');
+  git('commit', '--quiet', '--allow-empty', '-m', names.join() || 'Next');
+}
+const status = () => git('status', '--porcelain', '--untracked-files=all').split('\n').filter(Boolean);
+
+beforeEach(() => {
+  root = makeTestFolder();
+  git('init', '--quiet');
+  git('config', 'user.name', 'Ada');
+  git('config', 'user.email', 'ada@example.org');
+});
+
+const STRANGE_NAMES = ['Notes [1].md', ':x.md', '-rf', 'What now?.md', '*.md', 'a\\b', ' ', '"'];
+
+test.each(STRANGE_NAMES)('the name %j means that file alone', async (name) => {
+  const others = ['Notes 1.md', 'x.md', 'What now!.md', 'a', 'b'];
+  commit(name, ...others);
+  for (const each of [name, ...others]) appendFileSync(path.join(root, each), 'more');
+  await stageWorkspaceGitPaths(root, [name]);
+  expect(git('diff', '--cached', '--name-only', '-z')).toBe(`${name}\0`.trim());
+  await unstageWorkspaceGitPaths(root, [name]);
+  expect(git('diff', '--cached', '--name-only')).toBe('');
+  await discardWorkspaceGitPaths(root, [name]);
+  expect(read(name)).toBe(name);
+  for (const each of others) expect(read(each)).toBe(`${each}more`);
+
+  git('rm', '--quiet', '--cached', '--', `:(literal)${name}`);
+  await discardWorkspaceGitPaths(root, [name]);
+  expect(existsSync(path.join(root, name))).toBe(false);
+  for (const each of others) expect(read(each)).toBe(`${each}more`);
+});
+
+test.each([[[]], [['']], [['../x']], [['/etc/passwd']], [['a/./b']], ['a']])(
+  'the paths %j are refused',
+  async (paths) => {
+    await expect(stageWorkspaceGitPaths(root, paths)).rejects.toThrow(/path/);
+    await expect(discardWorkspaceGitPaths(root, paths)).rejects.toThrow(/path/);
+  },
+);
+
+test('repositories and worktrees inside the project are neither committed nor deleted', async () => {
+  commit('a');
+  git('worktree', 'add', '--quiet', '.worktrees/feature', '-b', 'feature');
+  for (const name of ['clone', 'empty'])
+    runTestGit(makeTestFolder(), ['init', '--quiet', path.join(root, name)]);
+  write('clone/text');
+  runTestGit(path.join(root, 'clone'), ['add', '--all']);
+  runTestGit(path.join(root, 'clone'), ['commit', '--quiet', '-m', 'Inner']);
+  const inner = ['.worktrees/feature/open', 'clone/open', 'empty/open'];
+  for (const name of [...inner, 'new']) write(name);
+
+  await stageAllWorkspaceGitChanges(root);
+  expect(git('diff', '--cached', '--name-only')).toBe('new');
+  await expect(stageWorkspaceGitPaths(root, ['clone'])).rejects.toThrow('a repository of its own');
+  await unstageAllWorkspaceGitChanges(root);
+  await discardAllWorkspaceGitChanges(root);
+  await discardWorkspaceGitPaths(root, ['clone']).catch(() => {});
+  expect(existsSync(path.join(root, 'new'))).toBe(false);
+  write('new');
+  await stashWorkspaceGitChanges(root);
+  await commitAndCheckoutWorkspaceGitBranch(root, { branchName: 'main' });
+  for (const name of inner) expect(read(name)).toBe(name);
+});
+
+test('discarding everything leaves what is staged, conflicts and other folders alone', async () => {
+  commit('in/a', 'in/b', 'in/conflict', 'out');
+  git('switch', '--quiet', '-c', 'other');
+  write('in/conflict', 'theirs');
+  commit();
+  git('switch', '--quiet', 'main');
+  write('in/conflict', 'ours');
+  commit();
+  expect(() => git('merge', 'other')).toThrow();
+  write('in/a', 'staged');
+  git('add', 'in/a');
+  write('in/a', 'later');
+  rmSync(path.join(root, 'in/b'));
+  write('in/deep/er/new');
+  write('out', 'changed');
+  write('new');
+  await discardAllWorkspaceGitChanges(path.join(root, 'in'));
+  expect(read('in/a')).toBe('staged');
+  expect(read('in/b')).toBe('in/b');
+  expect(existsSync(path.join(root, 'in/deep'))).toBe(false);
+  expect(read('in/conflict')).toContain('<<<<<<<');
+  expect([read('out'), read('new')]).toEqual(['changed', 'new']);
+});
+
+test('a commit takes what is staged, under a message and name of its own', async () => {
+  write('docs/readme.md');
+  await stageAllWorkspaceGitChanges(root);
+  await commitWorkspaceGit(root, '  ', { authorName: 'Bo' });
+  expect(git('log', '--format=%s %an')).toBe('Update readme.md Ada');
+  await expect(commitWorkspaceGit(root, 'Again')).rejects.toThrow('Unable to commit changes: ');
+  const author = { authorName: 'Bo', authorEmail: 'bo@example.org' };
+  await commitWorkspaceGit(root, '#1 again', { allowEmpty: true, ...author });
+  expect(git('log', '-1', '--format=%s %an %ae')).toBe('#1 again Bo bo@example.org');
+  git('mv', 'docs/readme.md', 'moved');
+  await unstageWorkspaceGitPaths(root, ['moved']);
+  expect(status()).toEqual(['D docs/readme.md', '?? moved']);
+});
+
+test('a commit waits for an agent that holds the index, and not for programs that a hook leaves behind', async () => {
+  write('a');
+  git('add', 'a');
+  const lock = path.join(root, '.git/index.lock');
+  writeFileSync(lock, '');
+  setTimeout(() => rmSync(lock), 500);
+  writeFileSync(path.join(root, '.git/hooks/post-commit'), '#!/bin/sh\nsleep 20 &\n', { mode: 0o755 });
+  const start = performance.now();
+  await commitWorkspaceGit(root, 'First');
+  expect(performance.now() - start).toBeLessThan(10_000);
+  expect(git('log', '--format=%s')).toBe('First');
+});
+
+test('what cannot be stashed is no success, and leaves older entries where they are', async () => {
+  const library = makeTestFolder();
+  runTestGit(library, ['init', '--quiet']);
+  runTestGit(library, ['commit', '--quiet', '--allow-empty', '-m', 'First']);
+  git('submodule', '--quiet', 'add', library, 'library');
+  commit('a');
+  write('a', 'last week');
+  await stashWorkspaceGitChanges(root);
+  expect(status()).toEqual([]);
+  git('-C', 'library', 'commit', '--quiet', '--allow-empty', '-m', 'Second');
+  await expect(stashWorkspaceGitChanges(root)).rejects.toThrow('nothing that Git can stash');
+  await expect(stashAndCheckoutWorkspaceGitBranch(root, { branchName: 'gone' })).rejects.toThrow(
+    'Cannot find that branch.',
+  );
+  expect(read('a')).toBe('a');
+  expect(git('stash', 'list')).toContain('MarroVek saved changes');
+});
+
+test('a switch that does not come about leaves everything as it was, staged work too', async () => {
+  commit('a', 'b');
+  write('a', 'staged');
+  git('add', 'a');
+  write('a', 'later');
+  write('new');
+  const before = status();
+  await expect(stashAndCheckoutWorkspaceGitBranch(root, { branchName: 'gone' })).rejects.toThrow();
+  expect(status()).toEqual(before);
+  expect(read('a')).toBe('later');
+  expect(git('stash', 'list')).toBe('');
+});
+
+test('branches are switched with, without and around local changes', async () => {
+  commit('a');
+  await createWorkspaceGitBranch(root, ' feature/x ');
+  write('a', 'feature');
+  write('.env', 'tracked here');
+  commit();
+  await checkoutWorkspaceGitBranch(root, { branchName: 'main' });
+  write('.git/info/exclude', '.env');
+  write('.env', 'of this computer');
+  await expect(checkoutWorkspaceGitBranch(root, { branchName: 'feature/x' })).rejects.toThrow(
+    'would be overwritten',
+  );
+  expect(read('.env')).toBe('of this computer');
+  rmSync(path.join(root, '.env'));
+  write('a', 'main');
+  await expect(checkoutWorkspaceGitBranch(root, { branchName: 'feature/x' })).rejects.toThrow(
+    'Commit or stash',
+  );
+  await commitAndCheckoutWorkspaceGitBranch(root, { branchName: 'feature/x' });
+  expect(git('log', '-1', '--format=%s', 'main')).toBe('Commit before switching to feature/x');
+  write('a', 'open');
+  await stashAndCheckoutWorkspaceGitBranch(root, { branchName: 'main' });
+  expect(read('a')).toBe('main');
+  expect(git('stash', 'list')).toContain('MarroVek: before switching to main');
+  for (const name of ['', '-x', 'a..b', null]) {
+    await expect(createWorkspaceGitBranch(root, name)).rejects.toThrow(/^Branch name is/);
+  }
+});
+
+test('conflicts are never committed with their marks, and a merge can go on or be given up', async () => {
+  commit('a');
+  git('switch', '--quiet', '-c', 'other');
+  write('a', 'theirs');
+  commit();
+  git('switch', '--quiet', 'main');
+  write('a', 'ours');
+  commit();
+  expect(() => git('merge', 'other')).toThrow();
+  const refusal = 'while merge is in progress';
+  await expect(commitAndCheckoutWorkspaceGitBranch(root, { branchName: 'other' })).rejects.toThrow(refusal);
+  await expect(continueWorkspaceGitOperation(root)).rejects.toThrow('resolve and stage all conflicted files');
+  await abortWorkspaceGitOperation(root);
+  expect(read('a')).toBe('ours');
+  await expect(abortWorkspaceGitOperation(root)).rejects.toThrow('no merge, rebase, cherry-pick, or revert');
+
+  expect(() => git('merge', 'other')).toThrow();
+  write('a', 'both');
+  await stageWorkspaceGitPaths(root, ['a']);
+  await continueWorkspaceGitOperation(root);
+  expect(git('log', '-1', '--format=%s')).toBe("Merge branch 'other'");
+});

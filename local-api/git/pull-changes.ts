@@ -1,0 +1,81 @@
+import { askGit } from './ask-git.ts';
+import { changeGit } from './change-git.ts';
+import { readCurrentSyncTarget } from './current-sync-target.ts';
+import { fetchRemote } from './fetch-remotes.ts';
+import { explainedByGit, getGitErrorOutput, GitFailure } from './git-failure.ts';
+import { assertNoInProgressGitOperation, hasLeftInStash } from './git-operation.ts';
+import { recoverChangesAside, withChangesAside } from './put-aside.ts';
+import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
+import { readGitAheadBehindCounts } from './sync-target.ts';
+
+/**
+ * Brings in what the remote branch has. Everything that takes long comes first, while the files are as they were; what
+ * has changed here is moved as little as possible. Answers whether text that was put aside stays in the stash.
+ */
+export async function pullWorkspaceGit(rootPath: string, signal?: AbortSignal): Promise<boolean> {
+  await assertNoInProgressGitOperation(rootPath, 'pull');
+  return explainedByGit('Unable to pull changes', pull(rootPath, signal));
+}
+
+async function pull(rootPath: string, signal: AbortSignal | undefined): Promise<boolean> {
+  const repository = await resolveGitRepositoryIdentity(rootPath);
+  if (!repository.repository) throw new Error('Current workspace is not a Git repository.');
+  const hasRecovered = await recoverChangesAside(repository);
+  const target = await readCurrentSyncTarget(rootPath);
+  if (!target) throw new Error('no Git remote is configured.');
+  const { remote, branch } = target;
+  await fetchRemote(rootPath, remote, { signal });
+
+  const theirs = `refs/remotes/${remote}/${branch}`;
+  if (!(await askGit(rootPath, ['rev-parse', '--verify', '--quiet', theirs]))) {
+    throw new Error(`'${remote}' has no branch '${branch}'.`);
+  }
+  const hasCommits = Boolean(await askGit(rootPath, ['rev-parse', '--verify', '--quiet', 'HEAD']));
+  const { ahead, behind } = await readGitAheadBehindCounts(rootPath, theirs);
+  if (hasCommits && behind === 0) return !hasRecovered;
+  const fits = ahead > 0 ? await rebase(repository, theirs) : await fastForward(repository, theirs);
+  return !(hasRecovered && fits);
+}
+
+/** Git leaves changed files alone unless new text comes for them. */
+async function fastForward(repository: GitRepository, theirs: string): Promise<boolean> {
+  const merge = () =>
+    changeGit(repository.topLevel, ['merge', '--ff-only', '--no-autostash', '--progress', theirs], {
+      endsWhenSilent: true,
+    });
+  try {
+    await merge();
+    return true;
+  } catch (error) {
+    const isInTheWay = /local changes to the following files would be overwritten/i.test(
+      getGitErrorOutput(error),
+    );
+    if (!isInTheWay) return hasArrived(repository, theirs, error);
+  }
+  return withChangesAside(repository, () =>
+    merge().catch((error: unknown) => hasArrived(repository, theirs, error)),
+  );
+}
+
+/** A hook that runs after the merge may never end. The files are there all the same. */
+async function hasArrived({ topLevel }: GitRepository, theirs: string, error: unknown): Promise<true> {
+  const [head, wanted] = await Promise.all([
+    askGit(topLevel, ['rev-parse', 'HEAD']),
+    askGit(topLevel, ['rev-parse', theirs]),
+  ]);
+  if (error instanceof GitFailure && error.killed && head === wanted) return true;
+  throw error;
+}
+
+/** Puts the commits made here on top of those that came. Git keeps uncommitted text with the rebase until its end. */
+async function rebase({ topLevel }: GitRepository, theirs: string): Promise<boolean> {
+  try {
+    const args = ['rebase', '--autostash', '--no-fork-point', theirs];
+    const { stderr } = await changeGit(topLevel, args, { endsWhenSilent: true });
+    return !hasLeftInStash(stderr);
+  } catch (error) {
+    // One that stopped for a conflict waits for the user; one that was cut off has no reason that they could see.
+    if (error instanceof GitFailure && error.killed) await changeGit(topLevel, ['rebase', '--abort']);
+    throw error;
+  }
+}

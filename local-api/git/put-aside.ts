@@ -1,0 +1,50 @@
+import { askGit } from './ask-git.ts';
+import { changeGit } from './change-git.ts';
+import type { GitRepository } from './repository-identity.ts';
+import { dropStash, popStash, pushStash } from './stash-changes.ts';
+
+/**
+ * Uncommitted text that is in the way of a pull lies in the stash meanwhile, where people find it too. Whatever cuts
+ * the pull off, the next look at the repository brings it back. Answers whether it still fits.
+ */
+export async function withChangesAside(
+  repository: GitRepository,
+  change: () => Promise<unknown>,
+): Promise<boolean> {
+  const id = await pushStash(repository.topLevel, ['--message', describeEntry(repository)]);
+  let fits = true;
+  try {
+    await change();
+  } finally {
+    if (id !== null) fits = await bringBack(repository, id);
+  }
+  return fits;
+}
+
+/** Brings back what a pull that was cut off has left in the stash. Answers whether all of it still fits. */
+export async function recoverChangesAside(repository: GitRepository): Promise<boolean> {
+  let fits = true;
+  const entries = await askGit(repository.topLevel, ['stash', 'list', '--format=%H %gs']);
+  for (const entry of entries.split('\n')) {
+    const [id = ''] = entry.split(' ');
+    if (entry.endsWith(`: ${describeEntry(repository)}`)) fits = (await bringBack(repository, id)) && fits;
+  }
+  return fits;
+}
+
+/** All worktrees of a repository share one stash. */
+function describeEntry({ topLevel }: GitRepository): string {
+  return `MarroVek: put aside for a pull in ${topLevel}`;
+}
+
+async function bringBack({ topLevel }: GitRepository, id: string): Promise<boolean> {
+  if (await popStash(topLevel, id)) return true;
+  // It stays under another name, or the next pull would try again.
+  const message = 'MarroVek: did not fit after a pull';
+  const parents = (await askGit(topLevel, ['rev-parse', `${id}^@`])).split('\n');
+  const options = parents.flatMap((parent) => ['-p', parent]);
+  const renamed = await changeGit(topLevel, ['commit-tree', `${id}^{tree}`, ...options, '-m', message]);
+  await changeGit(topLevel, ['stash', 'store', '--message', message, renamed.stdout.trim()]);
+  await dropStash(topLevel, id);
+  return false;
+}

@@ -1,0 +1,42 @@
+import { realpath } from 'node:fs/promises';
+import path from 'node:path';
+import { askGit } from './ask-git.ts';
+
+/** Where git keeps what belongs to a folder. All paths are real ones. */
+export interface GitRepository {
+  readonly repository: true;
+  readonly workspaceRoot: string;
+  /** The top of the checkout, which may lie above the folder. */
+  readonly topLevel: string;
+  /** What belongs to this checkout alone, such as its index. */
+  readonly gitDir: string;
+  /** What all worktrees of the repository share, such as its branches. */
+  readonly commonDir: string;
+}
+
+export type GitRepositoryIdentity =
+  | GitRepository
+  | {
+      readonly repository: false;
+      readonly workspaceRoot: string;
+      readonly topLevel: null;
+      readonly gitDir: null;
+      readonly commonDir: null;
+    };
+
+/** Git itself finds the repository: it may lie above the folder, and its data somewhere else. Never fails. */
+export async function resolveGitRepositoryIdentity(rootPath: string): Promise<GitRepositoryIdentity> {
+  const workspaceRoot = path.resolve(rootPath);
+  const places = ['--show-toplevel', '--absolute-git-dir', '--git-common-dir'];
+  const answer = await askGit(workspaceRoot, ['rev-parse', ...places]);
+  const [topLevel, gitDir, commonDir] = await Promise.all(
+    answer.split('\n').map((place) => {
+      const absolute = path.resolve(workspaceRoot, place);
+      return realpath(absolute).catch(() => absolute);
+    }),
+  );
+  if (!answer || !topLevel || !gitDir || !commonDir) {
+    return { repository: false, workspaceRoot, topLevel: null, gitDir: null, commonDir: null };
+  }
+  return { repository: true, workspaceRoot, topLevel, gitDir, commonDir };
+}

@@ -1,0 +1,55 @@
+import { askGit } from './ask-git.ts';
+import { changeGit } from './change-git.ts';
+import { explainedByGit } from './git-failure.ts';
+import { specifyOwnFiles } from './untracked-files.ts';
+
+/** Takes the folder's changes, new files included, out of its files. Git keeps them in its stash. */
+export async function stashWorkspaceGitChanges(rootPath: string): Promise<void> {
+  const stashing = stashEverything(rootPath, 'MarroVek saved changes');
+  if ((await explainedByGit('Unable to stash changes', stashing)) === null) {
+    throw new Error('Unable to stash changes: there is nothing that Git can stash.');
+  }
+}
+
+/** Of what lies below the folder. Answers like `pushStash`. */
+export async function stashEverything(rootPath: string, message: string): Promise<string | null> {
+  const [where, ownFiles] = await Promise.all([
+    askGit(rootPath, ['rev-parse', '--show-prefix']),
+    specifyOwnFiles(rootPath),
+  ]);
+  // Git would stop halfway at a repository inside this one.
+  const isAll = where === '' && ownFiles.length === 1;
+  const args = ['--include-untracked', '--message', message, ...(isAll ? [] : ['--', ...ownFiles])];
+  return pushStash(rootPath, args);
+}
+
+/** Stashes, and answers the id of the new entry; null when there was nothing to put into one. */
+export async function pushStash(rootPath: string, args: readonly string[]): Promise<string | null> {
+  const newest = () => askGit(rootPath, ['rev-parse', '--verify', '--quiet', 'refs/stash']);
+  const before = await newest();
+  await changeGit(rootPath, ['stash', 'push', ...args]);
+  const after = await newest();
+  return after === before ? null : after;
+}
+
+/**
+ * Puts the text of a stash entry back into the files, and what was staged back into the index. Answers false when it
+ * does not fit what the files hold now: then the entry stays.
+ */
+export async function popStash(rootPath: string, id: string): Promise<boolean> {
+  const apply = (...args: string[]) =>
+    changeGit(rootPath, ['stash', 'apply', '--quiet', ...args, id]).then(
+      () => true,
+      () => false,
+    );
+  if (!(await apply('--index')) && !(await apply())) return false;
+  await dropStash(rootPath, id);
+  return true;
+}
+
+/** Entries are numbered, and another worktree or a terminal may have added one. */
+export async function dropStash(rootPath: string, id: string): Promise<void> {
+  const ids = (await askGit(rootPath, ['stash', 'list', '--format=%H'])).split('\n');
+  const position = ids.indexOf(id);
+  if (position >= 0) await changeGit(rootPath, ['stash', 'drop', '--quiet', `stash@{${position}}`]);
+}

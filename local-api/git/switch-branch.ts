@@ -1,0 +1,103 @@
+import { describeError } from '#shared/describe-error.ts';
+import { askGit } from './ask-git.ts';
+import { changeGit } from './change-git.ts';
+import { execGit } from './git-command.ts';
+import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
+import { assertNoInProgressGitOperation } from './git-operation.ts';
+import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
+import { stageEverything } from './stage-changes.ts';
+import { popStash, stashEverything } from './stash-changes.ts';
+
+interface Branch {
+  readonly branchName?: unknown;
+  /** The name is that of a remote's branch, such as "origin/main". */
+  readonly remote?: unknown;
+}
+
+const REFUSALS: readonly (readonly [words: RegExp, message: string])[] = [
+  [
+    /local changes.*overwritten|would be overwritten|commit your changes or stash/i,
+    'Cannot switch branch because local changes would be overwritten. Commit or stash your changes before switching branches.',
+  ],
+  [
+    /already checked out|is already used by worktree/i,
+    'Cannot switch branch because that branch is already checked out in another worktree.',
+  ],
+  [
+    /pathspec .* did not match|invalid reference|not a commit/i,
+    'Cannot find that branch. Fetch remotes and try again.',
+  ],
+];
+
+/** Git refuses when that would overwrite changes. */
+export async function checkoutWorkspaceGitBranch(rootPath: string, branch: Branch): Promise<void> {
+  const name = await normalizeGitBranchName(rootPath, branch.branchName);
+  await switchTo(rootPath, name, Boolean(branch.remote));
+}
+
+/** All changes of the repository stay in the stash. */
+export async function stashAndCheckoutWorkspaceGitBranch(rootPath: string, branch: Branch): Promise<void> {
+  const name = await normalizeGitBranchName(rootPath, branch.branchName);
+  const { topLevel } = await requireRepository(rootPath);
+  await assertNoInProgressGitOperation(topLevel, 'stash');
+  const stashing = stashEverything(topLevel, `MarroVek: before switching to ${name}`);
+  const stash = await explainedByGit('Unable to stash changes', stashing);
+  try {
+    await switchTo(topLevel, name, Boolean(branch.remote));
+  } catch (error) {
+    if (stash === null || (await popStash(topLevel, stash))) throw error;
+    throw new Error(`${describeError(error)} Your changes are safe in the stash.`, { cause: error });
+  }
+}
+
+/** Commits all changes of the repository first. */
+export async function commitAndCheckoutWorkspaceGitBranch(rootPath: string, branch: Branch): Promise<void> {
+  const name = await normalizeGitBranchName(rootPath, branch.branchName);
+  const { topLevel } = await requireRepository(rootPath);
+  await assertNoInProgressGitOperation(topLevel, 'commit');
+  await explainedByGit('Unable to stage changes', stageEverything(topLevel));
+  if (await askGit(topLevel, ['diff', '--cached', '--name-only'])) {
+    const committing = changeGit(topLevel, ['commit', '-m', `Commit before switching to ${name}`]);
+    await explainedByGit('Unable to commit changes', committing);
+  }
+  await switchTo(topLevel, name, Boolean(branch.remote));
+}
+
+/** Where the user is, with all changes. */
+export async function createWorkspaceGitBranch(rootPath: string, branchName: unknown): Promise<void> {
+  const name = await normalizeGitBranchName(rootPath, branchName);
+  await explainedByGit('Unable to create branch', changeGit(rootPath, ['switch', '--create', name]));
+}
+
+export async function normalizeGitBranchName(rootPath: string, value: unknown): Promise<string> {
+  const name = typeof value === 'string' ? value.trim() : '';
+  if (name === '') throw new Error('Branch name is required.');
+  if (name.startsWith('-')) throw new Error('Branch name is invalid.');
+  await explainedByGit(
+    'Branch name is invalid',
+    execGit(rootPath, ['check-ref-format', `refs/heads/${name}`]).catch(() => {
+      throw new Error(`'${name}' is not a valid branch name`); // git refuses without a word
+    }),
+  );
+  return name;
+}
+
+async function requireRepository(rootPath: string): Promise<GitRepository> {
+  const repository = await resolveGitRepositoryIdentity(rootPath);
+  if (!repository.repository) throw new Error('Current workspace is not a Git repository.');
+  return repository;
+}
+
+async function switchTo(rootPath: string, name: string, isRemote: boolean): Promise<void> {
+  // An ignored file, such as one with settings of this computer, may be tracked on the other branch.
+  const args = ['switch', '--no-overwrite-ignore'];
+  const localName = isRemote ? name.slice(name.indexOf('/') + 1) : name;
+  const isKnown =
+    !isRemote || (await askGit(rootPath, ['rev-parse', '-q', '--verify', `refs/heads/${localName}`]));
+  const target = isKnown ? [localName] : ['--track', name];
+  await changeGit(rootPath, [...args, ...target], { endsWhenSilent: true }).catch((error: unknown) => {
+    const reason = getGitErrorOutput(error);
+    const known = REFUSALS.find(([words]) => words.test(reason));
+    throw new Error(known?.[1] ?? `Unable to checkout branch: ${reason}`, { cause: error });
+  });
+}

@@ -1,0 +1,32 @@
+import { GIT_MUTATION_TIMEOUT_MS, execGitStreaming } from './git-command.ts';
+import { UNASKED } from './ask-git.ts';
+
+interface UntrackedFiles {
+  readonly files: readonly string[];
+  /**
+   * Repositories and worktrees inside this one, which git lists as if they were files. They hold work of their own: to
+   * delete them would lose it, and to stage them would leave a link that no clone can follow.
+   */
+  readonly repositories: readonly string[];
+}
+
+/** All that git does not know in the folder and is not told to ignore, by its path from there. */
+export async function listUntrackedFiles(rootPath: string): Promise<UntrackedFiles> {
+  const { stdout, didHitLimit } = await execGitStreaming(
+    rootPath,
+    ['ls-files', '-z', '--others', '--exclude-standard'],
+    { ...UNASKED, timeout: GIT_MUTATION_TIMEOUT_MS, maxBytes: 256 * 1024 * 1024 },
+  );
+  if (didHitLimit) throw new Error('There are too many new files.');
+  const names = stdout.split('\0').filter(Boolean);
+  return {
+    files: names.filter((name) => !name.endsWith('/')),
+    repositories: names.filter((name) => name.endsWith('/')).map((name) => name.slice(0, -1)),
+  };
+}
+
+/** Names everything below the folder but the repositories inside it. */
+export async function specifyOwnFiles(rootPath: string): Promise<readonly string[]> {
+  const { repositories } = await listUntrackedFiles(rootPath);
+  return ['.', ...repositories.map((name) => `:(exclude,literal)${name}`)];
+}

@@ -1,0 +1,53 @@
+import path from 'node:path';
+import { setGitChangeEnvironment } from '#local-api/git/change-git.ts';
+import { readUserCommandEnvironment } from '#local-api/programs/command-environment.ts';
+import { createSenderWorkspaceAuthorization } from '../files/sender-workspace-authorization.ts';
+import type { Projects } from '../projects/projects.ts';
+import type { TrustedIpcMain } from '../trusted-ipc.ts';
+import type { Windows } from '../windows/windows.ts';
+import { createGitDiffResourceBroker } from './git-diff-resource-broker.ts';
+import { createGitMetadataWatch, type GitMetadataWatch } from './git-metadata-watch.ts';
+import { createGitOperationCoordinator } from './git-operation-coordinator.ts';
+import { createRemoteNews } from './remote-news.ts';
+import { createRepositoryChanges } from './repository-changes.ts';
+import { registerWorkspaceGitIpcHandlers } from './workspace-git-ipc.ts';
+
+interface GitSetup {
+  readonly ipc: TrustedIpcMain;
+  readonly userDataPath: string;
+  readonly windows: Windows;
+  readonly projects: Projects;
+}
+
+export interface Git {
+  readonly metadata: Pick<GitMetadataWatch, 'invalidateWorkingTree'>;
+}
+
+/** Source control of the folders that are open. */
+export function startGit({ ipc, userDataPath, windows, projects: { sessions } }: GitSetup): Git {
+  setGitChangeEnvironment(async () => (await readUserCommandEnvironment()).environment);
+  const coordinator = createGitOperationCoordinator();
+  const changes = createRepositoryChanges(coordinator);
+  const watch = createGitMetadataWatch();
+
+  windows.join(
+    registerWorkspaceGitIpcHandlers(ipc, {
+      authorizeWorkspaceRoot: createSenderWorkspaceAuthorization({
+        getWorkspaceRootsForSender: ({ id }) => sessions.roots(id),
+      }),
+      changes,
+      resources: createGitDiffResourceBroker(),
+      watch,
+      news: createRemoteNews(path.join(userDataPath, 'git-used-remotes.json'), coordinator),
+    }),
+  );
+  windows.join(watch);
+  sessions.join({ name: 'git', closed: watch.stopForWorkspaceRoot });
+  windows.quitting.join({
+    async closeAll() {
+      watch.closeAll();
+      await changes.quit();
+    },
+  });
+  return Object.freeze({ metadata: watch });
+}

@@ -1,0 +1,58 @@
+import { readFile } from 'node:fs/promises';
+import { writeDurableFile } from '#local-api/files/durable-file.ts';
+import { fetchWorkspaceGit } from '#local-api/git/fetch-remotes.ts';
+import { resolveGitRepositoryIdentity } from '#local-api/git/repository-identity.ts';
+import { repositoryLockKey, type GitOperationCoordinator } from './git-operation-coordinator.ts';
+
+/**
+ * Asks remotes for news while the user looks at a repository, without being asked. The configuration of a folder can
+ * name programs that talking with a remote runs, so this happens only where the user has talked with one before.
+ */
+export interface RemoteNews {
+  noteUse(rootPath: string): Promise<void>;
+  /** Does nothing when it has just been done, or while others talk with the remote. Never fails. */
+  fetchWhenDue(rootPath: string): Promise<void>;
+}
+
+const FETCH_INTERVAL_MS = 5 * 60_000;
+const MAX_REPOSITORIES = 1000;
+
+export function createRemoteNews(filePath: string, coordinator: GitOperationCoordinator): RemoteNews {
+  const lastFetches = new Map<string, number>();
+  let used = readUsed();
+
+  async function readUsed(): Promise<readonly string[]> {
+    try {
+      const list: unknown = JSON.parse(await readFile(filePath, 'utf8'));
+      return Array.isArray(list) ? list.filter((one) => typeof one === 'string') : [];
+    } catch {
+      return []; // then the user talks with the remote once more
+    }
+  }
+
+  async function noteUse(rootPath: string): Promise<void> {
+    const { commonDir } = await resolveGitRepositoryIdentity(rootPath);
+    const known = await used;
+    if (commonDir === null) return;
+    lastFetches.set(commonDir, Date.now());
+    if (known.includes(commonDir)) return;
+    const list = [commonDir, ...known].slice(0, MAX_REPOSITORIES);
+    used = Promise.resolve(list);
+    await writeDurableFile(filePath, JSON.stringify(list)).catch((error: unknown) => {
+      console.warn('Unable to remember the use of a remote:', error);
+    });
+  }
+
+  async function fetchWhenDue(rootPath: string): Promise<void> {
+    const { commonDir } = await resolveGitRepositoryIdentity(rootPath);
+    if (commonDir === null || !(await used).includes(commonDir)) return;
+    if (Date.now() - (lastFetches.get(commonDir) ?? -Infinity) < FETCH_INTERVAL_MS) return;
+    lastFetches.set(commonDir, Date.now());
+    const fetching = coordinator.tryRunAll([repositoryLockKey(commonDir)], () =>
+      fetchWorkspaceGit(rootPath, { isUnasked: true }),
+    );
+    await fetching?.catch(() => {}); // there may be no network; the user has not asked
+  }
+
+  return Object.freeze({ noteUse, fetchWhenDue });
+}

@@ -1,0 +1,207 @@
+import { getWorkspaceGitBranchGraph } from '#local-api/git/branch-graph.ts';
+import { removeWorkspaceGitRemote } from '#local-api/git/cloud-remote-actions.ts';
+import { commitWorkspaceGit } from '#local-api/git/commit-changes.ts';
+import { getWorkspaceGitCommitDetail } from '#local-api/git/diff/commit-detail.ts';
+import { getWorkspaceGitFileDiff } from '#local-api/git/diff/file-diff.ts';
+import { discardAllWorkspaceGitChanges, discardWorkspaceGitPaths } from '#local-api/git/discard-changes.ts';
+import { fetchWorkspaceGit } from '#local-api/git/fetch-remotes.ts';
+import { abortWorkspaceGitOperation, continueWorkspaceGitOperation } from '#local-api/git/git-operation.ts';
+import { initializeWorkspaceGitRepository } from '#local-api/git/initialize-repository.ts';
+import { pullWorkspaceGit } from '#local-api/git/pull-changes.ts';
+import {
+  publishWorkspaceGitBranch,
+  pushWorkspaceGit,
+  pushWorkspaceGitCommitToRemote,
+} from '#local-api/git/push-changes.ts';
+import {
+  stageAllWorkspaceGitChanges,
+  stageWorkspaceGitPaths,
+  unstageAllWorkspaceGitChanges,
+  unstageWorkspaceGitPaths,
+} from '#local-api/git/stage-changes.ts';
+import { stashWorkspaceGitChanges } from '#local-api/git/stash-changes.ts';
+import {
+  checkoutWorkspaceGitBranch,
+  commitAndCheckoutWorkspaceGitBranch,
+  createWorkspaceGitBranch,
+  stashAndCheckoutWorkspaceGitBranch,
+} from '#local-api/git/switch-branch.ts';
+import { syncWorkspaceGit } from '#local-api/git/sync-changes.ts';
+import {
+  readMarrovekWorkspaceConfig,
+  writeMarrovekWorkspaceConfig,
+} from '#local-api/git/workspace-config.ts';
+import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
+import type { Page, RequestEvent } from '#runtime/port.ts';
+import { gitBridge, type GitChangeAnswer } from '#shared/git/git-bridge.ts';
+import type { GitDiffScope } from '#shared/git/git-revision.ts';
+import type { AuthorizeWorkspaceRoot } from '../files/sender-workspace-authorization.ts';
+import { answerRequests } from '../page-bridge.ts';
+import type { TrustedIpcMain } from '../trusted-ipc.ts';
+import type { WindowCompanion } from '../windows/application-windows.ts';
+import { createCancellableReads } from './cancellable-reads.ts';
+import type { GitDiffResourceBroker } from './git-diff-resource-broker.ts';
+import type { GitMetadataWatch } from './git-metadata-watch.ts';
+import type { LockDomain, RepositoryChanges } from './repository-changes.ts';
+import type { RemoteNews } from './remote-news.ts';
+
+interface WorkspaceGitServices {
+  readonly authorizeWorkspaceRoot: AuthorizeWorkspaceRoot;
+  readonly changes: RepositoryChanges;
+  readonly resources: GitDiffResourceBroker;
+  readonly watch: GitMetadataWatch;
+  readonly news: RemoteNews;
+}
+
+type InFolder<Given> = Given & { readonly rootPath?: unknown };
+
+/** What a window's page reads and changes of the repositories of its folders. */
+export function registerWorkspaceGitIpcHandlers(
+  ipc: TrustedIpcMain,
+  { authorizeWorkspaceRoot, changes, resources, watch, news }: WorkspaceGitServices,
+): WindowCompanion {
+  const statusReads = createCancellableReads();
+  const graphReads = createCancellableReads();
+  const diffReads = createCancellableReads();
+
+  function inFolder<Given, Result>(answer: (rootPath: string, given: Given) => Promise<Result>) {
+    return async (event: RequestEvent, given: InFolder<Given>) =>
+      answer(await authorizeWorkspaceRoot(event, given.rootPath), given);
+  }
+
+  /** Answers with the state after the change. What the operation answers is whether text stays in the stash. */
+  function changing<Given>(
+    domain: LockDomain,
+    change: (rootPath: string, given: Given, signal: AbortSignal) => Promise<boolean | void>,
+  ) {
+    return inFolder(async (rootPath, given: Given): Promise<GitChangeAnswer> => {
+      const leftInStash = await changes.run(rootPath, domain, (signal) => change(rootPath, given, signal));
+      // The change was made, so nothing may report it as failed any more: the user would make it again.
+      const status = await getWorkspaceGitStatus(rootPath).catch(() => null);
+      return { status, leftInStash: leftInStash === true };
+    });
+  }
+
+  /** The same with a remote, which the user trusts from then on. */
+  function exchanging<Given>(
+    domain: LockDomain,
+    change: (rootPath: string, given: Given, signal: AbortSignal) => Promise<boolean | void>,
+  ) {
+    return changing(domain, async (rootPath, given: Given, signal) => {
+      const leftInStash = await change(rootPath, given, signal);
+      await news.noteUse(rootPath);
+      return leftInStash;
+    });
+  }
+
+  answerRequests(ipc, gitBridge, {
+    async getGitStatus(event, { rootPath, requestId }) {
+      const root = await authorizeWorkspaceRoot(event, rootPath);
+      return statusReads.run(event.page, requestId, async (signal) => {
+        await changes.whenIdle(root, signal);
+        return getWorkspaceGitStatus(root, { signal });
+      });
+    },
+    cancelGitStatus({ page }, { requestId }) {
+      statusReads.cancel(page, requestId);
+      return { ok: true };
+    },
+    async getGitBranchGraph(event, { rootPath, requestId }) {
+      const root = await authorizeWorkspaceRoot(event, rootPath);
+      return graphReads.run(event.page, requestId, async (signal) => {
+        await changes.whenIdle(root, signal);
+        return getWorkspaceGitBranchGraph(root);
+      });
+    },
+    cancelGitBranchGraph({ page }, { requestId }) {
+      graphReads.cancel(page, requestId);
+      return { ok: true };
+    },
+    getGitCommitDetail: inFolder((rootPath, { commitId }) => getWorkspaceGitCommitDetail(rootPath, commitId)),
+
+    async getGitFileDiff(event, { rootPath, path, scope, requestId, sessionId }) {
+      const root = await authorizeWorkspaceRoot(event, rootPath);
+      return diffReads.run(event.page, requestId, async (signal) => {
+        await changes.whenIdle(root, signal);
+        const detail = await getWorkspaceGitFileDiff(root, path, scope as GitDiffScope, { signal });
+        signal.throwIfAborted();
+        const session = isSessionId(sessionId) ? sessionId : `git-diff-session:${crypto.randomUUID()}`;
+        return resources.issueDetail(detail, { pageId: event.page.id, sessionId: session });
+      });
+    },
+    cancelGitFileDiff({ page }, { requestId, sessionId }) {
+      diffReads.cancel(page, requestId);
+      resources.revokeSession({ pageId: page.id, sessionId });
+      return { ok: true };
+    },
+    readGitDiffResource: ({ page }, range) => resources.read(page.id, range),
+    releaseGitDiffResources({ page }, { sessionId }) {
+      resources.revokeSession({ pageId: page.id, sessionId });
+      return { ok: true };
+    },
+
+    stageGitPaths: changing('worktree', (root, { paths }) => stageWorkspaceGitPaths(root, paths)),
+    stageAllGitChanges: changing('worktree', stageAllWorkspaceGitChanges),
+    unstageGitPaths: changing('worktree', (root, { paths }) => unstageWorkspaceGitPaths(root, paths)),
+    unstageAllGitChanges: changing('worktree', unstageAllWorkspaceGitChanges),
+    discardGitPaths: changing('worktree', (root, { paths }) => discardWorkspaceGitPaths(root, paths)),
+    discardAllGitChanges: changing('worktree', discardAllWorkspaceGitChanges),
+    commitGit: changing('both', (root, { message, allowEmpty, authorName, authorEmail }) =>
+      commitWorkspaceGit(root, message, { allowEmpty: allowEmpty === true, authorName, authorEmail }),
+    ),
+    stashGitChanges: changing('both', stashWorkspaceGitChanges),
+    continueGitOperation: changing('both', continueWorkspaceGitOperation),
+    abortGitOperation: changing('both', abortWorkspaceGitOperation),
+
+    checkoutGitBranch: changing('both', checkoutWorkspaceGitBranch),
+    stashAndCheckoutGitBranch: changing('both', stashAndCheckoutWorkspaceGitBranch),
+    commitAndCheckoutGitBranch: changing('both', commitAndCheckoutWorkspaceGitBranch),
+    createGitBranch: changing('both', (root, { branchName }) => createWorkspaceGitBranch(root, branchName)),
+
+    fetchGit: exchanging('repository', (root, { remoteName }, signal) =>
+      fetchWorkspaceGit(root, { remoteName, signal }),
+    ),
+    fetchGitWhenDue: inFolder(async (rootPath) => {
+      await news.fetchWhenDue(rootPath);
+      return { ok: true } as const;
+    }),
+    pullGit: exchanging('both', (root, _, signal) => pullWorkspaceGit(root, signal)),
+    pushGit: exchanging('repository', (root, _, signal) => pushWorkspaceGit(root, signal)),
+    pushGitCommitToRemote: exchanging('repository', pushWorkspaceGitCommitToRemote),
+    publishGitBranch: exchanging('repository', (root, { remoteName }, signal) =>
+      publishWorkspaceGitBranch(root, remoteName, signal),
+    ),
+    syncGit: exchanging('both', (root, _, signal) => syncWorkspaceGit(root, signal)),
+
+    initGitRepository: changing('both', initializeWorkspaceGitRepository),
+    removeGitRemote: changing('repository', (root, { remoteName }) =>
+      removeWorkspaceGitRemote(root, remoteName),
+    ),
+    readMarrovekConfig: inFolder(readMarrovekWorkspaceConfig),
+    writeMarrovekConfig: inFolder((rootPath, { config }) =>
+      changes.run(rootPath, 'worktree', () => writeMarrovekWorkspaceConfig(rootPath, config)),
+    ),
+
+    async startGitRepositoryWatch(event, { rootPath }) {
+      const root = await authorizeWorkspaceRoot(event, rootPath);
+      await changes.recover(root);
+      if (event.frame.gone) throw new Error('The page that asked for the watch is gone.');
+      return watch.start(event.page, root);
+    },
+    stopGitRepositoryWatch({ page }, { subscriptionId }) {
+      watch.stop(subscriptionId, page.id);
+      return { ok: true };
+    },
+  });
+
+  /** Nobody is left who waits for an answer. */
+  function release({ page }: { readonly page: Page }): void {
+    for (const reads of [statusReads, graphReads, diffReads]) reads.cancelAll(page);
+    resources.revokeOwner(page.id);
+  }
+  return { documentGone: release, pageDestroyed: release };
+}
+
+function isSessionId(value: unknown): value is string {
+  return typeof value === 'string' && /^[\w.:-]{8,256}$/.test(value);
+}
