@@ -2,7 +2,7 @@ import type { AgentEvent, AgentEventPayload } from '#shared/agents/contract/agen
 import { agentContractLimits, type AgentEventType } from '#shared/agents/contract/constants.ts';
 import { assertAgentEventEnvelope, sanitizeAgentEventPayload } from '#shared/agents/contract/event-schema.ts';
 import { assertRecord, compact } from '#shared/agents/contract/validation.ts';
-import type { Fields } from '#shared/fields.ts';
+import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { boundRendererValue, MAX_BOUNDED_TEXT } from './bound-value.ts';
 import { redactCommandText, redactConversationText, redactSecrets, redactSecretText } from './redaction.ts';
 
@@ -88,11 +88,12 @@ function keepEnd(payload: Fields): Fields {
 
 /** People must see what they allow, wherever the agent has written it. */
 function normalizeApproval(payload: Fields): Fields {
-  const { command, reason, description, path } = payload;
+  const { command, description, path } = payload;
   const input = payload['input'] ?? payload['arguments'];
-  const commandText = firstText(command, isCommandInput(input) ? input.command : null);
+  const commandText = firstText(command, fieldsOf(input)['command']);
   const subject = commandText ?? firstText(description, path, inputText(input));
-  const explained = commandText === null && subject !== null && !String(reason ?? '').includes(subject);
+  const reason = firstText(payload['reason']);
+  const explained = commandText === null && subject !== null && !reason?.includes(subject);
   const normalized = boundedAndRedacted(
     { ...payload, ...(explained && { reason: [subject, reason].filter(Boolean).join('\n\n') }) },
     redactCommandText,
@@ -104,10 +105,6 @@ function normalizeApproval(payload: Fields): Fields {
     ...normalized,
     command: isCut ? `${shown.slice(0, MAX_BOUNDED_TEXT)}\n… command truncated` : shown,
   };
-}
-
-function isCommandInput(input: unknown): input is { readonly command: string } {
-  return typeof (input as Fields | null | undefined)?.['command'] === 'string';
 }
 
 function inputText(input: unknown): string | null {

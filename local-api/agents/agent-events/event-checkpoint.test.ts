@@ -38,11 +38,15 @@ describe('a checkpoint', () => {
     const output = (delta: string) => testEvent('command.output.delta', { delta }, { itemId: 'c' });
     const [command] = fold([output('x'.repeat(65_000)), output(`${'y'.repeat(1_000)}FAILED`)]);
     expect(command?.payload).toMatchObject({ truncated: true });
-    expect((command?.payload as { delta: string }).delta).toMatch(
-      /^\n… earlier output truncated …\n.*FAILED$/s,
+    expect(command).toHaveProperty(
+      'payload.delta',
+      expect.stringMatching(/^\n… earlier output truncated …\n.*FAILED$/s),
     );
     const [answer] = fold([words('x'.repeat(131_000)), words('y'.repeat(200)), words('late')]);
-    expect((answer?.payload as { delta: string }).delta).toMatch(/^x+y*\n… earlier output truncated …\n$/);
+    expect(answer).toHaveProperty(
+      'payload.delta',
+      expect.stringMatching(/^x+y*\n… earlier output truncated …\n$/),
+    );
   });
 
   test('of a very long turn keeps the start and the newest events', () => {

@@ -54,12 +54,10 @@ function isOfSameObject(one: AgentEvent, other: AgentEvent): boolean {
   return one.type === other.type && one.turnId === other.turnId && identityOf(one) === identityOf(other);
 }
 
-function identityOf({ type, itemId, turnId, payload }: AgentEvent): string {
-  if (type === 'plan.updated') return itemId ?? 'current-plan';
+function identityOf({ itemId, turnId, ...event }: AgentEvent): string {
+  if (event.type === 'plan.updated') return itemId ?? 'current-plan';
   const object = itemId ?? turnId ?? '';
-  return type === 'reasoning.summary.delta'
-    ? `${object}:${String(fieldsOf(payload)['summaryIndex'] ?? 0)}`
-    : object;
+  return event.type === 'reasoning.summary.delta' ? `${object}:${event.payload.summaryIndex ?? 0}` : object;
 }
 
 /** One event that says all of a summary or plan, at the place of the first. */

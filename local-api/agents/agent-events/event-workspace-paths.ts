@@ -87,7 +87,7 @@ export function normalizeAgentEventWorkspacePaths(
     const text = payload[key];
     return typeof text === 'string' ? [[key, mention(text, names)]] : [];
   });
-  return { ...event, payload: { ...rewritten, ...Object.fromEntries(words) } } as AgentEvent;
+  return { ...event, payload: { ...rewritten, ...Object.fromEntries(words) } };
 }
 
 function mention(text: string, names: ReadonlyMap<string, string>): string {
