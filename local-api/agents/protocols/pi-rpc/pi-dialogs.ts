@@ -1,0 +1,107 @@
+import { randomUUID } from 'node:crypto';
+import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
+import type { Fields } from '#shared/fields.ts';
+import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import { textOf } from './pi-dialect.ts';
+
+/* Pi's extensions ask the user things. Pi waits until each is answered. */
+
+interface OpenDialog {
+  readonly rpcId: string;
+  readonly method: unknown;
+  readonly turnId: string;
+  readonly itemId: string;
+  /** As Pi knows them: what people are shown may be shorter. */
+  readonly options: readonly string[];
+}
+
+const DIALOG_METHODS: readonly unknown[] = ['select', 'confirm', 'input', 'editor'];
+const YES = ['yes', 'true', 'confirm', 'continue'];
+
+export function isDialog(request: Fields): boolean {
+  return DIALOG_METHODS.includes(request['method']);
+}
+
+export function cancelDialog(request: Fields): object {
+  return { type: 'extension_ui_response', id: String(request['id']), cancelled: true };
+}
+
+export function createPiDialogs(namespace: string, label: string, send: (record: object) => void) {
+  const open = new Map<string, OpenDialog>();
+
+  function ask(request: Fields, turnId: string): AgentReportedEvent {
+    const requestId = `${namespace}:question:${randomUUID()}`;
+    const itemId = `${namespace}:extension-ui:${randomUUID()}`;
+    const options = (Array.isArray(request['options']) ? request['options'] : []).filter(
+      (option): option is string => typeof option === 'string' && option.trim() !== '',
+    );
+    open.set(requestId, { rpcId: String(request['id']), method: request['method'], turnId, itemId, options });
+    const question = questionOf(request, options, label);
+    return { type: 'question.requested', turnId, itemId, payload: { requestId, questions: [question] } };
+  }
+
+  function answer(
+    requestId: string,
+    answers: readonly (readonly string[])[],
+    rejected: boolean,
+  ): AgentReportedEvent {
+    const dialog = open.get(requestId);
+    if (!dialog) throw new Error(`This ${label} extension question is stale or already resolved.`);
+    open.delete(requestId);
+    const given = answers[0]?.[0] ?? '';
+    const { rpcId, method, turnId, itemId, options } = dialog;
+    send({ type: 'extension_ui_response', id: rpcId, ...replyOf(method, options, rejected ? '' : given) });
+    const resolution = rejected ? 'rejected' : 'answered';
+    return { type: 'question.resolved', turnId, itemId, payload: { requestId, resolution } };
+  }
+
+  /** Pi does not stop while it waits for an answer. */
+  function cancelAll(): void {
+    for (const { rpcId } of open.values()) {
+      try {
+        send({ type: 'extension_ui_response', id: rpcId, cancelled: true });
+      } catch {
+        break; // it has gone, and its questions with it
+      }
+    }
+    open.clear();
+  }
+
+  return { ask, answer, cancelAll };
+}
+
+function replyOf(method: unknown, options: readonly string[], answer: string): object {
+  if (answer === '') return { cancelled: true };
+  if (method === 'confirm') return { confirmed: YES.includes(answer.toLowerCase()) };
+  return { value: options.find((option) => shortOption(option) === answer) ?? answer };
+}
+
+function shortOption(option: string): string {
+  return option.trim().slice(0, 120);
+}
+
+function questionOf(request: Fields, options: readonly string[], label: string): AgentQuestionPrompt {
+  const title = textOf(request['title']).trim();
+  const message = textOf(request['message']).trim();
+  const question = (title || message).slice(0, 4_000) || `${label} needs additional input.`;
+  const asked = { header: title.slice(0, 80) || `${label} extension`, question, multiple: false };
+  const choices = (labels: readonly string[]) => labels.map((each) => ({ label: each, description: '' }));
+  switch (request['method']) {
+    case 'select':
+      return {
+        ...asked,
+        header: `${label} extension`,
+        custom: false,
+        options: choices(options.slice(0, 20).map(shortOption)),
+      };
+    case 'confirm':
+      return {
+        ...asked,
+        question: message.slice(0, 4_000) || question,
+        custom: false,
+        options: choices(['Yes', 'No']),
+      };
+    default:
+      return { ...asked, custom: true, options: [] };
+  }
+}

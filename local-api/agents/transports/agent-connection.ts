@@ -1,0 +1,226 @@
+import { isAbsolute } from 'node:path';
+import { parseFields, type Fields } from '#shared/fields.ts';
+import { redactSecretText } from '../agent-events/redaction.ts';
+import { startProgram } from '../../programs/start-program.ts';
+import type { AgentRuntimeExit } from '../runtimes/runtime-port.ts';
+import { createLineReader } from './line-reader.ts';
+
+/*
+ * An agent's program, spoken to in lines: one record of JSON each. What the records say is its dialect.
+ *
+ * A request that was not answered may have been carried out all the same. So it is never sent again, and its program is
+ * ended with whatever else is open: asking it once more could repeat a prompt.
+ */
+
+export interface AgentDialect {
+  /** In messages, such as "Pi RPC". */
+  readonly name: string;
+  request(id: number, method: string, params: unknown): object;
+  /** What the record answers; null for one that is no answer. */
+  readAnswer(record: Fields): AgentAnswer | null;
+}
+
+export interface AgentAnswer {
+  readonly id: unknown;
+  readonly value?: unknown;
+  readonly error?: { readonly message: string; readonly code?: unknown; readonly data?: unknown };
+}
+
+export interface AgentConnectionOptions {
+  readonly dialect: AgentDialect;
+  readonly executablePath: string;
+  readonly args: readonly string[];
+  readonly folder: string;
+  readonly environment: Readonly<Record<string, string | undefined>>;
+  /** Texts that never leave this connection, such as the key that the program was given. */
+  readonly sensitiveValues?: readonly string[];
+  /** Whatever the agent says by itself, in its order. */
+  onRecord(record: Fields): void;
+  onExit(exit: AgentRuntimeExit): void;
+}
+
+interface RequestOptions {
+  /** 0 for one that may take as long as it likes. */
+  readonly timeoutMs?: number;
+}
+
+/** An agent sends whole pictures in a line. */
+const MAX_LINE_FROM_AGENT = 64 * 1024 * 1024;
+const MAX_LINE_TO_AGENT = 16 * 1024 * 1024;
+const MAX_UNSENT = 4 * MAX_LINE_TO_AGENT;
+const MAX_DIAGNOSTICS = 64 * 1024;
+const MAX_PENDING = 128;
+const REQUEST_MS = 20_000;
+const EXIT_MS = 3_500;
+const MERCY_MS = 2_000;
+
+/** Nobody knows whether the agent has done it. */
+export class AgentDeliveryUnknownError extends Error {
+  override readonly name = 'AgentDeliveryUnknownError';
+  readonly deliveryOutcome = 'unknown';
+  readonly method: string;
+
+  constructor(method: string, reason: string) {
+    super(reason);
+    this.method = method;
+  }
+}
+
+/** The agent has refused. */
+export class AgentErrorResponse extends Error {
+  override readonly name = 'AgentErrorResponse';
+  readonly code: unknown;
+  readonly data: unknown;
+
+  constructor(method: string, { message, code, data }: NonNullable<AgentAnswer['error']>) {
+    super(`${method}: ${redactSecretText(message)}`);
+    this.code = code;
+    this.data = data;
+  }
+}
+
+interface PendingRequest {
+  readonly method: string;
+  readonly timer: NodeJS.Timeout | undefined;
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+}
+
+export type AgentConnection = ReturnType<typeof startAgentConnection>;
+
+export function startAgentConnection(options: AgentConnectionOptions) {
+  const { dialect, executablePath, args, folder, environment, sensitiveValues = [] } = options;
+  if (!isAbsolute(executablePath) || !isAbsolute(folder)) {
+    throw new TypeError(`${dialect.name} requires an absolute program and folder.`);
+  }
+  const program = startProgram(executablePath, args, { folder, environment, mercyMs: MERCY_MS });
+  const pending = new Map<string, PendingRequest>();
+  let nextId = 1;
+  let diagnostics = '';
+  let closing: { readonly reason: string; readonly expected: boolean } | null = null;
+
+  const readLines = createLineReader({
+    maxBytes: MAX_LINE_FROM_AGENT,
+    onLine: receiveLine,
+    onOverflow: () => close(`${dialect.name} emitted a line larger than the safety limit.`, false),
+  });
+  program.stdout.on('data', (chunk: Buffer) => closing ?? readLines(chunk));
+  program.stderr.on('data', (chunk: Buffer) => keepDiagnostics(chunk.toString('utf8')));
+  const ended = waitForExit();
+
+  function receiveLine(line: string): void {
+    if (closing) return; // a listener has ended it
+    const text = hideSensitiveValues(line);
+    const record = text.startsWith('{') ? parseFields(text) : null;
+    if (!record) return keepDiagnostics(`${text}\n`); // a greeting, or a program's own log
+    const answer = dialect.readAnswer(record);
+    if (answer) receiveAnswer(answer);
+    else options.onRecord(record);
+  }
+
+  function receiveAnswer({ id, value, error }: AgentAnswer): void {
+    const asked = pending.get(String(id));
+    if (!asked) return; // late, or an error that belongs to nothing
+    pending.delete(String(id));
+    clearTimeout(asked.timer);
+    if (error) asked.reject(new AgentErrorResponse(asked.method, error));
+    else asked.resolve(value);
+  }
+
+  function send(record: object): void {
+    if (closing || !program.stdin.writable) throw new Error(`${dialect.name} is not connected.`);
+    const line = `${JSON.stringify(record)}\n`;
+    if (Buffer.byteLength(line) > MAX_LINE_TO_AGENT) {
+      throw new Error(`${dialect.name} request exceeded the safety limit.`);
+    }
+    program.stdin.write(line);
+    if (program.stdin.writableLength > MAX_UNSENT) close(`${dialect.name} does not read its input.`, false);
+  }
+
+  async function request(
+    method: string,
+    params?: unknown,
+    { timeoutMs = REQUEST_MS }: RequestOptions = {},
+  ): Promise<unknown> {
+    if (pending.size >= MAX_PENDING) throw new Error(`Too many pending ${dialect.name} requests.`);
+    const id = nextId;
+    const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+    send(dialect.request(id, method, params));
+    nextId += 1;
+    const timer =
+      timeoutMs > 0
+        ? setTimeout(() => close(`${dialect.name} request timed out: ${method}`, false), timeoutMs).unref()
+        : undefined;
+    pending.set(String(id), { method, timer, resolve, reject });
+    return promise;
+  }
+
+  /** Ends the program with all that it has started. Whatever was asked has an unknown end. */
+  function close(reason: string, expected = true): void {
+    if (closing) return;
+    closing = { reason: redactSecretText(hideSensitiveValues(reason)), expected };
+    failPending(closing.reason);
+    program.stdin.end();
+    program.end();
+  }
+
+  function failPending(reason: string): void {
+    for (const { method, timer, reject } of pending.values()) {
+      clearTimeout(timer);
+      reject(new AgentDeliveryUnknownError(method, reason));
+    }
+    pending.clear();
+  }
+
+  async function waitForExit(): Promise<AgentRuntimeExit> {
+    const end = await program.ended.catch((error: unknown) => ({ code: null, signal: null, error }));
+    const failure = 'error' in end ? redactSecretText(end.error) : null;
+    const reason =
+      failure ?? `${dialect.name} process exited${end.code === null ? '' : ` with code ${end.code}`}.`;
+    const expected = closing?.expected ?? false;
+    const exit: AgentRuntimeExit = {
+      code: end.code,
+      signal: end.signal,
+      error: failure ?? (expected ? null : (closing?.reason ?? null)),
+      diagnostics: getDiagnostics(),
+      expected,
+    };
+    closing ??= { reason, expected: false };
+    failPending(reason);
+    options.onExit(exit);
+    return exit;
+  }
+
+  /** Fails when its end cannot be confirmed. */
+  async function closed(): Promise<AgentRuntimeExit> {
+    const { promise, reject } = Promise.withResolvers<never>();
+    const fail = () => reject(new Error('Native Agent process exit could not be confirmed.'));
+    const timer = setTimeout(fail, EXIT_MS).unref();
+    return Promise.race([ended, promise]).finally(() => clearTimeout(timer));
+  }
+
+  function keepDiagnostics(text: string): void {
+    diagnostics = (diagnostics + text).slice(-MAX_DIAGNOSTICS);
+  }
+
+  function getDiagnostics(): string {
+    return redactSecretText(hideSensitiveValues(diagnostics)).trim();
+  }
+
+  /** Both as they are and as they stand in JSON. */
+  function hideSensitiveValues(text: string): string {
+    return sensitiveValues
+      .filter((value) => value !== '')
+      .flatMap((value) => [JSON.stringify(value).slice(1, -1), value])
+      .reduce((hidden, value) => hidden.replaceAll(value, '[redacted]'), text);
+  }
+
+  return Object.freeze({
+    request,
+    send,
+    close,
+    closed,
+    getDiagnostics,
+    isOpen: () => closing === null,
+  });
+}
