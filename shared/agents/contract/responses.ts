@@ -1,3 +1,4 @@
+import type { AgentCommandDeliveryStatus } from './constants.ts';
 import {
   sanitizeAgentLocalConnectionsSnapshot,
   type AgentLocalConnectionsSnapshot,
@@ -23,11 +24,13 @@ import { assertArray, assertRecord } from './validation.ts';
 
 /* What the main process answers. An answer that fails its check is never sent: the page gets a failure instead. */
 
-/** A command that was taken, as far as it has come. */
+/** What became of a command so far. */
 export interface AgentCommandReceipt {
-  readonly commandId?: string;
+  readonly commandId: string;
   readonly turnId?: string | null;
-  readonly status?: string;
+  readonly status: AgentCommandDeliveryStatus;
+  /** It was sent before. */
+  readonly deduplicated?: true;
 }
 
 export interface AgentResponses {

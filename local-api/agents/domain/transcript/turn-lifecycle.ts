@@ -11,7 +11,7 @@ const LIVE_AGENT_ACTIVITY_STATUSES: readonly AgentActivityStatus[] = [
 ];
 
 /** How the event ends its turn; null for one that doesn't. */
-export function agentTurnTerminalState({ type }: AgentEvent): AgentTurnTerminalState | null {
+export function agentTurnTerminalState({ type }: Pick<AgentEvent, 'type'>): AgentTurnTerminalState | null {
   if (type === 'turn.completed') return 'completed';
   if (type === 'turn.failed') return 'failed';
   return type === 'turn.interrupted' ? 'interrupted' : null;

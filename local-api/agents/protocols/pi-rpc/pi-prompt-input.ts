@@ -41,7 +41,7 @@ export async function buildPiTurnInput(
     images.push({ type: 'image', data: bytes.toString('base64'), mimeType: mime });
   }
   const paths = distinct
-    .filter((reference) => !isImage(reference) && !prompt.includes(reference.path))
+    .filter((reference) => !isImage(reference) && !prompt.includes(JSON.stringify(reference.path)))
     .map(({ path }) => path);
   const message = wrapPrompt(prompt, { instructions, paths });
   return images.length > 0 ? { message, images } : { message };

@@ -1,34 +1,17 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import path from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
-import { makeTestFolder } from '#local-api/test-folder.ts';
 import { runtimeDescriptorFromManifest } from '../../runtimes/runtime-manifest.ts';
 import { assertAgentRuntimeInspection } from '../../runtimes/runtime-port.ts';
 import { createAgentSessionActor } from '../../domain/session-actor.ts';
 import { PI_CAPABILITIES, PI_RUNTIME_MANIFEST } from '../../runtimes/pi/pi-manifest.ts';
-import { startModelServer, type ModelAnswer, type ModelRequest } from '../../test-model-server.ts';
+import type { ModelAnswer, ModelRequest } from '../../test-model-server.ts';
+import { preparePi } from '../../test-pi.ts';
 import { createPiRpcAdapter } from './pi-rpc-adapter.ts';
-
-const piProgram = fileURLToPath(import.meta.resolve('@earendil-works/pi-coding-agent')).replace(
-  /dist[\\/]index\.js$/,
-  'dist/bundle/cli.js',
-);
 
 /** The real Pi, with a model on this machine, and a conversation that listens to it. */
 async function startPi(answer: (request: ModelRequest, index: number) => ModelAnswer) {
-  const home = makeTestFolder();
-  const workspaceRoot = makeTestFolder();
-  const server = await startModelServer(answer);
-  onTestFinished(() => server[Symbol.asyncDispose]());
-  mkdirSync(path.join(home, '.pi/agent'), { recursive: true });
-  const provider = {
-    baseUrl: server.baseUrl,
-    api: 'openai-completions',
-    apiKey: 'none',
-    models: [{ id: 'small' }],
-  };
-  writeFileSync(path.join(home, '.pi/agent/models.json'), JSON.stringify({ providers: { local: provider } }));
+  const { readiness, workspaceRoot } = await preparePi(answer);
   const descriptor = runtimeDescriptorFromManifest(PI_RUNTIME_MANIFEST);
 
   function connect() {
@@ -39,17 +22,7 @@ async function startPi(answer: (request: ModelRequest, index: number) => ModelAn
     const adapter = createPiRpcAdapter(
       {
         workspaceRoot,
-        readiness: {
-          provider: 'pi',
-          status: 'ready',
-          code: 'READY',
-          version: '1.10.0',
-          minimumVersion: null,
-          message: '',
-          executablePath: process.execPath,
-          argsPrefix: [piProgram],
-          environment: { PATH: process.env['PATH'], HOME: home, PI_OFFLINE: '1' },
-        },
+        readiness,
         onEvent: (event) => {
           actor.appendEvent(source, event);
           if (/^turn\.(?!started)/.test(event.type)) ended.resolve();
@@ -63,7 +36,7 @@ async function startPi(answer: (request: ModelRequest, index: number) => ModelAn
     onTestFinished(() => adapter.dispose());
     return { actor, adapter, ended: ended.promise, stored: stored.promise };
   }
-  return { connect, workspaceRoot, requests: server.requests };
+  return { connect, workspaceRoot };
 }
 
 const turnInput = (prompt: string) => ({ prompt, clientUserMessageId: 'm', references: [], model: null });

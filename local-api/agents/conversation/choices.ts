@@ -1,0 +1,56 @@
+import type { AgentModel, AgentRuntimeInspection } from '#shared/agents/contract/runtime.ts';
+import type { AgentSessionChoices } from '../runtimes/runtime-port.ts';
+
+/* The model, the effort and the mode of a conversation: what the user has chosen, as long as the agent offers it. */
+
+export interface Choices extends AgentSessionChoices {
+  readonly effort: string | null;
+  readonly mode: string | null;
+}
+
+/** Nobody chooses a model for the user where several providers offer some. */
+export function settleChoices(chosen: AgentSessionChoices, inspection: AgentRuntimeInspection): Choices {
+  const { models, modes = [], capabilities } = inspection;
+  const isOffered = models.some(({ model }) => model === chosen.model);
+  const keepsModel = isOffered || (capabilities?.modelConnections === true && chosen.model !== null);
+  const model = keepsModel ? chosen.model : defaultModel(models);
+  return {
+    model,
+    effort: defaultEffort(models, model, chosen.effort ?? null),
+    mode: chosen.mode ?? (modes.find(({ isDefault }) => isDefault) ?? modes[0])?.id ?? null,
+  };
+}
+
+function defaultModel(models: readonly AgentModel[]): string | null {
+  const providers = new Set(models.map((model) => model.providerId ?? model.model.split('/', 1)[0]));
+  const preferred = models.find(({ isDefault }) => isDefault);
+  if (providers.size > 1) return preferred?.model ?? null;
+  return (preferred ?? models[0])?.model ?? null;
+}
+
+function defaultEffort(
+  models: readonly AgentModel[],
+  model: string | null,
+  chosen: string | null,
+): string | null {
+  const entry = models.find((each) => each.model === model);
+  const variants = entry?.variants ?? [];
+  const preferred = [chosen, entry?.defaultVariant, 'medium'].find((each) => each && variants.includes(each));
+  return preferred ?? variants[0] ?? null;
+}
+
+export function requireAvailableChoices({ model, effort }: Choices, models: readonly AgentModel[]): void {
+  if (!model) throw new Error('Choose a connected model provider and model before sending a message.');
+  const entry = models.find((each) => each.model === model);
+  if (!entry) {
+    throw new Error(
+      'The selected model is no longer available from a connected provider. Refresh Agent providers and choose again.',
+    );
+  }
+  const { variants = [] } = entry;
+  if (effort === null ? variants.length > 0 : !variants.includes(effort)) {
+    throw new Error(
+      'The selected reasoning effort is no longer available for this model. Refresh Agent models and choose again.',
+    );
+  }
+}

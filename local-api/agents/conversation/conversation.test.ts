@@ -1,0 +1,128 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { applyAgentDisplayPatch } from '#shared/agents/contract/display-patch.ts';
+import { assertAgentDisplay } from '#shared/agents/contract/display-schema.ts';
+import type { AgentSessionFrame } from '#shared/agents/contract/session-snapshot.ts';
+import { createPiRuntimeDefinition } from '../runtimes/pi/pi-runtime.ts';
+import { runtimeDescriptorFromManifest } from '../runtimes/runtime-manifest.ts';
+import type { ModelAnswer, ModelRequest } from '../test-model-server.ts';
+import { preparePi } from '../test-pi.ts';
+import { startConversation, type ConversationRecord } from './conversation.ts';
+import { createAgentTurns } from './turns.ts';
+
+async function prepare(answer: (request: ModelRequest, index: number) => ModelAnswer) {
+  const { readiness, workspaceRoot, requests } = await preparePi(answer);
+  const runtime = createPiRuntimeDefinition({ discover: async () => readiness });
+  const records: ConversationRecord[] = [];
+
+  async function open(stored?: ConversationRecord) {
+    const conversation = await startConversation({
+      sessionId: 's',
+      runtime,
+      descriptor: runtimeDescriptorFromManifest(runtime.manifest),
+      readiness,
+      workspaceRoot,
+      choices: { model: null },
+      ...(stored?.providerSessionId && {
+        stored: {
+          providerSessionId: stored.providerSessionId,
+          title: stored.title,
+          createdAt: stored.createdAt,
+        },
+      }),
+      onChanged: (record) => records.push(record),
+      onRuntimeFailure: () => {},
+      onReferencesDone: () => {},
+      onWarning: (message) => expect.unreachable(message),
+    });
+    onTestFinished(() => conversation.close());
+    const turns = createAgentTurns(conversation);
+    const say = (prompt: string, commandId?: string) =>
+      turns.dispatch({
+        kind: 'start',
+        rootPath: workspaceRoot,
+        sessionId: 's',
+        prompt,
+        ...(commandId && { commandId }),
+      });
+    const texts = () => conversation.actor.display().messages.map(({ text }) => text);
+    return { conversation, turns, say, texts };
+  }
+  return { open, workspaceRoot, requests, records };
+}
+
+const patience = { timeout: 20_000 };
+
+test(
+  'prompts run one after the other, once each, and a page that follows sees the same',
+  { timeout: 60_000 },
+  async () => {
+    const { open, requests, records } = await prepare((_, index) => ({
+      text: `Answer ${index + 1}.`,
+      pauseMs: 100,
+    }));
+    const { conversation, say, texts } = await open();
+
+    const frames: AgentSessionFrame[] = [];
+    const { subscriptionId, snapshot } = conversation.feed.attach((frame) => frames.push(frame));
+    conversation.feed.acknowledge({ subscriptionId, ...snapshot.cursor });
+
+    const first = await say('One', 'c1');
+    expect(await say('One', 'c1')).toMatchObject({ turnId: first.turnId, deduplicated: true });
+    expect(await say('Two')).toMatchObject({ status: 'queued' });
+    expect(texts()).toEqual(expect.arrayContaining(['One', 'Two']));
+    await expect
+      .poll(
+        () => conversation.actor.display().turns.filter(({ status }) => status === 'completed').length,
+        patience,
+      )
+      .toBe(2);
+    expect(texts().toSorted()).toEqual(['Answer 1.', 'Answer 2.', 'One', 'Two']);
+    expect(requests).toHaveLength(2);
+
+    const replica = frames.reduce(
+      (display, frame) =>
+        frame.type === 'delta'
+          ? assertAgentDisplay(
+              applyAgentDisplayPatch(display, JSON.parse(JSON.stringify(frame.displayPatch))),
+            )
+          : expect.unreachable('missed a frame'),
+      snapshot.display,
+    );
+    expect(replica).toEqual(conversation.actor.display());
+
+    await conversation.close();
+    const last = records.at(-1);
+    expect(last?.isConfirmed).toBe(true);
+    const again = await open(last);
+    expect(again.texts()).toEqual(['One', 'Answer 1.', 'Two', 'Answer 2.']);
+    expect(again.conversation.snapshot().session.title).toBe(last?.title);
+  },
+);
+
+test(
+  'an agent that is killed leaves a conversation that can be read and resumed',
+  { timeout: 60_000 },
+  async () => {
+    const { open, workspaceRoot, records } = await prepare((_, index) =>
+      index === 0
+        ? { text: 'Wait.', tools: [{ name: 'bash', arguments: { command: 'touch begun; sleep 30' } }] }
+        : { text: 'Here again.' },
+    );
+    writeFileSync(path.join(workspaceRoot, 'a.md'), '');
+    const { conversation, say, texts } = await open();
+    await say('Run it');
+    await expect.poll(() => conversation.actor.display().activities.length, patience).toBe(1);
+    await conversation.adapter.forceTerminate?.('test');
+    await expect.poll(() => conversation.actor.display().presentation.phase, patience).toBe('runtime-exited');
+    expect(texts()).toEqual(['Run it', 'Wait.']);
+    await expect(say('More')).rejects.toThrow('Pi is disconnected. Refresh to resume the saved session.');
+    await conversation.close();
+
+    const again = await open(records.at(-1));
+    await again.say('Are you there?');
+    await expect.poll(() => again.texts().at(-1), patience).toBe('Here again.');
+    expect(again.texts().filter((text) => text === 'Run it')).toHaveLength(1);
+  },
+);
