@@ -126,6 +126,15 @@ function selectBeforeDeleting(side: 'before' | 'after'): Command {
   };
 }
 
+/** What a block gets when an arrow key leads into it. One that takes the caret to a place of its own prevents it. */
+export interface BlockEntry {
+  readonly isForward: boolean;
+  /** Of a caret that comes from above or below. */
+  readonly x: number | undefined;
+}
+
+export const BLOCK_ENTRY_EVENT = 'marrovek:block-entry';
+
 /** Puts the caret into the field of the next block, where it would otherwise jump over it. */
 function enterBlock(key: 'ArrowUp' | 'ArrowDown' | 'ArrowLeft' | 'ArrowRight'): Command {
   const forward = key === 'ArrowDown' || key === 'ArrowRight';
@@ -135,10 +144,14 @@ function enterBlock(key: 'ArrowUp' | 'ArrowDown' | 'ArrowLeft' | 'ArrowRight'): 
     if (!main.empty) return false;
     const { head } = isVertical ? view.moveVertically(main, forward) : view.moveByChar(main, forward);
     const block = findBlockBetween(view.state, main.head, head);
-    const fields = block && findFields(view, block);
-    const field = [...(fields ?? [])].at(forward ? 0 : -1);
-    if (!field) return false;
+    const element = block && findElement(view, block);
+    if (!element) return false;
     const x = isVertical ? view.coordsAtPos(main.head)?.left : undefined;
+    const detail: BlockEntry = { isForward: forward, x };
+    if (!element.dispatchEvent(new CustomEvent(BLOCK_ENTRY_EVENT, { detail, cancelable: true }))) return true;
+    const fields = element.querySelectorAll<HTMLTextAreaElement>('[data-md-block-field]');
+    const field = [...fields].at(forward ? 0 : -1);
+    if (!field) return false;
     field.focus();
     const caret = findFieldPosition(field, forward, x);
     field.setSelectionRange(caret, caret);
@@ -155,10 +168,10 @@ function findBlockBetween(state: EditorState, from: number, to: number): SourceR
   return blocks.at(isForward ? 0 : -1) ?? null;
 }
 
-function findFields(view: EditorView, { from }: SourceRange): NodeListOf<HTMLTextAreaElement> | undefined {
-  return [...view.contentDOM.querySelectorAll<HTMLElement>('.cm-md-block')]
-    .find((each) => view.posAtDOM(each) === from)
-    ?.querySelectorAll('[data-md-block-field]');
+function findElement(view: EditorView, { from }: SourceRange): HTMLElement | undefined {
+  return [...view.contentDOM.querySelectorAll<HTMLElement>('.cm-md-block')].find(
+    (each) => view.posAtDOM(each) === from,
+  );
 }
 
 /** In its first or last line, below or above where the caret was. */

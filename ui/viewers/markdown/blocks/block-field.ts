@@ -6,7 +6,17 @@ import { embeddedEdit } from '../contract/embedded-edit.ts';
 import { leaveBlock } from './block-edges.ts';
 import type { MountedBlock } from './block-widget.ts';
 
-type Field = HTMLInputElement | HTMLTextAreaElement;
+/** A field of the page, or whatever is edited like one. */
+export interface EditableField {
+  readonly value: string;
+  readOnly: boolean;
+  tabIndex: number;
+  readonly selectionStart: number | null;
+  readonly selectionEnd: number | null;
+  setSelectionRange(from: number, to: number): void;
+  setRangeText(text: string, from: number, to: number, mode: 'end' | 'preserve'): void;
+  addEventListener(...listener: Parameters<HTMLElement['addEventListener']>): void;
+}
 
 export interface BlockField {
   /** What the document holds now. */
@@ -22,7 +32,7 @@ export interface BlockField {
  * @param write Puts the text into the document, or returns false when it can't. The event is for the history.
  */
 export function connectBlockField(
-  field: Field,
+  field: EditableField,
   { view, element, signal, getPosition }: MountedBlock,
   write: (text: string, userEvent: string) => boolean,
 ): BlockField {
@@ -65,7 +75,7 @@ export function connectBlockField(
   const listen = <Name extends keyof HTMLElementEventMap>(
     name: Name,
     listener: (event: HTMLElementEventMap[Name]) => void,
-  ) => (field as HTMLElement).addEventListener(name, listener, { signal });
+  ) => field.addEventListener(name, listener as EventListener, { signal });
 
   listen('input', (event) => {
     commit(isComposing ? composed : nameInput(event.inputType));
@@ -144,7 +154,7 @@ export function getHistoryStep({
 }
 
 /** Escape leaves with everything that was typed; arrows leave at the ends. */
-function getLeavingDirection(event: KeyboardEvent, field: Field): 'before' | 'after' | null {
+function getLeavingDirection(event: KeyboardEvent, field: EditableField): 'before' | 'after' | null {
   if (event.key === 'Escape') return 'after';
   if (event.shiftKey || event.altKey || event.ctrlKey || event.metaKey) return null;
   const { selectionStart, selectionEnd, value } = field;

@@ -6,8 +6,7 @@ import type {
   MarkdownInlineHtml,
   MarkdownMdxComponentModel,
   MarkdownPictureModel,
-  MarkdownTableAlignment,
-  MarkdownTableRow,
+  MarkdownTable,
   MarkdownVideoModel,
 } from './feature-data.ts';
 
@@ -71,16 +70,8 @@ interface BlockDataByKind {
     readonly source: string;
     readonly metrics: MarkdownHtmlBlockMetrics;
   };
-  table: {
-    readonly alignments: readonly MarkdownTableAlignment[];
-    readonly rows: readonly MarkdownTableRow[];
-    readonly rowCount: number;
-    readonly cellCount: number;
-    readonly sourceBytes: number;
-    /** It stayed within the limits of the table model. */
-    readonly modelComplete: boolean;
-    readonly refinementValid: boolean;
-  };
+  /** Null for one that is too long to be read. */
+  table: { readonly table: MarkdownTable | null };
   mdxComponent: { readonly component: MarkdownMdxComponentModel };
   mathBlock: { readonly source: string };
   mathInline: { readonly source: string };

@@ -14,17 +14,21 @@ export interface MarkdownCodeSourceReference {
 
 export type MarkdownTableAlignment = 'left' | 'center' | 'right' | null;
 
-export interface MarkdownTableCell extends SourceRange {
-  /** Trimmed, with escaped pipes as plain ones. */
-  readonly text: string;
-  /** False for what a short row lacks. */
-  readonly editable: boolean;
+/** One line of a table, without what stands before it in a list or a quote. */
+export interface MarkdownTableRow {
+  /** Counted from the beginning of the table, so that one that moves stays the same. */
+  readonly from: number;
+  readonly source: string;
 }
 
-export interface MarkdownTableRow {
-  readonly cells: readonly MarkdownTableCell[];
-  readonly header: boolean;
-  readonly lineTo: number;
+export interface MarkdownTable {
+  /** All lines, and what stands before them. */
+  readonly source: string;
+  readonly header: MarkdownTableRow;
+  readonly delimiter: MarkdownTableRow;
+  readonly rows: readonly MarkdownTableRow[];
+  /** One for each column. */
+  readonly alignments: readonly MarkdownTableAlignment[];
 }
 
 export interface MarkdownHtmlAttribute extends SourceRange {

@@ -5,8 +5,7 @@ import type {
   MarkdownImageDisplayMode,
   MarkdownMdxTab,
   MarkdownPictureModel,
-  MarkdownTableAlignment,
-  MarkdownTableRow,
+  MarkdownTable,
   MarkdownVideoModel,
 } from './feature-data.ts';
 import type { MarkdownBlockComplexity, MarkdownMountedBlockExecution } from './render-budget.ts';
@@ -99,11 +98,7 @@ interface CodeEmbed {
 interface BlockEmbeds {
   codeBlock: CodeEmbed;
   mermaid: CodeEmbed;
-  table: {
-    readonly alignments: readonly MarkdownTableAlignment[];
-    readonly rows: readonly MarkdownTableRow[];
-    readonly renderKey: string;
-  };
+  table: { readonly table: MarkdownTable };
   video: { readonly model: MarkdownVideoModel };
   htmlBlock: {
     readonly tagName: string | null;

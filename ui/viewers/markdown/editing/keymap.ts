@@ -181,6 +181,17 @@ function isInCode(state: EditorState, position: number): boolean {
 /** A key that formats never does anything else, such as opening the page's own bookmarks. */
 const format = (key: string, run: Command): KeyBinding => ({ key, run, preventDefault: true });
 
+/** What also works in a text that is only a part of a line, such as a cell. */
+export const markdownFormatKeymap: readonly KeyBinding[] = [
+  format('Mod-b', toggleMarkdownFormat('strong')),
+  format('Mod-i', toggleMarkdownFormat('emphasis')),
+  format('Mod-u', toggleMarkdownFormat('underline')),
+  format('Mod-e', toggleMarkdownFormat('inlineCode')),
+  format('Mod-d', toggleMarkdownFormat('strike')),
+  format('Mod-Shift-x', toggleMarkdownFormat('strike')),
+  format('Mod-k', wrapMarkdownLink),
+];
+
 export const markdownEditingKeymap: readonly KeyBinding[] = [
   { key: 'Escape', run: closeRevealedSource },
   { key: 'Backspace', run: deleteMarker('backward') },
@@ -197,11 +208,5 @@ export const markdownEditingKeymap: readonly KeyBinding[] = [
   format('Mod-Shift-8', toggleMarkdownList('bullet')),
   format('Mod-Shift-9', toggleMarkdownList('task')),
   format('Mod-Shift-.', toggleMarkdownQuote),
-  format('Mod-b', toggleMarkdownFormat('strong')),
-  format('Mod-i', toggleMarkdownFormat('emphasis')),
-  format('Mod-u', toggleMarkdownFormat('underline')),
-  format('Mod-e', toggleMarkdownFormat('inlineCode')),
-  format('Mod-d', toggleMarkdownFormat('strike')),
-  format('Mod-Shift-x', toggleMarkdownFormat('strike')),
-  format('Mod-k', wrapMarkdownLink),
+  ...markdownFormatKeymap,
 ];

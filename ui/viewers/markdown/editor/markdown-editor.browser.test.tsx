@@ -61,6 +61,7 @@ const codeField = () => document.querySelector<HTMLTextAreaElement>('textarea')!
 test.each([
   ['```js\nlet x = [1];\n  y\n```\nnext', '```js\nlet x = [1];\n  y\n```\nnext'],
   ['## Head\ntext', '## Head\ntext'],
+  ['| a | b |\n|--|--|\n| 1 | 2\ntext', '| a | b |\n|--|--|\n| 1 | 2\ntext'],
   ['- one\ntwo\n\nthree', '- one\n- two\nthree'],
   ['- [ ] one\ntwo', '- [ ] one\n- [ ] two'],
   ['> said\nmore', '> said\n> more'],

@@ -73,8 +73,8 @@ const linkClicks = ViewPlugin.define(
         this.press = null;
       },
       // Assistive technology clicks without a mouse.
-      click: (event, view) => event.detail === 0 && openLinkOf(event, view),
-      keydown: (event, view) => event.key === 'Enter' && !event.isComposing && openLinkOf(event, view),
+      click: (event, view) => event.detail === 0 && openDrawnLink(event, view),
+      keydown: (event, view) => event.key === 'Enter' && !event.isComposing && openDrawnLink(event, view),
     },
   },
 );
@@ -84,13 +84,14 @@ export const markdownLinkOpening: Extension = Prec.high(linkClicks);
 /**
  * For links in widgets. False when it leads nowhere.
  *
- * @public for tables and HTML
+ * @public for HTML
  */
 export function openMarkdownHref(href: string, view: EditorView): boolean {
   return openLink(view, { href, wikiTarget: null });
 }
 
-function openLinkOf(event: Event, view: EditorView): boolean {
+/** Opens the link on which something has happened. */
+export function openDrawnLink(event: Event, view: EditorView): boolean {
   const target = readLinkTarget(event);
   if (!target || !openLink(view, target)) return false;
   event.preventDefault();

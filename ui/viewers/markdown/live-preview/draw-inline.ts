@@ -24,13 +24,18 @@ import type { MarkdownDrawing } from './drawing.ts';
 import { isSameRange, type Reveal } from './reveal-state.ts';
 import { InlineHtmlLineBreakWidget } from './widgets.ts';
 
-/** Draws one element within the lines: a format, a link, a picture. What cannot be drawn stays as it was typed. */
+/**
+ * Draws one element within the lines: a format, a link, a picture. What cannot be drawn stays as it was typed.
+ *
+ * @param page Knows where links lead, when the text is only a part of it.
+ */
 export function drawInlineMarkdown(
   state: EditorState,
   { element, plan }: IndexedMarkdownPlan,
   reveal: Reveal,
   context: MarkdownFeatureWidgetContext,
   drawing: MarkdownDrawing,
+  page = state,
 ): void {
   const { sourceRange } = plan;
   if (plan.presentation === 'inlineAtom') {
@@ -50,7 +55,7 @@ export function drawInlineMarkdown(
   const isRevealed = isSameRange(sourceRange, reveal.inline);
   const { mark, markerRanges, contentRange } = plan;
   if (mark.kind === 'link' || mark.kind === 'wikiLink') {
-    drawLink(state, element, plan, isRevealed, drawing);
+    drawLink(state, element, plan, isRevealed, drawing, page);
     return;
   }
   const kind = mark.kind === 'inlineHtmlMark' ? 'inline-html' : 'delimiter';
@@ -69,16 +74,17 @@ function drawLink(
   { contentRange, sourceRange, mark }: InlineMarkPlan,
   editing: boolean,
   drawing: MarkdownDrawing,
+  page: EditorState,
 ): void {
   const isWiki = mark.kind === 'wikiLink';
   const target = readLinkTarget(state, element, isWiki);
   if (target === null) return;
-  const interaction = resolveLink(state, target, isWiki, editing);
+  const interaction = resolveLink(page, target, isWiki, editing);
   const resolved = interaction.resolvedTarget;
   const isMissing = interaction.action === 'unavailable' && interaction.reason === 'unresolved';
   const isExternal = !isWiki && isExternalMarkdownHref(target) && isSafeHref(target);
-  const title = describeTarget(state, target, resolved);
-  const { t } = state.facet(markdownLocalizationFacet);
+  const title = describeTarget(page, target, resolved);
+  const { t } = page.facet(markdownLocalizationFacet);
 
   const kind = isWiki ? 'wiki-link' : 'link';
   drawing.addSyntax({ from: sourceRange.from, to: contentRange.from }, kind, editing);

@@ -74,7 +74,7 @@ export function drawMarkdownLines(state: EditorState, from: number, to: number):
   return drawing.finish();
 }
 
-function getMarkdownWidgetContext(state: EditorState): MarkdownFeatureWidgetContext {
+export function getMarkdownWidgetContext(state: EditorState): MarkdownFeatureWidgetContext {
   return {
     htmlTrustMode: state.facet(markdownHtmlTrustModeFacet),
     markdownLinkGraph: state.facet(markdownLinkGraphFacet),

@@ -9,12 +9,18 @@ import type { BlockEmbedKind, InlineAtomKind } from '../contract/plans.ts';
 import { codeBlockFeature } from '../features/code-block/code-block-feature.ts';
 import { mathFeature } from '../features/math/math-feature.ts';
 import { imageFeature } from '../features/media/image-feature.ts';
+import { tableFeature } from '../features/table/table-feature.ts';
 
 /*
  * The one place that knows which features there are. Their order decides who may claim a node first.
  */
 
-const GFM_FEATURES: readonly AnyMarkdownFeatureDefinition[] = [codeBlockFeature, mathFeature, imageFeature];
+const GFM_FEATURES: readonly AnyMarkdownFeatureDefinition[] = [
+  codeBlockFeature,
+  tableFeature,
+  mathFeature,
+  imageFeature,
+];
 const FEATURES: Readonly<Record<MarkdownDialectId, readonly AnyMarkdownFeatureDefinition[]>> = {
   'marro-gfm': GFM_FEATURES,
   'dervalin-mdx': GFM_FEATURES,

@@ -75,9 +75,9 @@ export function getMarkdownElementsInRange(
       if (node.from < claimedTo) return node.to > claimedTo;
       const claimed = features?.collectNode(node, state);
       if (claimed) {
-        elements.push(claimed);
+        if (claimed.to >= from) elements.push(claimed);
         claimedTo = claimed.to;
-        return false;
+        return claimed.to < node.to; // what the feature leaves is text
       }
       elements.push(...(READERS[name]?.(node, state) ?? NONE));
       if (features && INLINE_CONTAINERS.has(name)) elements.push(...features.collectInline(node, state));

@@ -1,0 +1,110 @@
+import { selectAll } from '@codemirror/commands';
+import type { EditorView } from '@codemirror/view';
+import { leaveBlock } from '../../blocks/block-edges.ts';
+import type { BlockField } from '../../blocks/block-field.ts';
+import type { CellField } from './cell-field.ts';
+import type { TableView } from './table-view.ts';
+
+/** What the keys do that lead from one cell to another, or out of the table. */
+export function listenToCellKeys(
+  table: TableView,
+  text: CellField,
+  getField: () => BlockField,
+  signal: AbortSignal,
+): void {
+  const { view, getPosition } = table.block;
+
+  /** False where the browser moves the caret. */
+  function press(event: KeyboardEvent): boolean {
+    const { key, shiftKey, altKey, ctrlKey, metaKey } = event;
+    const place = table.getPlace(text.element);
+    if (!place) return false;
+    const { rowIndex, columnIndex } = place;
+    const { rows, alignments } = table.table;
+    const lastColumn = alignments.length - 1;
+    const isMod = ctrlKey || metaKey;
+    const leave = (side: 'before' | 'after') => leaveBlock(view, getPosition(), side);
+    const goTo = (row: number, column: number, isAtStart = false) =>
+      table.focusCell({ rowIndex: row, columnIndex: column }, isAtStart);
+    const goBack = () => {
+      if (columnIndex > 0) goTo(rowIndex, columnIndex - 1);
+      else if (rowIndex > 0) goTo(rowIndex - 1, lastColumn);
+      else leave('before');
+    };
+    const goOn = (isAtStart: boolean, leaveTable: () => void) => {
+      if (columnIndex < lastColumn) goTo(rowIndex, columnIndex + 1, isAtStart);
+      else if (rowIndex < rows.length) goTo(rowIndex + 1, 0, isAtStart);
+      else leaveTable();
+    };
+
+    if (key === 'Tab') {
+      if (shiftKey) goBack();
+      else goOn(false, () => table.operate({ type: 'insert-row-below', ...place }));
+      return true;
+    }
+    if (key === 'Enter') {
+      if (isMod) table.operate({ type: 'insert-row-below', ...place });
+      else if (shiftKey) getField().replace(text.selectionStart, text.selectionEnd, '<br>');
+      else if (rowIndex < rows.length) goTo(rowIndex + 1, columnIndex);
+      else leave('after');
+      return true;
+    }
+    if (isMod && key === 'a' && !shiftKey && !altKey) {
+      const { length } = text.value;
+      // By itself the browser would select the whole document. That is what the second press means.
+      if (text.selectionEnd - text.selectionStart < length) text.setSelectionRange(0, length);
+      else selectDocument(view);
+      return true;
+    }
+    if (shiftKey || altKey || isMod || text.selectionStart !== text.selectionEnd) return false;
+    const caret = text.selectionStart;
+    switch (key) {
+      case 'ArrowLeft':
+        if (caret > 0) return false;
+        goBack();
+        return true;
+      case 'ArrowRight':
+        if (caret < text.value.length) return false;
+        goOn(true, () => leave('after'));
+        return true;
+      case 'ArrowUp':
+        if (!isCaretInLine(text.element, 'first')) return false;
+        if (rowIndex > 0) goTo(rowIndex - 1, columnIndex);
+        else leave('before');
+        return true;
+      case 'ArrowDown':
+        if (!isCaretInLine(text.element, 'last')) return false;
+        if (rowIndex < rows.length) goTo(rowIndex + 1, columnIndex);
+        else leave('after');
+        return true;
+      default:
+        return false;
+    }
+  }
+
+  text.element.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.isComposing || !press(event)) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    },
+    { signal },
+  );
+}
+
+function selectDocument(view: EditorView): void {
+  view.focus();
+  selectAll(view);
+}
+
+/** Of a text that wraps. */
+function isCaretInLine(cell: HTMLElement, line: 'first' | 'last'): boolean {
+  const selection = getSelection()!;
+  const caret = selection.rangeCount > 0 ? selection.getRangeAt(0).getClientRects()[0] : undefined;
+  if (!caret) return true; // an empty cell
+  const all = document.createRange();
+  all.selectNodeContents(cell);
+  const { top, bottom } = all.getBoundingClientRect();
+  return line === 'first' ? caret.top < top + caret.height / 2 : caret.bottom > bottom - caret.height / 2;
+}

@@ -1,0 +1,326 @@
+import type { EditorState } from '@codemirror/state';
+import type { TextChange } from '#shared/files/text-change.ts';
+import { findTextChange } from '../../../../documents/editing/text-changes.ts';
+import { BLOCK_ENTRY_EVENT, deleteBlock, findDrawnBlock, type BlockEntry } from '../../blocks/block-edges.ts';
+import { connectBlockField, type BlockField } from '../../blocks/block-field.ts';
+import type { MountedBlock } from '../../blocks/block-widget.ts';
+import { drawInlineText, endInlineText, showInlineText } from '../../blocks/inline-text.ts';
+import { embeddedEdit } from '../../contract/embedded-edit.ts';
+import type { MarkdownTable, MarkdownTableRow } from '../../contract/feature-data.ts';
+import { openDrawnLink } from '../../links/open-links.ts';
+import { tableCaretPlace } from './caret-place.ts';
+import { CellField } from './cell-field.ts';
+import { listenToFormatKeys } from './cell-formats.ts';
+import { listenToCellKeys } from './cell-keys.ts';
+import { TableBody } from './table-body.ts';
+import {
+  applyMarkdownTableOperation,
+  type MarkdownTableFocusTarget,
+  type MarkdownTableStructureOperation,
+} from './table-operations.ts';
+import { changeTableCell, readTableCells, readWrittenCell } from './table-text.ts';
+import type { ShownTable } from './table-widget.ts';
+
+/** The cell in which somebody writes. */
+interface OpenCell {
+  readonly element: HTMLElement;
+  readonly text: CellField;
+  readonly field: BlockField;
+  readonly end: AbortController;
+}
+
+/** A drawn table. Its cells are text until somebody writes in one. */
+export class TableView {
+  readonly block: MountedBlock;
+  readonly scrollport = createElement('div', 'cm-md-table-scrollport');
+  readonly element = createElement('table', 'cm-md-table-widget');
+  readonly #header: HTMLTableRowElement;
+  readonly #body: TableBody;
+  /** What each cell shows. */
+  readonly #texts = new WeakMap<HTMLElement, string>();
+  #shown: ShownTable;
+  #open: OpenCell | null = null;
+  #isWriting = false;
+
+  constructor(block: MountedBlock, shown: ShownTable) {
+    const { view, element, signal } = block;
+    this.block = block;
+    this.#shown = shown;
+    this.scrollport.dataset['mvScrollbar'] = 'horizontal';
+    const head = this.element.appendChild(document.createElement('thead'));
+    this.#header = head.appendChild(this.#createRow(shown.table.header.source, 'th'));
+    this.#body = new TableBody(this.element, view.scrollDOM, {
+      create: (line) => this.#createRow(line, 'td'),
+      update: (row, line) => this.#updateRow(row, line),
+      end: endInlineText,
+    });
+    this.#showBody();
+    this.scrollport.append(this.element);
+    element.append(this.scrollport);
+    element.addEventListener('mousedown', (event) => this.#press(event), { signal });
+    element.addEventListener('click', (event) => this.#click(event), { signal });
+    element.addEventListener(BLOCK_ENTRY_EVENT, (event) => this.#enter(event as CustomEvent<BlockEntry>), {
+      signal,
+    });
+    signal.addEventListener('abort', () => {
+      this.#close();
+      this.#body.end();
+      endInlineText(this.element);
+    });
+  }
+
+  get table(): MarkdownTable {
+    return this.#shown.table;
+  }
+
+  show(next: ShownTable): void {
+    const open = this.#open;
+    const place = open && this.getPlace(open.element);
+    const isFocused = open?.element === document.activeElement;
+    const hasOtherAlignments = String(this.table.alignments) !== String(next.table.alignments);
+    this.#shown = next;
+    const target = this.#isWriting ? place : this.#findCaretPlace();
+    const isSameCell =
+      target?.columnIndex === place?.columnIndex && (target?.rowIndex === 0) === (place?.rowIndex === 0);
+    if (open && !isSameCell) this.#close();
+    this.#updateRow(this.#header, next.table.header.source);
+    const isKept = isSameCell && target && place && place.rowIndex > 0;
+    this.#showBody(isKept ? { from: place.rowIndex - 1, to: target.rowIndex - 1 } : null);
+    if (hasOtherAlignments) this.#body.updateAll();
+    if (this.#open?.element.isConnected) queueMicrotask(() => this.#rememberPlace()); // the editor is still drawing
+    else if (open) {
+      // Others have taken the cell away, or it is another one now.
+      this.#close();
+      if (isFocused && !this.#isWriting) queueMicrotask(() => this.focusCell(target ?? place!));
+    }
+  }
+
+  /** The document tells it to the plugin that follows it. */
+  #rememberPlace(): void {
+    const { view } = this.block;
+    const place = this.#open && this.getPlace(this.#open.element);
+    const start = this.#findSource();
+    const follower = view.plugin(tableCaretPlace);
+    if (!place || start === null || !follower) return;
+    const { from, source } = this.#getRow(place.rowIndex);
+    const cell = readTableCells(source)[place.columnIndex];
+    follower.position = start + from + (cell?.from ?? source.length);
+  }
+
+  #findCaretPlace(): MarkdownTableFocusTarget | null {
+    const { view } = this.block;
+    const position = view.plugin(tableCaretPlace)?.position ?? null;
+    const block = position === null ? null : findDrawnBlock(view.state, position);
+    if (!block || position === null) return null;
+    const { header, rows } = this.table;
+    const offset = position - findTextStart(view.state, block.from);
+    const rowIndex =
+      offset <= header.source.length ? 0 : rows.findLastIndex(({ from }) => from <= offset) + 1;
+    const { from, source } = this.#getRow(rowIndex);
+    const columnIndex = readTableCells(source).findLastIndex(({ start }) => start <= offset - from);
+    return columnIndex < 0 ? null : { rowIndex, columnIndex };
+  }
+
+  #getRow(rowIndex: number): MarkdownTableRow {
+    return this.table.rows[rowIndex - 1] ?? this.table.header;
+  }
+
+  getPlace(cell: HTMLElement): MarkdownTableFocusTarget | null {
+    const box = cell.parentElement as HTMLTableCellElement;
+    const row = box.parentElement as HTMLTableRowElement | null;
+    if (!row?.isConnected) return null;
+    return { rowIndex: row === this.#header ? 0 : this.#body.indexOf(row) + 1, columnIndex: box.cellIndex };
+  }
+
+  /** Puts the caret into a cell, behind its text. */
+  focusCell({ rowIndex, columnIndex }: MarkdownTableFocusTarget, isAtStart = false): void {
+    const index = Math.min(rowIndex, this.table.rows.length);
+    const row = index === 0 ? this.#header : this.#body.getRow(index - 1);
+    const cell = row?.cells[columnIndex]?.firstElementChild as HTMLElement | undefined;
+    if (!cell) return;
+    const { text } = this.#openCell(cell);
+    cell.focus({ preventScroll: true });
+    text.redraw();
+    const caret = isAtStart ? 0 : text.value.length;
+    text.setSelectionRange(caret, caret);
+    cell.parentElement!.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }
+
+  operate(operation: MarkdownTableStructureOperation): void {
+    const { view, getPosition } = this.block;
+    const { lines, focus } = applyMarkdownTableOperation(this.table, operation);
+    if (!focus) deleteBlock(view, getPosition());
+    else if (this.replaceLines(lines)) this.focusCell(focus);
+  }
+
+  /** Writes the whole table anew; what is the same stays. */
+  replaceLines(lines: readonly string[]): boolean {
+    const { delimiter, source } = this.table;
+    const before = source.slice(0, delimiter.from);
+    const next = lines.join(before.slice(before.lastIndexOf('\n'))); // in a list or a quote, each line has a prefix
+    const change = findTextChange(source, next);
+    return this.#write(change ? [change] : [], 'input');
+  }
+
+  /** From above and below into the column where the caret was. */
+  #enter(event: CustomEvent<BlockEntry>): void {
+    event.preventDefault();
+    const { isForward, x } = event.detail;
+    const { rows, alignments } = this.table;
+    const columns = [...this.#header.cells].map((cell) => cell.getBoundingClientRect());
+    const column = columns.findIndex(({ left, right }) => x !== undefined && left <= x && x <= right);
+    this.focusCell(
+      {
+        rowIndex: isForward ? 0 : rows.length,
+        columnIndex: column >= 0 ? column : isForward ? 0 : alignments.length - 1,
+      },
+      isForward,
+    );
+  }
+
+  #showBody(kept: Parameters<TableBody['show']>[2] = null): void {
+    const { table, overscan } = this.#shown;
+    if (overscan !== null) this.element.ariaRowCount = String(table.rows.length + 1);
+    this.#body.show(
+      table.rows.map(({ source }) => source),
+      overscan,
+      kept,
+    );
+  }
+
+  #createRow(line: string, name: 'td' | 'th'): HTMLTableRowElement {
+    const row = document.createElement('tr');
+    row.dataset['cell'] = name;
+    this.#updateRow(row, line);
+    return row;
+  }
+
+  #updateRow(row: HTMLTableRowElement, line: string): void {
+    const cells = readTableCells(line);
+    const { alignments } = this.table;
+    for (const [column, alignment] of alignments.entries()) {
+      const box = row.cells[column] ?? row.appendChild(createCell(row.dataset['cell']!));
+      if (box.style.textAlign !== (alignment ?? '')) box.style.textAlign = alignment ?? '';
+      this.#showText(box.firstElementChild as HTMLElement, cells[column]?.text ?? '');
+    }
+    while (row.cells.length > alignments.length) row.lastElementChild!.remove();
+  }
+
+  #showText(cell: HTMLElement, text: string): void {
+    if (this.#open?.element === cell) {
+      const { field, text: written } = this.#open;
+      if (readWrittenCell(written.value) !== text) field.show(text); // a space at the end is still being typed
+    } else if (this.#texts.get(cell) !== text) {
+      showInlineText(this.block.view, cell, text);
+    }
+    this.#texts.set(cell, text);
+  }
+
+  #press(event: MouseEvent): void {
+    const target = event.target as Element;
+    const cell = target.closest('td, th')?.firstElementChild as HTMLElement | null | undefined;
+    if (event.button !== 0 || !cell || this.#open?.element === cell) return;
+    if (target.closest('[data-md-link-interaction="navigate"]')) {
+      event.preventDefault(); // the click opens it
+      return;
+    }
+    if (this.block.view.state.readOnly) return;
+    const { text, end } = this.#openCell(cell); // the browser puts the caret where it has been pressed
+    document.addEventListener('mouseup', () => text.redraw(), { once: true, signal: end.signal });
+  }
+
+  #click(event: MouseEvent): void {
+    const isWriting = this.#open?.element.contains(event.target as Node) ?? false;
+    if (!isWriting) openDrawnLink(event, this.block.view);
+  }
+
+  #openCell(element: HTMLElement): OpenCell {
+    if (this.#open?.element === element) return this.#open;
+    this.#close();
+    const { view } = this.block;
+    const end = new AbortController();
+    const text = new CellField(element, (value) => drawInlineText(view, value, true));
+    const listen = (name: string, listener: () => void) =>
+      element.addEventListener(name, listener, { signal: end.signal });
+    listenToCellKeys(this, text, () => this.#open!.field, end.signal);
+    const field = connectBlockField(text, { ...this.block, signal: end.signal }, (value, userEvent) =>
+      this.#writeCell(element, value, userEvent),
+    );
+    listenToFormatKeys(view, text, field, end.signal);
+    listen('input', () => {
+      if (!view.composing) text.redraw();
+    });
+    listen('blur', () => {
+      if (document.activeElement !== element) this.#close(); // else only the window has lost the focus
+    });
+    this.#open = { element, text, field, end };
+    this.#rememberPlace();
+    return this.#open;
+  }
+
+  #close(): void {
+    const open = this.#open;
+    if (!open) return;
+    this.#open = null;
+    open.end.abort();
+    open.element.removeAttribute('contenteditable');
+    open.element.removeAttribute('tabindex');
+    const text = this.#texts.get(open.element) ?? '';
+    showInlineText(this.block.view, open.element, text);
+  }
+
+  #writeCell(cell: HTMLElement, text: string, userEvent: string): boolean {
+    const place = this.getPlace(cell);
+    if (!place) return false;
+    const row = this.#getRow(place.rowIndex);
+    return this.#write(changeTableCell(this.table, row, place.columnIndex, text), userEvent);
+  }
+
+  /** @param changes Of the table's source. */
+  #write(changes: readonly TextChange[], userEvent: string): boolean {
+    const { view } = this.block;
+    const start = this.#findSource();
+    if (start === null || view.state.readOnly) return false;
+    if (changes.length === 0) return true;
+    this.#isWriting = true;
+    view.dispatch({
+      changes: changes.map(({ from, to, insert }) => ({ from: start + from, to: start + to, insert })),
+      annotations: embeddedEdit.of(true),
+      userEvent,
+    });
+    this.#isWriting = false;
+    return true;
+  }
+
+  /** Null when the document holds something else there. */
+  #findSource(): number | null {
+    const { view, getPosition } = this.block;
+    const position = getPosition();
+    if (position === null) return null;
+    const start = findTextStart(view.state, position);
+    const { source } = this.table;
+    return view.state.sliceDoc(start, start + source.length) === source ? start : null;
+  }
+}
+
+/** Behind what stands before the table in a list or a quote. */
+function findTextStart({ doc }: EditorState, lineFrom: number): number {
+  return lineFrom + /^[\s>]*/.exec(doc.lineAt(lineFrom).text)![0].length;
+}
+
+function createCell(name: string): HTMLElement {
+  const box = document.createElement(name);
+  const cell = box.appendChild(createElement('div', 'cm-md-table-cell-content'));
+  cell.dir = 'auto';
+  cell.spellcheck = false;
+  return box;
+}
+
+function createElement<Name extends keyof HTMLElementTagNameMap>(
+  name: Name,
+  className: string,
+): HTMLElementTagNameMap[Name] {
+  const element = document.createElement(name);
+  element.className = className;
+  return element;
+}

@@ -1,0 +1,39 @@
+import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
+import type { MarkdownTable } from '../../contract/feature-data.ts';
+import type { MarkdownBlockAtomPlan } from '../../contract/plans.ts';
+import './table.css';
+import { TableView } from './table-view.ts';
+
+export interface ShownTable {
+  readonly table: MarkdownTable;
+  /** How many rows around the view are drawn; null for all. */
+  readonly overscan: number | null;
+}
+
+const HEADER_HEIGHT = 64;
+const ROW_HEIGHT = 35;
+const LINE_HEIGHT = 20;
+/** As many letters as a line of the page holds. */
+const LINE_LENGTH = 100;
+
+const tableBlock: BlockKind<ShownTable> = {
+  className: 'cm-md-table-widget-wrap',
+  mount(block, first) {
+    const view = new TableView(block, first);
+    return (next) => view.show(next);
+  },
+};
+
+export function createTableWidget({
+  embed: { table },
+  execution,
+  layout,
+}: MarkdownBlockAtomPlan<'table'>): BlockWidget<ShownTable> {
+  const overscan = execution.mode === 'windowed' ? execution.overscanItems : null;
+  return new BlockWidget(tableBlock, { table, overscan }, table.source, layout.estimatedHeight);
+}
+
+export function estimateTableHeight({ rows }: MarkdownTable): number {
+  const wrapped = rows.reduce((lines, { source }) => lines + Math.floor(source.length / LINE_LENGTH / 2), 0);
+  return HEADER_HEIGHT + ROW_HEIGHT * rows.length + LINE_HEIGHT * wrapped;
+}

@@ -1,0 +1,97 @@
+import { EditorView } from '@codemirror/view';
+import { expect, test } from 'vitest';
+import { cdp, userEvent } from 'vitest/browser';
+import { DocumentModelOwner } from '../../../../documents/editing/document-model-owner.ts';
+import { TextViewDocumentModel } from '../../../../documents/editing/text-view-document-model.ts';
+import { EditedTextProvider } from '../../../../documents/open-document-context.tsx';
+import type { EditedText } from '../../../../documents/open-document.ts';
+import { render } from '../../../../fixtures/render.tsx';
+import '../../../../kit/styles/index.css';
+import { MarkdownEditor } from '../../editor/markdown-editor.tsx';
+
+async function open(content: string) {
+  const text = { models: new DocumentModelOwner() } as EditedText;
+  render(
+    <div style={{ display: 'flex', width: 900, height: 700 }}>
+      <EditedTextProvider value={text}>
+        <MarkdownEditor content={content} readOnly={false} livePreview />
+      </EditedTextProvider>
+    </div>,
+  );
+  const view = EditorView.findFromDOM(document.querySelector('.cm-editor')!)!;
+  await new Promise(requestAnimationFrame);
+  return {
+    view,
+    model: text.models.getOrCreate('text-view-code', () => new TextViewDocumentModel('')),
+    get text() {
+      return view.state.doc.toString();
+    },
+  };
+}
+
+const press = (...keys: readonly string[]) => userEvent.keyboard(keys.join(''));
+const undoKey = '{Control>}z{/Control}';
+const cell = (row: number, column: number) =>
+  document.querySelectorAll('tr')[row]!.cells[column]!.firstElementChild as HTMLElement;
+/** What one sees of it. */
+const seen = (row: number, column: number) => cell(row, column).innerText;
+
+const TABLE = '| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | **4** 5 |';
+
+test('what is typed in cells is in the text at once, and undo takes it back step by step', async () => {
+  const editor = await open(`Above\n\n${TABLE}\n\nBelow`);
+  await userEvent.click(cell(1, 0));
+  await press('0 x', '{Enter}', ' y', '{Tab}', '|z');
+  expect(editor.text).toBe('Above\n\n| a | b |\n|---|---|\n| 10 x | 2 |\n| 3 y | **4** 5\\|z |\n\nBelow');
+  expect([seen(2, 0), seen(2, 1)]).toEqual(['3 y', '**4** 5|z']);
+  await press(undoKey);
+  expect([seen(2, 0), seen(2, 1)]).toEqual(['3 y', '**4** 5']);
+  await press(undoKey);
+  expect([seen(1, 0), seen(2, 0)]).toEqual(['10 x', '3']);
+  await press(undoKey, undoKey, '{Escape}', '!');
+  expect(editor.text).toBe(`Above\n\n${TABLE}\n!\nBelow`);
+  expect(seen(2, 1)).toBe('4 5');
+});
+
+test('keys lead through the cells, add rows and go on in the text', async () => {
+  const editor = await open(`Above\n\n${TABLE}\n\nBelow`);
+  editor.view.focus();
+  editor.view.dispatch({ selection: { anchor: 5 } });
+  await press('{ArrowDown}{ArrowDown}A', '{ArrowDown}B', '{ArrowRight}C', '{Shift>}{Tab}{/Shift}D');
+  expect(editor.text).toContain('| Aa | b |\n|---|---|\n| 1BD | C2 |');
+  await press('{ArrowDown}{Tab}{Tab}E', '{Shift>}{Enter}{/Shift}F', '{ArrowDown}G');
+  expect(editor.text).toMatch(/\*\*4\*\* 5 \|\n\| E<br>F *\| +\|\nG\nBelow$/);
+  await press(undoKey, undoKey, undoKey, undoKey);
+  expect(editor.text).toContain('5 |\n\nBelow');
+});
+
+test('formats work on the text of the cell', async () => {
+  const editor = await open(TABLE);
+  await userEvent.click(cell(1, 1));
+  await press('{Control>}b{/Control}', '!');
+  expect(editor.text).toContain('| 1 | **2!** |');
+  await press('{Control>}a{/Control}{Control>}b{/Control}', '{Control>}i{/Control}');
+  expect(editor.text).toContain('| 1 | *2!* |');
+});
+
+test('a cell keeps caret and composition while others write around it and in it', async () => {
+  const editor = await open(`${TABLE}\n`);
+  const devTools = cdp() as unknown as { send(method: string, details: object): Promise<void> };
+  const compose = (text: string) =>
+    devTools.send('Input.imeSetComposition', {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    });
+  await userEvent.click(cell(2, 0));
+  await compose('か');
+  const theirs = editor.text.replace('| 1 | 2 |', '| 0 | 0 |\n| 1 | 2 |').replace('5', '6');
+  editor.model.replaceContent(`New\n\n${theirs}`);
+  await compose('かn');
+  await devTools.send('Input.insertText', { text: '漢' });
+  await press('!');
+  expect(editor.text).toBe('New\n\n| a | b |\n|---|---|\n| 0 | 0 |\n| 1 | 2 |\n| 3漢! | **4** 6 |\n');
+  editor.model.replaceContent('| a | b |\n|---|---|\n| 1 | 2 |\n');
+  await press('?');
+  expect(editor.text).toBe('| a | b |\n|---|---|\n| 1? | 2 |\n');
+});
