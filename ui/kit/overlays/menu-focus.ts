@@ -52,7 +52,8 @@ function findTarget(key: string, items: readonly HTMLElement[], current: number)
 
 function labelOf(item: HTMLElement): string {
   const label = item.querySelector('.desktop-menu-item-label') ?? item;
-  return label.textContent.replaceAll(/[\u2066-\u2069]/g, '').trim(); // names come wrapped in direction marks
+  const text = label.textContent || (item.ariaLabel ?? '');
+  return text.replaceAll(/[\u2066-\u2069]/g, '').trim(); // names come wrapped in direction marks
 }
 
 /** The item under the pointer gets the focus, so that only one item is highlighted. */

@@ -28,6 +28,7 @@ import {
   markdownWorkspaceRootFacet,
 } from '../contract/host-context.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
+import { markdownOverlayFacet } from '../contract/overlay-host.ts';
 import { markdownEmptiedFormats } from '../editing/emptied-formats.ts';
 import { markdownEmbeds } from '../embeds/asset-broker.ts';
 import { markdownFormatHotkeys } from '../editing/format-hotkeys.ts';
@@ -108,6 +109,7 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
   const { blockDragEnabled = false, headingOutlineEnabled = false } = props;
   const environment = props.environment ?? EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT;
   const { linkGraph, linkCommands, assetUrlResolver, assetResolverRevision } = environment;
+  const [overlay, showOverlay] = useState<ReactNode>(null);
   const localization = useLocalization();
   const { t, locale } = localization;
   const label = useTextLabel(props);
@@ -141,6 +143,7 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
       EditorView.contentAttributes.of({ 'aria-label': label, lang: language }),
       readOnly ? [] : placeholder(t('editor.text.placeholder')),
       markdownLocalizationFacet.of(localization),
+      markdownOverlayFacet.of(showOverlay),
       context,
       livePreview
         ? [
@@ -164,13 +167,16 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
     ],
   );
   return (
-    <div
-      ref={useTextView(props, textEditing, settings)}
-      className="markdown-codemirror-editor"
-      data-mv-typography-role="content"
-      data-live-preview={livePreview}
-      data-document-surface-ready
-    />
+    <>
+      <div
+        ref={useTextView(props, textEditing, settings)}
+        className="markdown-codemirror-editor"
+        data-mv-typography-role="content"
+        data-live-preview={livePreview}
+        data-document-surface-ready
+      />
+      {overlay}
+    </>
   );
 }
 

@@ -11,6 +11,11 @@ export interface RowDrawer {
   end(element: Element): void;
 }
 
+export interface DrawnRow {
+  readonly index: number;
+  readonly element: HTMLTableRowElement;
+}
+
 interface Section {
   readonly element: HTMLTableSectionElement;
   size: number;
@@ -82,10 +87,7 @@ export class TableBody {
 
   /** Shows all rows anew that are drawn. */
   updateAll(): void {
-    for (const index of this.#lines.keys()) {
-      const row = this.#findDrawnRow(index);
-      if (row) this.#drawer.update(row, this.#lines[index]!);
-    }
+    for (const { index, element } of this.getDrawnRows()) this.#drawer.update(element, this.#lines[index]!);
   }
 
   /** Draws it, if it isn't there. */
@@ -94,6 +96,17 @@ export class TableBody {
     if (!place) return null;
     this.#draw(place.section);
     return place.section.element.rows[place.offset] ?? null;
+  }
+
+  getDrawnRows(): readonly DrawnRow[] {
+    const rows: DrawnRow[] = [];
+    let from = 0;
+    for (const { element, size, isDrawn } of this.#sections) {
+      if (isDrawn)
+        rows.push(...[...element.rows].map((row, offset) => ({ index: from + offset, element: row })));
+      from += size;
+    }
+    return rows;
   }
 
   indexOf(row: HTMLTableRowElement): number {

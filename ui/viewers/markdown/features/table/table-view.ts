@@ -7,12 +7,18 @@ import type { MountedBlock } from '../../blocks/block-widget.ts';
 import { drawInlineText, endInlineText, showInlineText } from '../../blocks/inline-text.ts';
 import { embeddedEdit } from '../../contract/embedded-edit.ts';
 import type { MarkdownTable, MarkdownTableRow } from '../../contract/feature-data.ts';
+import { markdownDocumentPathFacet } from '../../contract/host-context.ts';
+import { markdownOverlayFacet } from '../../contract/overlay-host.ts';
 import { openDrawnLink } from '../../links/open-links.ts';
 import { tableCaretPlace } from './caret-place.ts';
 import { CellField } from './cell-field.ts';
 import { listenToFormatKeys } from './cell-formats.ts';
 import { listenToCellKeys } from './cell-keys.ts';
-import { TableBody } from './table-body.ts';
+import { listenToColumnResize } from './column-resize.ts';
+import { TableBody, type DrawnRow } from './table-body.ts';
+import { TableColumns } from './table-columns.ts';
+import { showTableHandles } from './table-handles.ts';
+import { createTableMenu, type MarkdownTableMenuScope } from './table-menu.tsx';
 import {
   applyMarkdownTableOperation,
   type MarkdownTableFocusTarget,
@@ -32,8 +38,11 @@ interface OpenCell {
 /** A drawn table. Its cells are text until somebody writes in one. */
 export class TableView {
   readonly block: MountedBlock;
+  /** Around the table, with what lies beside it. */
+  readonly frame = createElement('div', 'cm-md-table-frame');
   readonly scrollport = createElement('div', 'cm-md-table-scrollport');
   readonly element = createElement('table', 'cm-md-table-widget');
+  readonly columns: TableColumns;
   readonly #header: HTMLTableRowElement;
   readonly #body: TableBody;
   /** What each cell shows. */
@@ -41,12 +50,20 @@ export class TableView {
   #shown: ShownTable;
   #open: OpenCell | null = null;
   #isWriting = false;
+  #isWritingCell = false;
+  #hasMenu = false;
 
   constructor(block: MountedBlock, shown: ShownTable) {
     const { view, element, signal } = block;
     this.block = block;
     this.#shown = shown;
     this.scrollport.dataset['mvScrollbar'] = 'horizontal';
+    this.columns = new TableColumns(
+      this.frame,
+      this.element,
+      shown.table,
+      view.state.facet(markdownDocumentPathFacet),
+    );
     const head = this.element.appendChild(document.createElement('thead'));
     this.#header = head.appendChild(this.#createRow(shown.table.header.source, 'th'));
     this.#body = new TableBody(this.element, view.scrollDOM, {
@@ -56,7 +73,11 @@ export class TableView {
     });
     this.#showBody();
     this.scrollport.append(this.element);
-    element.append(this.scrollport);
+    this.frame.append(this.scrollport);
+    element.append(this.frame);
+    showTableHandles(this);
+    listenToColumnResize(this);
+    element.addEventListener('contextmenu', (event) => this.#openCellMenu(event), { signal });
     element.addEventListener('mousedown', (event) => this.#press(event), { signal });
     element.addEventListener('click', (event) => this.#click(event), { signal });
     element.addEventListener(BLOCK_ENTRY_EVENT, (event) => this.#enter(event as CustomEvent<BlockEntry>), {
@@ -79,6 +100,7 @@ export class TableView {
     const isFocused = open?.element === document.activeElement;
     const hasOtherAlignments = String(this.table.alignments) !== String(next.table.alignments);
     this.#shown = next;
+    if (!this.#isWritingCell) this.columns.show(next.table);
     const target = this.#isWriting ? place : this.#findCaretPlace();
     const isSameCell =
       target?.columnIndex === place?.columnIndex && (target?.rowIndex === 0) === (place?.rowIndex === 0);
@@ -134,9 +156,7 @@ export class TableView {
 
   /** Puts the caret into a cell, behind its text. */
   focusCell({ rowIndex, columnIndex }: MarkdownTableFocusTarget, isAtStart = false): void {
-    const index = Math.min(rowIndex, this.table.rows.length);
-    const row = index === 0 ? this.#header : this.#body.getRow(index - 1);
-    const cell = row?.cells[columnIndex]?.firstElementChild as HTMLElement | undefined;
+    const cell = this.getCell({ rowIndex: Math.min(rowIndex, this.table.rows.length), columnIndex });
     if (!cell) return;
     const { text } = this.#openCell(cell);
     cell.focus({ preventScroll: true });
@@ -144,6 +164,33 @@ export class TableView {
     const caret = isAtStart ? 0 : text.value.length;
     text.setSelectionRange(caret, caret);
     cell.parentElement!.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }
+
+  getCell({ rowIndex, columnIndex }: MarkdownTableFocusTarget): HTMLElement | null {
+    const row = rowIndex === 0 ? this.#header : this.#body.getRow(rowIndex - 1);
+    return (row?.cells[columnIndex]?.firstElementChild ?? null) as HTMLElement | null;
+  }
+
+  /** Without the header. */
+  getDrawnRows(): readonly DrawnRow[] {
+    return this.#body.getDrawnRows();
+  }
+
+  openMenu(
+    place: MarkdownTableFocusTarget,
+    scope: MarkdownTableMenuScope,
+    point: { readonly clientX: number; readonly clientY: number },
+    onClose: () => void = () => {},
+  ): void {
+    const showOverlay = this.block.view.state.facet(markdownOverlayFacet);
+    this.#hasMenu = true;
+    const onDismiss = () => {
+      if (!this.#hasMenu) return;
+      this.#hasMenu = false;
+      showOverlay(null);
+      onClose();
+    };
+    showOverlay(createTableMenu({ table: this, place, scope, point, onDismiss }));
   }
 
   operate(operation: MarkdownTableStructureOperation): void {
@@ -234,6 +281,19 @@ export class TableView {
     if (!isWriting) openDrawnLink(event, this.block.view);
   }
 
+  #openCellMenu(event: MouseEvent): void {
+    const cell = (event.target as Element).closest('td, th')?.firstElementChild as
+      | HTMLElement
+      | null
+      | undefined;
+    const place = cell && !this.block.view.state.readOnly ? this.getPlace(cell) : null;
+    if (!place) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (this.#open?.element !== cell) this.focusCell(place);
+    this.openMenu(place, 'cell', event);
+  }
+
   #openCell(element: HTMLElement): OpenCell {
     if (this.#open?.element === element) return this.#open;
     this.#close();
@@ -251,7 +311,8 @@ export class TableView {
       if (!view.composing) text.redraw();
     });
     listen('blur', () => {
-      if (document.activeElement !== element) this.#close(); // else only the window has lost the focus
+      // The window alone may have lost the focus, and a menu gives it back.
+      if (document.activeElement !== element && !this.#hasMenu) this.#close();
     });
     this.#open = { element, text, field, end };
     this.#rememberPlace();
@@ -267,13 +328,17 @@ export class TableView {
     open.element.removeAttribute('tabindex');
     const text = this.#texts.get(open.element) ?? '';
     showInlineText(this.block.view, open.element, text);
+    this.columns.remember(this.table);
   }
 
   #writeCell(cell: HTMLElement, text: string, userEvent: string): boolean {
     const place = this.getPlace(cell);
     if (!place) return false;
     const row = this.#getRow(place.rowIndex);
-    return this.#write(changeTableCell(this.table, row, place.columnIndex, text), userEvent);
+    this.#isWritingCell = true;
+    const isWritten = this.#write(changeTableCell(this.table, row, place.columnIndex, text), userEvent);
+    this.#isWritingCell = false;
+    return isWritten;
   }
 
   /** @param changes Of the table's source. */

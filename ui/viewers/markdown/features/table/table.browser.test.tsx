@@ -1,6 +1,6 @@
 import { EditorView } from '@codemirror/view';
-import { expect, test } from 'vitest';
-import { cdp, userEvent } from 'vitest/browser';
+import { expect, test, vi } from 'vitest';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { DocumentModelOwner } from '../../../../documents/editing/document-model-owner.ts';
 import { TextViewDocumentModel } from '../../../../documents/editing/text-view-document-model.ts';
 import { EditedTextProvider } from '../../../../documents/open-document-context.tsx';
@@ -94,4 +94,32 @@ test('a cell keeps caret and composition while others write around it and in it'
   editor.model.replaceContent('| a | b |\n|---|---|\n| 1 | 2 |\n');
   await press('?');
   expect(editor.text).toBe('| a | b |\n|---|---|\n| 1? | 2 |\n');
+});
+
+test('rows and columns move with their handles, the menu changes them, and undo restores all of it', async () => {
+  const editor = await open(`${TABLE}\n`);
+  const drag = async (axis: 'row' | 'column', from: HTMLElement, to: HTMLElement) => {
+    await userEvent.hover(from);
+    const grip = document.querySelector(`.cm-md-table-grip.is-${axis}`)!;
+    const { left, top, width, height } = grip.getBoundingClientRect();
+    const target = to.getBoundingClientRect();
+    const mouse = (type: string, x: number, y: number) =>
+      grip.dispatchEvent(
+        new PointerEvent(type, { clientX: x, clientY: y, pointerId: 1, button: 0, bubbles: true }),
+      );
+    vi.spyOn(grip, 'setPointerCapture').mockImplementation(() => {});
+    mouse('pointerdown', left + width / 2, top + height / 2);
+    mouse('pointermove', target.right - 1, target.bottom - 1);
+    mouse('pointerup', target.right - 1, target.bottom - 1);
+  };
+  await drag('row', cell(1, 0), cell(2, 0));
+  expect(editor.text).toBe('| a | b |\n|---|---|\n| 3 | **4** 5 |\n| 1 | 2 |\n');
+  expect(document.activeElement).toBe(cell(2, 0));
+  await drag('column', cell(1, 0), cell(1, 1));
+  expect([seen(1, 0), seen(1, 1)]).toEqual(['4 5', '3']);
+  await userEvent.click(cell(1, 1), { button: 'right' });
+  await userEvent.click(page.getByRole('menuitem', { name: 'Delete row' }));
+  expect([seen(1, 0), seen(1, 1)]).toEqual(['2', '1']);
+  await press(undoKey, undoKey, undoKey);
+  expect(editor.text).toBe(`${TABLE}\n`);
 });
