@@ -3,11 +3,13 @@ import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts
 import { startAppearance } from './appearance/appearance.ts';
 import { startFiles } from './files/files.ts';
 import { startGit } from './git/git.ts';
+import { startItemHosts } from './item-hosts/item-hosts.ts';
 import type { DesktopLaunchIntent } from './launch/launch-intent.ts';
 import { startLaunches } from './launch/launches.ts';
 import { startLocalization } from './localization/localization.ts';
 import { startPlatform } from './platform/platform.ts';
 import { startProjects } from './projects/projects.ts';
+import { startTerminals } from './terminals/terminals.ts';
 import { createTrustedIpcMain } from './trusted-ipc.ts';
 import { startNativeMenu } from './windows/menus/native-menu.ts';
 import { startWindows } from './windows/windows.ts';
@@ -49,6 +51,8 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   const projects = startProjects({ runtime, ipc, userDataPath, locale, windows });
   const git = startGit({ ipc, userDataPath, windows, projects });
   startFiles({ runtime, ipc, applicationUrl, platform, locale, windows, projects, git });
+  const hosts = startItemHosts({ runtime, ipc, locale, projects });
+  startTerminals({ runtime, ipc, locale, windows, projects, hosts });
   const themes = startAppearance({
     runtime,
     ipc,

@@ -1,3 +1,4 @@
+import { fieldsOf } from '../fields.ts';
 import type { ProjectSessionContext } from '../projects/project-session-contract.ts';
 
 export interface TerminalSize {
@@ -69,4 +70,16 @@ export function normalizeTerminalSize(size: {
 function normalizeCount(value: unknown, { least, most, usual }: typeof COLUMNS): number {
   const count = value === undefined || value === null ? Number.NaN : Number(value);
   return Number.isFinite(count) ? Math.min(most, Math.max(least, Math.round(count))) : usual;
+}
+
+/** Null for anything that is no pair of colours. */
+export function normalizeTerminalDefaultColors(value: unknown): TerminalDefaultColors | null {
+  const { foreground, background } = fieldsOf(value);
+  return isColor(foreground) && isColor(background) ? { foreground, background } : null;
+}
+
+function isColor(value: unknown): value is Rgb {
+  const isChannel = (channel: unknown) =>
+    Number.isInteger(channel) && Number(channel) >= 0 && Number(channel) <= 255;
+  return Array.isArray(value) && value.length === 3 && value.every(isChannel);
 }

@@ -1,0 +1,34 @@
+import type { DesktopRuntime } from '#runtime/port.ts';
+import type { DesktopLocaleService } from '../localization/desktop-locale-service.ts';
+import type { Projects } from '../projects/projects.ts';
+import type { TrustedIpcMain } from '../trusted-ipc.ts';
+import { createHostStarts, type HostStarts } from './host-starts.ts';
+import { registerItemLifecycleIpc } from './item-lifecycle-ipc.ts';
+import { createItemLifecycleManager } from './item-lifecycle-manager.ts';
+import { createItemLifecycleSupervisor, type ItemLifecycleSupervisor } from './item-lifecycle-supervisor.ts';
+import { createItemHostBudget, type ItemHostBudget } from './resource-budget.ts';
+
+interface ItemHostsSetup {
+  readonly runtime: DesktopRuntime;
+  readonly ipc: TrustedIpcMain;
+  readonly projects: Pick<Projects, 'sessions'>;
+  readonly locale: Pick<DesktopLocaleService, 't'>;
+}
+
+/** What all features share that run something in processes of their own: agents and terminals. */
+export interface ItemHosts {
+  readonly budget: ItemHostBudget;
+  readonly starts: HostStarts;
+  readonly lifecycle: ItemLifecycleSupervisor;
+}
+
+export function startItemHosts({ runtime, ipc, projects, locale }: ItemHostsSetup): ItemHosts {
+  const lifecycle = createItemLifecycleSupervisor();
+  const manage = createItemLifecycleManager({ lifecycle, dialogs: runtime.dialogs, t: locale.t });
+  registerItemLifecycleIpc({ ipc, lifecycle, sessions: projects.sessions, manage });
+  return Object.freeze({
+    budget: createItemHostBudget(runtime.usage),
+    starts: createHostStarts(),
+    lifecycle,
+  });
+}

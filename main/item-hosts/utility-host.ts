@@ -1,0 +1,257 @@
+import { randomUUID } from 'node:crypto';
+import type { DesktopRuntime, HostProcess, Port, Wire } from '#runtime/port.ts';
+import {
+  HEARTBEAT_MS,
+  type DisplayBinding,
+  type HostEvent,
+  type HostNotice,
+  type HostOrder,
+} from '#shared/item-hosts/host-messages.ts';
+import {
+  createHostRpc,
+  hostError,
+  type HostError,
+  type HostRpcOptions,
+} from '#shared/item-hosts/host-rpc.ts';
+import { createNativeProcessOwner } from './native-process-owner.ts';
+import type { HostIdentity, ItemHostBudget } from './resource-budget.ts';
+
+/**
+ * One execution host: a process of its own for one agent session or one terminal. It ends when it is closed, and not
+ * with any page.
+ */
+export interface UtilityHost {
+  readonly generation: string;
+  readonly pid: number | null;
+  readonly exited: boolean;
+  /** When the host has built its service. */
+  readonly ready: Promise<void>;
+  /** Waits until the host is ready. */
+  call(method: string, args: readonly unknown[], options?: { readonly timeoutMs?: number }): Promise<unknown>;
+  /** Gives the host the port of a page; the one before it is closed. */
+  attachPort(port: Port, binding: DisplayBinding): void;
+  /** Completes when the process and all that it has started are gone. Fails after a while; it can be tried again. */
+  close(): Promise<void>;
+  diagnostics(): unknown;
+}
+
+export interface UtilityHostOptions {
+  readonly runtime: Pick<DesktopRuntime, 'startHost'>;
+  /** The host's program. */
+  readonly module: string;
+  readonly identity: HostIdentity;
+  readonly budget: ItemHostBudget;
+  /** What the host is told first. */
+  readonly initialize: unknown;
+  /** Answers what the host asks of the main process. */
+  readonly handle?: NonNullable<HostRpcOptions['handle']>;
+  /** The host has failed, or has something to tell. */
+  readonly onEvent: (event: HostEvent) => void;
+  /** `expected` when it was closed and had not failed. */
+  readonly onExit: (expected: boolean) => void;
+}
+
+const HEAP_MEGABYTES = 512;
+/** How long a host has for a tidy end. */
+const MERCY_MS = 2_000;
+
+export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
+  const { identity, budget, onEvent } = options;
+  const { policy } = budget;
+  const generation = randomUUID();
+  const lease = budget.reserve(identity);
+  const natives = createNativeProcessOwner();
+  const process = startProcess();
+  const rpc = createHostRpc({
+    generation,
+    send: (message) => process.post(message as unknown as Wire),
+    ...(options.handle && { handle: options.handle }),
+    timeoutMs: policy.startupTimeoutMs,
+  });
+  const gone = Promise.withResolvers<void>();
+  let failure: HostError | null = null;
+  let state: 'running' | 'closing' | 'exited' = 'running';
+  let closing: Promise<void> | null = null;
+  /** Since the host was last heard of. Checks are counted, not time: after a sleep the first one comes too early. */
+  let silentChecks = 0;
+
+  const watchdog = setInterval(() => {
+    silentChecks += 1;
+    if (silentChecks < policy.missedHeartbeats) return;
+    fail(hostError('HOST_UNRESPONSIVE', 'The execution host stopped responding.'));
+  }, HEARTBEAT_MS).unref();
+
+  process.on('spawned', () => lease.bindProcess(process.pid!, fail));
+  process.on('failed', () => fail(hostError('HOST_CRASHED', 'The execution host crashed.')));
+  process.on('message', ({ data }) => receive(data));
+  process.on('exited', (code) => void takeExit(code));
+  const ready = rpc.call('initialize', [options.initialize]).then(
+    () => {},
+    (error: unknown) => {
+      fail(error as HostError);
+      throw error;
+    },
+  );
+  ready.catch(() => {}); // whoever calls the host hears of it
+
+  function startProcess(): HostProcess {
+    try {
+      return options.runtime.startHost({
+        module: options.module,
+        arguments: [generation],
+        name: `MarroVek ${identity.kind} ${identity.key}`,
+        heapMegabytes: HEAP_MEGABYTES,
+        output: 'ignore',
+      });
+    } catch (error) {
+      lease.release();
+      throw error;
+    }
+  }
+
+  function order(message: HostOrder): void {
+    process.post(message as unknown as Wire);
+  }
+
+  function receive(data: Wire): void {
+    const notice = data as unknown as HostNotice | null;
+    if (notice?.generation !== generation) return;
+    silentChecks = 0;
+    switch (notice.type) {
+      case 'heartbeat':
+        if (notice.rss <= policy.utilityRssBytes) return;
+        fail(hostError('HOST_MEMORY_BUDGET', 'The execution host exceeded its memory budget.'));
+        return;
+      case 'native-process':
+        natives.receive(notice);
+        return;
+      case 'event':
+        onEvent(notice.event);
+        return;
+      case 'shutdown-ready':
+        if (state === 'closing') void letExit();
+        return;
+      default:
+        rpc.receive(notice).catch(fail);
+    }
+  }
+
+  /** The host reaps what it has started, so it stays until that is gone. */
+  async function letExit(): Promise<void> {
+    try {
+      await natives.close();
+      order({ type: 'terminate-exit', generation });
+    } catch {
+      forceExit();
+    }
+  }
+
+  function fail(error: HostError): void {
+    if (failure || state === 'exited') return;
+    failure = error;
+    rpc.close(error);
+    onEvent({ type: 'host-failed', code: error.code, message: error.message });
+    process.kill();
+    setTimeout(forceExit, MERCY_MS).unref(); // a host that hangs does not hear the request to end
+  }
+
+  function forceExit(): void {
+    if (state === 'exited' || process.pid === null) return;
+    try {
+      globalThis.process.kill(process.pid, 'SIGKILL');
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException;
+      if (code !== 'ESRCH') console.warn('Unable to force execution exit:', code);
+    }
+  }
+
+  async function takeExit(code: number): Promise<void> {
+    const expected = state === 'closing' && !failure;
+    if (!expected) console.warn('Instance execution host exited:', { kind: identity.kind, code });
+    state = 'exited';
+    clearInterval(watchdog);
+    rpc.close(failure ?? exitedError());
+    // What could not be ended keeps its lease until somebody closes the host again.
+    await release().catch(() => {});
+    options.onExit(expected);
+  }
+
+  async function release(): Promise<void> {
+    await natives.close();
+    lease.release();
+    gone.resolve();
+  }
+
+  function close(): Promise<void> {
+    closing ??= endProcess().finally(() => (closing = null));
+    return closing;
+  }
+
+  async function endProcess(): Promise<void> {
+    if (state === 'exited') return release();
+    state = 'closing';
+    clearInterval(watchdog);
+    order({ type: 'terminate', generation });
+    const force = setTimeout(forceExit, MERCY_MS);
+    const late = Promise.withResolvers<never>();
+    const deadline = setTimeout(() => {
+      const message = 'Execution process exit is not confirmed; its resource lease is retained.';
+      late.reject(hostError('HOST_CLOSE_UNCONFIRMED', message));
+    }, policy.closeTimeoutMs);
+    try {
+      await Promise.race([gone.promise, late.promise]);
+    } finally {
+      clearTimeout(force);
+      clearTimeout(deadline);
+    }
+  }
+
+  /** Why the host takes no more work; null while it does. */
+  function findRefusal(): Error | null {
+    if (failure) return failure;
+    if (state === 'exited') return exitedError();
+    return state === 'closing' ? hostError('HOST_CLOSING', 'This execution no longer accepts work.') : null;
+  }
+
+  async function call(...request: Parameters<UtilityHost['call']>): Promise<unknown> {
+    await ready;
+    const refusal = findRefusal();
+    if (refusal) throw refusal;
+    return rpc.call(...request);
+  }
+
+  function attachPort(port: Port, binding: DisplayBinding): void {
+    const refusal = findRefusal();
+    if (refusal) {
+      port.close();
+      throw refusal;
+    }
+    process.post({ type: 'display-port', generation, binding } satisfies HostOrder as unknown as Wire, [
+      port,
+    ]);
+  }
+
+  return Object.freeze({
+    generation,
+    get pid() {
+      return process.pid;
+    },
+    get exited() {
+      return state === 'exited';
+    },
+    ready,
+    call,
+    attachPort,
+    close,
+    diagnostics: () => ({
+      generation,
+      pid: process.pid,
+      state,
+      failure: failure?.code ?? null,
+      nativeProcesses: natives.snapshot(),
+      ...rpc.diagnostics(),
+    }),
+  });
+}
+
+const exitedError = () => hostError('HOST_EXITED', 'The execution host exited.');

@@ -1,0 +1,105 @@
+import path from 'node:path';
+import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
+import { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
+import { projectSessionError, projectSessionFailure } from '#shared/projects/project-session-contract.ts';
+import { terminalBridge } from '#shared/terminals/terminal-bridge.ts';
+import type { TerminalCreateRequest, TerminalSession } from '#shared/terminals/terminal-records.ts';
+import type { ItemHosts } from '../item-hosts/item-hosts.ts';
+import { connectPageToHost } from '../item-hosts/session-connection.ts';
+import { answerRequests, tellPage } from '../page-bridge.ts';
+import type { DesktopLocaleService } from '../localization/desktop-locale-service.ts';
+import type { Projects } from '../projects/projects.ts';
+import type { TrustedIpcMain } from '../trusted-ipc.ts';
+import type { Windows } from '../windows/windows.ts';
+import { createTerminalProcessService, type RunningTerminal } from './terminal-process-service.ts';
+
+interface TerminalsSetup {
+  readonly runtime: DesktopRuntime;
+  readonly ipc: TrustedIpcMain;
+  readonly locale: Pick<DesktopLocaleService, 't'>;
+  readonly windows: Pick<Windows, 'quitting'>;
+  readonly projects: Pick<Projects, 'sessions'>;
+  readonly hosts: ItemHosts;
+}
+
+interface TerminalRequest {
+  readonly id?: unknown;
+  readonly instanceId?: unknown;
+  readonly projectContext?: unknown;
+}
+
+/** Shells in the projects of the user. */
+export function startTerminals({
+  runtime,
+  ipc,
+  locale: { t },
+  windows,
+  projects,
+  hosts,
+}: TerminalsSetup): void {
+  const { sessions } = projects;
+  const service = createTerminalProcessService({
+    runtime,
+    module: path.join(runtime.facts.folders.application, 'out/utility/terminal.js'),
+    appVersion: runtime.facts.version,
+    hosts,
+    onFailure(ownerId, failure) {
+      const page = runtime.findPage(ownerId);
+      if (page) tellPage(page, itemExecutionBridge.onSessionRuntimeFailure, failure);
+    },
+  });
+  sessions.join({ name: 'terminal', endTasks: service.closeProject });
+  windows.quitting.join({
+    closeAll: service.closeAll,
+    findRestartBlocker() {
+      const count = service.count();
+      if (count === 0) return null;
+      const label = t('native.update.blocker.terminal.label', { count });
+      return { id: 'terminal', label, detail: t('native.update.blocker.terminal.detail', { count }) };
+    },
+  });
+
+  /** A project that closes takes its terminals along, also one that is only starting. */
+  function create({ page }: RequestEvent, request: TerminalCreateRequest): Promise<TerminalSession> {
+    return sessions.run(page.id, request.projectContext, (operation) => {
+      if (operation.context.rootPath === request.rootPath) return service.create(request, operation, null);
+      throw projectSessionError('PROJECT_UNAUTHORIZED', 'The terminal belongs to another project.');
+    });
+  }
+
+  function find({ page }: RequestEvent, request: TerminalRequest, options = {}): RunningTerminal {
+    const { rootPath } = sessions.require(page.id, request.projectContext, options);
+    return service.require(page.id, rootPath, request);
+  }
+
+  function control(method: 'input' | 'resize' | 'appearance') {
+    return (event: RequestEvent, request: TerminalRequest): void => {
+      try {
+        service.control(find(event, request), method, request);
+      } catch {
+        // The terminal has just ended, and its page will hear of it.
+      }
+    };
+  }
+
+  answerRequests(ipc, terminalBridge, {
+    createTerminal: async (event, request) =>
+      create(event, request as TerminalCreateRequest).catch(projectSessionFailure),
+    connectTerminalSession: (event, request) =>
+      sessions.run(event.page.id, request.projectContext, async ({ assertCurrent }) => {
+        const { host, session } = find(event, request);
+        return { ...(await connectPageToHost(runtime, event, host, assertCurrent)), terminal: session };
+      }),
+    writeTerminal: control('input'),
+    resizeTerminal: control('resize'),
+    updateTerminalAppearance: control('appearance'),
+    async closeTerminal(event, request) {
+      try {
+        await service.close(find(event, request, { allowClosing: true, allowClosed: true }));
+        return true;
+      } catch (error) {
+        return projectSessionFailure(error);
+      }
+    },
+  });
+}

@@ -1,0 +1,158 @@
+import type { Port, Wire } from '#runtime/port.ts';
+import type { TerminalAck, TerminalEntry, TerminalFrame } from '#shared/terminals/terminal-frames.ts';
+import type { TerminalExit, TerminalSize } from '#shared/terminals/terminal-records.ts';
+import type { ShellOutput } from './pseudo-terminal.ts';
+import type { Screen } from './screen.ts';
+
+/**
+ * Shows a terminal to at most one page:
+ *
+ *     shell ──> screen ──> waiting ── one frame at a time ──> page
+ *       ^                     │              <── ack ──
+ *       └──── pause ──────────┘ too much
+ *
+ * A page that falls behind slows the shell down a little, as any terminal does. One that does not answer, because its
+ * window is minimised or it hangs, holds up nothing: the shell goes on, and the page gets a fresh screen when it is
+ * back.
+ */
+export interface DisplayStream {
+  write(text: string): void;
+  resize(size: TerminalSize): void;
+  exit(event: TerminalExit): void;
+  /** Shows the terminal to this page, and no longer to the one before it. */
+  attach(port: Port, connection: string): void;
+}
+
+interface View {
+  readonly port: Port;
+  readonly connection: string;
+  sequence: number;
+  /** Since when the page has a frame that it has not acknowledged. */
+  sentAt: number | null;
+  /** It took long over the last one, so the shell no longer waits for it. */
+  isSlow: boolean;
+  /** Null for a page that has lost touch and needs the whole screen. */
+  waiting: TerminalEntry[] | null;
+  waitingLength: number;
+}
+
+/** Characters that wait for the page before the shell has to. */
+const MAX_WAITING_LENGTH = 128 * 1024;
+/** After that, the page is thought to be asleep. */
+const PATIENCE_MS = 500;
+/** What the last reads of a shell bring is lost soon after its end, so a paused one is looked after. */
+const PAUSE_CHECK_MS = 50;
+
+export function createDisplayStream(screen: Screen, shell: ShellOutput): DisplayStream {
+  let view: View | null = null;
+  let exited: TerminalExit | null = null;
+  let pauseTimer: NodeJS.Timeout | undefined;
+
+  function push(entry: TerminalEntry): void {
+    if (!view?.waiting) return;
+    const last = view.waiting.at(-1);
+    if (last && isOutput(last) && isOutput(entry)) {
+      view.waiting[view.waiting.length - 1] = { data: last.data + entry.data };
+    } else view.waiting.push(entry);
+    if ('data' in entry) view.waitingLength += entry.data.length;
+    if (view.waitingLength > MAX_WAITING_LENGTH) slowDown(view);
+    send();
+  }
+
+  function send(): void {
+    if (!view || view.sentAt !== null) return;
+    const entries = view.waiting ?? wholeScreen();
+    if (entries.length === 0) return;
+    view.waiting = [];
+    view.waitingLength = 0;
+    view.sequence += 1;
+    view.sentAt = performance.now();
+    const { port, connection, sequence } = view;
+    port.post({
+      type: 'terminal-frame',
+      connection,
+      sequence,
+      entries,
+    } satisfies TerminalFrame as unknown as Wire);
+    goOn();
+  }
+
+  function wholeScreen(): TerminalEntry[] {
+    return [...screen.handOver(), ...(exited ? [{ exit: exited }] : [])];
+  }
+
+  function slowDown({ sentAt, isSlow }: View): void {
+    if (pauseTimer || !shell.isRunning()) return;
+    const isLate = () => sentAt !== null && performance.now() - sentAt > PATIENCE_MS;
+    if (isSlow || isLate()) {
+      loseTouch();
+      return;
+    }
+    shell.pause();
+    pauseTimer = setInterval(() => {
+      if (!shell.isRunning()) goOn();
+      else if (isLate()) loseTouch();
+    }, PAUSE_CHECK_MS);
+  }
+
+  function loseTouch(): void {
+    if (view) view.waiting = null;
+    goOn();
+  }
+
+  function goOn(): void {
+    if (!pauseTimer) return;
+    clearInterval(pauseTimer);
+    pauseTimer = undefined;
+    shell.resume();
+  }
+
+  function attach(port: Port, connection: string): void {
+    view?.port.close();
+    const attached: View = {
+      port,
+      connection,
+      sequence: 0,
+      sentAt: null,
+      isSlow: false,
+      waiting: null,
+      waitingLength: 0,
+    };
+    view = attached;
+    port.on('message', (message) => {
+      const ack = message as unknown as TerminalAck | null;
+      const isCurrent = ack?.type === 'terminal-ack' && ack.connection === connection;
+      const { sentAt, sequence } = attached;
+      if (view !== attached || !isCurrent || ack.sequence !== sequence || sentAt === null) return;
+      attached.isSlow = performance.now() - sentAt > PATIENCE_MS;
+      attached.sentAt = null;
+      send();
+    });
+    port.on('closed', () => {
+      if (view !== attached) return;
+      view = null;
+      goOn();
+    });
+    send();
+  }
+
+  return Object.freeze({
+    write(text: string) {
+      screen.write(text);
+      push({ data: text });
+    },
+    resize(size: TerminalSize) {
+      screen.resize(size);
+      push(size);
+    },
+    exit(event: TerminalExit) {
+      exited = event;
+      push({ exit: event });
+    },
+    attach,
+  });
+}
+
+function isOutput(entry: TerminalEntry): entry is { readonly data: string } {
+  return 'data' in entry && !('reset' in entry);
+}

@@ -1,0 +1,107 @@
+import path from 'node:path';
+import { resolveDefaultDesktopShell } from '#local-api/programs/command-environment.ts';
+import { quoteWindowsBatchArgument, type Environment } from '#local-api/programs/process-invocation.ts';
+import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
+
+/** How a shell is started. An agent is its first command, so that the user is at a prompt when the agent ends. */
+export interface ShellLaunch {
+  readonly file: string;
+  readonly args: readonly string[];
+  /** Before the terminal's own variables come in. */
+  readonly environment: Environment;
+  /** The shell reads the user's start-up files. */
+  readonly loginShell: boolean;
+  /** What is typed into it first. */
+  readonly input: string | null;
+}
+
+interface System {
+  readonly platform?: string;
+  readonly environment?: Environment;
+}
+
+/** Wipes away the command that starts an agent, since nobody has typed it. */
+export const AGENT_STARTS = '\x1b[H\x1b[J\x1b[3J';
+
+export function createTerminalShellHost(
+  agent: TerminalAgentLaunch | null,
+  { platform = process.platform, environment = process.env }: System = {},
+): ShellLaunch {
+  const own = agent?.environment ?? environment;
+  const file = resolveDefaultDesktopShell({ platform, environment: own });
+  const name = (platform === 'win32' ? path.win32 : path.posix).basename(file).toLowerCase();
+  if (agent) {
+    const input = `${serializeTerminalAgentCommand(agent, file, name, platform)}\r`;
+    return { file, args: agentArguments(name, platform), environment: own, loginShell: false, input };
+  }
+  const loginShell = platform !== 'win32' && (name === 'bash' || name === 'zsh');
+  return { file, args: loginShell ? ['-l'] : [], environment: own, loginShell, input: null };
+}
+
+/**
+ * The agent has the variables that the user's start-up files have set. Read again they could change the search path,
+ * and a script that asks something would take the agent's command for the answer.
+ */
+function agentArguments(name: string, platform: string): readonly string[] {
+  if (platform === 'win32') return isPowerShell(name) ? ['-NoProfile'] : ['/d', '/v:off'];
+  switch (name) {
+    case 'bash':
+      return ['--noprofile', '--norc', '-i'];
+    case 'zsh':
+      return ['-f', '-i'];
+    case 'fish':
+      return ['--no-config', '-i'];
+    default:
+      return ['-i'];
+  }
+}
+
+/** When the agent has ended, and was not only suspended, the shell makes way for one with the user's own set-up. */
+function serializeTerminalAgentCommand(
+  agent: TerminalAgentLaunch,
+  file: string,
+  name: string,
+  platform: string,
+): string {
+  const words = [agent.executablePath, ...agent.args];
+  if (platform === 'win32') return serializeWindowsCommand(words, name);
+  const command = words.map(quotePosixShellArgument).join(' ');
+  const clear = String.raw`printf '\033[H\033[J\033[3J'`;
+  const shell = quotePosixShellArgument(file);
+  switch (name) {
+    case 'bash':
+      return ` ${clear}; ${command}; [ -n "$(jobs -s)" ] || exec ${shell} -l`;
+    case 'zsh':
+      return ` ${clear}; ${command}; [[ $? == 14[5-8] ]] || exec ${shell} -l`;
+    case 'fish':
+      return ` ${clear}; ${command}; jobs -q; or exec ${shell} -l`;
+    default:
+      return ` ${clear}; ${command}`;
+  }
+}
+
+function quotePosixShellArgument(word: string): string {
+  return `'${word.replaceAll("'", `'"'"'`)}'`;
+}
+
+function serializeWindowsCommand(words: readonly string[], shell: string): string {
+  // The command processor reads a batch file's arguments once more, whichever shell runs it.
+  const isBatch = /\.(cmd|bat)$/i.test(words[0]!);
+  const batch = isBatch ? words.map(quoteWindowsBatchArgument) : null;
+  if (isPowerShell(shell)) return `& ${words.map(quotePowerShellArgument).join(' ')}`;
+  return (batch ?? words.map(quoteWindowsCommandArgument)).join(' ');
+}
+
+/** PowerShell takes any of the typographic single quotes for a plain one. */
+function quotePowerShellArgument(word: string): string {
+  return `'${word.replaceAll(/['‘’‚‛]/g, '$&$&')}'`;
+}
+
+/** Backslashes count only before a quote: there, and at the end, each one is doubled. */
+function quoteWindowsCommandArgument(word: string): string {
+  return `"${word.replaceAll(/(\\*)"/g, String.raw`$1$1\"`).replace(/\\+$/, '$&$&')}"`;
+}
+
+function isPowerShell(name: string): boolean {
+  return name === 'powershell.exe' || name === 'pwsh.exe';
+}
