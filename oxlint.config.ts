@@ -14,7 +14,16 @@ const MAY_IMPORT: Readonly<Record<string, readonly string[]>> = {
 };
 
 /** The floors of `ui/`, from the ground up: each uses only those before it. */
-const UI_FLOORS = ['core', 'kit', 'appearance', 'documents', 'viewers', 'editor-area', 'explorer'];
+const UI_FLOORS = [
+  'core',
+  'kit',
+  'appearance',
+  'documents',
+  'viewers',
+  'editor-area',
+  'explorer',
+  'auxiliary-workbench',
+];
 
 function forbid(folder: string, others: readonly string[], may: readonly string[]): OxlintOverride {
   const names = others.join('|');

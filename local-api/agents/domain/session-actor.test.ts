@@ -167,7 +167,7 @@ test('a page that follows by patches shows what the host shows, no conversation 
   let seed = 11;
   const random = (most: number) => {
     seed = (seed * 1_103_515_245 + 12_345) % 2 ** 31;
-    return seed % most;
+    return (seed >> 16) % most; // the low bits repeat soon
   };
   for (let run = 0; run < 40; run += 1) {
     const actor = connected();

@@ -24,7 +24,7 @@ test('a page that gets patches as JSON shows what the host shows, whatever happe
   let seed = 7;
   const random = (most: number) => {
     seed = (seed * 1_103_515_245 + 12_345) % 2 ** 31;
-    return seed % most;
+    return (seed >> 16) % most; // the low bits repeat soon
   };
   let current = createEmptyAgentDisplay();
   let replica = createEmptyAgentDisplay();

@@ -1,0 +1,82 @@
+import type { ReactNode } from 'react';
+import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
+import type { AuxiliaryWorkbenchItem } from './workbench-model.ts';
+
+/*
+ * What a kind of tab, such as terminals or conversations with agents, brings to the workbench. The workbench knows kinds
+ * only through this contract; kinds know neither each other nor the workbench's view.
+ */
+
+/** What the header of a tab, its menu and the launcher say. */
+export interface WorkbenchItemSnapshot {
+  readonly title: string;
+  /** A second line, where there is room. */
+  readonly detail?: string | null;
+  /** The sign of an agent or a shell. */
+  readonly iconKey?: string | null;
+  /** "idle", "selecting", "starting", "running", "exited" or "error". */
+  readonly status: string;
+  /** Something runs in it. */
+  readonly running: boolean;
+  /** What it shows, such as a conversation, so that nobody opens that twice. */
+  readonly resourceId?: string | null;
+}
+
+/** One way to begin: a shell, or an agent. */
+export interface WorkbenchCreationRecipe {
+  readonly id: string;
+  readonly label: string;
+  readonly detail?: string;
+  readonly iconKey?: string | null;
+  /** Why it cannot be chosen yet. */
+  readonly unavailable?: string;
+}
+
+/** An item as its kind sees it. */
+export interface WorkbenchItemContext {
+  readonly item: AuxiliaryWorkbenchItem;
+  readonly project: ProjectSessionContext;
+  /** What it was created with: it survives a reload of the page. */
+  readonly recipeId: string | null;
+  readonly snapshot: WorkbenchItemSnapshot;
+  updateSnapshot(snapshot: WorkbenchItemSnapshot): void;
+}
+
+export interface WorkbenchItemPresentation {
+  /** It is the shown tab of its group, and the workbench is open. */
+  readonly isVisible: boolean;
+  /** Keys go to it. */
+  readonly isFocused: boolean;
+}
+
+export type WorkbenchCloseDecision =
+  | { readonly kind: 'close' }
+  | {
+      /** "explain" has nothing to confirm: it cannot be closed now. */
+      readonly kind: 'confirm' | 'explain';
+      readonly tone: 'neutral' | 'danger';
+      readonly dialog: { readonly title: string; readonly detail: string; readonly actionLabel: string };
+    };
+
+export interface WorkbenchItemContribution {
+  readonly kind: string;
+  /** In a project. */
+  readonly maximumItems: number;
+  /** In pixels. */
+  readonly minimumSize: { readonly width: number; readonly height: number };
+  /** Its ways to begin, as they are now. A hook: it may follow a store. */
+  useRecipes(): readonly WorkbenchCreationRecipe[];
+  initialSnapshot(recipeId: string | null): WorkbenchItemSnapshot;
+  /** Mounted as long as the tab exists, in sight or not. */
+  renderItem(context: WorkbenchItemContext, presentation: WorkbenchItemPresentation): ReactNode;
+  decideClose(context: WorkbenchItemContext): Promise<WorkbenchCloseDecision> | WorkbenchCloseDecision;
+  /** Ends what runs in it. False when it stays; a failure is shown, and the tab stays too. */
+  close(context: WorkbenchItemContext): Promise<boolean>;
+  /** Items that run on from before the page was loaded. */
+  restore?(project: ProjectSessionContext): Promise<readonly WorkbenchRestoredItem[]>;
+}
+
+export interface WorkbenchRestoredItem {
+  readonly id: string;
+  readonly recipeId: string | null;
+}

@@ -1,0 +1,209 @@
+import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
+import { fieldsOf, isFields, parseFields } from '#shared/fields.ts';
+import type { Unsubscribe } from '#shared/unsubscribe.ts';
+import type {
+  WorkbenchItemContext,
+  WorkbenchItemContribution,
+  WorkbenchItemSnapshot,
+  WorkbenchRestoredItem,
+} from './workbench-item.ts';
+import {
+  auxiliaryWorkbenchReducer,
+  EMPTY_AUXILIARY_WORKBENCH,
+  findAuxiliaryWorkbenchItemGroup,
+  getAuxiliaryWorkbenchGroups,
+  type AuxiliaryWorkbenchAction,
+  type AuxiliaryWorkbenchItem,
+  type AuxiliaryWorkbenchState,
+} from './workbench-model.ts';
+
+/*
+ * The tabs of one open project: where they stand, and what their headers say. The layout outlives a reload and a crash of
+ * the page, and so does what runs in the tabs.
+ */
+
+export interface AuxiliaryWorkbenchSnapshot {
+  readonly topology: AuxiliaryWorkbenchState;
+  readonly items: ReadonlyMap<string, WorkbenchItemEntry>;
+  /** The project is being closed: nothing more begins. */
+  readonly closing: boolean;
+}
+
+export interface WorkbenchItemEntry {
+  readonly item: AuxiliaryWorkbenchItem;
+  readonly recipeId: string | null;
+  readonly snapshot: WorkbenchItemSnapshot;
+}
+
+interface StoreOptions {
+  readonly context: ProjectSessionContext;
+  readonly contributions: readonly WorkbenchItemContribution[];
+  /** Of this page, gone with its window. */
+  readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+}
+
+export const LAUNCHER_KIND = 'launcher';
+const LAUNCHER_SNAPSHOT: WorkbenchItemSnapshot = { title: '', status: 'selecting', running: false };
+
+export type AuxiliaryWorkbenchStore = ReturnType<typeof createAuxiliaryWorkbenchStore>;
+
+export function createAuxiliaryWorkbenchStore({ context, contributions, storage }: StoreOptions) {
+  const storageKey = `marrovek-auxiliary-workbench:${context.generation}`;
+  const listeners = new Set<() => void>();
+  let state: AuxiliaryWorkbenchSnapshot = {
+    ...readStored(storage.getItem(storageKey), initialSnapshotOf),
+    closing: false,
+  };
+
+  function commit(next: Partial<AuxiliaryWorkbenchSnapshot>): void {
+    state = { ...state, ...next };
+    const recipes = Object.fromEntries([...state.items].map(([id, { recipeId }]) => [id, recipeId]));
+    try {
+      storage.setItem(storageKey, JSON.stringify({ topology: state.topology, recipes }));
+    } catch {
+      // A full storage costs the layout after a reload, nothing else.
+    }
+    for (const listener of listeners) listener();
+  }
+
+  function dispatch(action: AuxiliaryWorkbenchAction): boolean {
+    const topology = auxiliaryWorkbenchReducer(state.topology, action);
+    if (topology === state.topology) return false;
+    const items = new Map(
+      topology.items.map((item) => [item.id, state.items.get(item.id) ?? entryOf(item, null)]),
+    );
+    commit({ topology, items });
+    return true;
+  }
+
+  function contributionOf(kind: string): WorkbenchItemContribution | null {
+    return contributions.find((contribution) => contribution.kind === kind) ?? null;
+  }
+
+  function initialSnapshotOf(kind: string, recipeId: string | null): WorkbenchItemSnapshot {
+    return contributionOf(kind)?.initialSnapshot(recipeId) ?? LAUNCHER_SNAPSHOT;
+  }
+
+  function entryOf(item: AuxiliaryWorkbenchItem, recipeId: string | null): WorkbenchItemEntry {
+    return { item, recipeId, snapshot: initialSnapshotOf(item.kind, recipeId) };
+  }
+
+  function canCreate(kind: string): boolean {
+    const count = state.topology.items.filter((item) => item.kind === kind).length;
+    return !state.closing && count < (contributionOf(kind)?.maximumItems ?? 1);
+  }
+
+  /** In the place of the launcher from which it was chosen, else at the end of the group. */
+  function create(
+    kind: string,
+    recipeId: string | null,
+    at: { launcherId?: string; groupId?: string } = {},
+  ): string | null {
+    if (!canCreate(kind)) return null;
+    return add({ id: crypto.randomUUID(), recipeId }, kind, at);
+  }
+
+  function add(
+    { id, recipeId }: WorkbenchRestoredItem,
+    kind: string,
+    { launcherId, groupId }: { launcherId?: string; groupId?: string } = {},
+  ): string | null {
+    const item = { id, kind };
+    const entry = entryOf(item, recipeId);
+    state = { ...state, items: new Map(state.items).set(id, entry) };
+    const isPlaced =
+      (launcherId !== undefined && dispatch({ type: 'replace-item', itemId: launcherId, item })) ||
+      dispatch({ type: 'create', item, groupId: groupId ?? null, newGroupId: crypto.randomUUID() });
+    return isPlaced ? id : null;
+  }
+
+  /** The group's launcher, if it has one already. */
+  function showLauncher(groupId?: string): void {
+    const groups = getAuxiliaryWorkbenchGroups(state.topology);
+    const group = groups.find(({ id }) => id === (groupId ?? state.topology.activeGroupId));
+    const open = state.topology.items.find(
+      ({ id, kind }) => kind === LAUNCHER_KIND && group?.itemIds.includes(id),
+    );
+    if (open) dispatch({ type: 'activate', itemId: open.id });
+    else
+      add(
+        { id: crypto.randomUUID(), recipeId: null },
+        LAUNCHER_KIND,
+        groupId === undefined ? {} : { groupId },
+      );
+  }
+
+  /** Shows what runs on from before the page was loaded. */
+  async function restore(): Promise<void> {
+    for (const { kind, restore: find } of contributions) {
+      const running = (await find?.(context)) ?? [];
+      for (const item of running) {
+        if (!findAuxiliaryWorkbenchItemGroup(state.topology, item.id)) add(item, kind);
+      }
+    }
+  }
+
+  function updateSnapshot(itemId: string, snapshot: WorkbenchItemSnapshot): void {
+    const entry = state.items.get(itemId);
+    if (!entry || JSON.stringify(entry.snapshot) === JSON.stringify(snapshot)) return;
+    commit({ items: new Map(state.items).set(itemId, { ...entry, snapshot }) });
+  }
+
+  function itemContext(itemId: string): WorkbenchItemContext | null {
+    const entry = state.items.get(itemId);
+    return (
+      (entry && {
+        ...entry,
+        project: context,
+        updateSnapshot: (snapshot) => updateSnapshot(itemId, snapshot),
+      }) ??
+      null
+    );
+  }
+
+  return Object.freeze({
+    context,
+    contributions,
+    contributionOf,
+    getSnapshot: () => state,
+    subscribe(listener: () => void): Unsubscribe {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    dispatch,
+    canCreate,
+    create,
+    showLauncher,
+    restore,
+    itemContext,
+    setClosing(closing: boolean): void {
+      if (closing !== state.closing) commit({ closing });
+    },
+    /** The project has been closed: nothing of it comes back. */
+    dispose(): void {
+      listeners.clear();
+      storage.removeItem(storageKey);
+    },
+  });
+}
+
+type StoredState = Pick<AuxiliaryWorkbenchSnapshot, 'topology' | 'items'>;
+
+/** Whatever cannot be read counts as an empty workbench: what still runs is found again by `restore`. */
+function readStored(
+  text: string | null,
+  initialSnapshot: (kind: string, recipeId: string | null) => WorkbenchItemSnapshot,
+): StoredState {
+  const stored = parseFields(text);
+  const topology = fieldsOf(stored?.['topology']) as unknown as AuxiliaryWorkbenchState;
+  const recipes = fieldsOf(stored?.['recipes']);
+  if (!Array.isArray(topology.items) || !isFields(topology.root)) {
+    return { topology: EMPTY_AUXILIARY_WORKBENCH, items: new Map() };
+  }
+  const entries = topology.items.map((item): [string, WorkbenchItemEntry] => {
+    const recipe = recipes[item.id];
+    const recipeId = typeof recipe === 'string' ? recipe : null;
+    return [item.id, { item, recipeId, snapshot: initialSnapshot(item.kind, recipeId) }];
+  });
+  return { topology, items: new Map(entries) };
+}
