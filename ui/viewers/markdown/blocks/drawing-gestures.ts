@@ -17,8 +17,18 @@ export interface Drawing {
   readonly caretOffset: number;
 }
 
-/** A click gives it the focus, a double click or Enter opens its source; Backspace and Delete take it away. */
-export function listenToDrawing({ view, element, presentation, getRange, caretOffset }: Drawing): void {
+/**
+ * A click gives it the focus, a double click or Enter opens its source; Backspace and Delete take it away.
+ *
+ * @returns What opens its source.
+ */
+export function listenToDrawing({
+  view,
+  element,
+  presentation,
+  getRange,
+  caretOffset,
+}: Drawing): () => boolean {
   let press: MouseEvent | null = null;
   element.tabIndex = 0;
 
@@ -77,6 +87,7 @@ export function listenToDrawing({ view, element, presentation, getRange, caretOf
     const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey;
     if (step ? step(view) : isPlain && KEYS[event.key]?.({ open, remove, leave })) own(event);
   });
+  return open;
 }
 
 interface Actions {

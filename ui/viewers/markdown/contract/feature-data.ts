@@ -61,7 +61,6 @@ export interface MarkdownHtmlBlockMetrics {
 }
 
 export type MarkdownHtmlBlockStatus = 'complete' | 'incomplete' | 'malformed' | 'unsupported';
-export type MarkdownHtmlBlockRenderProfile = 'safe-block' | 'safe-block-with-media' | 'external-web-embed';
 
 export interface MarkdownMdxTab {
   readonly label: string;

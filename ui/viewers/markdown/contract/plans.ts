@@ -1,7 +1,6 @@
 import type { SourceRange } from './elements.ts';
 import type {
   MarkdownCodeSourceReference,
-  MarkdownHtmlBlockRenderProfile,
   MarkdownImageDisplayMode,
   MarkdownMdxTab,
   MarkdownPictureModel,
@@ -100,14 +99,7 @@ interface BlockEmbeds {
   mermaid: CodeEmbed;
   table: { readonly table: MarkdownTable };
   video: { readonly model: MarkdownVideoModel };
-  htmlBlock: {
-    readonly tagName: string | null;
-    readonly source: string;
-    readonly profile: MarkdownHtmlBlockRenderProfile;
-    readonly profileVersion: string;
-    readonly requiresAssetBroker: boolean;
-    readonly externalHref: string | null;
-  };
+  htmlBlock: { readonly source: string };
   mdxComponent: { readonly name: 'Tabs'; readonly tabs: readonly MarkdownMdxTab[]; readonly source: string };
   /** TeX */
   mathBlock: { readonly source: string };

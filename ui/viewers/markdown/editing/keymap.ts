@@ -174,7 +174,8 @@ const closeRevealedSource: Command = ({ state, dispatch }) => {
 function isInCode(state: EditorState, position: number): boolean {
   const inner = syntaxTree(state).resolveInner(position, -1);
   return (
-    closestNode(inner, ({ name }) => /^(?:FencedCode|CodeBlock|HTMLBlock|MathBlock)$/.test(name)) !== null
+    closestNode(inner, ({ name }) => /^(?:FencedCode|CodeBlock|HTMLBlock|HTMLFlow|MathBlock)$/.test(name)) !==
+    null
   );
 }
 

@@ -11,6 +11,6 @@ export function markdownLanguageExtension(features: MarkdownFeatureComposition):
       extensions: [...markdownCoreGrammar, ...features.parserExtensions],
       addKeymap: false,
       completeHTMLTags: false,
-    }),
+    }).language, // what it has besides writes closing tags, also before those that somebody types
   ];
 }

@@ -6,6 +6,7 @@ import { defineMarkdownFeature } from '../contract/feature.ts';
 import { BLOCK_EMBED_CAPABILITIES } from '../contract/plans.ts';
 import { createMarkdownBlockComplexity, MARKDOWN_RICH_BLOCK_EXECUTION } from '../contract/render-budget.ts';
 import { markdownLanguageExtension } from '../editor/language.ts';
+import { htmlFeature } from '../features/html/html-feature.ts';
 import { imageFeature } from '../features/media/image-feature.ts';
 import { createMarkdownFeatureComposition } from '../plans/feature-composition.ts';
 import { markdownProjectionExtension, markdownProjectionField } from './projection.ts';
@@ -56,7 +57,7 @@ const blockFeature = defineMarkdownFeature({
 });
 
 const extensions = [
-  markdownLanguageExtension(createMarkdownFeatureComposition([blockFeature, imageFeature])),
+  markdownLanguageExtension(createMarkdownFeatureComposition([blockFeature, htmlFeature, imageFeature])),
   markdownProjectionExtension,
 ];
 
@@ -117,6 +118,10 @@ const PIECES = [
   '===\n',
   '<div>',
   '</div>',
+  '\n\n<p>\n\n',
+  '\n\n</p>\n\n',
+  '<b>',
+  '</b>',
   '\\',
   '- [ ] ',
   '$',

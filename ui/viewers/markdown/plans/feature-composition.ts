@@ -7,6 +7,7 @@ import type {
 } from '../contract/feature.ts';
 import type { BlockEmbedKind, InlineAtomKind } from '../contract/plans.ts';
 import { codeBlockFeature } from '../features/code-block/code-block-feature.ts';
+import { htmlFeature } from '../features/html/html-feature.ts';
 import { mathFeature } from '../features/math/math-feature.ts';
 import { imageFeature } from '../features/media/image-feature.ts';
 import { tableFeature } from '../features/table/table-feature.ts';
@@ -19,6 +20,7 @@ const GFM_FEATURES: readonly AnyMarkdownFeatureDefinition[] = [
   codeBlockFeature,
   tableFeature,
   mathFeature,
+  htmlFeature,
   imageFeature,
 ];
 const FEATURES: Readonly<Record<MarkdownDialectId, readonly AnyMarkdownFeatureDefinition[]>> = {

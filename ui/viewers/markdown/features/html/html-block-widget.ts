@@ -1,0 +1,99 @@
+import { textViewViewportLayout } from '../../../text/viewport-layout.ts';
+import { findDrawnBlock } from '../../blocks/block-edges.ts';
+import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
+import { listenToDrawing } from '../../blocks/drawing-gestures.ts';
+import { getMarkdownLocalization } from '../../contract/localization.ts';
+import type { MarkdownBlockAtomPlan } from '../../contract/plans.ts';
+import { openMarkdownHref } from '../../links/open-links.ts';
+import { bindHtmlLinks } from '../../safety/html-links.ts';
+import { sanitizeHtml } from '../../safety/sanitize-html.ts';
+import './html-block.css';
+import { loadHtmlMedia } from './load-media.ts';
+
+interface HtmlBlock {
+  readonly source: string;
+  /** Too much to draw unasked. */
+  readonly isDeferred: boolean;
+}
+
+const htmlBlock: BlockKind<HtmlBlock> = {
+  className: 'cm-md-html-widget',
+  mount({ view, element, signal, getPosition }, first) {
+    const { t } = getMarkdownLocalization(view);
+    const showSource = listenToDrawing({
+      view,
+      element,
+      presentation: 'block',
+      caretOffset: 1,
+      getRange() {
+        const position = getPosition();
+        return position === null ? null : findDrawnBlock(view.state, position);
+      },
+    });
+    const toggle = append(element, 'button', 'cm-md-html-source-toggle');
+    toggle.type = 'button';
+    toggle.title = toggle.ariaLabel = t('editor.markdown.html.showSource');
+    toggle.textContent = '</>';
+    toggle.addEventListener('click', showSource, { signal });
+    const surface = append(element, 'div', 'cm-md-html-rendered-surface');
+    surface.dir = 'auto';
+    surface.dataset['mvScrollbar'] = 'content';
+    // A press in what is drawn does what it does on a page: it selects text, or opens what can be opened.
+    for (const press of ['mousedown', 'click']) {
+      surface.addEventListener(press, (event) => event.stopPropagation(), { signal });
+    }
+    const stopObserving = view.plugin(textViewViewportLayout)?.layout.observe(element);
+    signal.addEventListener('abort', () => stopObserving?.());
+
+    /** Ends what the last drawing asked for. */
+    let drawing = new AbortController();
+    signal.addEventListener('abort', () => drawing.abort());
+
+    function show({ source, isDeferred }: HtmlBlock): void {
+      drawing.abort();
+      drawing = new AbortController();
+      if (isDeferred) {
+        const button = document.createElement('button');
+        button.type = 'button';
+        button.className = 'cm-md-html-deferred-load';
+        button.textContent = t('editor.markdown.html.showLarge');
+        button.addEventListener('click', () => show({ source, isDeferred: false }), { signal, once: true });
+        surface.replaceChildren(button);
+        return;
+      }
+      const html = sanitizeHtml(source, 'block');
+      if (!html.supported) {
+        const text = document.createElement('pre');
+        text.textContent = source;
+        surface.replaceChildren(text);
+        return;
+      }
+      surface.replaceChildren(html.fragment);
+      loadHtmlMedia(view, html.media, drawing.signal);
+      bindHtmlLinks(surface, drawing.signal, (href) => openMarkdownHref(href, view));
+    }
+
+    show(first);
+    return show;
+  },
+};
+
+export function createHtmlBlockWidget({
+  embed: { source },
+  execution,
+  layout,
+}: MarkdownBlockAtomPlan<'htmlBlock'>): BlockWidget<HtmlBlock> {
+  const isDeferred = execution.mode === 'deferred';
+  const key = `${isDeferred} ${source}`;
+  return new BlockWidget(htmlBlock, { source, isDeferred }, key, layout.estimatedHeight);
+}
+
+function append<Name extends keyof HTMLElementTagNameMap>(
+  parent: HTMLElement,
+  name: Name,
+  className: string,
+): HTMLElementTagNameMap[Name] {
+  const element = document.createElement(name);
+  element.className = className;
+  return parent.appendChild(element);
+}
