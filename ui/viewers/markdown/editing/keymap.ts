@@ -49,9 +49,11 @@ const continueBlock: Command = (view) => {
   if (line.text.slice(prefix.length).trim() === '') {
     // The item goes, the quote around it stays for one more key.
     const kept = item ? quote : '';
+    const insert = isBelowParagraph(state, line) ? `${kept.trimEnd()}\n${kept}` : kept;
     view.dispatch({
-      changes: { from: line.from, to: line.to, insert: kept },
-      selection: { anchor: line.from + kept.length },
+      changes: { from: line.from, to: line.to, insert },
+      selection: { anchor: line.from + insert.length },
+      scrollIntoView: true,
       userEvent: 'input',
     });
     return true;
@@ -69,6 +71,13 @@ const continueBlock: Command = (view) => {
   view.dispatch(item ? withOrderedNumbers(state, edit) : edit);
   return true;
 };
+
+/** What is written directly below a paragraph is a part of it, also when that stands in a list or a quote. */
+function isBelowParagraph(state: EditorState, line: Line): boolean {
+  if (line.number === 1) return false;
+  const inner = syntaxTree(state).resolveInner(line.from - 1, -1);
+  return closestNode(inner, ({ name }) => name === 'Paragraph' || name === 'Task') !== null;
+}
 
 /** Between the hidden marks of a heading and its text. */
 function isBeforeHeading(state: EditorState, caret: number): boolean {

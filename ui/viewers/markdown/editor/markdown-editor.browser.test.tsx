@@ -62,7 +62,7 @@ test.each([
   ['```js\nlet x = [1];\n  y\n```\nnext', '```js\nlet x = [1];\n  y\n```\nnext'],
   ['## Head\ntext', '## Head\ntext'],
   ['| a | b |\n|--|--|\n| 1 | 2\ntext', '| a | b |\n|--|--|\n| 1 | 2\ntext'],
-  ['- one\ntwo\n\nthree', '- one\n- two\nthree'],
+  ['- one\ntwo\n\nthree', '- one\n- two\n\nthree'],
   ['- [ ] one\ntwo', '- [ ] one\n- [ ] two'],
   ['> said\nmore', '> said\n> more'],
   ['**b** `c` [l](a b) \\*', '**b** `c` [l](a b) \\*'],
