@@ -181,6 +181,25 @@ test('code is written in its block: indentation, undo, and the ways out', async 
   expect(view.state.doc.toString()).toBe('Above\n\n\n\nBelow');
 });
 
+test('who writes in a block writes on when the source takes its place, or when it leaves', async () => {
+  const editor = await open('Above‸\n\n> ```js\n> one\n> two\n> ```\n\nBelow');
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowDown}{Home}{ArrowRight}');
+  expect(document.activeElement).toBe(codeField());
+  editor.showSource(true);
+  await frame();
+  await type('z');
+  expect(editor.text).toContain('> tz‸wo');
+
+  editor.showSource(false);
+  editor.view.dispatch({ selection: { anchor: 0 } });
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}');
+  expect(document.activeElement).toBe(codeField());
+  editor.model.replaceContent('Above\n\nBelow');
+  await frame();
+  await type('z');
+  expect(editor.view.state.doc.toString().replace('z', '')).toBe('Above\n\nBelow');
+});
+
 test('after Escape, Tab leaves the text, past all that could have the focus in it', async () => {
   const { view } = await open('‸- [ ] task\n\n[link](#head)\n\n```\ncode\n```\n\n# Head');
   const next = document.body.appendChild(document.createElement('button'));

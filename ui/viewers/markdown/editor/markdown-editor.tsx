@@ -15,6 +15,7 @@ import { useTextView, type TextViewProps } from '../../text/use-text-view.ts';
 import { markdownBlockDrag } from '../block-tools/block-drag.ts';
 import { markdownHeadingOutline } from '../block-tools/heading-outline.ts';
 import { markdownBlockEdges } from '../blocks/block-edges.ts';
+import { markdownKeptFocus } from '../blocks/kept-focus.ts';
 import { markdownSelectedBlocks } from '../blocks/selected-blocks.ts';
 import { markdownDialectFacet, resolveMarkdownDialect } from '../contract/dialect.ts';
 import {
@@ -96,6 +97,7 @@ function createLivePreview(dialect: MarkdownDialectId): Extension {
     trailingSpaceSelection,
     markdownBlockEdges,
     markdownSelectedBlocks,
+    markdownKeptFocus,
     textDirections,
     leaveWithTab,
     parseAhead,
