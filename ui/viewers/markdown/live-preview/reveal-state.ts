@@ -1,3 +1,4 @@
+import { syntaxTree } from '@codemirror/language';
 import { StateEffect, StateField, type EditorState, type Transaction } from '@codemirror/state';
 import { EditorView, ViewPlugin } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
@@ -43,7 +44,9 @@ export const markdownRevealField = StateField.define<Reveal>({
     const focusEffect = effects.find((effect) => effect.is(markdownLivePreviewFocusEffect));
     const sourceEffect = effects.find((effect) => effect.is(markdownRevealedSourceEffect));
     const wasPointing = isPointerSelecting(transaction.startState);
-    const isSettled = !docChanged && !selection && !reconfigured && wasPointing === isPointerSelecting(state);
+    const isReadOn = syntaxTree(transaction.startState) !== syntaxTree(state);
+    const isSettled =
+      !docChanged && !selection && !reconfigured && !isReadOn && wasPointing === isPointerSelecting(state);
     if (!focusEffect && !sourceEffect && isSettled) return previous;
 
     const focused = focusEffect?.value ?? previous.focused;
