@@ -1,76 +1,76 @@
-import { randomUUID } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { onTestFinished, test, vi } from 'vitest';
-import { makeTestFolder } from '#local-api/test-folder.ts';
-import { createJoinedPorts } from '#runtime/joined-ports.ts';
-import { createHosts } from '#runtime/node/hosts.ts';
-import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-bridge.ts';
-import type { TerminalFrame } from '#shared/terminals/terminal-frames.ts';
-import { createHostStarts } from '../item-hosts/host-starts.ts';
-import { createItemLifecycleSupervisor } from '../item-hosts/item-lifecycle-supervisor.ts';
-import { createItemHostBudget } from '../item-hosts/resource-budget.ts';
-import type { ProjectOperation } from '../projects/sessions/project-operation-registry.ts';
-import { createTerminalProcessService, type RunningTerminal } from './terminal-process-service.ts';
-
-function setUp() {
-  const rootPath = makeTestFolder();
-  const hosts = createHosts();
-  const failures: SessionRuntimeFailure[] = [];
-  const lifecycle = createItemLifecycleSupervisor();
-  const service = createTerminalProcessService({
-    runtime: { startHost: hosts.start },
-    module: path.resolve('utility/terminal.ts'),
-    appVersion: '1.0.0',
-    hosts: { budget: createItemHostBudget(() => []), starts: createHostStarts(), lifecycle },
-    onFailure: (_ownerId, failure) => void failures.push(failure),
-  });
-  onTestFinished(() => service.closeAll());
-  const context = { ownerId: 1, projectId: 'project', generation: 'one', rootPath };
-  const operation = { assertCurrent() {}, context } as unknown as ProjectOperation;
-
-  async function open(id = randomUUID()) {
-    const request = { id, creationId: randomUUID(), projectContext: context, rootPath, cols: 80, rows: 24 };
-    const session = await service.create(request, operation, null);
-    const terminal = service.require(1, rootPath, session);
-    return { session, terminal, ...watch(terminal) };
-  }
-
-  return { service, lifecycle, failures, hosts, rootPath, open, operation };
-}
-
-/** A page that shows the terminal. */
-function watch({ host, session }: RunningTerminal) {
-  const [ofHost, port] = createJoinedPorts();
-  const connection = randomUUID();
-  let text = '';
-  port.on('message', (message) => {
-    const frame = message as unknown as TerminalFrame;
-    if (frame.type !== 'terminal-frame') return;
-    for (const entry of frame.entries) text += 'data' in entry ? entry.data : '';
-    port.post({ type: 'terminal-ack', connection, sequence: frame.sequence });
-  });
-  port.start();
-  host.attachPort(ofHost, { connection });
-  let id = 0;
-  const type = (data: string) => {
-    id += 1;
-    const request = { id: session.id, instanceId: session.instanceId, data };
-    const call = {
-      version: 1,
-      generation: connection,
-      type: 'request',
-      id,
-      method: 'input',
-      args: [request],
-    };
-    port.post(call);
-  };
-  return { type, shows: (part: string) => vi.waitUntil(() => text.includes(part)), text: () => text };
-}
+import { expect, test, vi } from 'vitest';
+import { countLiving } from '#runtime/count-living.ts';
+import { startTestTerminals, watch } from './test-terminals.ts';
 
 test('a shell runs in its project, its output reaches the page, and keys go back', async () => {
-  const { open, rootPath } = setUp();
+  const { open, rootPath } = startTestTerminals();
   const { type, shows } = await open();
-  type('echo "in $PWD" $((6*7))\r');
+  await type('echo "in $PWD" $((6*7))\r');
   await shows(`in ${rootPath} 42`);
+});
+
+test('a long paste waits for a program that does not read yet, and arrives whole', async () => {
+  const { open, rootPath } = startTestTerminals();
+  const { type, shows } = await open();
+  await type('stty -echo; sleep 1; cat > pasted; echo whole-$((1+1))\r');
+  const lines = `${'x'.repeat(99)}\n`.repeat(100);
+  for (let n = 0; n < 20; n += 1) await type(lines);
+  await type('\x04');
+  await shows('whole-2');
+  expect(readFileSync(path.join(rootPath, 'pasted'), 'utf8')).toBe(lines.repeat(20));
+});
+
+test('a picture in one endless sequence ends nothing, also for a page that comes in the middle of it', async () => {
+  const { open } = startTestTerminals();
+  const { terminal, type, shows } = await open();
+  const part = `head -c 1500000 /dev/zero | tr '\\0' A`;
+  await type(
+    `printf '\\e]1337;File=inline=1:'; ${part}; sleep 1; ${part}; printf '\\a'; echo after-$((1+1))\r`,
+  );
+  await shows('A'.repeat(1_000));
+  await watch(terminal).shows('after-2');
+});
+
+test('a page that is asleep holds up nothing, and gets the whole screen when it is back', async () => {
+  const { open, rootPath } = startTestTerminals();
+  const { type, shows, text, sleep, wake } = await open();
+  sleep();
+  await type('seq 300000; touch done; echo all-$((1+1))\r');
+  await vi.waitUntil(() => existsSync(path.join(rootPath, 'done')));
+  expect(text()).not.toContain('all-2');
+  wake();
+  await shows('all-2');
+  expect(text()).toContain('299999');
+});
+
+test('closing a terminal ends what runs in it, and nothing else', async () => {
+  const { open, service, lifecycle, hosts } = startTestTerminals();
+  const [one, other] = await Promise.all([open(), open()]);
+  const start = async ({ type, shows, text }: typeof one) => {
+    await type('sleep 1000 & sleep 1001 | sleep 1002 & echo "pids-$((1+1))" $(jobs -p) .; sleep 1003\r');
+    await shows(' .\r\n');
+    return /pids-2 (\d+) (\d+) \./.exec(text())!.slice(1).map(Number);
+  };
+  const [ofOne, ofOther] = await Promise.all([start(one), start(other)]);
+  expect(countLiving([one.session.pid!, ...ofOne])).toBe(3);
+  await service.close(one.terminal);
+  expect(countLiving([one.session.pid!, ...ofOne])).toBe(0);
+  expect(countLiving([other.session.pid!, ...ofOther])).toBe(3);
+  expect(hosts.pids()).toHaveLength(1);
+  expect(lifecycle.list(1).map(({ summary }) => summary.cleanup)).toEqual(['confirmed', 'pending']);
+});
+
+test('a process that is killed takes its shell along, and the page hears of it', async () => {
+  const { open, service, failures } = startTestTerminals();
+  const { terminal, session } = await open();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  process.kill(terminal.host.pid!, 'SIGKILL');
+  await vi.waitUntil(() => failures.length > 0);
+  expect(failures).toMatchObject([
+    { instanceId: session.instanceId, message: 'The session process exited.' },
+  ]);
+  expect(countLiving([session.pid!])).toBe(0);
+  await service.close(terminal);
 });

@@ -27,6 +27,8 @@ const MAX_UNFINISHED_LENGTH = 1024 * 1024;
 /** Any of these characters begins a sequence, whatever came before it. */
 const SEQUENCE_STARTS = ['\x1b', '\x90', '\x98', '\x9b', '\x9d', '\x9e', '\x9f'];
 
+const SECOND_SCREEN = '\x1b[?1049h';
+
 export function createScreen(size: TerminalSize, answer: (text: string) => void): Screen {
   const terminal = new headless.Terminal({ ...TERMINAL_EMULATION, ...size, logLevel: 'off' });
   const serializer = new SerializeAddon();
@@ -68,6 +70,8 @@ export function createScreen(size: TerminalSize, answer: (text: string) => void)
     }
     const { cols, rows } = terminal;
     const checkpointState = captureTerminalCheckpoint(terminal);
+    // The text of the second screen begins as if no colour were set, whatever the first one ends with.
+    data = data.replace(SECOND_SCREEN, `${SECOND_SCREEN}\x1b[0m`);
     const checkpoint = { cols, rows, data, checkpointState, reset: true } as const;
     return unfinished === '' ? [checkpoint] : [checkpoint, { data: unfinished }];
   }
