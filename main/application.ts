@@ -8,6 +8,7 @@ import type { DesktopLaunchIntent } from './launch/launch-intent.ts';
 import { startLaunches } from './launch/launches.ts';
 import { startLocalization } from './localization/localization.ts';
 import { startPlatform } from './platform/platform.ts';
+import { startDiagrams } from './previews/diagrams/diagrams.ts';
 import { startProjects } from './projects/projects.ts';
 import { startTerminals } from './terminals/terminals.ts';
 import { createTrustedIpcMain } from './trusted-ipc.ts';
@@ -63,6 +64,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     windows,
     onThemesOffered: (offered) => menu.setThemeState(offered),
   });
+  startDiagrams({ runtime, ipc });
   const menu = startNativeMenu({ runtime, appName, locale, windows, themes });
 
   await startLaunches({ ...setup, windows, projects, locale });

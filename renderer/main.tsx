@@ -9,6 +9,7 @@ import { ApplicationRenderBoundary } from './window/application-render-boundary.
 import { ApplicationRoot } from './application-root.tsx';
 import { bindMarkdownFormatShortcutBridge } from './files/markdown-format-shortcut-bridge.ts';
 import { saveDocumentsOnRequest } from './files/save-before-closing.ts';
+import { connectDiagrams } from './previews/diagram-transport.ts';
 
 const desktop = globalThis.marrovekDesktop;
 const root = createRoot(document.querySelector('#root')!);
@@ -17,6 +18,7 @@ try {
     await bootstrapRendererLocalization(desktop);
   bindMarkdownFormatShortcutBridge(desktop);
   connectNativeSurfaces(desktop);
+  connectDiagrams(desktop);
   if (desktop) saveDocumentsOnRequest(desktop);
   root.render(
     <LocalizationProvider

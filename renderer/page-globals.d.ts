@@ -1,4 +1,6 @@
+import type { MembersOf } from '#shared/bridge-member.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type { mermaidHostBridge } from '#shared/previews/mermaid-host-bridge.ts';
 import type {
   InterfaceStyleManifest,
   SubThemeBootstrap,
@@ -7,6 +9,8 @@ import type {
 declare global {
   /** The link to the main process; a page that runs outside the application has none. */
   var marrovekDesktop: DesktopBridge | undefined;
+  /** Only in the hidden page that draws diagrams. */
+  var mermaidHost: MembersOf<typeof mermaidHostBridge> | undefined;
   var __MARROVEK_INTERFACE_STYLE_MANIFEST__: InterfaceStyleManifest;
   var __MARROVEK_SUB_THEME_BOOTSTRAP__: SubThemeBootstrap;
 }

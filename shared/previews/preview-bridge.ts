@@ -1,9 +1,10 @@
 import { message, request, subscription, type MembersOf } from '../bridge-member.ts';
 import type { AppPreviewResult } from './app-preview-result.ts';
+import type { DiagramRequest, DiagramResult } from './diagram-records.ts';
 
 export const diagramBridge = {
   mermaid: {
-    render: request('mermaid:render'),
+    render: request<DiagramRequest, DiagramResult>('mermaid:render'),
     cancel: request<string>('mermaid:cancel'),
   },
 };

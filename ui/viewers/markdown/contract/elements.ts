@@ -56,13 +56,17 @@ export interface MarkdownInlineHtmlElement extends ElementBase {
   readonly inlineHtml: MarkdownInlineHtml;
 }
 
+interface FencedText {
+  readonly language: string;
+  readonly sourceReference: MarkdownCodeSourceReference | null;
+  readonly code: string;
+}
+
 /** What the kinds that features own carry besides their ranges. */
 interface BlockDataByKind {
-  fence: {
-    readonly language: string;
-    readonly sourceReference: MarkdownCodeSourceReference | null;
-    readonly code: string;
-  };
+  fence: FencedText;
+  /** A fence whose text is drawn. */
+  diagram: FencedText;
   htmlBlock: {
     readonly tagName: string | null;
     readonly status: MarkdownHtmlBlockStatus;

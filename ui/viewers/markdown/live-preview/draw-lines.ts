@@ -102,6 +102,7 @@ function createWidget(
 
 /** What is no text, and looks like code where it is not drawn as what it means. */
 const SOURCE_BLOCKS: ReadonlySet<MarkdownElementKind> = new Set([
+  'diagram',
   'fence',
   'htmlBlock',
   'indentedCode',

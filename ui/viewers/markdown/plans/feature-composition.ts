@@ -7,6 +7,7 @@ import type {
 } from '../contract/feature.ts';
 import type { BlockEmbedKind, InlineAtomKind } from '../contract/plans.ts';
 import { codeBlockFeature } from '../features/code-block/code-block-feature.ts';
+import { diagramFeature } from '../features/diagram/diagram-feature.ts';
 import { htmlFeature } from '../features/html/html-feature.ts';
 import { mathFeature } from '../features/math/math-feature.ts';
 import { imageFeature } from '../features/media/image-feature.ts';
@@ -17,6 +18,7 @@ import { tableFeature } from '../features/table/table-feature.ts';
  */
 
 const GFM_FEATURES: readonly AnyMarkdownFeatureDefinition[] = [
+  diagramFeature,
   codeBlockFeature,
   tableFeature,
   mathFeature,

@@ -7,7 +7,7 @@ import {
   getMarkdownBudgetFallbackMessage,
 } from '../../contract/render-budget.ts';
 import { createCodeBlockWidget } from './code-block-widget.ts';
-import { readCodeFence } from './code-fence.ts';
+import { readCodeFence } from '../../blocks/code/code-fence.ts';
 
 const LINE_HEIGHT = 21;
 const FRAME_HEIGHT = 52;

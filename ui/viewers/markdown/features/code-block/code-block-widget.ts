@@ -1,17 +1,14 @@
-import { syntaxTree } from '@codemirror/language';
-import type { ChangeSpec } from '@codemirror/state';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { findTextChange } from '../../../../documents/editing/text-changes.ts';
 import { connectBlockField } from '../../blocks/block-field.ts';
-import { BlockWidget, type BlockKind, type MountedBlock } from '../../blocks/block-widget.ts';
-import { embeddedEdit } from '../../contract/embedded-edit.ts';
+import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
+import { connectCodeField, writeFence } from '../../blocks/code/code-field.ts';
+import { changeLanguage } from '../../blocks/code/code-fence.ts';
+import { listenToLanguageKeys } from '../../blocks/code/code-keys.ts';
+import { formatMarkdownCodeSourceReference } from '../../blocks/code/fence-info.ts';
 import { getMarkdownLocalization } from '../../contract/localization.ts';
 import type { MarkdownBlockAtomPlan } from '../../contract/plans.ts';
-import { closestNode, isFencedCode } from '../../syntax/closest-node.ts';
 import './code-block.css';
-import { changeCode, changeLanguage, readCodeFence, type CodeFence } from './code-fence.ts';
-import { listenToCodeKeys, listenToLanguageKeys } from './code-keys.ts';
-import { formatMarkdownCodeSourceReference } from './fence-info.ts';
 import { highlightMarkdownCode } from './highlight-code.ts';
 
 type Code = MarkdownBlockAtomPlan<'codeBlock'>['embed'];
@@ -34,22 +31,16 @@ const codeBlock: BlockKind<Code> = {
     highlight.ariaHidden = 'true';
     const text = append(surface, 'textarea', 'cm-md-code-textarea');
     text.value = first.code;
-    text.wrap = 'off';
-    text.dataset['mdBlockField'] = '';
-    text.dataset['mvScrollbar'] = 'horizontal';
-    language.spellcheck = text.spellcheck = false;
+    language.spellcheck = false;
     text.addEventListener('scroll', () => void (highlight.scrollLeft = text.scrollLeft), {
       signal: block.signal,
     });
 
     listenToLanguageKeys(language, text, block.signal);
-    const codeField = connectBlockField(text, block, (next, userEvent) =>
-      writeFence(block, userEvent, (fence) => changeCode(fence, next, block.view.state.doc)),
-    );
+    const codeField = connectCodeField(text, block);
     const languageField = connectBlockField(language, block, (next, userEvent) =>
       writeFence(block, userEvent, (fence) => [changeLanguage(fence, next, block.view.state.doc)]),
     );
-    listenToCodeKeys(text, codeField, block);
     block.element.addEventListener('mousedown', (event) => focusNearest(text, event), {
       signal: block.signal,
     });
@@ -76,26 +67,6 @@ export function createCodeBlockWidget({
   layout,
 }: MarkdownBlockAtomPlan<'codeBlock'>): BlockWidget<Code> {
   return new BlockWidget(codeBlock, embed, JSON.stringify(embed), layout.estimatedHeight);
-}
-
-/** The fence is read anew at every change: others may have moved or rewritten it. */
-function writeFence(
-  { view, getPosition }: MountedBlock,
-  userEvent: string,
-  change: (fence: CodeFence) => readonly ChangeSpec[],
-): boolean {
-  const position = getPosition();
-  if (position === null || view.state.readOnly) return false;
-  const line = view.state.doc.lineAt(position);
-  const start = line.from + /^[\s>]*/.exec(line.text)![0].length;
-  const node = closestNode(syntaxTree(view.state).resolveInner(start, 1), isFencedCode);
-  if (!node) return false;
-  view.dispatch({
-    changes: change(readCodeFence(node, view.state.doc)),
-    annotations: embeddedEdit.of(true),
-    userEvent,
-  });
-  return true;
 }
 
 /** A press beside the code means the nearest place in it. */

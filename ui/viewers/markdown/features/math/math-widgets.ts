@@ -1,4 +1,5 @@
 import { WidgetType, type EditorView, type Rect } from '@codemirror/view';
+import { commitEditorLayout } from '../../../layout/editor-layout.ts';
 import { findDrawnBlock } from '../../blocks/block-edges.ts';
 import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
 import { listenToDrawing } from '../../blocks/drawing-gestures.ts';
@@ -94,9 +95,8 @@ function drawFormula(view: EditorView, element: HTMLElement, source: string, isB
   showSource(element, source, isBlock);
   loading.then(
     () => {
-      if (element.ariaLabel !== source) return;
-      render(element, source, isBlock);
-      view.requestMeasure();
+      const isCurrent = element.isConnected && element.ariaLabel === source;
+      if (isCurrent) commitEditorLayout(view.dom, () => render(element, source, isBlock));
     },
     (error: unknown) => console.warn('Unable to load the formulas:', error),
   );

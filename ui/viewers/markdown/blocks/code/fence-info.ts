@@ -64,7 +64,6 @@ export function parseMarkdownCodeFenceInfo(info: string): MarkdownCodeFenceInfo 
   };
 }
 
-/** @public for diagrams */
 export function isMermaidCodeBlockLanguage(language: string): boolean {
   return /^(?:mermaid|mmd)$/i.test(language.trim());
 }

@@ -1,6 +1,6 @@
-import { deleteBlock } from '../../blocks/block-edges.ts';
-import type { BlockField } from '../../blocks/block-field.ts';
-import type { MountedBlock } from '../../blocks/block-widget.ts';
+import { deleteBlock } from '../block-edges.ts';
+import type { BlockField } from '../block-field.ts';
+import type { MountedBlock } from '../block-widget.ts';
 
 const DEFAULT_INDENTATION = '  ';
 
