@@ -1,3 +1,5 @@
+import { rm, stat } from 'node:fs/promises';
+import { uptime } from 'node:os';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Environment } from '../programs/process-invocation.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS, type GitOptions, type GitOutput } from './git-command.ts';
@@ -32,12 +34,24 @@ export async function changeGit(
     try {
       return await execGit(rootPath, args, run);
     } catch (error) {
-      // Git takes the lock before anything else, so nothing has happened yet.
-      const isLocked = /index\.lock': File exists/.test(getGitErrorOutput(error));
-      if (!isLocked || Date.now() > patience) throw error;
+      // Git takes the locks before it changes anything, so nothing has happened yet.
+      const [, lock] = /Unable to create '(.+\.lock)': File exists/.exec(getGitErrorOutput(error)) ?? [];
+      if (lock === undefined || Date.now() > patience) throw error;
+      if (!(await removeDeadLock(lock)) && !lock.endsWith('index.lock')) throw error;
       await delay(LOCK_RETRY_MS);
     }
   }
+}
+
+/** After a power cut, nobody is left who would remove it. */
+async function removeDeadLock(lock: string): Promise<boolean> {
+  const startOfSystem = Date.now() - uptime() * 1000;
+  const isDead = await stat(lock).then(
+    ({ mtimeMs }) => mtimeMs < startOfSystem,
+    () => false,
+  );
+  if (isDead) await rm(lock, { force: true });
+  return isDead;
 }
 
 /** Talks with a remote for as long as it takes, if only something goes on. */

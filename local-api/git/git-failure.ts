@@ -36,19 +36,26 @@ export async function explainedByGit<T>(failure: string, change: Promise<T>): Pr
   }
 }
 
+/** "Writing objects: 100% (3/3), done.", "Total 3 (delta 0)", "Rebasing (1/2)": how far git has come, not why it stopped. */
+const PROGRESS =
+  /^(?:remote: )?(?:[A-Z][\w ]+: +\d+%.*|Enumerating objects: .*|Delta compression using .*|Total \d+ \(delta .*|Rebasing \(\d+\/\d+\))$/;
+
 /** What went wrong, in git's own words if it said any. */
 export function getGitErrorOutput(error: unknown): string {
   const { stderr = '', stdout = '', gitTimeoutMs = 5_000 }: Partial<GitFailure> = Object(error);
-  const said = [stderr.trim(), stdout.trim()].filter(Boolean);
+  const said = [withoutProgress(stderr), stdout.trim()].filter(Boolean);
   if (!isGitTimeoutError(error)) return said[0] ?? describeError(error);
   const seconds = Math.round(gitTimeoutMs / 1000);
   const reason = `Git command timed out after ${seconds}s. The operation may be waiting for credentials, network access, or a remote server response.`;
   return [...said, reason].join('\n');
 }
 
-/** The branch has nowhere to be pushed to yet. */
-export function isMissingUpstreamError(error: unknown): boolean {
-  return /no upstream branch|--set-upstream/i.test(getGitErrorOutput(error));
+function withoutProgress(text: string): string {
+  const lines = text.split(/[\r\n]+/).map((line) => line.trimEnd());
+  return lines
+    .filter((line) => !PROGRESS.test(line))
+    .join('\n')
+    .trim();
 }
 
 function isGitTimeoutError(error: unknown): boolean {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { getGitErrorOutput, GitFailure, isMissingUpstreamError } from './git-failure.ts';
+import { getGitErrorOutput, GitFailure } from './git-failure.ts';
 import {
   assertSafeCommitId,
   normalizeGitHeadCommitId,
@@ -69,11 +69,6 @@ test('a key of the cloud is masked wherever it is shown', () => {
 test('a failure speaks in the words of git, and says when git was too slow', () => {
   const run = { code: 1, killed: false, stdout: 'out', stderr: '', gitArgs: ['push'], gitTimeoutMs: 60_000 };
   expect(getGitErrorOutput(new GitFailure('', run))).toBe('out');
-  const noUpstream = new GitFailure('', {
-    ...run,
-    stderr: 'fatal: The current branch has no upstream branch.',
-  });
-  expect(isMissingUpstreamError(noUpstream)).toBe(true);
   expect(getGitErrorOutput(new GitFailure('', { ...run, killed: true }))).toMatch(
     /^out\n.* timed out after 60s\./,
   );

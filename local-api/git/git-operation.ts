@@ -4,6 +4,7 @@ import type { GitOperationKind } from '#shared/git/workspace-git-status.ts';
 import { askGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { explainedByGit } from './git-failure.ts';
+import { keepUnfinishedWork } from './keep-unfinished-work.ts';
 
 const OPERATION_MARKS: readonly (readonly [name: string, kind: GitOperationKind])[] = [
   ['rebase-merge', 'rebase'],
@@ -59,7 +60,7 @@ export async function continueWorkspaceGitOperation(rootPath: string): Promise<b
   return hasLeftInStash(stderr);
 }
 
-/** The same answer. */
+/** The same answer. What somebody has written since the operation stopped goes to the stash too. */
 export async function abortWorkspaceGitOperation(rootPath: string): Promise<boolean> {
   const { kind } = await readOperation(rootPath);
   if (!kind) {
@@ -67,8 +68,12 @@ export async function abortWorkspaceGitOperation(rootPath: string): Promise<bool
       'Unable to abort Git operation: no merge, rebase, cherry-pick, or revert is in progress.',
     );
   }
-  const { stderr } = await explainedByGit(`Unable to abort ${kind}`, changeGit(rootPath, [kind, '--abort']));
-  return hasLeftInStash(stderr);
+  const aborting = async () => {
+    const hasKept = await keepUnfinishedWork(rootPath, `MarroVek: before giving up the ${kind}`);
+    const { stderr } = await changeGit(rootPath, [kind, '--abort']);
+    return hasKept || hasLeftInStash(stderr);
+  };
+  return explainedByGit(`Unable to abort ${kind}`, aborting());
 }
 
 /** Git reports success when only the text that it had put aside does not fit any more. */

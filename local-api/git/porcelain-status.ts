@@ -29,7 +29,9 @@ export function parseGitPorcelainV2Status(output: string): PorcelainStatus {
       if (key && value !== undefined) headers.set(key, value);
     } else if (kind === '?') {
       const path = record.slice(2);
-      if (path) entries.push({ path, oldPath: null, staged: '?', unstaged: '?', status: 'untracked' });
+      // A "/" at its end marks a repository of its own, whose files are its own affair.
+      if (path && !path.endsWith('/'))
+        entries.push({ path, oldPath: null, staged: '?', unstaged: '?', status: 'untracked' });
     } else {
       const fields = record.split(' ');
       const path = fields.slice(FIELDS_BEFORE_PATH[kind] ?? Infinity).join(' ');

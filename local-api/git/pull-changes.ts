@@ -3,7 +3,11 @@ import { changeGit } from './change-git.ts';
 import { readCurrentSyncTarget } from './current-sync-target.ts';
 import { fetchRemote } from './fetch-remotes.ts';
 import { explainedByGit, getGitErrorOutput, GitFailure } from './git-failure.ts';
-import { assertNoInProgressGitOperation, hasLeftInStash } from './git-operation.ts';
+import {
+  abortWorkspaceGitOperation,
+  assertNoInProgressGitOperation,
+  hasLeftInStash,
+} from './git-operation.ts';
 import { recoverChangesAside, withChangesAside } from './put-aside.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
 import { readGitAheadBehindCounts } from './sync-target.ts';
@@ -75,7 +79,7 @@ async function rebase({ topLevel }: GitRepository, theirs: string): Promise<bool
     return !hasLeftInStash(stderr);
   } catch (error) {
     // One that stopped for a conflict waits for the user; one that was cut off has no reason that they could see.
-    if (error instanceof GitFailure && error.killed) await changeGit(topLevel, ['rebase', '--abort']);
+    if (error instanceof GitFailure && error.killed) await abortWorkspaceGitOperation(topLevel);
     throw error;
   }
 }

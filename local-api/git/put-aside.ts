@@ -1,7 +1,6 @@
 import { askGit } from './ask-git.ts';
-import { changeGit } from './change-git.ts';
 import type { GitRepository } from './repository-identity.ts';
-import { dropStash, popStash, pushStash } from './stash-changes.ts';
+import { dropStash, popStash, pushStash, storeStash } from './stash-changes.ts';
 
 /**
  * Uncommitted text that is in the way of a pull lies in the stash meanwhile, where people find it too. Whatever cuts
@@ -42,9 +41,7 @@ async function bringBack({ topLevel }: GitRepository, id: string): Promise<boole
   // It stays under another name, or the next pull would try again.
   const message = 'MarroVek: did not fit after a pull';
   const parents = (await askGit(topLevel, ['rev-parse', `${id}^@`])).split('\n');
-  const options = parents.flatMap((parent) => ['-p', parent]);
-  const renamed = await changeGit(topLevel, ['commit-tree', `${id}^{tree}`, ...options, '-m', message]);
-  await changeGit(topLevel, ['stash', 'store', '--message', message, renamed.stdout.trim()]);
+  await storeStash(topLevel, `${id}^{tree}`, parents, message);
   await dropStash(topLevel, id);
   return false;
 }

@@ -53,3 +53,27 @@ export async function dropStash(rootPath: string, id: string): Promise<void> {
   const position = ids.indexOf(id);
   if (position >= 0) await changeGit(rootPath, ['stash', 'drop', '--quiet', `stash@{${position}}`]);
 }
+
+/** Adds an entry of the form that git gives its own: the files, on top of the commit and of what was staged. */
+export async function storeStash(
+  rootPath: string,
+  tree: string,
+  parents: readonly string[],
+  message: string,
+): Promise<void> {
+  const id = await commitTree(rootPath, tree, parents, message);
+  await changeGit(rootPath, ['stash', 'store', '--message', message, id]);
+}
+
+/** Also for people who have not told git their name: this is no work that they sign. */
+export async function commitTree(
+  rootPath: string,
+  tree: string,
+  parents: readonly string[],
+  message: string,
+): Promise<string> {
+  const identity = ['-c', 'user.name=MarroVek', '-c', 'user.email=marrovek@localhost'];
+  const options = parents.flatMap((parent) => ['-p', parent]);
+  const args = [...identity, 'commit-tree', '--no-gpg-sign', tree, ...options, '-m', message];
+  return (await changeGit(rootPath, args)).stdout.trim();
+}

@@ -8,7 +8,7 @@ import { readCachedTotalCommits } from './commit-count.ts';
 import { NO_REPOSITORY_HOSTING, resolveGitEffectiveHosting } from './effective-hosting.ts';
 import { withoutFolderFilters } from './folder-filters.ts';
 import { DETACHED, normalizeGitBranches, readGitBranches } from './git-branches.ts';
-import { execGitStreaming } from './git-command.ts';
+import { execGitStreaming, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 import { readGitOperationKind } from './git-operation.ts';
 import { readGitRemotes } from './git-remotes.ts';
 import { normalizeGitHeadCommitId } from './git-texts.ts';
@@ -33,7 +33,6 @@ const GIT_STATUS_ENTRY_LIMIT = 10_000;
 /**
  * The state of the repository that holds the folder, without its history. It runs no program that the folder's own
  * configuration names, and leaves the user's git commands alone.
- * @public for source control
  */
 export async function getWorkspaceGitStatus(
   rootPath: string,
@@ -136,7 +135,12 @@ async function readChanges({ rootPath, prefix, statusLimit, signal }: StatusRead
       '.',
     ];
     // A renamed file takes two records, and the headers some.
-    return execGitStreaming(rootPath, args, { ...UNASKED, signal, recordLimit: 2 * statusLimit + 32 });
+    return execGitStreaming(rootPath, args, {
+      ...UNASKED,
+      signal,
+      timeout: GIT_MUTATION_TIMEOUT_MS, // it may have to read every file
+      recordLimit: 2 * statusLimit + 32,
+    });
   }
   const answer = await explained('Unable to read git status', run()).catch((error: unknown) => {
     throwIfGitStatusAborted(signal);

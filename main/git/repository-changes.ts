@@ -1,5 +1,8 @@
 import { recoverChangesAside } from '#local-api/git/put-aside.ts';
+import { refreshGitIndex } from '#local-api/git/refresh-index.ts';
 import { resolveGitRepositoryIdentity } from '#local-api/git/repository-identity.ts';
+import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
+import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import {
   repositoryLockKey,
   worktreeLockKey,
@@ -19,15 +22,22 @@ export interface RepositoryChanges {
   ): Promise<Result>;
   /** Nobody changes the checkout. A long push does not matter to those who look at it. */
   whenIdle(rootPath: string, signal: AbortSignal): Promise<void>;
+  /** Waits like that, and sees to it that the next read is faster if this one was slow. */
+  readStatus(rootPath: string, signal: AbortSignal): Promise<WorkspaceGitStatus>;
   /** Once for each folder: the application may have been killed in the middle of a pull. */
   recover(rootPath: string): Promise<void>;
   /** Completes when no change is left halfway. */
   quit(): Promise<void>;
 }
 
+const SLOW_READ_MS = 2_000;
+/** A large project on a slow disk stays slow. */
+const REFRESH_INTERVAL_MS = 10 * 60_000;
+
 export function createRepositoryChanges(coordinator: GitOperationCoordinator): RepositoryChanges {
   const quitting = new AbortController();
   const recovered = new Set<string>();
+  const lastRefreshes = new Map<string, number>();
 
   async function readKeys(rootPath: string): Promise<{ worktree: string; repository: string }> {
     const { gitDir, commonDir } = await resolveGitRepositoryIdentity(rootPath);
@@ -60,10 +70,26 @@ export function createRepositoryChanges(coordinator: GitOperationCoordinator): R
     });
   }
 
+  async function whenIdle(rootPath: string, signal: AbortSignal): Promise<void> {
+    await coordinator.whenIdle((await readKeys(rootPath)).worktree, { signal });
+  }
+
+  async function readStatus(rootPath: string, signal: AbortSignal): Promise<WorkspaceGitStatus> {
+    await whenIdle(rootPath, signal);
+    const start = performance.now();
+    const status = await getWorkspaceGitStatus(rootPath, { signal });
+    const isDue = start - (lastRefreshes.get(rootPath) ?? -Infinity) > REFRESH_INTERVAL_MS;
+    if (status.isRepo && isDue && performance.now() - start > SLOW_READ_MS) {
+      lastRefreshes.set(rootPath, start);
+      void run(rootPath, 'worktree', () => refreshGitIndex(rootPath)).catch(() => {}); // it only saves time
+    }
+    return status;
+  }
+
   return Object.freeze({
     run,
-    whenIdle: async (rootPath: string, signal: AbortSignal) =>
-      coordinator.whenIdle((await readKeys(rootPath)).worktree, { signal }),
+    whenIdle,
+    readStatus,
     recover,
     quit() {
       quitting.abort();

@@ -97,10 +97,7 @@ export function registerWorkspaceGitIpcHandlers(
   answerRequests(ipc, gitBridge, {
     async getGitStatus(event, { rootPath, requestId }) {
       const root = await authorizeWorkspaceRoot(event, rootPath);
-      return statusReads.run(event.page, requestId, async (signal) => {
-        await changes.whenIdle(root, signal);
-        return getWorkspaceGitStatus(root, { signal });
-      });
+      return statusReads.run(event.page, requestId, (signal) => changes.readStatus(root, signal));
     },
     cancelGitStatus({ page }, { requestId }) {
       statusReads.cancel(page, requestId);

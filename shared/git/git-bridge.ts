@@ -43,8 +43,8 @@ export interface GitChangeAnswer {
   /** After the change. Null when it could not be read then: the change was made all the same. */
   readonly status: WorkspaceGitStatus | null;
   /**
-   * Uncommitted text was put aside for the change, and did not fit what came: git keeps it in its stash, and files may
-   * hold marks of conflicts.
+   * Some uncommitted text is in git's stash now, since it does not fit what the files hold. They may show marks of
+   * conflicts.
    */
   readonly leftInStash: boolean;
 }

@@ -1,0 +1,213 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
+import { fetchWorkspaceGit } from './fetch-remotes.ts';
+import { abortWorkspaceGitOperation, continueWorkspaceGitOperation } from './git-operation.ts';
+import { pullWorkspaceGit } from './pull-changes.ts';
+import {
+  publishWorkspaceGitBranch,
+  pushWorkspaceGit,
+  pushWorkspaceGitCommitToRemote,
+} from './push-changes.ts';
+import { recoverChangesAside } from './put-aside.ts';
+import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
+import { runTestGit } from './run-test-git.ts';
+import { stageAllWorkspaceGitChanges } from './stage-changes.ts';
+import { syncWorkspaceGit } from './sync-changes.ts';
+
+let server: string;
+let root: string;
+let colleague: string;
+
+const git = (...args: readonly string[]) => runTestGit(root, args);
+const read = (name: string) => readFileSync(path.join(root, name), 'utf8');
+const write = (name: string, text: string) => writeFileSync(path.join(root, name), text);
+const lines = (...changed: readonly string[]) =>
+  [...changed, 'a', 'b', 'c', 'd', 'e', 'f', 'g', 'h'].join('\n');
+
+function commit(folder: string, name: string, text: string): void {
+  writeFileSync(path.join(folder, name), text);
+  runTestGit(folder, ['add', '--all']);
+  runTestGit(folder, ['commit', '--quiet', '-m', name]);
+}
+function receive(name: string, text: string): void {
+  commit(colleague, name, text);
+  runTestGit(colleague, ['push', '--quiet']);
+}
+
+beforeEach(() => {
+  [server, root, colleague] = [makeTestFolder(), makeTestFolder(), makeTestFolder()];
+  runTestGit(server, ['init', '--quiet', '--bare']);
+  runTestGit(root, ['clone', '--quiet', server, '.']);
+  git('config', 'user.name', 'Ada');
+  git('config', 'user.email', 'ada@example.org');
+  commit(root, 'a', lines());
+  commit(root, 'b', lines());
+  git('push', '--quiet');
+  runTestGit(colleague, ['clone', '--quiet', server, '.']);
+});
+
+test('a pull leaves open work alone, and brings back what it had to put aside', async () => {
+  receive('a', lines('theirs'));
+  write('b', 'open');
+  write('new', 'new');
+  expect(await pullWorkspaceGit(root)).toBe(false);
+  expect([read('a'), read('b'), read('new')]).toEqual([lines('theirs'), 'open', 'new']);
+
+  receive('a', lines('again'));
+  write('a', `${lines('theirs')}\nstaged`);
+  git('add', 'a');
+  write('a', `${lines('theirs')}\nlater`);
+  expect(await pullWorkspaceGit(root)).toBe(false);
+  expect(read('a')).toBe(`${lines('again')}\nlater`);
+  expect(git('show', ':a')).toBe(`${lines('again')}\nstaged`);
+  expect(git('stash', 'list')).toBe('');
+});
+
+test('open work that does not fit any more stays in the stash, and is not tried again', async () => {
+  receive('a', lines('theirs'));
+  write('a', lines('ours'));
+  expect(await pullWorkspaceGit(root)).toBe(true);
+  expect(git('show', 'stash@{0}:a')).toBe(lines('ours'));
+  git('checkout', '--quiet', 'HEAD', 'a');
+  expect(await pullWorkspaceGit(root)).toBe(false);
+  expect(read('a')).toBe(lines('theirs'));
+  expect(git('stash', 'list').split('\n')).toHaveLength(1);
+});
+
+test('commits made here go on top, and a conflict can be given up or resolved with all open work', async () => {
+  receive('a', lines('theirs'));
+  commit(root, 'b', 'mine');
+  await pullWorkspaceGit(root);
+  expect(git('log', '-2', '--format=%s')).toBe('b\na');
+
+  await pushWorkspaceGit(root);
+  runTestGit(colleague, ['pull', '--quiet']);
+  receive('a', lines('conflict'));
+  commit(root, 'a', lines('ours'));
+  write('b', 'open');
+  const pull = pullWorkspaceGit(root);
+  await expect(pull).rejects.toThrow(/CONFLICT|could not apply/);
+  await expect(pullWorkspaceGit(root)).rejects.toThrow('while rebase is in progress');
+  expect(await abortWorkspaceGitOperation(root)).toBe(false);
+  expect([read('a'), read('b')]).toEqual([lines('ours'), 'open']);
+
+  await expect(pullWorkspaceGit(root)).rejects.toThrow();
+  write('a', lines('both'));
+  await stageAllWorkspaceGitChanges(root);
+  expect(await continueWorkspaceGitOperation(root)).toBe(false);
+  expect([read('a'), read('b')]).toEqual([lines('both'), 'open']);
+});
+
+test('whatever a killed pull had put aside comes back with the next look', async () => {
+  receive('a', lines('theirs'));
+  write('a', `${lines()}\nopen`);
+  const repository = (await resolveGitRepositoryIdentity(root)) as GitRepository;
+  const message = `MarroVek: put aside for a pull in ${repository.topLevel}`;
+  git('stash', 'push', '--quiet', '--message', message);
+  git('worktree', 'add', '--quiet', path.join(makeTestFolder(), 'other'));
+  const other = (await resolveGitRepositoryIdentity(
+    git('worktree', 'list').split('\n')[1]!.split(' ')[0]!,
+  )) as GitRepository;
+  expect(await recoverChangesAside(other)).toBe(true); // it is not the text of that worktree
+  expect(read('a')).toBe(lines());
+  expect(await recoverChangesAside(repository)).toBe(true);
+  expect(read('a')).toBe(`${lines()}\nopen`);
+  expect(git('stash', 'list')).toBe('');
+});
+
+test('a hook that runs on after the files have come does not make the pull a failure', async () => {
+  receive('a', lines('theirs'));
+  write('a', `${lines()}\nopen`);
+  writeFileSync(path.join(root, '.git/hooks/post-merge'), '#!/bin/sh\nsleep 15 &\n', { mode: 0o755 });
+  await pullWorkspaceGit(root);
+  expect(read('a')).toBe(`${lines('theirs')}\nopen`);
+});
+
+test('a branch goes where the window shows that it belongs', async () => {
+  const backup = makeTestFolder();
+  runTestGit(backup, ['init', '--quiet', '--bare']);
+  git('remote', 'add', 'backup', backup);
+  git('remote', 'add', 'marrovek', 'https://cloud.example/git/p1.git'); // nobody has asked for it
+  git('switch', '--quiet', '-c', 'feature');
+  commit(root, 'c', 'feature');
+  await pushWorkspaceGit(root);
+  const remoteBranches = (folder: string) =>
+    runTestGit(folder, ['branch', '--format=%(refname:short) %(subject)']);
+  expect(remoteBranches(server)).toBe('feature c\nmain b');
+  git('push', '--quiet'); // as somebody would in a terminal
+  await publishWorkspaceGitBranch(root, 'backup');
+  expect(remoteBranches(backup)).toBe('feature c');
+  expect(git('rev-parse', '--abbrev-ref', '@{upstream}')).toBe('origin/feature');
+  await expect(publishWorkspaceGitBranch(root, 'gone')).rejects.toThrow("remote 'gone' is not configured.");
+  git('switch', '--quiet', '--detach');
+  await expect(pushWorkspaceGit(root)).rejects.toThrow('not on a branch');
+});
+
+test('a sync publishes, brings and sends', async () => {
+  git('switch', '--quiet', '-c', 'new');
+  await syncWorkspaceGit(root);
+  git('switch', '--quiet', 'main');
+  receive('a', lines('theirs'));
+  commit(root, 'b', 'mine');
+  await syncWorkspaceGit(root);
+  expect(runTestGit(server, ['log', '-2', '--format=%s', 'main'])).toBe('b\na');
+  expect(runTestGit(server, ['branch', '--format=%(refname:short)'])).toBe('main\nnew');
+});
+
+test('a refused push says why', async () => {
+  receive('a', lines('theirs'));
+  commit(root, 'b', 'mine');
+  await expect(pushWorkspaceGit(root)).rejects.toThrow(
+    /^Unable to push changes: .*\[rejected\].*fetch first/s,
+  );
+  await pullWorkspaceGit(root);
+  writeFileSync(path.join(server, 'hooks/pre-receive'), '#!/bin/sh\necho No files named b.; exit 1\n', {
+    mode: 0o755,
+  });
+  const push = pushWorkspaceGit(root);
+  await expect(push).rejects.toThrow(/No files named b\..*\[remote rejected\]/s);
+  await expect(push).rejects.not.toThrow(/Enumerating|Compressing|%/);
+});
+
+test('no secret of an address is ever told', async () => {
+  const secrets = ['t0ken', 'hunter2', 'accesskey123'];
+  git('remote', 'set-url', 'origin', 'http://t0ken:hunter2@127.0.0.1:9/ada/notes.git');
+  git('remote', 'add', 'cloud', 'http://127.0.0.1:9/git/ap/accesskey123.git');
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const failures = await Promise.all(
+    [fetchWorkspaceGit(root), pushWorkspaceGit(root), pullWorkspaceGit(root)].map((each) =>
+      each.then(String, (error: Error) => JSON.stringify([error.message, error.stack, error.cause])),
+    ),
+  );
+  for (const failure of failures) {
+    expect(failure).toContain('127.0.0.1');
+    for (const secret of secrets) expect(failure).not.toContain(secret);
+  }
+  warn.mockRestore();
+});
+
+test('one remote that answers is enough, and no other than the named one is asked', async () => {
+  git('remote', 'add', 'gone', path.join(server, 'gone'));
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  receive('a', 'news');
+  await fetchWorkspaceGit(root);
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining("remote 'gone': "));
+  warn.mockRestore();
+  expect(git('log', '-1', '--format=%s', 'origin/main')).toBe('a');
+  await expect(fetchWorkspaceGit(root, { remoteName: ' gone ' })).rejects.toThrow("remote 'gone': ");
+  await expect(fetchWorkspaceGit(root, { remoteName: 'other' })).rejects.toThrow('is not configured');
+});
+
+test('a new cloud project gets exactly the commit that was chosen', async () => {
+  const head = git('rev-parse', 'HEAD');
+  const request = { remoteName: 'origin', destinationBranch: 'cloud', expectedBranch: 'main' };
+  const push = (expectedHeadCommitId: string) =>
+    pushWorkspaceGitCommitToRemote(root, { ...request, expectedHeadCommitId });
+  await expect(push(head.slice(0, 8))).rejects.toThrow('HEAD changed before push.');
+  await push(head.toUpperCase());
+  expect(runTestGit(server, ['rev-parse', 'cloud'])).toBe(head);
+  expect(git('rev-parse', '--abbrev-ref', '@{upstream}')).toBe('origin/cloud');
+  expect(existsSync(path.join(root, '.git/index.lock'))).toBe(false);
+});

@@ -1,0 +1,209 @@
+import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { runTestGit } from '#local-api/git/run-test-git.ts';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import type { FakePage } from '#runtime/fake/fake-page.ts';
+import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
+import type { Wire } from '#runtime/port.ts';
+import type { GitSelectionDiff } from '#shared/git/git-bridge.ts';
+import { createGitDiffResourceBroker } from './git-diff-resource-broker.ts';
+import { createGitMetadataWatch, type GitMetadataWatch } from './git-metadata-watch.ts';
+import { createGitOperationCoordinator } from './git-operation-coordinator.ts';
+import { createRemoteNews } from './remote-news.ts';
+import { createRepositoryChanges, type RepositoryChanges } from './repository-changes.ts';
+import { registerWorkspaceGitIpcHandlers } from './workspace-git-ipc.ts';
+
+let root: string;
+let fake: FakeRuntime;
+let page: FakePage;
+let heard = 0;
+let changes: RepositoryChanges;
+let watch: GitMetadataWatch;
+
+const git = (...args: readonly string[]) => runTestGit(root, args);
+/** What the page has heard since the last call. */
+const hear = () => {
+  const news = page.received.slice(heard);
+  heard = page.received.length;
+  return news.map(({ payload }) => payload as { readonly reason?: string; readonly rootPath?: string });
+};
+const hearNews = () => vi.waitUntil(() => hear()[0], { timeout: 10_000 });
+const write = (name: string, text = name) => writeFileSync(path.join(root, name), text);
+const ask = (request: string, given: Record<string, Wire> = {}) =>
+  page.request(`workspace:git-${request}`, { rootPath: root, ...given });
+
+beforeEach(async () => {
+  root = makeTestFolder();
+  git('init', '--quiet');
+  git('config', 'user.name', 'Ada');
+  git('config', 'user.email', 'ada@example.org');
+  fake = createFakeRuntime();
+  const coordinator = createGitOperationCoordinator();
+  changes = createRepositoryChanges(coordinator);
+  watch = createGitMetadataWatch({ warn() {} });
+  registerWorkspaceGitIpcHandlers(fake.runtime.requests, {
+    authorizeWorkspaceRoot: async (_, rootPath) => rootPath as string,
+    changes,
+    resources: createGitDiffResourceBroker(),
+    watch,
+    news: createRemoteNews(path.join(makeTestFolder(), 'used.json'), coordinator),
+  });
+  page = await fake.openPage();
+  heard = 0;
+});
+afterEach(() => {
+  watch.closeAll();
+});
+
+test('from a change to a commit, each answer shows what has become of the repository', async () => {
+  write('notes.md', 'text');
+  expect(await ask('status')).toMatchObject({ untrackedEntries: [{ path: 'notes.md' }] });
+  expect(await ask('stage', { paths: ['notes.md'] })).toMatchObject({
+    status: { stagedEntries: [{ path: 'notes.md' }], unstagedEntries: [] },
+  });
+  expect(await ask('file-diff', { path: 'notes.md', scope: 'staged' })).toMatchObject({
+    files: [{ path: 'notes.md', additions: 1, revisionPair: null }],
+  });
+  expect(await ask('commit', { message: 'First' })).toMatchObject({
+    status: { totalCommits: 1, entries: [] },
+  });
+  await expect(ask('commit', { message: 'Second', allowEmpty: 'true' })).rejects.toThrow('Unable to commit');
+});
+
+test('a change that was made is no failure, even if nobody can say what has become of the repository', async () => {
+  write('a');
+  git('add', 'a');
+  // Whoever reads the status next is refused.
+  write('.gitattributes', '* filter=a=b\n');
+  const config = path.join(root, '.git/config');
+  write('.git/hooks/post-commit', `#!/bin/sh\nprintf '[filter "a=b"]\\n\\tclean = cat\\n' >>'${config}'\n`);
+  runTestGit(root, ['update-index', '--refresh']);
+  chmodSync(path.join(root, '.git/hooks/post-commit'), 0o755);
+  expect(await ask('commit', { message: 'First' })).toEqual({ status: null, leftInStash: false });
+  expect(git('log', '--format=%s')).toBe('First');
+});
+
+test('readers wait for changes of the files, and not for those of branches and remotes', async () => {
+  const order: string[] = [];
+  const { promise: pushed, resolve: push } = Promise.withResolvers<void>();
+  const pushing = changes.run(root, 'repository', () => pushed.then(() => order.push('push')));
+  await ask('status').then(() => order.push('status'));
+  const { promise: switched, resolve: endSwitch } = Promise.withResolvers<void>();
+  const switching = changes.run(root, 'both', () => switched.then(() => order.push('switch')));
+  const reading = ask('status', { requestId: 'one' }).then(() => order.push('late status'));
+  const cancelled = ask('status', { requestId: 'two' });
+  await delay(300);
+  await page.request('workspace:git-status-cancel', { requestId: 'two' });
+  await expect(cancelled).rejects.toThrow('was cancelled');
+  push();
+  await pushing;
+  endSwitch();
+  await Promise.all([switching, reading]);
+  expect(order).toEqual(['status', 'push', 'switch', 'late status']);
+});
+
+test('a folder of a repository and its top take turns', async () => {
+  const folder = path.join(root, 'in');
+  git('commit', '--quiet', '--allow-empty', '-m', 'First');
+  mkdirSync(folder);
+  for (let index = 0; index < 20; index += 1) write(`in/${index}`);
+  const staging = Array.from({ length: 20 }, (_, index) =>
+    index % 2
+      ? ask('stage', { paths: [`in/${index}`] })
+      : ask('stage', { rootPath: folder, paths: [`${index}`] }),
+  );
+  await Promise.all(staging);
+  expect(git('diff', '--cached', '--name-only').split('\n')).toHaveLength(20);
+});
+
+test('the bytes of a compared document are lent to one page, for one diff, piece by piece', async () => {
+  write('a.docx', 'old\0');
+  git('add', '--all');
+  git('commit', '--quiet', '-m', 'First');
+  write('a.docx', 'new text\0');
+  const open = async () => {
+    const { files } = (await ask('file-diff', {
+      path: 'a.docx',
+      sessionId: 'session-1',
+    })) as unknown as GitSelectionDiff;
+    const { sessionId, selectionIdentity, after } = files[0]!.revisionPair!;
+    if (after.kind !== 'resource') throw new Error(after.kind);
+    return { handle: after.handle, sessionId, selectionIdentity, revisionIdentity: after.identity };
+  };
+  const read = (reader: FakePage, resource: Record<string, Wire>) =>
+    reader.request('workspace:git-diff-resource-read', { offset: 4, length: 100, ...resource });
+  const resource = await open();
+  const chunk = (await read(page, resource)) as { bytes: Uint8Array };
+  expect(Buffer.from(chunk.bytes).toString()).toBe('text\0');
+  expect(chunk).toMatchObject({ offset: 4, size: 9, done: true });
+  await expect(read(await fake.openPage(), resource)).rejects.toThrow('another renderer');
+  await expect(read(page, { ...resource, revisionIdentity: 'x' })).rejects.toThrow('no longer matches');
+  await expect(read(page, { ...resource, offset: 9 })).rejects.toThrow('outside the allowed range');
+  for (let round = 0; round < 2; round += 1) await read(page, { ...resource, offset: 3 });
+  await expect(read(page, { ...resource, offset: 0 })).rejects.toThrow('budget is exhausted');
+  const next = await open();
+  await expect(read(page, resource)).rejects.toThrow('unknown, expired, or revoked');
+  await page.request('workspace:git-diff-resource-release', { sessionId: 'session-1' });
+  await expect(read(page, next)).rejects.toThrow('unknown, expired, or revoked');
+});
+
+test('a page hears of what others do to the repository, and of nothing that changes nothing', async () => {
+  const { subscriptionId } = (await page.request('git-repository:watch-start', { rootPath: root })) as {
+    subscriptionId: string;
+  };
+  const nextReason = async (change: () => void) => {
+    hear();
+    change();
+    return (await hearNews()).reason;
+  };
+  write('a');
+  expect(await nextReason(() => git('add', 'a'))).toBe('index');
+  expect(await nextReason(() => git('commit', '--quiet', '-m', 'First'))).toBe('ref');
+  expect(await nextReason(() => git('branch', 'fix-cookies'))).toBe('ref');
+  expect(await nextReason(() => watch.invalidateWorkingTree(path.join(root, 'in')))).toBe('working-tree');
+  hear();
+  git('hash-object', '-w', 'a');
+  write('.git/index.lock');
+  rmSync(path.join(root, '.git/index.lock'));
+  await delay(500);
+  expect(hear()).toEqual([]);
+  await page.request('git-repository:watch-stop', { subscriptionId });
+  git('branch', 'other');
+  await delay(500);
+  expect(hear()).toEqual([]);
+});
+
+test('a folder that becomes a repository says so, and a worktree hears of the branches of all', async () => {
+  const folder = makeTestFolder();
+  const start = (rootPath: string) => page.request('git-repository:watch-start', { rootPath });
+  expect(await start(folder)).toMatchObject({ repository: false, rootPath: folder });
+  runTestGit(folder, ['init', '--quiet']);
+  expect(await hearNews()).toMatchObject({ reason: 'repository-initialized', rootPath: folder });
+  git('commit', '--quiet', '--allow-empty', '-m', 'First');
+  const worktree = path.join(makeTestFolder(), 'tree');
+  git('worktree', 'add', '--quiet', worktree);
+  await start(worktree);
+  hear();
+  git('branch', 'new');
+  expect(await hearNews()).toMatchObject({ reason: 'ref', rootPath: worktree });
+});
+
+test('news are fetched only from a remote that the user has talked with', async () => {
+  const server = makeTestFolder();
+  const used = path.join(makeTestFolder(), 'used');
+  runTestGit(server, ['init', '--quiet', '--bare']);
+  git('commit', '--quiet', '--allow-empty', '-m', 'First');
+  git('remote', 'add', 'origin', server);
+  git('config', 'remote.origin.uploadpack', `touch '${used}'; git-upload-pack`);
+  await ask('fetch-when-due');
+  expect(existsSync(used)).toBe(false);
+  expect(await ask('push')).toMatchObject({ status: { syncTarget: { ref: 'origin/main', exists: true } } });
+  await ask('fetch-when-due'); // the push has just told what is there
+  expect(existsSync(used)).toBe(false);
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000);
+  await ask('fetch-when-due');
+  vi.restoreAllMocks();
+  expect(existsSync(used)).toBe(true);
+});
