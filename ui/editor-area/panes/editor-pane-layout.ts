@@ -47,8 +47,7 @@ const PANE_PREFIX = 'editor-pane-';
 const SPLIT_PREFIX = 'editor-split-';
 const DEFAULT_PANE_ID = `${PANE_PREFIX}1`;
 const MAX_LAYOUT_DEPTH = 12;
-export const EDITOR_SPLIT_RATIO_MIN = 0.15;
-export const EDITOR_SPLIT_RATIO_MAX = 0.85;
+export const EDITOR_SPLIT_BOUNDS = { minimum: 0.15, maximum: 0.85 } as const;
 
 export function createEditorPaneLayout(editorId: string | null = null): EditorPaneLayoutState {
   return createLayout(createPane(DEFAULT_PANE_ID, editorId), DEFAULT_PANE_ID);
@@ -199,10 +198,10 @@ export function parseEditorPaneLayoutState(
   return createLayout(root, active.id);
 }
 
-export function clampEditorSplitRatio(ratio: number): number {
+function clampEditorSplitRatio(ratio: number): number {
   if (!Number.isFinite(ratio)) return 0.5;
   const rounded = Math.round(ratio * 1000) / 1000;
-  return Math.min(EDITOR_SPLIT_RATIO_MAX, Math.max(EDITOR_SPLIT_RATIO_MIN, rounded));
+  return Math.min(EDITOR_SPLIT_BOUNDS.maximum, Math.max(EDITOR_SPLIT_BOUNDS.minimum, rounded));
 }
 
 function restoreNode(

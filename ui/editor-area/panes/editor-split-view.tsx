@@ -1,15 +1,12 @@
 import { useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { createPortal, flushSync } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { PaneSlot, SplitLayout, usePaneHosts } from '../../kit/panes/split-layout.tsx';
+import { commitEditorLayout } from '../../viewers/layout/editor-layout.ts';
 import type { EditorGroupState } from './editor-group.ts';
 import { EditorPaneContainer, type CommonEditorPaneProps } from './editor-pane-container.tsx';
-import {
-  getEditorPanes,
-  type EditorPaneLayoutLeaf,
-  type EditorPaneLayoutState,
-} from './editor-pane-layout.ts';
+import { EDITOR_SPLIT_BOUNDS, getEditorPanes, type EditorPaneLayoutState } from './editor-pane-layout.ts';
 import './editor-split-view.css';
-import { EditorSplitNode } from './editor-split-tree.tsx';
 import { useEditorPaneMoveDrag } from './use-editor-pane-move-drag.ts';
 import type { EditorWorkbench } from './use-editor-workbench.ts';
 
@@ -36,7 +33,7 @@ export function EditorSplitView({
   const { t } = useLocalization();
   const area = useRef<HTMLDivElement>(null);
   const panes = getEditorPanes(layout);
-  const hosts = useEditorPaneHosts(panes);
+  const hosts = usePaneHosts(panes, 'desktop-editor-pane-host');
   const [menuPaneId, setMenuPaneId] = useState<string | null>(null);
   const paneMove = useEditorPaneMoveDrag(onMovePane);
   const isMenuLeft = paneMove.dragging || !panes.some(({ id }) => id === menuPaneId);
@@ -61,7 +58,15 @@ export function EditorSplitView({
           {t('workspace.drag.exportFailed')}
         </div>
       )}
-      <EditorSplitNode node={layout.root} hosts={hosts} onResizeSplit={onResizeSplit} />
+      <SplitLayout
+        node={layout.root}
+        boundsOf={() => EDITOR_SPLIT_BOUNDS}
+        onResizeSplit={onResizeSplit}
+        commitLayout={commitEditorLayout}
+        renderLeaf={({ id }, place) => (
+          <PaneSlot host={hosts.get(id)} parkingSelector=".desktop-editor-split-view" place={place} />
+        )}
+      />
       {panes.map((pane) => {
         const host = hosts.get(pane.id);
         const editor = editorGroup.editors.find(({ id }) => id === pane.editorId) ?? null;
@@ -82,21 +87,4 @@ export function EditorSplitView({
       })}
     </div>
   );
-}
-
-/** One element for each pane, as long as the layout has it. */
-function useEditorPaneHosts(panes: readonly EditorPaneLayoutLeaf[]): ReadonlyMap<string, HTMLElement> {
-  const [hosts, setHosts] = useState<ReadonlyMap<string, HTMLElement>>(new Map());
-  const isCurrent = hosts.size === panes.length && panes.every(({ id }) => hosts.has(id));
-  if (isCurrent) return hosts;
-  const next = new Map(panes.map(({ id }) => [id, hosts.get(id) ?? createHost(id)]));
-  setHosts(next);
-  return next;
-}
-
-function createHost(paneId: string): HTMLElement {
-  const host = document.createElement('div');
-  host.className = 'desktop-editor-pane-host';
-  host.dataset['editorPaneHostId'] = paneId;
-  return host;
 }

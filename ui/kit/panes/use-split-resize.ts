@@ -1,21 +1,31 @@
 import { useRef, type PointerEvent } from 'react';
-import { commitEditorLayout } from '../../viewers/layout/editor-layout.ts';
+import type { WorkbenchSplitRatioBounds } from '../../core/split-tree/split-tree-constraints.ts';
+import type { WorkbenchSplitDirection } from '../../core/split-tree/split-tree-model.ts';
+import { useInteractionFinish } from '../hooks/use-interaction-finish.ts';
 import {
   acquireNativeSurfaceResizeLease,
   createNativeSurfaceLeaseId,
   type NativeSurfaceLease,
-} from '../../kit/overlays/native-surfaces.ts';
-import { useInteractionFinish } from '../../kit/hooks/use-interaction-finish.ts';
-import { clampEditorSplitRatio, type EditorSplitDirection } from './editor-pane-layout.ts';
+} from '../overlays/native-surfaces.ts';
 
 interface ResizeGesture {
   readonly splitter: HTMLElement;
   readonly container: HTMLElement;
+  readonly bounds: WorkbenchSplitRatioBounds;
   readonly pointerId: number;
   readonly committed: number;
   readonly nativeLease: NativeSurfaceLease;
   preview: number;
   frame: number;
+}
+
+interface SplitResizeOptions {
+  readonly direction: WorkbenchSplitDirection;
+  readonly ratio: number;
+  readonly boundsIn: (container: HTMLElement) => WorkbenchSplitRatioBounds;
+  readonly onCommit: (ratio: number) => void;
+  /** Runs what changes the sizes of the panes. */
+  readonly commitLayout: (container: HTMLElement, change: () => void) => void;
 }
 
 interface SplitResize {
@@ -27,30 +37,34 @@ interface SplitResize {
 }
 
 /** Resizes the panes in the page during the drag. The stored layout changes once, at the end. */
-export function useEditorSplitResize({
+export function useSplitResize({
   direction,
   ratio,
-  splitId,
+  boundsIn,
   onCommit,
-}: {
-  readonly direction: EditorSplitDirection;
-  readonly ratio: number;
-  readonly splitId: string;
-  readonly onCommit: (splitId: string, ratio: number) => void;
-}): SplitResize {
+  commitLayout,
+}: SplitResizeOptions): SplitResize {
   const gesture = useRef<ResizeGesture | null>(null);
+
+  function show({ container, splitter }: ResizeGesture, shown: number): void {
+    commitLayout(container, () => {
+      container.style.setProperty('--mv-split-first', `${shown}fr`);
+      container.style.setProperty('--mv-split-second', `${1 - shown}fr`);
+    });
+    splitter.setAttribute('aria-valuenow', String(Math.round(shown * 100)));
+  }
 
   function finish(isCommit: boolean): boolean {
     const { current } = gesture;
     if (!current) return false;
     gesture.current = null;
-    const { splitter, container, pointerId, committed, nativeLease, preview, frame } = current;
+    const { splitter, pointerId, committed, nativeLease, preview, frame } = current;
     cancelAnimationFrame(frame);
-    showRatio(container, splitter, isCommit ? preview : committed);
+    show(current, isCommit ? preview : committed);
     delete splitter.dataset['resizing'];
     nativeLease.release();
     if (splitter.hasPointerCapture(pointerId)) splitter.releasePointerCapture(pointerId);
-    if (isCommit && preview !== committed) onCommit(splitId, preview);
+    if (isCommit && preview !== committed) onCommit(preview);
     return true;
   }
   useInteractionFinish({ finish: () => finish(false) });
@@ -58,10 +72,10 @@ export function useEditorSplitResize({
   function follow(event: PointerEvent<HTMLElement>): void {
     const { current } = gesture;
     if (!current || event.pointerId !== current.pointerId) return;
-    current.preview = ratioAt(event, current, direction);
+    current.preview = clampRatio(ratioAt(event, current, direction), current.bounds);
     current.frame ||= requestAnimationFrame(() => {
       current.frame = 0;
-      if (gesture.current === current) showRatio(current.container, current.splitter, current.preview);
+      if (gesture.current === current) show(current, current.preview);
     });
   }
 
@@ -72,15 +86,15 @@ export function useEditorSplitResize({
       if (event.button !== 0 || !container) return;
       event.preventDefault();
       finish(false);
-      const committed = clampEditorSplitRatio(ratio);
-      const kind = 'editor-split-resize';
+      const kind = 'split-resize';
       gesture.current = {
         splitter,
         container,
+        bounds: boundsIn(container),
         pointerId: event.pointerId,
-        committed,
+        committed: ratio,
         nativeLease: acquireNativeSurfaceResizeLease(kind, createNativeSurfaceLeaseId(kind)),
-        preview: committed,
+        preview: ratio,
         frame: 0,
       };
       splitter.dataset['resizing'] = 'true';
@@ -97,28 +111,21 @@ export function useEditorSplitResize({
   };
 }
 
+export function clampRatio(ratio: number, { minimum, maximum }: WorkbenchSplitRatioBounds): number {
+  return Math.min(maximum, Math.max(minimum, ratio));
+}
+
 function ratioAt(
   { clientX, clientY }: PointerEvent,
   { container, splitter }: ResizeGesture,
-  direction: EditorSplitDirection,
+  direction: WorkbenchSplitDirection,
 ): number {
   const area = container.getBoundingClientRect();
   const bar = splitter.getBoundingClientRect();
   if (direction === 'vertical') {
-    return clampEditorSplitRatio(
-      (clientY - area.top - bar.height / 2) / Math.max(1, area.height - bar.height),
-    );
+    return (clientY - area.top - bar.height / 2) / Math.max(1, area.height - bar.height);
   }
   const isRightToLeft = getComputedStyle(container).direction === 'rtl';
   const fromStart = isRightToLeft ? area.right - clientX : clientX - area.left;
-  return clampEditorSplitRatio((fromStart - bar.width / 2) / Math.max(1, area.width - bar.width));
-}
-
-/** `commitEditorLayout` keeps the scroll positions of the editors inside. */
-function showRatio(container: HTMLElement, splitter: HTMLElement, ratio: number): void {
-  commitEditorLayout(container, () => {
-    container.style.setProperty('--desktop-editor-first-track', `${ratio}fr`);
-    container.style.setProperty('--desktop-editor-second-track', `${1 - ratio}fr`);
-  });
-  splitter.setAttribute('aria-valuenow', String(Math.round(ratio * 100)));
+  return (fromStart - bar.width / 2) / Math.max(1, area.width - bar.width);
 }
