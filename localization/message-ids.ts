@@ -9,6 +9,7 @@ import type workspace from '../locales/renderer/en/workspace.json';
 import type settings from '../locales/renderer/en/settings.json';
 import type sourceControl from '../locales/renderer/en/source-control.json';
 import type shell from '../locales/renderer/en/shell.json';
+import type terminal from '../locales/renderer/en/terminal.json';
 
 /** One entry for each file in locales/renderer/en. */
 interface PageCatalogs {
@@ -22,6 +23,7 @@ interface PageCatalogs {
   settings: typeof settings;
   'source-control': typeof sourceControl;
   shell: typeof shell;
+  terminal: typeof terminal;
 }
 
 /** The messages of the page: file name, dot, key in the file. */

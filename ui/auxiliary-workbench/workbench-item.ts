@@ -1,5 +1,7 @@
 import type { ReactNode } from 'react';
+import type { PageMessageId } from '#localization/message-ids.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
+import type { Unsubscribe } from '#shared/unsubscribe.ts';
 import type { AuxiliaryWorkbenchItem } from './workbench-model.ts';
 
 /*
@@ -60,12 +62,17 @@ export type WorkbenchCloseDecision =
 
 export interface WorkbenchItemContribution {
   readonly kind: string;
+  /** Stands over its ways to begin. */
+  readonly launcherTitle: PageMessageId;
   /** In a project. */
   readonly maximumItems: number;
   /** In pixels. */
   readonly minimumSize: { readonly width: number; readonly height: number };
-  /** Its ways to begin, as they are now. A hook: it may follow a store. */
-  useRecipes(): readonly WorkbenchCreationRecipe[];
+  /** Its ways to begin, which can change. */
+  readonly recipes: {
+    readonly subscribe: (listener: () => void) => Unsubscribe;
+    readonly getSnapshot: () => readonly WorkbenchCreationRecipe[];
+  };
   initialSnapshot(recipeId: string | null): WorkbenchItemSnapshot;
   /** Mounted as long as the tab exists, in sight or not. */
   renderItem(context: WorkbenchItemContext, presentation: WorkbenchItemPresentation): ReactNode;

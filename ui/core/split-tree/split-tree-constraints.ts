@@ -17,8 +17,6 @@ export interface WorkbenchSplitRatioBounds {
 
 /**
  * The room that all tiles of the node need, with a divider in every split.
- *
- * @public for terminals side by side
  */
 export function workbenchSplitNodeMinimumSize<Leaf extends WorkbenchSplitLeaf>(
   node: WorkbenchSplitNode<Leaf>,
@@ -37,8 +35,6 @@ export function workbenchSplitNodeMinimumSize<Leaf extends WorkbenchSplitLeaf>(
 
 /**
  * Between which ratios both children have the room they need. Where there is too little, they share the lack.
- *
- * @public for terminals side by side
  */
 export function workbenchSplitRatioBounds(
   direction: WorkbenchSplitDirection,

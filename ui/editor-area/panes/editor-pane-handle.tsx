@@ -44,7 +44,7 @@ export function EditorPaneHandle({
       : t('editor.panes.actionsFor', { name: bidiIsolate(editorLabel) });
   const label = canMove ? [editorLabel, t('editor.panes.dragToMove')].filter(Boolean).join('\n') : actions;
   const onPointerUp = (event: PointerEvent): void => {
-    if (!canMove || event.button !== 0 || paneMove.end(event) !== 'drag') return;
+    if (!canMove || event.button !== 0 || paneMove.drag.end(event) !== 'drag') return;
     dragged.current = true; // ignore the click that follows the drag
     setTimeout(() => (dragged.current = false));
   };
@@ -61,10 +61,10 @@ export function EditorPaneHandle({
         aria-expanded={actionsOpen}
         onPointerEnter={(event) => canMove && paneMove.prepare(event)}
         onPointerDown={(event) => canMove && event.button === 0 && paneMove.start(event, pane.id)}
-        onPointerMove={paneMove.move}
+        onPointerMove={paneMove.drag.move}
         onPointerUp={onPointerUp}
-        onPointerCancel={paneMove.cancel}
-        onLostPointerCapture={paneMove.lostCapture}
+        onPointerCancel={paneMove.drag.cancel}
+        onLostPointerCapture={paneMove.drag.lostCapture}
         onClick={() => {
           if (!dragged.current) onActionsPaneChange(actionsOpen ? null : pane.id);
           dragged.current = false;

@@ -11,7 +11,6 @@ import {
   nextWorkbenchSplitNumericId,
   replaceWorkbenchSplitNode,
   updateWorkbenchSplitRatio,
-  type WorkbenchSplit,
   type WorkbenchSplitDirection,
   type WorkbenchSplitLeaf,
   type WorkbenchSplitNode,
@@ -28,7 +27,6 @@ export type EditorSplitDirection = WorkbenchSplitDirection;
 export type EditorSplitPlacement = WorkbenchSplitPlacement;
 /** A pane shows one editor of the group, or none. */
 export type EditorPaneLayoutLeaf = WorkbenchSplitLeaf<'pane', { editorId: string | null }>;
-export type EditorPaneLayoutSplit = WorkbenchSplit<EditorPaneLayoutLeaf>;
 export type EditorPaneLayoutNode = WorkbenchSplitNode<EditorPaneLayoutLeaf>;
 
 /** Which panes an editor area has. Every operation returns the same state when it changes nothing. */

@@ -41,7 +41,7 @@ export function EditorPane({
   const aimedAt = (intent: EditorPaneDropIntent | null) =>
     intent?.targetPaneId === pane.id ? intent.edge : undefined;
   const fileEdge = aimedAt(fileDrop.dropIntent);
-  const dropEdge = fileEdge ?? aimedAt(paneMove.dropIntent);
+  const dropEdge = fileEdge ?? aimedAt(paneMove.drag.intent);
 
   return (
     <section
@@ -78,7 +78,7 @@ export function EditorPane({
           children
         )}
       </div>
-      {dropEdge && <div className="desktop-editor-drop-preview" data-edge={dropEdge} />}
+      {dropEdge && <div className="mv-drop-preview" data-edge={dropEdge} />}
       <div className="desktop-editor-pane-interaction-frame" aria-hidden />
     </section>
   );

@@ -87,7 +87,7 @@ test('several panes say whose they are, and a dragged one shows its picture', as
 
   const shown: (string | undefined)[] = [];
   const observer = new MutationObserver(() =>
-    shown.push(document.querySelector<HTMLImageElement>('.desktop-editor-pane-drag-preview > img')?.src),
+    shown.push(document.querySelector<HTMLImageElement>('.mv-move-sheet > img')?.src),
   );
   observer.observe(document.body, { childList: true, subtree: true });
   await userEvent.dragAndDrop(handleOf('b'), pane('page'));

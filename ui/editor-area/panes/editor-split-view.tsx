@@ -36,7 +36,7 @@ export function EditorSplitView({
   const hosts = usePaneHosts(panes, 'desktop-editor-pane-host');
   const [menuPaneId, setMenuPaneId] = useState<string | null>(null);
   const paneMove = useEditorPaneMoveDrag(onMovePane);
-  const isMenuLeft = paneMove.dragging || !panes.some(({ id }) => id === menuPaneId);
+  const isMenuLeft = paneMove.drag.source !== null || !panes.some(({ id }) => id === menuPaneId);
   if (isMenuLeft && menuPaneId !== null) setMenuPaneId(null);
 
   useLayoutEffect(() => {

@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from '#ui/fixtures/render.tsx';
+import '#ui/kit/styles/index.css';
+import { AuxiliaryWorkbench } from './auxiliary-workbench.tsx';
+import type { WorkbenchItemContribution } from './workbench-item.ts';
+import { getAuxiliaryWorkbenchGroups } from './workbench-model.ts';
+import { createAuxiliaryWorkbenchStore } from './workbench-store.ts';
+
+const RECIPES = ['One', 'Two', 'Three'].map((label) => ({ id: label, label }));
+
+/** Tabs with a text field each, whose text is lost when the field is drawn anew. */
+const notes: WorkbenchItemContribution = {
+  kind: 'note',
+  launcherTitle: 'terminal.launcher.title',
+  maximumItems: 8,
+  minimumSize: { width: 100, height: 60 },
+  recipes: { subscribe: () => () => {}, getSnapshot: () => RECIPES },
+  initialSnapshot: (recipeId) => ({ title: recipeId ?? 'None', status: 'running', running: true }),
+  renderItem: ({ recipeId }) => <input aria-label={`Text of ${recipeId}`} />,
+  decideClose: ({ recipeId }) =>
+    recipeId === 'Two'
+      ? {
+          kind: 'confirm',
+          tone: 'danger',
+          dialog: { title: 'Stop it?', detail: 'It still runs.', actionLabel: 'Stop' },
+        }
+      : { kind: 'close' },
+  close: async () => true,
+};
+
+function start(width: number) {
+  sessionStorage.clear();
+  const context = { projectId: 'p', generation: crypto.randomUUID(), rootPath: '/project' };
+  const store = createAuxiliaryWorkbenchStore({ context, contributions: [notes], storage: sessionStorage });
+  render(
+    <div style={{ display: 'flex', width, height: 500 }}>
+      <AuxiliaryWorkbench store={store} isOpen />
+    </div>,
+  );
+  const titles = () =>
+    getAuxiliaryWorkbenchGroups(store.getSnapshot().topology).map(({ itemIds }) =>
+      itemIds.map((id) => store.getSnapshot().items.get(id)!.snapshot.title).join(' '),
+    );
+  return { store, titles };
+}
+
+const tab = (name: string) => page.getByRole('tab', { name, exact: true });
+
+test('tabs are begun, typed in, moved beside each other and closed, and keep what is in them', async () => {
+  const { titles } = start(600);
+  await page.getByRole('button', { name: 'One' }).click();
+  await page.getByLabelText('Text of One').fill('kept');
+  for (const name of ['Two', 'Three']) {
+    await page.getByRole('button', { name: 'New tab' }).click();
+    await page.getByRole('button', { name }).click();
+  }
+  expect(titles()).toEqual(['One Two Three']);
+
+  const content = page.getByRole('tabpanel');
+  await userEvent.dragAndDrop(tab('One'), content, {
+    targetPosition: { x: 590, y: 200 },
+    steps: 8,
+  });
+  expect(titles()).toEqual(['Two Three', 'One']);
+  await expect.element(page.getByLabelText('Text of One')).toHaveValue('kept');
+
+  (tab('Two').element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}{Alt>}{Shift>}{ArrowDown}{/Shift}{/Alt}');
+  expect(titles()).toEqual(['Three', 'Two', 'One']);
+
+  await userEvent.dragAndDrop(tab('One'), tab('Three'), {
+    targetPosition: { x: 4, y: 10 },
+    steps: 8,
+  });
+  expect(titles()).toEqual(['One Three', 'Two']);
+  await expect.element(page.getByLabelText('Text of One')).toHaveValue('kept');
+
+  await page.getByRole('button', { name: 'Close Two' }).click();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  expect(titles()).toEqual(['One Three', 'Two']);
+  await page.getByRole('button', { name: 'Close Two' }).click();
+  await page.getByRole('button', { name: 'Stop' }).click();
+  await expect.poll(titles).toEqual(['One Three']);
+  await page.getByRole('button', { name: 'Close One' }).click();
+  await expect.element(tab('Three')).toHaveFocus();
+});
+
+test('tabs for which there is no room are in a menu', async () => {
+  const { store } = start(190);
+  for (const { id } of RECIPES.flatMap((recipe) => [recipe, recipe])) store.create('note', id);
+  await page.getByRole('button', { name: /more tabs/ }).click();
+  await page.getByRole('menuitemradio', { name: 'Two' }).first().click();
+  await expect.element(page.getByRole('tab', { name: 'Two', selected: true })).toBeInTheDocument();
+  await expect.element(page.getByLabelText('Text of Two').first()).toBeVisible();
+});

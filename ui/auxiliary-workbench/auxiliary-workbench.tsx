@@ -1,0 +1,184 @@
+import {
+  useLayoutEffect,
+  useRef,
+  useSyncExternalStore,
+  type FocusEvent,
+  type PointerEvent,
+  type ReactNode,
+} from 'react';
+import { createPortal, flushSync } from 'react-dom';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import {
+  workbenchSplitNodeMinimumSize,
+  workbenchSplitRatioBounds,
+} from '../core/split-tree/split-tree-constraints.ts';
+import type { WorkbenchSplitDropEdge } from '../core/split-tree/split-drop-geometry.ts';
+import { PaneSlot, SplitLayout, usePaneHosts } from '../kit/panes/split-layout.tsx';
+import { useMoveDrag } from '../kit/panes/use-move-drag.ts';
+import './auxiliary-workbench.css';
+import { WorkbenchLauncher } from './launcher/workbench-launcher.tsx';
+import { panelElementId, tabElementId, TabStrip, type TabStripActions } from './tabs/tab-strip.tsx';
+import { useItemClose, WorkbenchFailure } from './use-item-close.tsx';
+import {
+  actionOfWorkbenchDrop,
+  findWorkbenchDrop,
+  type WorkbenchDragSource,
+  type WorkbenchDropIntent,
+} from './workbench-drop.ts';
+import {
+  getActiveAuxiliaryWorkbenchGroup,
+  getAuxiliaryWorkbenchGroups,
+  type AuxiliaryWorkbenchGroup,
+  type AuxiliaryWorkbenchSplit,
+} from './workbench-model.ts';
+import { LAUNCHER_KIND, type AuxiliaryWorkbenchStore } from './workbench-store.ts';
+
+interface AuxiliaryWorkbenchProps {
+  readonly store: AuxiliaryWorkbenchStore;
+  /** False while its pane is closed. */
+  readonly isOpen: boolean;
+}
+
+const DIVIDER_SIZE = 1;
+const LAUNCHER_SIZE = { width: 220, height: 140 };
+
+/**
+ * Terminals, conversations with agents and whatever else runs beside the documents of a project. Each tab is drawn into an
+ * element of its own, which the layout only moves: it keeps running wherever it goes, in sight or not.
+ */
+export function AuxiliaryWorkbench({ store, isOpen }: AuxiliaryWorkbenchProps): ReactNode {
+  const { t, direction: textDirection } = useLocalization();
+  const area = useRef<HTMLDivElement>(null);
+  const workbench = useSyncExternalStore(store.subscribe, store.getSnapshot);
+  const { topology } = workbench;
+  const groups = getAuxiliaryWorkbenchGroups(topology);
+  const hosts = usePaneHosts(topology.items, 'desktop-terminal-session-host');
+
+  useLayoutEffect(() => {
+    const kept = new Set(hosts.values());
+    for (const host of area.current!.querySelectorAll<HTMLElement>(
+      ':scope > .desktop-terminal-session-host',
+    )) {
+      if (!kept.has(host)) host.remove(); // its tab has closed
+    }
+  });
+
+  const minimumSizeOf = (itemId: string) =>
+    store.contributionOf(workbench.items.get(itemId)?.item.kind ?? '')?.minimumSize ?? LAUNCHER_SIZE;
+  const drag = useMoveDrag<WorkbenchDragSource, WorkbenchDropIntent>({
+    kind: 'terminal-tab-move',
+    labelOf: ({ title }) => title,
+    findIntent: (x, y, source) =>
+      findWorkbenchDrop(store.getSnapshot().topology, source, { x, y }, minimumSizeOf),
+    onDrop(source, intent) {
+      const action = actionOfWorkbenchDrop(source, intent, textDirection);
+      if (action) store.dispatch(action);
+    },
+  });
+
+  /** The focus would go with the tab: it moves to the one that shows then. */
+  const close = useItemClose(store, (itemId) => {
+    flushSync(() => store.dispatch({ type: 'close', itemId }));
+    if (document.activeElement !== document.body) return;
+    const next = getActiveAuxiliaryWorkbenchGroup(store.getSnapshot().topology)?.activeItemId;
+    if (next !== undefined) document.getElementById(tabElementId(next))?.focus({ preventScroll: true });
+  });
+
+  const actions: TabStripActions = {
+    activate: (itemId) => store.dispatch({ type: 'activate', itemId }),
+    close: close.requestClose,
+    create: store.showLauncher,
+    split(itemId: string, edge: WorkbenchSplitDropEdge) {
+      const group = groups.find(({ itemIds }) => itemIds.includes(itemId));
+      if (!group) return;
+      const title = '';
+      const intent = { targetGroupId: group.id, allowed: true, edge };
+      const action = actionOfWorkbenchDrop({ kind: 'tab', itemId, title }, intent, textDirection);
+      if (action) store.dispatch(action);
+    },
+  };
+
+  /** The group in which the user works is the active one. */
+  function followUser({ target }: FocusEvent | PointerEvent): void {
+    const pane = (target as Element).closest<HTMLElement>('[data-terminal-group-pane-id]');
+    const group = groups.find(({ id }) => id === pane?.dataset['terminalGroupPaneId']);
+    if (group && group.id !== topology.activeGroupId) actions.activate(group.activeItemId);
+  }
+
+  function boundsOf(split: AuxiliaryWorkbenchSplit, container: HTMLElement) {
+    const [first, second] = [split.first, split.second].map((node) =>
+      workbenchSplitNodeMinimumSize(node, ({ activeItemId }) => minimumSizeOf(activeItemId), DIVIDER_SIZE),
+    );
+    const isHorizontal = split.direction === 'horizontal';
+    const size = isHorizontal ? container.clientWidth : container.clientHeight;
+    return workbenchSplitRatioBounds(split.direction, size, DIVIDER_SIZE, first!, second!);
+  }
+
+  const drawGroup = (group: AuxiliaryWorkbenchGroup) => {
+    const { intent, source } = drag;
+    const edge = intent && 'edge' in intent && intent.targetGroupId === group.id ? intent.edge : null;
+    const isMoving = source?.kind === 'group' && source.groupId === group.id;
+    return (
+      <section
+        key={group.id}
+        className="desktop-terminal-tab-group"
+        data-terminal-group-pane-id={group.id}
+        data-focused={(groups.length > 1 && group.id === topology.activeGroupId) || undefined}
+        data-move-source={isMoving || undefined}
+      >
+        <TabStrip group={group} workbench={workbench} drag={drag} actions={actions} />
+        <div
+          className="desktop-terminal-tab-group-content"
+          role="tabpanel"
+          id={panelElementId(group.activeItemId)}
+          aria-labelledby={tabElementId(group.activeItemId)}
+          data-terminal-content-drop-group-id={group.id}
+        >
+          <PaneSlot host={hosts.get(group.activeItemId)} parkingSelector=".desktop-terminal-panel" />
+          {edge && <div className="mv-drop-preview" data-edge={edge} data-allowed={intent!.allowed} />}
+        </div>
+      </section>
+    );
+  };
+
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- it only watches what happens inside
+    <div ref={area} className="desktop-terminal-panel" onFocus={followUser} onPointerDown={followUser}>
+      {topology.root ? (
+        <SplitLayout
+          node={topology.root}
+          boundsOf={boundsOf}
+          renderLeaf={drawGroup}
+          onResizeSplit={(splitId, ratio) => store.dispatch({ type: 'resize-split', splitId, ratio })}
+        />
+      ) : (
+        <WorkbenchLauncher store={store} itemId={null} />
+      )}
+      {topology.items.map(({ id, kind }) => {
+        const host = hosts.get(id);
+        const context = store.itemContext(id);
+        if (!host || !context) return null;
+        const group = groups.find(({ activeItemId }) => activeItemId === id);
+        const isVisible = isOpen && group !== undefined;
+        const presentation = { isVisible, isFocused: isVisible && group.id === topology.activeGroupId };
+        const view =
+          kind === LAUNCHER_KIND ? (
+            <WorkbenchLauncher store={store} itemId={id} />
+          ) : (
+            store.contributionOf(kind)?.renderItem(context, presentation)
+          );
+        return createPortal(view, host, id);
+      })}
+      {close.dialog}
+      {close.failure && (
+        <WorkbenchFailure
+          message={t('terminal.workbench.closeFailed', {
+            title: workbench.items.get(close.failure.itemId)?.snapshot.title ?? '',
+          })}
+          detail={close.failure.detail}
+          onDismiss={close.dismissFailure}
+        />
+      )}
+    </div>
+  );
+}

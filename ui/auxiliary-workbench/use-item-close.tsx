@@ -1,0 +1,153 @@
+import { useRef, useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { Button } from '../kit/controls/button.tsx';
+import { ConfirmDialog } from '../kit/overlays/confirm-dialog.tsx';
+import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from '../kit/overlays/desktop-dialog.tsx';
+import type { WorkbenchCloseDecision } from './workbench-item.ts';
+import type { AuxiliaryWorkbenchStore } from './workbench-store.ts';
+
+interface PendingClose {
+  readonly itemId: string;
+  readonly decision: Exclude<WorkbenchCloseDecision, { kind: 'close' }>;
+  readonly error: string | null;
+  readonly committing: boolean;
+}
+
+interface ItemClose {
+  readonly requestClose: (itemId: string) => void;
+  readonly dialog: ReactNode;
+  /** Why a tab that nobody was asked about could not be closed. */
+  readonly failure: { readonly itemId: string; readonly detail: string } | null;
+  readonly dismissFailure: () => void;
+}
+
+/** Closes tabs: the kind of a tab decides whether the user is asked first, and ends what runs in it. */
+export function useItemClose(store: AuxiliaryWorkbenchStore, onClosed: (itemId: string) => void): ItemClose {
+  const busy = useRef(new Set<string>());
+  const [pending, setPending] = useState<PendingClose | null>(null);
+  const [failure, setFailure] = useState<ItemClose['failure']>(null);
+
+  /** One close of a tab at a time. */
+  async function exclusively(itemId: string, work: () => Promise<void>): Promise<void> {
+    if (busy.current.has(itemId)) return;
+    busy.current.add(itemId);
+    try {
+      await work();
+    } finally {
+      busy.current.delete(itemId);
+    }
+  }
+
+  async function commit(itemId: string): Promise<boolean> {
+    const context = store.itemContext(itemId);
+    const contribution = context && store.contributionOf(context.item.kind);
+    if (contribution && !(await contribution.close(context))) return false;
+    onClosed(itemId);
+    return true;
+  }
+
+  /** Null when there is nothing to ask. */
+  async function decide(itemId: string): Promise<PendingClose | null> {
+    const context = store.itemContext(itemId);
+    const decision = context && (await store.contributionOf(context.item.kind)?.decideClose(context));
+    if (!decision || decision.kind === 'close') return null;
+    return { itemId, decision, error: null, committing: false };
+  }
+
+  const requestClose = (itemId: string) =>
+    void exclusively(itemId, async () => {
+      setFailure(null);
+      try {
+        const question = await decide(itemId);
+        if (question) setPending(question);
+        else if (!(await commit(itemId))) setPending(await decide(itemId)); // it has changed its mind
+      } catch (error) {
+        setFailure({ itemId, detail: messageOf(error) });
+      }
+    });
+
+  const confirm = (asked: PendingClose) =>
+    void exclusively(asked.itemId, async () => {
+      const answer = (next: PendingClose | null) =>
+        setPending((current) => (current?.itemId === asked.itemId ? next : current));
+      answer({ ...asked, error: null, committing: true });
+      try {
+        answer((await commit(asked.itemId)) ? null : await decide(asked.itemId));
+      } catch (error) {
+        answer({ ...asked, error: messageOf(error), committing: false });
+      }
+    });
+
+  return {
+    requestClose,
+    dialog: pending && (
+      <CloseDialog pending={pending} onConfirm={() => confirm(pending)} onDismiss={() => setPending(null)} />
+    ),
+    failure,
+    dismissFailure: () => setFailure(null),
+  };
+}
+
+interface CloseDialogProps {
+  readonly pending: PendingClose;
+  readonly onConfirm: () => void;
+  readonly onDismiss: () => void;
+}
+
+function CloseDialog({ pending, onConfirm, onDismiss }: CloseDialogProps): ReactNode {
+  const { kind, tone, dialog } = pending.decision;
+  if (kind === 'confirm') {
+    return (
+      <ConfirmDialog
+        question={dialog.title}
+        detail={dialog.detail}
+        confirmLabel={dialog.actionLabel}
+        destructive={tone === 'danger'}
+        busy={pending.committing}
+        error={pending.error}
+        onConfirm={onConfirm}
+        onCancel={onDismiss}
+      />
+    );
+  }
+  return (
+    <DesktopDialog onClose={onDismiss}>
+      <DesktopDialogSurface role="alertdialog" ariaLabel={dialog.title} width={380}>
+        <DesktopDialogHeader title={dialog.title} />
+        <div className="desktop-dialog-body">
+          <p>{dialog.detail}</p>
+        </div>
+        <footer className="desktop-dialog-footer">
+          <Button data-desktop-dialog-initial-focus="true" onClick={onDismiss}>
+            {dialog.actionLabel}
+          </Button>
+        </footer>
+      </DesktopDialogSurface>
+    </DesktopDialog>
+  );
+}
+
+/** What is shown in the workbench while something is not as the user wants it. */
+export function WorkbenchFailure({
+  message,
+  detail,
+  onDismiss,
+}: {
+  readonly message: string;
+  readonly detail: string;
+  readonly onDismiss: () => void;
+}): ReactNode {
+  const { t } = useLocalization();
+  return (
+    <div className="desktop-terminal-failure" role="alert" title={detail} data-native-surface-occluder="true">
+      <span>{message}</span>
+      <Button tone="quiet" onClick={onDismiss}>
+        {t('common.action.close')}
+      </Button>
+    </div>
+  );
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
