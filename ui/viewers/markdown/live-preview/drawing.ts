@@ -65,7 +65,8 @@ export class MarkdownDrawing {
   }
 
   addLink({ from, to }: SourceRange, spec: MarkSpec): void {
-    const link = Decoration.mark(spec).range(from, to);
+    // Else a picture at an end of it would stand outside.
+    const link = Decoration.mark({ ...spec, inclusive: true }).range(from, to);
     this.inline.push(link);
     this.links.push(link);
   }
