@@ -83,31 +83,21 @@ export type MarkdownMediaReferenceKind = 'markdown-path' | 'wiki-target';
 /** A picture alone on its line is a block. */
 export type MarkdownImageDisplayMode = 'inline' | 'block';
 
-interface MediaReference {
+/** Of a picture or a film; in pixels, where somebody has written it. */
+interface WrittenSize {
+  readonly width: number | null;
+  readonly height: number | null;
+}
+
+export interface MarkdownPictureModel extends WrittenSize {
+  readonly alt: string;
   readonly href: string;
   readonly referenceKind: MarkdownMediaReferenceKind;
-}
-
-export interface MarkdownPictureModel extends MediaReference {
-  readonly alt: string;
   readonly title: string | null;
-  /** In pixels, where somebody has written it. */
-  readonly width: number | null;
-  readonly height: number | null;
 }
 
-export interface MarkdownVideoSource extends MediaReference {
-  readonly type: string | null;
-}
-
-export interface MarkdownVideoModel {
-  readonly sources: readonly MarkdownVideoSource[];
+/** `![[clip.mp4|640x360]]` */
+export interface MarkdownVideoModel extends WrittenSize {
+  readonly href: string;
   readonly title: string | null;
-  readonly poster: MediaReference | null;
-  readonly width: number | null;
-  readonly height: number | null;
-  readonly loop: boolean;
-  readonly muted: boolean;
-  readonly playsInline: boolean;
-  readonly preload: 'none' | 'metadata';
 }

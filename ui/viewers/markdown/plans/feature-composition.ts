@@ -11,6 +11,7 @@ import { diagramFeature } from '../features/diagram/diagram-feature.ts';
 import { htmlFeature } from '../features/html/html-feature.ts';
 import { mathFeature } from '../features/math/math-feature.ts';
 import { imageFeature } from '../features/media/image-feature.ts';
+import { videoFeature } from '../features/media/video-feature.ts';
 import { tableFeature } from '../features/table/table-feature.ts';
 
 /*
@@ -24,6 +25,7 @@ const GFM_FEATURES: readonly AnyMarkdownFeatureDefinition[] = [
   mathFeature,
   htmlFeature,
   imageFeature,
+  videoFeature,
 ];
 const FEATURES: Readonly<Record<MarkdownDialectId, readonly AnyMarkdownFeatureDefinition[]>> = {
   'marro-gfm': GFM_FEATURES,

@@ -1,7 +1,7 @@
 import { tags } from '@lezer/highlight';
 import type { SyntaxNode } from '@lezer/common';
 import type { MarkdownConfig } from '@lezer/markdown';
-import type { MarkdownPictureModel } from '../contract/feature-data.ts';
+import type { MarkdownPictureModel, MarkdownVideoModel } from '../contract/feature-data.ts';
 import { readWikiLinkToken, type MarkdownWikiLinkToken } from '../links/link-syntax.ts';
 import { classifyMarkdownMediaTarget } from '../safety/asset-policy.ts';
 import { isEscapedInlineToken } from './inline-delimiters.ts';
@@ -81,22 +81,30 @@ export function readMarkdownPicture(
   };
 }
 
-function readPictureEmbed({ target, label, aliasFrom }: MarkdownWikiLinkToken): MarkdownPictureModel {
-  const size = aliasFrom === null ? null : readSize(label);
-  return {
-    alt: size ? target : label,
-    href: target,
-    title: null,
-    referenceKind: 'wiki-target',
-    width: size?.width ?? null,
-    height: size?.height ?? null,
-  };
+/** Null for whatever is no film. */
+export function readMarkdownVideo(source: string): MarkdownVideoModel | null {
+  const embed = readEmbed(source, 0);
+  if (!embed || classifyMarkdownMediaTarget(embed.target) !== 'video') return null;
+  const { name, width, height } = readAlias(embed);
+  return { href: embed.target, title: name, width, height };
+}
+
+function readPictureEmbed(embed: MarkdownWikiLinkToken): MarkdownPictureModel {
+  const { name, width, height } = readAlias(embed);
+  const { target: href } = embed;
+  return { alt: name ?? href, href, title: null, referenceKind: 'wiki-target', width, height };
 }
 
 /** "200" or "200x100" in the place of a name. */
-function readSize(alias: string): { readonly width: number; readonly height: number | null } | null {
-  const [, width, height] = /^(\d+)(?:x(\d+))?$/i.exec(alias) ?? [];
-  return width === undefined ? null : { width: Number(width), height: height ? Number(height) : null };
+const SIZE = /^([1-9]\d{0,3})(?:x([1-9]\d{0,3}))?$/i;
+
+function readAlias({ label, aliasFrom }: MarkdownWikiLinkToken) {
+  const [, width, height] = aliasFrom === null ? [] : (SIZE.exec(label) ?? []);
+  return {
+    name: aliasFrom === null || width ? null : label,
+    width: width ? Number(width) : null,
+    height: height ? Number(height) : null,
+  };
 }
 
 function readEmbed(source: string, from: number): MarkdownWikiLinkToken | null {

@@ -1,0 +1,117 @@
+import { EditorView } from '@codemirror/view';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from '../../../../fixtures/render.tsx';
+import '../../../../kit/styles/index.css';
+import {
+  EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT,
+  type MarkdownWorkspaceEnvironment,
+} from '../../../markdown-workspace.ts';
+import { MarkdownEditor } from '../../editor/markdown-editor.tsx';
+import { createMarkdownLinkGraph, EMPTY_MARKDOWN_LINK_GRAPH_INDEX } from '../../links/link-graph.ts';
+
+/** Files that come when the test says so. */
+async function open(content: string, ...names: readonly string[]) {
+  const canvas = new OffscreenCanvas(300, 200);
+  canvas.getContext('2d');
+  const picture = URL.createObjectURL(await canvas.convertToBlob());
+  const arrival = Promise.withResolvers<void>();
+  const openExternalUrl = vi.fn<(href: string) => void>();
+  const draw = (...files: readonly string[]) => {
+    const environment: MarkdownWorkspaceEnvironment = {
+      ...EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT,
+      linkCommands: commands,
+      linkGraph: createMarkdownLinkGraph(
+        files.map((path) => ({ path, name: path.split('/').at(-1)! })),
+        EMPTY_MARKDOWN_LINK_GRAPH_INDEX,
+        { revision: files.length },
+      ),
+      assetUrlResolver: resolver,
+    };
+    return (
+      <div style={{ display: 'flex', width: 800, height: 500 }}>
+        <MarkdownEditor
+          content={content}
+          documentPath="notes/a.md"
+          readOnly={false}
+          livePreview
+          environment={environment}
+        />
+      </div>
+    );
+  };
+  const commands = { openExternalUrl };
+  const known = new Set(names);
+  const resolver = async (_: string, href: string) => {
+    await arrival.promise;
+    return known.has(href) ? picture : null;
+  };
+  const redraw = render(draw(...names));
+  const view = EditorView.findFromDOM(document.querySelector('.cm-editor')!)!;
+  return {
+    view,
+    openExternalUrl,
+    arrive: () => arrival.resolve(),
+    add(path: string) {
+      known.add(`/${path}`);
+      redraw(draw(...names, path));
+    },
+  };
+}
+
+const pictures = () => document.querySelectorAll<HTMLImageElement>('.cm-md-image-widget img');
+const top = (text: string) => page.getByText(text).element().getBoundingClientRect().top;
+
+test('the line that somebody reads stays where it is when the pictures above it arrive', async () => {
+  const above = Array.from({ length: 6 }, (_, index) => `![${index}](a.png)\n\n`).join('');
+  const { view, arrive } = await open(`${above}The line\n\n${'below\n\n'.repeat(60)}`, 'a.png');
+  view.scrollDOM.scrollTop = top('The line') - view.scrollDOM.getBoundingClientRect().top - 40;
+  await new Promise((resolve) => {
+    setTimeout(resolve, 100);
+  });
+  const before = top('The line');
+  arrive();
+  await vi.waitFor(() => expect(document.querySelector('.is-loading')).toBeNull());
+  expect(pictures().length).toBeGreaterThan(0);
+  expect(Math.abs(top('The line') - before)).toBeLessThan(2);
+});
+
+test('writing above, below and beside a picture leaves it as it is', async () => {
+  const { view, arrive } = await open('one\n\n![a](a.png)\n\ntwo', 'a.png');
+  arrive();
+  await vi.waitFor(() => expect(pictures()).toHaveLength(1));
+  const [picture] = pictures();
+  for (const position of [0, view.state.doc.length, view.state.doc.line(3).to]) {
+    view.focus();
+    view.dispatch({ selection: { anchor: position } });
+    await userEvent.keyboard('more');
+    expect(pictures()[0]).toBe(picture);
+  }
+  expect(view.state.doc.toString()).toContain('![a](a.png)more');
+});
+
+test('a picture in a link opens the link, and any other one its source', async () => {
+  const { view, openExternalUrl, arrive } = await open(
+    '[![a](a.png)](https://example.org/x)\n\n![b c](<a.png> "t")',
+    'a.png',
+  );
+  arrive();
+  await vi.waitFor(() => expect(pictures()).toHaveLength(2));
+  const [linked, plain] = pictures();
+  await userEvent.click(linked!);
+  expect(openExternalUrl).toHaveBeenCalledWith('https://example.org/x');
+  await userEvent.click(plain!);
+  await userEvent.keyboard('{Enter}new ');
+  expect(view.state.doc.line(3).text).toBe('![new b c](<a.png> "t")');
+});
+
+test('what is missing says so, and is shown as soon as it is there', async () => {
+  const { arrive, add } = await open('![[rose.png|120]]\n\n![[clip.mp4|A talk]]');
+  arrive();
+  await expect.element(page.getByText('rose.png')).toBeVisible();
+  await expect.element(page.getByText('A talk')).toBeVisible();
+  add('pictures/rose.png');
+  await vi.waitFor(() =>
+    expect(pictures()[0]?.getBoundingClientRect()).toMatchObject({ width: 120, height: 80 }),
+  );
+});
