@@ -1,5 +1,3 @@
-import type { SourceRange } from './elements.ts';
-
 /*
  * What features read out of the source. Plain values: they know no parser, page or storage, and travel unchanged from
  * an element into its plan.
@@ -31,25 +29,20 @@ export interface MarkdownTable {
   readonly alignments: readonly MarkdownTableAlignment[];
 }
 
-export interface MarkdownHtmlAttribute extends SourceRange {
+export interface MarkdownHtmlAttribute {
   /** In lower case. */
   readonly name: string;
   /** As it was written, without quotes; null for an attribute without a value. */
   readonly value: string | null;
 }
 
-export interface MarkdownInlineHtml extends SourceRange {
-  readonly kind: 'inlineHtml';
+/** The tag that begins an element in a text. */
+export interface MarkdownInlineHtml {
   /** In lower case. */
   readonly tagName: string;
-  readonly openingMarker: SourceRange;
-  readonly contentRange: SourceRange | null;
-  readonly closingMarker: SourceRange | null;
   readonly attributes: readonly MarkdownHtmlAttribute[];
-  readonly status: 'complete' | 'incomplete' | 'malformed';
-  /** The paragraph or heading around it. */
-  readonly containerFrom: number;
-  readonly containerTo: number;
+  /** Of a picture: a click opens the link around it. */
+  readonly isLinked?: boolean;
 }
 
 /** How much there would be to draw. */

@@ -79,9 +79,7 @@ function getFormattedRanges(
   const { tag } = FORMATS[format];
   return getMarkdownElementsInRange(state, range.from, range.to).filter((element) => {
     const isFormat =
-      element.kind === 'inlineHtml'
-        ? element.inlineHtml.tagName === tag && element.inlineHtml.status === 'complete'
-        : element.kind === format;
+      element.kind === 'inlineHtml' ? element.inlineHtml.tagName === tag : element.kind === format;
     const touches =
       range.from === range.to
         ? element.from < range.from && element.to > range.to

@@ -3,11 +3,7 @@ import { getMarkdownHeadingPosition } from './heading-index.ts';
 
 type FragmentTargets = (state: EditorState) => ReadonlyMap<string, number>;
 
-/**
- * Places that a document names itself, such as anchors in HTML.
- *
- * @public for HTML
- */
+/** Places that a document names itself, such as anchors in HTML. */
 export const markdownFragmentTargetsFacet = Facet.define<FragmentTargets>();
 
 /** Where `#intro` leads; what the document names itself counts before its headings. */

@@ -77,7 +77,7 @@ function drawLink(
   page: EditorState,
 ): void {
   const isWiki = mark.kind === 'wikiLink';
-  const target = readLinkTarget(state, element, isWiki);
+  const target = mark.attributes['data-md-href'] ?? readLinkTarget(state, element, isWiki);
   if (target === null) return;
   const interaction = resolveLink(page, target, isWiki, editing);
   const resolved = interaction.resolvedTarget;

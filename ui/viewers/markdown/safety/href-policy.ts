@@ -43,7 +43,7 @@ export function isSafeHref(href: string): boolean {
 }
 
 /** Once: what a decoded reference spells out stays text. */
-function decodeHtmlHrefEntities(text: string): string {
+export function decodeHtmlHrefEntities(text: string): string {
   return text.replace(REFERENCE, (whole, decimal?: string, hexadecimal?: string, name?: string) => {
     if (name !== undefined) return NAMED_CHARACTERS[name.toLowerCase()] ?? whole;
     const code = decimal === undefined ? Number.parseInt(hexadecimal!, 16) : Number.parseInt(decimal, 10);

@@ -7,7 +7,7 @@ import { readSafeStyle } from './style-policy.ts';
  */
 
 /** Within the text of a document, or as a block of its own. */
-export type HtmlMode = 'inline' | 'block';
+type HtmlMode = 'inline' | 'block';
 
 /** The value as it may be written; null leaves the attribute out. */
 type ReadValue = (value: string) => string | null;
@@ -29,7 +29,7 @@ const EVERYWHERE = new Map<string, ReadValue>([
   ['title', asWritten],
 ]);
 
-const INLINE = elements('abbr b br cite code del em i kbd mark q rp rt ruby s small span strong sub sup u', {
+const TEXT = elements('abbr b br cite code del em i kbd mark q rp rt ruby s small span strong sub sup u', {
   a: link,
   time: { datetime: asWritten },
 });
@@ -48,8 +48,10 @@ const MEDIA = elements('', {
   },
 });
 
+const INLINE = new Map([...TEXT, ['img', MEDIA.get('img')!]]);
+
 const BLOCK = new Map([
-  ...INLINE,
+  ...TEXT,
   ...MEDIA,
   ...elements('article dd dl dt hr li ol pre section summary table tbody tfoot thead tr ul', {
     ...Object.fromEntries(

@@ -1,4 +1,4 @@
-import { readSafeHtmlElement, type HtmlMode, type SafeHtmlAttributes } from './html-profiles.ts';
+import { readSafeHtmlElement, type SafeHtmlAttributes } from './html-profiles.ts';
 
 /** An element that shows something as soon as the broker has found it. */
 export interface HtmlMedia {
@@ -11,18 +11,11 @@ export type SanitizedHtml =
   | { readonly supported: true; readonly fragment: DocumentFragment; readonly media: readonly HtmlMedia[] }
   | { readonly supported: false; readonly reason: string };
 
-/** Puts a piece of text where it belongs; it may make more of it than plain text. */
-type RenderText = (target: Node, text: string) => void;
-
 /**
  * Builds anew what a document's HTML may show. Nothing that was parsed ever gets into the page, so that no parser's whim
  * matters; and nothing here loads anything.
  */
-export function sanitizeHtml(
-  source: string,
-  mode: HtmlMode,
-  renderText: RenderText = appendText,
-): SanitizedHtml {
+export function sanitizeHtml(source: string): SanitizedHtml {
   const template = document.createElement('template'); // inert: no script of it runs, no picture loads
   template.innerHTML = source;
   const fragment = document.createDocumentFragment();
@@ -33,7 +26,7 @@ export function sanitizeHtml(
   /** As deep as the browser's parser nests, which is some hundred elements. */
   function copyChildren(from: Node, to: Node): void {
     for (let node = from.firstChild; node && refusal === null; node = node.nextSibling) {
-      if (node.nodeType === Node.TEXT_NODE) renderText(to, node.nodeValue!);
+      if (node.nodeType === Node.TEXT_NODE) to.appendChild(document.createTextNode(node.nodeValue!));
       else if (node instanceof Element) copyElement(node, to);
     }
   }
@@ -42,7 +35,7 @@ export function sanitizeHtml(
     const { localName, namespaceURI, attributes } = authored;
     const isHtml = namespaceURI === 'http://www.w3.org/1999/xhtml';
     const safe = isHtml
-      ? readSafeHtmlElement(localName, attributes, mode)
+      ? readSafeHtmlElement(localName, attributes, 'block')
       : `<${localName}> is not supported`;
     if (typeof safe === 'string') {
       refusal = safe;
@@ -65,8 +58,4 @@ export function sanitizeHtml(
 
   copyChildren(template.content, fragment);
   return refusal === null ? { supported: true, fragment, media } : { supported: false, reason: refusal };
-}
-
-function appendText(target: Node, text: string): void {
-  target.appendChild(document.createTextNode(text));
 }

@@ -54,6 +54,10 @@ const INLINE_CONTAINERS = new Set([
   ...[1, 2, 3, 4, 5, 6].map((level) => `ATXHeading${level}`),
 ]);
 
+export function isInlineContainer({ name }: { readonly name: string }): boolean {
+  return INLINE_CONTAINERS.has(name);
+}
+
 /** In the order of the source; an element comes before those in it. They may reach out of the range. */
 export function getMarkdownElementsInRange(
   state: EditorState,
@@ -80,7 +84,10 @@ export function getMarkdownElementsInRange(
         return claimed.to < node.to; // what the feature leaves is text
       }
       elements.push(...(READERS[name]?.(node, state) ?? NONE));
-      if (features && INLINE_CONTAINERS.has(name)) elements.push(...features.collectInline(node, state));
+      if (features && INLINE_CONTAINERS.has(name)) {
+        const inline = features.collectInline(node, state);
+        elements.push(...inline.filter((element) => element.from <= to && element.to >= from));
+      }
       return true;
     },
   });

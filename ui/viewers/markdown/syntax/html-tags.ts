@@ -38,9 +38,8 @@ export function readHtmlTag(source: string, from: number): MarkdownHtmlTagToken 
     const attribute = closing ? null : matchAt(ATTRIBUTE, source, position);
     if (!attribute) return null;
     const value = attribute[2] ?? attribute[3] ?? attribute[4] ?? null;
-    const start = position + attribute[0].indexOf(attribute[1]!);
     position = ATTRIBUTE.lastIndex;
-    attributes.push({ name: attribute[1]!.toLowerCase(), value, from: start, to: position });
+    attributes.push({ name: attribute[1]!.toLowerCase(), value });
   }
 }
 

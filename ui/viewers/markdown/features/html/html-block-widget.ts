@@ -24,7 +24,7 @@ const htmlBlock: BlockKind<HtmlBlock> = {
       view,
       element,
       presentation: 'block',
-      caretOffset: 1,
+      caretOffset: 0,
       getRange() {
         const position = getPosition();
         return position === null ? null : findDrawnBlock(view.state, position);
@@ -61,7 +61,7 @@ const htmlBlock: BlockKind<HtmlBlock> = {
         surface.replaceChildren(button);
         return;
       }
-      const html = sanitizeHtml(source, 'block');
+      const html = sanitizeHtml(source);
       if (!html.supported) {
         const text = document.createElement('pre');
         text.textContent = source;
