@@ -96,7 +96,11 @@ n
 ## O
 
 ---
-p **q**`;
+p **q** <u>r</u> s<br>t
+
+<p>u</p>
+
+v`;
 
 test.each([
   ['ArrowRight', 0],
