@@ -44,10 +44,10 @@ export function createPerson(
     await row(second!).dragTo(pane, { targetPosition: { x: width - 20, y: height / 2 } });
   }
 
-  /** Puts the cursor at the end of a line, but the last: that one may have no end in the file. */
+  /** Puts the cursor at the end of a line or a cell, but the last: that one may have no end in the file. */
   async function placeCursor(): Promise<void> {
     const editors = page.locator(`${EDITOR}[contenteditable=true]`);
-    const lines = editors.nth(below(await editors.count())).locator('.cm-line');
+    const lines = editors.nth(below(await editors.count())).locator('.cm-line, .cm-md-table-cell-content');
     const count = await lines.count();
     await lines.nth(below(Math.max(1, count - 1))).click({ timeout: SETTLE_MS });
     for (let presses = 0; presses < 2; presses += 1) await page.keyboard.press('End'); // first of the row, then of the line

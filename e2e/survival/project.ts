@@ -26,6 +26,7 @@ const LINES = ['first', 'second', 'third', 'fourth', 'fifth', 'sixth', 'seventh'
 const ORIGINALS: Readonly<Record<string, Original>> = {
   'plain.txt': describe('plain', '\n'),
   'notes.md': describe('notes', '\n'),
+  'table.md': { bytes: Buffer.from(writeTable()), lineEnding: '\n' },
   'windows.txt': describe('windows', '\r\n', { mark: '\uFEFF' }),
   'open-end.txt': describe('open end', '\n', { end: '' }),
   'mixed.txt': describe('mixed', '\r\n', { end: '\n' }),
@@ -36,6 +37,12 @@ const PLACES = ['', 'drafts', 'letters'];
 function describe(name: string, lineEnding: string, { mark = '', end = lineEnding } = {}): Original {
   const lines = LINES.map((line) => `The ${line} line of ${name}.`);
   return { bytes: Buffer.from(mark + lines.join(lineEnding) + end), lineEnding };
+}
+
+/** Between two lines, with cells that stand in no order. */
+function writeTable(): string {
+  const rows = LINES.map((line) => `| The ${line} | row of |a|`);
+  return ['The line above.', rows[0], '|-|-|-|', ...rows.slice(1), 'The line below.', ''].join('\n');
 }
 
 /** A folder with documents, and the programs that work in it besides the application. */

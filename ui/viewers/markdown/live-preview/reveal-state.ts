@@ -181,6 +181,17 @@ function revealBlock(kept: SourceRange | null, transaction: Transaction): Source
     const stays = kept !== null && kept.from <= to && kept.to >= from;
     if (isInside || isTyped || stays) return { from, to };
   }
+  return kept && isTyped ? findTableAbove(state, kept) : null;
+}
+
+/** A table that is being typed goes on in the next line. */
+function findTableAbove(state: EditorState, kept: SourceRange): SourceRange | null {
+  const end = state.doc.lineAt(state.selection.main.head).from - 1;
+  if (end < kept.from) return null;
+  for (const { plan } of getMarkdownPlansInRange(state, end, end)) {
+    const isTable = plan.presentation === 'blockAtom' && plan.embed.kind === 'table';
+    if (isTable && plan.sourceRange.to === end) return plan.sourceRange;
+  }
   return null;
 }
 

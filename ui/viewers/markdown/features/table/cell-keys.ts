@@ -1,7 +1,6 @@
 import { selectAll } from '@codemirror/commands';
 import type { EditorView } from '@codemirror/view';
 import { leaveBlock } from '../../blocks/block-edges.ts';
-import type { BlockField } from '../../blocks/block-field.ts';
 import type { CellField } from './cell-field.ts';
 import type { TableView } from './table-view.ts';
 
@@ -9,7 +8,7 @@ import type { TableView } from './table-view.ts';
 export function listenToCellKeys(
   table: TableView,
   text: CellField,
-  getField: () => BlockField,
+  insert: (text: string) => void,
   signal: AbortSignal,
 ): void {
   const { view, getPosition } = table.block;
@@ -44,7 +43,7 @@ export function listenToCellKeys(
     }
     if (key === 'Enter') {
       if (isMod) table.operate({ type: 'insert-row-below', ...place });
-      else if (shiftKey) getField().replace(text.selectionStart, text.selectionEnd, '<br>');
+      else if (shiftKey) insert('<br>');
       else if (rowIndex < rows.length) goTo(rowIndex + 1, columnIndex);
       else leave('after');
       return true;

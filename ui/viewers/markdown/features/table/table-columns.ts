@@ -25,6 +25,7 @@ export class TableColumns {
   readonly #group: HTMLTableColElement;
   readonly #documentPath: string;
   #table: MarkdownTable;
+  /** Names the table among all that somebody opens. */
   #key: string | null;
   /** In pixels; null while nobody has chosen any. */
   #chosen: readonly number[] | null;
@@ -64,6 +65,10 @@ export class TableColumns {
 
   getColumn(index: number): HTMLElement | undefined {
     return this.#group.children[index] as HTMLElement | undefined;
+  }
+
+  get key(): string | null {
+    return this.#key;
   }
 
   get chosen(): readonly number[] | null {

@@ -5,9 +5,12 @@ import {
   decideMarkdownBlockExecution,
   getMarkdownBudgetFallbackMessage,
 } from '../../contract/render-budget.ts';
+import { textBelowTable } from './below-table.ts';
 import { tableCaretPlace } from './caret-place.ts';
+import { tablePasting } from './paste-table.ts';
 import { readMarkdownTable } from './read-table.ts';
 import { tableGrammar } from './table-grammar.ts';
+import { tableLinks } from './table-links.ts';
 import { createTableWidget, estimateTableHeight } from './table-widget.ts';
 
 /** Tables whose cells are edited where they stand. */
@@ -18,7 +21,7 @@ export const tableFeature = defineMarkdownFeature({
   blockWidgetKinds: ['table'],
   syntaxNodes: ['Table'],
   parserExtensions: [tableGrammar],
-  livePreviewExtensions: [tableCaretPlace],
+  livePreviewExtensions: [tableCaretPlace, tableLinks, textBelowTable, tablePasting],
 
   collectNode(node, { doc }) {
     const table = readMarkdownTable(node, doc);

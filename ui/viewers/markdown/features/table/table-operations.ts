@@ -1,5 +1,11 @@
 import type { MarkdownTable, MarkdownTableAlignment } from '../../contract/feature-data.ts';
-import { readTableCells, serializeMarkdownTable, writeDelimiterCell, writeTableRow } from './table-text.ts';
+import {
+  readTableCells,
+  sanitizeMarkdownTableCell,
+  serializeMarkdownTable,
+  writeDelimiterCell,
+  writeTableRow,
+} from './table-text.ts';
 
 /** A cell. Row 0 is the header. */
 export interface MarkdownTableFocusTarget {
@@ -108,18 +114,49 @@ export function applyMarkdownTableOperation(
   }
 }
 
+/** Puts many texts into the cells from one of them on. Where the table is too small, it grows. */
+export function fillMarkdownTable(
+  table: MarkdownTable,
+  { rowIndex, columnIndex }: MarkdownTableFocusTarget,
+  texts: readonly (readonly string[])[],
+): readonly string[] {
+  const { header, delimiter, rows, alignments } = table;
+  const width = columnIndex + Math.max(...texts.map(({ length }) => length));
+  const lines = [header, ...rows].map(({ source }) => source);
+  const filled = Array.from({ length: Math.max(lines.length, rowIndex + texts.length) }, (_, row) => {
+    const cells = readTableCells(lines[row] ?? '').map(({ text }) => text);
+    const added = texts[row - rowIndex];
+    if (!added) return cells;
+    const padded = Array.from(
+      { length: Math.max(cells.length, alignments.length) },
+      (__, column) => cells[column] ?? '',
+    );
+    return padded.toSpliced(columnIndex, added.length, ...added);
+  });
+  if (width > alignments.length) return serializeMarkdownTable(filled, alignments);
+  const [first, ...body] = filled.map((cells, row) =>
+    texts[row - rowIndex]
+      ? writeTableRow(cells.map(sanitizeMarkdownTableCell), getWidths(table))
+      : lines[row]!,
+  );
+  return [first!, delimiter.source, ...body];
+}
+
 function moveItem<Item>(items: readonly Item[], from: number, to: number): readonly Item[] {
   return items.toSpliced(from, 1).toSpliced(to, 0, items[from]!);
 }
 
-/** Its pipes stand below those of the table. */
-function writeEmptyRow({ alignments, delimiter }: MarkdownTable): string {
-  const cells = readTableCells(delimiter.source);
-  const widths = alignments.map((_, column) => Math.max(3, cells[column]?.text.length ?? 0));
+function writeEmptyRow(table: MarkdownTable): string {
   return writeTableRow(
-    alignments.map(() => ''),
-    widths,
+    table.alignments.map(() => ''),
+    getWidths(table),
   );
+}
+
+/** With them, the pipes of a new line stand below those of the others. */
+function getWidths({ alignments, delimiter }: MarkdownTable): readonly number[] {
+  const cells = readTableCells(delimiter.source);
+  return alignments.map((_, column) => Math.max(3, cells[column]?.text.length ?? 0));
 }
 
 function withColumns(

@@ -63,7 +63,7 @@ function readCell(line: string, start: number, end: number): MarkdownTableCell {
 }
 
 /** Whatever a person puts into a cell, as it stands in the line. */
-function sanitizeMarkdownTableCell(text: string): string {
+export function sanitizeMarkdownTableCell(text: string): string {
   const line = text.replace(/[\r\n]+/g, ' ').trim();
   return line.replace(/(\\*)\|/g, (pipe, backslashes: string) =>
     backslashes.length % 2 === 0 ? `${backslashes}\\|` : pipe,

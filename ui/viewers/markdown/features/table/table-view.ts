@@ -2,38 +2,32 @@ import type { EditorState } from '@codemirror/state';
 import type { TextChange } from '#shared/files/text-change.ts';
 import { findTextChange } from '../../../../documents/editing/text-changes.ts';
 import { BLOCK_ENTRY_EVENT, deleteBlock, findDrawnBlock, type BlockEntry } from '../../blocks/block-edges.ts';
-import { connectBlockField, type BlockField } from '../../blocks/block-field.ts';
 import type { MountedBlock } from '../../blocks/block-widget.ts';
-import { drawInlineText, endInlineText, showInlineText } from '../../blocks/inline-text.ts';
+import { endInlineText, showInlineText } from '../../blocks/inline-text.ts';
 import { embeddedEdit } from '../../contract/embedded-edit.ts';
-import type { MarkdownTable, MarkdownTableRow } from '../../contract/feature-data.ts';
+import type { MarkdownTable } from '../../contract/feature-data.ts';
 import { markdownDocumentPathFacet } from '../../contract/host-context.ts';
 import { markdownOverlayFacet } from '../../contract/overlay-host.ts';
 import { openDrawnLink } from '../../links/open-links.ts';
-import { tableCaretPlace } from './caret-place.ts';
-import { CellField } from './cell-field.ts';
-import { listenToFormatKeys } from './cell-formats.ts';
-import { listenToCellKeys } from './cell-keys.ts';
+import { findCellAt, getCellOffset, tableCaretPlace } from './caret-place.ts';
 import { listenToColumnResize } from './column-resize.ts';
+import { OpenCell } from './open-cell.ts';
+import { keepScrollPlace } from './scroll-places.ts';
 import { TableBody, type DrawnRow } from './table-body.ts';
 import { TableColumns } from './table-columns.ts';
 import { showTableHandles } from './table-handles.ts';
+import { tableLinks } from './table-links.ts';
 import { createTableMenu, type MarkdownTableMenuScope } from './table-menu.tsx';
 import {
   applyMarkdownTableOperation,
+  fillMarkdownTable,
   type MarkdownTableFocusTarget,
   type MarkdownTableStructureOperation,
 } from './table-operations.ts';
-import { changeTableCell, readTableCells, readWrittenCell } from './table-text.ts';
+import { changeTableCell, readTableCells } from './table-text.ts';
 import type { ShownTable } from './table-widget.ts';
 
-/** The cell in which somebody writes. */
-interface OpenCell {
-  readonly element: HTMLElement;
-  readonly text: CellField;
-  readonly field: BlockField;
-  readonly end: AbortController;
-}
+const LINK = '[data-md-link-interaction]';
 
 /** A drawn table. Its cells are text until somebody writes in one. */
 export class TableView {
@@ -77,13 +71,21 @@ export class TableView {
     element.append(this.frame);
     showTableHandles(this);
     listenToColumnResize(this);
+    keepScrollPlace(this);
+    const links = view.plugin(tableLinks)?.listeners;
+    const redrawLinks = () => this.#redrawLinks();
+    links?.add(redrawLinks);
     element.addEventListener('contextmenu', (event) => this.#openCellMenu(event), { signal });
     element.addEventListener('mousedown', (event) => this.#press(event), { signal });
-    element.addEventListener('click', (event) => this.#click(event), { signal });
+    element.addEventListener('click', (event) => this.#openLink(event), { signal });
+    element.addEventListener('keydown', (event) => event.key === 'Enter' && this.#openLink(event), {
+      signal,
+    });
     element.addEventListener(BLOCK_ENTRY_EVENT, (event) => this.#enter(event as CustomEvent<BlockEntry>), {
       signal,
     });
     signal.addEventListener('abort', () => {
+      links?.delete(redrawLinks);
       this.#close();
       this.#body.end();
       endInlineText(this.element);
@@ -123,28 +125,15 @@ export class TableView {
     const place = this.#open && this.getPlace(this.#open.element);
     const start = this.#findSource();
     const follower = view.plugin(tableCaretPlace);
-    if (!place || start === null || !follower) return;
-    const { from, source } = this.#getRow(place.rowIndex);
-    const cell = readTableCells(source)[place.columnIndex];
-    follower.position = start + from + (cell?.from ?? source.length);
+    if (place && start !== null && follower) follower.position = start + getCellOffset(this.table, place);
   }
 
+  /** Of the open cell, after others have changed the table. */
   #findCaretPlace(): MarkdownTableFocusTarget | null {
     const { view } = this.block;
     const position = view.plugin(tableCaretPlace)?.position ?? null;
     const block = position === null ? null : findDrawnBlock(view.state, position);
-    if (!block || position === null) return null;
-    const { header, rows } = this.table;
-    const offset = position - findTextStart(view.state, block.from);
-    const rowIndex =
-      offset <= header.source.length ? 0 : rows.findLastIndex(({ from }) => from <= offset) + 1;
-    const { from, source } = this.#getRow(rowIndex);
-    const columnIndex = readTableCells(source).findLastIndex(({ start }) => start <= offset - from);
-    return columnIndex < 0 ? null : { rowIndex, columnIndex };
-  }
-
-  #getRow(rowIndex: number): MarkdownTableRow {
-    return this.table.rows[rowIndex - 1] ?? this.table.header;
+    return block && findCellAt(this.table, position! - findTextStart(view.state, block.from));
   }
 
   getPlace(cell: HTMLElement): MarkdownTableFocusTarget | null {
@@ -158,11 +147,7 @@ export class TableView {
   focusCell({ rowIndex, columnIndex }: MarkdownTableFocusTarget, isAtStart = false): void {
     const cell = this.getCell({ rowIndex: Math.min(rowIndex, this.table.rows.length), columnIndex });
     if (!cell) return;
-    const { text } = this.#openCell(cell);
-    cell.focus({ preventScroll: true });
-    text.redraw();
-    const caret = isAtStart ? 0 : text.value.length;
-    text.setSelectionRange(caret, caret);
+    this.#openCell(cell).focus(isAtStart);
     cell.parentElement!.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }
 
@@ -197,11 +182,17 @@ export class TableView {
     const { view, getPosition } = this.block;
     const { lines, focus } = applyMarkdownTableOperation(this.table, operation);
     if (!focus) deleteBlock(view, getPosition());
-    else if (this.replaceLines(lines)) this.focusCell(focus);
+    else if (this.#replaceLines(lines)) this.focusCell(focus);
   }
 
-  /** Writes the whole table anew; what is the same stays. */
-  replaceLines(lines: readonly string[]): boolean {
+  /** Puts texts into the cells from this one on. */
+  fill(cell: HTMLElement, texts: readonly (readonly string[])[]): void {
+    const place = this.getPlace(cell);
+    if (place) this.#replaceLines(fillMarkdownTable(this.table, place, texts));
+  }
+
+  /** What is the same stays. */
+  #replaceLines(lines: readonly string[]): boolean {
     const { delimiter, source } = this.table;
     const before = source.slice(0, delimiter.from);
     const next = lines.join(before.slice(before.lastIndexOf('\n'))); // in a list or a quote, each line has a prefix
@@ -254,29 +245,37 @@ export class TableView {
   }
 
   #showText(cell: HTMLElement, text: string): void {
-    if (this.#open?.element === cell) {
-      const { field, text: written } = this.#open;
-      if (readWrittenCell(written.value) !== text) field.show(text); // a space at the end is still being typed
-    } else if (this.#texts.get(cell) !== text) {
-      showInlineText(this.block.view, cell, text);
-    }
+    if (this.#open?.element === cell) this.#open.show(text);
+    else if (this.#texts.get(cell) !== text) showInlineText(this.block.view, cell, text);
     this.#texts.set(cell, text);
   }
 
   #press(event: MouseEvent): void {
     const target = event.target as Element;
     const cell = target.closest('td, th')?.firstElementChild as HTMLElement | null | undefined;
-    if (event.button !== 0 || !cell || this.#open?.element === cell) return;
-    if (target.closest('[data-md-link-interaction="navigate"]')) {
+    if (event.button !== 0 || !cell) return;
+    if (this.#open?.element === cell && cell.contains(target)) return;
+    if (target.closest(`${LINK}[data-md-link-interaction='navigate']`)) {
       event.preventDefault(); // the click opens it
       return;
     }
     if (this.block.view.state.readOnly) return;
-    const { text, end } = this.#openCell(cell); // the browser puts the caret where it has been pressed
-    document.addEventListener('mouseup', () => text.redraw(), { once: true, signal: end.signal });
+    if (!cell.contains(target)) {
+      event.preventDefault(); // below the text of a cell in a high row
+      this.focusCell(this.getPlace(cell)!);
+      return;
+    }
+    this.#openCell(cell).awaitPress();
   }
 
-  #click(event: MouseEvent): void {
+  #redrawLinks(): void {
+    const { view } = this.block;
+    for (const cell of this.element.querySelectorAll<HTMLElement>(`.cm-md-table-cell-content:has(${LINK})`)) {
+      if (cell !== this.#open?.element) showInlineText(view, cell, this.#texts.get(cell)!);
+    }
+  }
+
+  #openLink(event: Event): void {
     const isWriting = this.#open?.element.contains(event.target as Node) ?? false;
     if (!isWriting) openDrawnLink(event, this.block.view);
   }
@@ -297,24 +296,14 @@ export class TableView {
   #openCell(element: HTMLElement): OpenCell {
     if (this.#open?.element === element) return this.#open;
     this.#close();
-    const { view } = this.block;
-    const end = new AbortController();
-    const text = new CellField(element, (value) => drawInlineText(view, value, true));
-    const listen = (name: string, listener: () => void) =>
-      element.addEventListener(name, listener, { signal: end.signal });
-    listenToCellKeys(this, text, () => this.#open!.field, end.signal);
-    const field = connectBlockField(text, { ...this.block, signal: end.signal }, (value, userEvent) =>
-      this.#writeCell(element, value, userEvent),
+    this.#open = new OpenCell(
+      this,
+      element,
+      (text, userEvent) => this.#writeCell(element, text, userEvent),
+      () => {
+        if (!this.#hasMenu) this.#close(); // a menu gives the focus back
+      },
     );
-    listenToFormatKeys(view, text, field, end.signal);
-    listen('input', () => {
-      if (!view.composing) text.redraw();
-    });
-    listen('blur', () => {
-      // The window alone may have lost the focus, and a menu gives it back.
-      if (document.activeElement !== element && !this.#hasMenu) this.#close();
-    });
-    this.#open = { element, text, field, end };
     this.#rememberPlace();
     return this.#open;
   }
@@ -323,18 +312,15 @@ export class TableView {
     const open = this.#open;
     if (!open) return;
     this.#open = null;
-    open.end.abort();
-    open.element.removeAttribute('contenteditable');
-    open.element.removeAttribute('tabindex');
-    const text = this.#texts.get(open.element) ?? '';
-    showInlineText(this.block.view, open.element, text);
+    open.end();
+    showInlineText(this.block.view, open.element, this.#texts.get(open.element) ?? '');
     this.columns.remember(this.table);
   }
 
   #writeCell(cell: HTMLElement, text: string, userEvent: string): boolean {
     const place = this.getPlace(cell);
     if (!place) return false;
-    const row = this.#getRow(place.rowIndex);
+    const row = this.table.rows[place.rowIndex - 1] ?? this.table.header;
     this.#isWritingCell = true;
     const isWritten = this.#write(changeTableCell(this.table, row, place.columnIndex, text), userEvent);
     this.#isWritingCell = false;

@@ -49,7 +49,7 @@ test('what is typed in cells is in the text at once, and undo takes it back step
   await press(undoKey);
   expect([seen(1, 0), seen(2, 0)]).toEqual(['10 x', '3']);
   await press(undoKey, undoKey, '{Escape}', '!');
-  expect(editor.text).toBe(`Above\n\n${TABLE}\n!\nBelow`);
+  expect(editor.text).toBe(`Above\n\n${TABLE}\n\n!\nBelow`);
   expect(seen(2, 1)).toBe('4 5');
 });
 
@@ -60,7 +60,7 @@ test('keys lead through the cells, add rows and go on in the text', async () => 
   await press('{ArrowDown}{ArrowDown}A', '{ArrowDown}B', '{ArrowRight}C', '{Shift>}{Tab}{/Shift}D');
   expect(editor.text).toContain('| Aa | b |\n|---|---|\n| 1BD | C2 |');
   await press('{ArrowDown}{Tab}{Tab}E', '{Shift>}{Enter}{/Shift}F', '{ArrowDown}G');
-  expect(editor.text).toMatch(/\*\*4\*\* 5 \|\n\| E<br>F *\| +\|\nG\nBelow$/);
+  expect(editor.text).toMatch(/\*\*4\*\* 5 \|\n\| E<br>F *\| +\|\n\nG\nBelow$/);
   await press(undoKey, undoKey, undoKey, undoKey);
   expect(editor.text).toContain('5 |\n\nBelow');
 });
@@ -122,4 +122,24 @@ test('rows and columns move with their handles, the menu changes them, and undo 
   expect([seen(1, 0), seen(1, 1)]).toEqual(['2', '1']);
   await press(undoKey, undoKey, undoKey);
   expect(editor.text).toBe(`${TABLE}\n`);
+});
+
+test('cells of a spreadsheet become a table, or fill the cells of one', async () => {
+  const editor = await open(`Above\n\n${TABLE}\n`);
+  const paste = (target: Element, cells: string, text = '') => {
+    const clipboardData = new DataTransfer();
+    if (cells !== '') clipboardData.setData('text/html', `<style>td{}</style><table>${cells}</table>`);
+    clipboardData.setData('text/plain', text);
+    target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  };
+  await userEvent.click(cell(2, 0));
+  paste(cell(2, 0), '<tr><td>x|y<td>line<br>two<tr><td>z');
+  expect(editor.text).toBe('Above\n\n| a | b |\n|---|---|\n| 1 | 2 |\n| x\\|y | line two |\n| z   |     |\n');
+  paste(cell(2, 0), '', ' one\ntwo ');
+  expect(seen(2, 0)).toBe('x|yone two');
+  editor.view.focus();
+  editor.view.dispatch({ selection: { anchor: 5 } });
+  paste(editor.view.contentDOM, '<tr><th>h<th>i<tr><td>1<td>2');
+  await press('!');
+  expect(editor.text).toMatch(/^Above\n\n\| h   \| i   \|\n\| --- \| --- \|\n\| 1   \| 2   \|\n\n!\n/);
 });

@@ -1,0 +1,82 @@
+import { connectBlockField, type BlockField } from '../../blocks/block-field.ts';
+import { drawInlineText } from '../../blocks/inline-text.ts';
+import { CellField } from './cell-field.ts';
+import { listenToFormatKeys } from './cell-formats.ts';
+import { listenToCellKeys } from './cell-keys.ts';
+import { readPastedTable } from './paste-table.ts';
+import { readWrittenCell } from './table-text.ts';
+import type { TableView } from './table-view.ts';
+
+/** The cell in which somebody writes: it shows its text as it is written. */
+export class OpenCell {
+  readonly element: HTMLElement;
+  readonly #text: CellField;
+  readonly #field: BlockField;
+  readonly #end = new AbortController();
+
+  /** @param write Puts the text into the document. */
+  constructor(
+    table: TableView,
+    element: HTMLElement,
+    write: (text: string, userEvent: string) => boolean,
+    onBlur: () => void,
+  ) {
+    const { view } = table.block;
+    const { signal } = this.#end;
+    this.element = element;
+    this.#text = new CellField(element, (text) => drawInlineText(view, text, true));
+    listenToCellKeys(table, this.#text, (text) => this.#insert(text), signal);
+    this.#field = connectBlockField(this.#text, { ...table.block, signal }, write);
+    listenToFormatKeys(view, this.#text, this.#field, signal);
+    element.addEventListener('input', (event) => event.isComposing || this.#text.redraw(), {
+      signal,
+    });
+    element.addEventListener('compositionend', () => this.#text.redraw(), { signal });
+    element.addEventListener('paste', (event) => this.#paste(event, table), { signal });
+    element.addEventListener(
+      'blur',
+      () => {
+        if (document.activeElement !== element) onBlur(); // else only the window has lost the focus
+      },
+      { signal },
+    );
+  }
+
+  /** What the document holds now. */
+  show(text: string): void {
+    if (readWrittenCell(this.#text.value) !== text) this.#field.show(text); // a space at the end is still being typed
+  }
+
+  focus(isAtStart: boolean): void {
+    this.element.focus({ preventScroll: true });
+    this.#text.redraw();
+    const caret = isAtStart ? 0 : this.#text.value.length;
+    this.#text.setSelectionRange(caret, caret);
+  }
+
+  /** The browser is about to put the caret where somebody presses; until then, nothing may move. */
+  awaitPress(): void {
+    const { signal } = this.#end;
+    document.addEventListener('mouseup', () => this.#text.redraw(), { once: true, signal });
+  }
+
+  end(): void {
+    this.#end.abort();
+    this.element.removeAttribute('contenteditable');
+    this.element.removeAttribute('tabindex');
+  }
+
+  #insert(text: string): void {
+    this.#field.replace(this.#text.selectionStart, this.#text.selectionEnd, text);
+    this.#text.redraw();
+  }
+
+  /** Here go letters; the cells of another table go into those from here on. */
+  #paste(event: ClipboardEvent, table: TableView): void {
+    event.preventDefault();
+    const texts = readPastedTable(event.clipboardData);
+    if (texts) table.fill(this.element, texts);
+    else
+      this.#insert((event.clipboardData?.getData('text/plain') ?? '').trim().replace(/\s*[\r\n]\s*/g, ' '));
+  }
+}
