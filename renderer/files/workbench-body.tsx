@@ -4,7 +4,7 @@ import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
-import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
+import { isDocumentDataNode, type DataNode, type DataNodeStatus } from '#ui/core/data-node.ts';
 import { createWorkspaceResourceUri } from '#ui/core/resource-uri.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import { createWorkspaceContentChange } from '#ui/core/workspace-content-change.ts';
@@ -43,6 +43,8 @@ export interface WorkbenchBodyProps {
   /** Below the files. */
   readonly navigation: ReactNode;
   readonly editorInteractionPreferences: EditorInteractionPreferences;
+  /** What has changed since the last commit; absent without source control. */
+  readonly entryStatuses?: ReadonlyMap<string, DataNodeStatus> | undefined;
   /** Absent while the window has one folder only. */
   readonly onRemoveFolder?: ((path: string) => void) | undefined;
   /** Which document to open first in a project that was just opened. */
@@ -191,6 +193,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         onExplorerSessionChange={keepSession}
         refreshKey={refreshKey}
         filesVisibility={filesVisibility}
+        entryStatuses={props.entryStatuses}
         fileIconTheme={fileIconTheme}
         folderExpansionStrategy="optimistic"
         editorInteractionPreferences={props.editorInteractionPreferences}

@@ -19,3 +19,15 @@ export const explorerPane = createPreference('explorerPane', (text) => {
   const { width, collapsed } = parseFields(text) ?? {};
   return { width: Number(width) || 272, collapsed: collapsed === true };
 });
+
+/** The pane with the tools beside the documents. */
+export const rightSidebarPane = createPreference('rightSidebarPane', (text) => ({
+  width: Number(parseFields(text)?.['width']) || 440,
+}));
+
+/** Who makes the commits where git has not been told; empty until the user has been asked. */
+export const commitAuthor = createPreference('commitAuthor', (text) => {
+  const { authorName, authorEmail } = parseFields(text) ?? {};
+  const isKnown = typeof authorName === 'string' && typeof authorEmail === 'string';
+  return isKnown ? { authorName, authorEmail } : { authorName: '', authorEmail: '' };
+});

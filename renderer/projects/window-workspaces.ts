@@ -54,6 +54,8 @@ export interface WindowWorkspaces {
   readonly addRecent: (folderPath: string) => Promise<void>;
   readonly removeFolder: (folderPath: string) => Promise<void>;
   readonly goHome: () => Promise<void>;
+  /** Opens a document of a folder that the window shows. The path is relative to the folder. */
+  readonly showDocument: (folderPath: string, documentPath: string) => void;
   /** Takes a project out of the window and off the recent list. */
   readonly forgetProject: (folderPath: string) => Promise<void>;
   /** The window tells why the work fails, until something else is tried. */
@@ -211,6 +213,10 @@ export function createWindowWorkspaces(desktop: Navigation): WindowWorkspaces {
     addRecent: async (folderPath: string) => take(await desktop.attachFolder(folderPath)),
     removeFolder,
     goHome: () => goHome(),
+    showDocument(folderPath: string, preferredOpenPath: string) {
+      if (state.phase !== 'open') return;
+      setState({ ...state, openIntent: createIntent(folderPath, 'opened', { preferredOpenPath }) });
+    },
     forgetProject,
     report,
     clearError: () => showError(null),

@@ -9,11 +9,20 @@ import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-con
 import type { TelemetryState } from '#shared/desktop/telemetry-state.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
-import { useWindowFeatures, type WindowFeatures } from '../workbench/window-features.ts';
+import type { WindowFeatures } from '../workbench/window-features.ts';
 import { DesktopSettingsDialog } from './settings-dialog.tsx';
 import type { SettingsContext } from './settings-sections.tsx';
 
 const noop = () => {};
+
+const NO_FEATURES: WindowFeatures = {
+  updates: null,
+  cloud: null,
+  localAgents: null,
+  git: null,
+  terminals: null,
+  rightSidebar: null,
+};
 
 interface SettingsProps {
   readonly desktop?: Partial<DesktopBridge>;
@@ -23,11 +32,10 @@ interface SettingsProps {
 
 function Settings({ desktop, features, titlebarActions = [] }: SettingsProps): ReactNode {
   const [activeSection, setActiveSection] = useState('general');
-  const ofWindow = useWindowFeatures();
   return (
     <DesktopSettingsDialog
       titlebarActions={titlebarActions}
-      features={{ ...ofWindow, ...features }}
+      features={{ ...NO_FEATURES, ...features }}
       activeSection={activeSection}
       onSelectSection={setActiveSection}
       desktop={{ getBuildInfo: () => new Promise(noop), ...desktop } as DesktopBridge}
@@ -99,6 +107,11 @@ test('a change of the project’s configuration keeps what others have written m
       sidebarOpen: false,
       status: { conflicts: 0, localChanges: 0, incoming: 0, outgoing: 0 },
     },
+    entryStatuses: new Map(),
+    open: noop,
+    branchMenu: null,
+    pane: null,
+    dialogs: null,
   };
   render(<Settings desktop={desktop} features={{ git: { ...gitOfWindow, settings } }} />);
   await open('Git and cloud');

@@ -1,10 +1,29 @@
 import type { ReactNode } from 'react';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type { DataNodeStatus } from '#ui/core/data-node.ts';
+import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
+import { useGit } from '../git/use-git.tsx';
+import type { WindowWorkspaces } from '../projects/window-workspaces.ts';
 import type { CloudAccountPort } from '../settings/account-settings.tsx';
 import type { GitCloudPort } from '../settings/git-cloud-settings.tsx';
 import type { LocalAgentsPort } from '../settings/local-agent-hooks-settings.tsx';
 import type { WorkbenchGitState } from '../window/navigation/workbench-surfaces.ts';
 import type { ToggledTool } from '../window/titlebar/titlebar-actions.tsx';
 import type { GitChangesStatus } from '../window/titlebar/titlebar-git-status.tsx';
+
+export interface WindowGit {
+  readonly navigation: WorkbenchGitState;
+  readonly titlebar: ToggledTool & { readonly status: GitChangesStatus };
+  readonly settings: GitCloudPort;
+  /** Beside the name of the project. */
+  readonly branchMenu: ReactNode;
+  /** By the paths of the explorer. */
+  readonly entryStatuses: ReadonlyMap<string, DataNodeStatus>;
+  /** Shows the pane with the changes. */
+  readonly open: () => void;
+  readonly pane: ReactNode;
+  readonly dialogs: ReactNode;
+}
 
 /** What later features add to the window. Whatever belongs to one that is null stays hidden. */
 export interface WindowFeatures {
@@ -19,24 +38,27 @@ export interface WindowFeatures {
     readonly account: CloudAccountPort;
   } | null;
   readonly localAgents: LocalAgentsPort | null;
-  readonly git: {
-    readonly navigation: WorkbenchGitState;
-    readonly titlebar: ToggledTool & { readonly status: GitChangesStatus };
-    readonly settings: GitCloudPort;
-  } | null;
+  readonly git: WindowGit | null;
   readonly terminals: { readonly titlebar: ToggledTool } | null;
   /** A `RightSidebarPanel` with the tools that the title bar opens. */
   readonly rightSidebar: ReactNode;
 }
 
+interface WindowFeaturesOptions {
+  readonly desktop: DesktopBridge;
+  readonly workspaces: WindowWorkspaces;
+  readonly workspace: WorkbenchWorkspace;
+}
+
 /** The front door of each feature in the page takes the place of its null here. */
-export function useWindowFeatures(): WindowFeatures {
+export function useWindowFeatures({ desktop, workspaces, workspace }: WindowFeaturesOptions): WindowFeatures {
+  const git = useGit({ desktop, workspace, onOpenDocument: workspaces.showDocument });
   return {
     updates: null,
     cloud: null,
     localAgents: null,
-    git: null,
+    git,
     terminals: null,
-    rightSidebar: null,
+    rightSidebar: git?.pane,
   };
 }

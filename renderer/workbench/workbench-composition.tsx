@@ -13,7 +13,7 @@ import { resolveWorkbenchSurface } from '../window/navigation/workbench-surfaces
 
 interface WorkbenchCompositionProps
   extends
-    Omit<WorkbenchBodyProps, 'navigation' | 'editorInteractionPreferences'>,
+    Omit<WorkbenchBodyProps, 'navigation' | 'editorInteractionPreferences' | 'entryStatuses'>,
     Pick<
       WorkbenchNavigationState,
       'activeView' | 'onNavigate' | 'settingsOpen' | 'onOpenSettings' | 'utilitySlot'
@@ -68,6 +68,7 @@ export function WorkbenchComposition({
         <WorkbenchBody
           {...body}
           editorInteractionPreferences={editorInteractionPreferences}
+          entryStatuses={git?.entryStatuses}
           navigation={resolvedSurface || hasToolbar ? null : navigation}
         />
       </div>

@@ -45,7 +45,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const [feedbackOpen, setFeedbackOpen] = useState(false);
   const projectEntry = useProjectEntryFlow();
   const { report } = workspaces;
-  const features = useWindowFeatures();
+  const features = useWindowFeatures({ desktop, workspaces, workspace: shown.workspace });
   const titlebar = {
     t,
     placement: 'titlebar',
@@ -81,6 +81,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
                   onAddExistingProject: (path: string) => report(workspaces.addRecent(path)),
                 })}
               />
+              {features.git?.branchMenu}
               {isFileListHidden && (
                 <Button
                   tone="quiet"
@@ -139,7 +140,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
                       : undefined
                   }
                   activeView={activeView}
-                  onNavigate={setActiveView}
+                  onNavigate={(view) => (view === 'git' ? features.git?.open() : setActiveView(view))}
                   features={features}
                   settings={settings}
                   settingsOpen={settingsOpen}
@@ -167,6 +168,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
       {feedbackOpen && desktop.submitFeedback && (
         <FeedbackDialog submitFeedback={desktop.submitFeedback} onClose={() => setFeedbackOpen(false)} />
       )}
+      {features.git?.dialogs}
       {settingsOpen && <DesktopSettingsDialog {...settings} onClose={() => setSettingsOpen(false)} />}
     </div>
   );

@@ -99,14 +99,19 @@ function findChangedWords({ from: start, removed: before, added: after }: Change
   return { words, isRewritten: 2 * kept < Math.max(before.length, after.length) };
 }
 
-/** The same in separate parts, in their order: what lies between them has not changed, and whoever reads it stays there. */
-export function findTextChanges(before: string, after: string): readonly TextChange[] {
+/** The same in whole words, in their order. */
+export function findWordChanges(before: string, after: string): readonly ChangedPart[] {
   return findChangedLines(before, after).flatMap((line) => {
     const { words, isRewritten } = findChangedWords(line);
-    return (isRewritten ? [line] : words).flatMap(({ from, removed, added }) => {
-      const change = findTextChange(removed, added);
-      return change ? [{ ...change, from: from + change.from, to: from + change.to }] : [];
-    });
+    return isRewritten ? [line] : words;
+  });
+}
+
+/** The same in separate parts, in their order: what lies between them has not changed, and whoever reads it stays there. */
+export function findTextChanges(before: string, after: string): readonly TextChange[] {
+  return findWordChanges(before, after).flatMap(({ from, removed, added }) => {
+    const change = findTextChange(removed, added);
+    return change ? [{ ...change, from: from + change.from, to: from + change.to }] : [];
   });
 }
 

@@ -199,7 +199,8 @@ function TreeRowContent({
   const { node } = row;
   const isHeader = grouped && node.workspaceFolderRoot === true;
   const { primary, extension } = getExplorerDisplayName(node);
-  const letter = node.status && STATUS_LETTER[node.status];
+  // A folder only shows by its colour that something in it has changed.
+  const letter = node.type !== 'folder' && node.status && STATUS_LETTER[node.status];
   const toggle = (event: MouseEvent): void => {
     event.stopPropagation();
     onToggle?.();

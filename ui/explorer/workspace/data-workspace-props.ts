@@ -1,7 +1,7 @@
 import type { MouseEvent, ReactNode } from 'react';
 import type { AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
-import type { DataNode, DocumentDataNode } from '../../core/data-node.ts';
+import type { DataNode, DataNodeStatus, DocumentDataNode } from '../../core/data-node.ts';
 import type { DataCapabilities, DataPort } from '../../core/data-port.ts';
 import type { FilePreviewProps } from '../../editor-area/document-view/file-preview.tsx';
 import type { FilesVisibilitySettings } from '../tree/files-visibility.ts';
@@ -85,6 +85,8 @@ export interface DataWorkspaceProps extends ExplorerPaneOptions, TreeProps, Prev
   readonly defaultExpandedPaths?: readonly string[] | undefined;
   readonly folderExpansionStrategy?: DataWorkspaceFolderExpansionStrategy | undefined;
   readonly filesVisibility?: FilesVisibilitySettings | undefined;
+  /** By path, for entries that the storage itself knows no status of. */
+  readonly entryStatuses?: ReadonlyMap<string, DataNodeStatus> | undefined;
   /** Another one lists the tree again. */
   readonly refreshKey?: number | undefined;
   /** Changes together with `refreshKey` when everything has been replaced at once, as by a checkout. */

@@ -1,4 +1,4 @@
-import type { DataNode } from '../../core/data-node.ts';
+import type { DataNode, DataNodeStatus } from '../../core/data-node.ts';
 import { collectDataResourceAncestors } from '../../core/data-resource-path.ts';
 import { createFilesVisibilityTest, type FilesVisibilitySettings } from '../tree/files-visibility.ts';
 import type { WorkspaceTree } from './workspace-tree.ts';
@@ -20,6 +20,22 @@ function filterNodes(
   return nodes
     .filter((node) => node.workspaceFolderRoot || isVisible(node))
     .map((node) => (node.children ? { ...node, children: filterNodes(node.children, isVisible) } : node));
+}
+
+/** Entries without a mark stay the same objects, so that their rows are not drawn anew. */
+export function markStatuses(
+  nodes: readonly DataNode[],
+  statuses: ReadonlyMap<string, DataNodeStatus> | undefined,
+): readonly DataNode[] {
+  if (!statuses || statuses.size === 0) return nodes;
+  return nodes.map((node) => {
+    const status = statuses.get(node.path);
+    const isWay = status !== undefined || node.workspaceFolderRoot;
+    const children = isWay && node.children ? markStatuses(node.children, statuses) : node.children;
+    if (status === undefined)
+      return children === node.children ? node : { ...node, children: children ?? null };
+    return { ...node, status, ...(children && { children }) };
+  });
 }
 
 /** False while the content of a folder is not known yet. */

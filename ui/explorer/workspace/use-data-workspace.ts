@@ -7,7 +7,7 @@ import { buildExplorerVisibleModel } from '../tree/explorer-visible-model.ts';
 import type { ViewerEnvironment } from '../../viewers/viewer-contract.ts';
 import type { DataWorkspaceProps, DataWorkspaceState } from './data-workspace-props.ts';
 import { listLoadedNodes } from './loaded-nodes.ts';
-import { getShownNodes } from './shown-nodes.ts';
+import { getShownNodes, markStatuses } from './shown-nodes.ts';
 import { useWorkspaceNavigation, type WorkspaceNavigation } from './use-workspace-navigation.ts';
 import { useActiveNode, useWorkspaceTree } from './use-workspace-tree.ts';
 import { ROOT_FOLDER_KEY, type WorkspaceTree, type WorkspaceTreeState } from './workspace-tree.ts';
@@ -27,11 +27,14 @@ export interface DataWorkspaceModel {
 
 /** Everything about a workspace that is not its look. */
 export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel {
-  const { refreshKey, filesVisibility, onActiveNodeChange } = props;
+  const { refreshKey, filesVisibility, entryStatuses, onActiveNodeChange } = props;
   const dataPort = withEditorDocumentOperations(props.dataPort);
   const [tree, treeState] = useWorkspaceTree(dataPort, props);
   const { nodes, expandedPaths, loadingPaths, error: loadError, pending } = treeState;
-  const shownNodes = useMemo(() => getShownNodes(nodes, filesVisibility), [nodes, filesVisibility]);
+  const shownNodes = useMemo(
+    () => markStatuses(getShownNodes(nodes, filesVisibility), entryStatuses),
+    [nodes, filesVisibility, entryStatuses],
+  );
 
   const navigation = useWorkspaceNavigation({
     tree,

@@ -1,0 +1,76 @@
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import type { MessageFormatter } from '#localization/message-formatter.ts';
+import type { PageMessageId } from '#localization/message-ids.ts';
+import { describeError } from '#shared/describe-error.ts';
+import { cleanGitErrorMessage, type GitErrorCode, type GitOperationErrorRecord } from './git-failures.ts';
+
+const SUMMARIES: Readonly<Record<GitErrorCode, PageMessageId>> = {
+  'checkout-overwrite': 'source-control.error.checkoutOverwrite',
+  'checkout-worktree': 'source-control.error.checkoutWorktree',
+  'checkout-not-found': 'source-control.error.checkoutNotFound',
+  checkout: 'source-control.error.checkout',
+  init: 'source-control.error.init',
+  'pull-conflict': 'source-control.error.pullConflict',
+  'pull-diverged': 'source-control.error.pullDiverged',
+  pull: 'source-control.error.pull',
+  'push-rejected': 'source-control.error.pushRejected',
+  push: 'source-control.error.push',
+  'commit-push-rejected': 'source-control.error.pushRejected',
+  'commit-push-needs-pull': 'source-control.error.pushRejected',
+  'commit-push': 'source-control.error.push',
+  'cloud-backup': 'source-control.error.push',
+  'author-unknown': 'source-control.error.authorUnknown',
+  'sign-in': 'source-control.error.signIn',
+  commit: 'source-control.error.commit',
+  generic: 'source-control.error.generic',
+};
+
+/** Hooks can say a lot; the dialog shows all of it. */
+const LONGEST_DETAIL = 300;
+
+export function describeGitFailure({ code, detail }: GitOperationErrorRecord, t: MessageFormatter): string {
+  const summary = t(SUMMARIES[code]);
+  if (detail === null) return summary;
+  const shown = detail.length > LONGEST_DETAIL ? `${detail.slice(0, LONGEST_DETAIL)}…` : detail;
+  return t('source-control.error.withDetail', { summary, detail: bidiIsolate(shown) });
+}
+
+/** Why a change that a pull would bring, or a push would send, cannot be shown. */
+export function formatGitPreviewError(failure: unknown, t: MessageFormatter): string {
+  const text = cleanGitErrorMessage(describeError(failure));
+  if (/no merge base|no common history|do not share a common history/i.test(text)) {
+    return t('source-control.error.previewNoCommonHistory');
+  }
+  if (
+    /remote branch is not available|branch is not available locally|bad revision|unknown revision|ambiguous argument/i.test(
+      text,
+    )
+  ) {
+    return t('source-control.error.previewBranchUnavailable');
+  }
+  return text
+    ? t('source-control.error.previewWithDetail', { detail: bidiIsolate(text) })
+    : t('source-control.error.preview');
+}
+
+/** A request for help that the user can give to an assistant. */
+export function buildGitErrorPrompt(
+  { operation, workspacePath, raw }: GitOperationErrorRecord,
+  message: string,
+  t: MessageFormatter,
+): string {
+  const workspace = workspacePath ?? t('source-control.prompt.unknown');
+  const output = raw === null ? [] : ['', t('source-control.prompt.rawOutput'), '```text', raw, '```'];
+  return [
+    t('source-control.prompt.intro'),
+    '',
+    t('source-control.prompt.operation', { operation }),
+    t('source-control.prompt.workspace', { workspace }),
+    '',
+    t('source-control.prompt.summary'),
+    message,
+    ...output,
+    '',
+    t('source-control.prompt.request'),
+  ].join('\n');
+}

@@ -1,0 +1,94 @@
+import type { ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { GitIssuedRevisionPair } from '#shared/git/git-revision.ts';
+import type { GitFileDiff } from '#shared/git/workspace-git-history.ts';
+import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
+import { resolveFileFormat } from '#ui/core/file-formats.ts';
+import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
+import { FileGlyphIcon } from '#ui/kit/file-icons/file-icons.tsx';
+import { describeResourcePath, splitPath } from '../resource-paths.ts';
+import { BinaryDiffSummary } from './binary-diff-summary.tsx';
+import { ProseDiff, TextDiffLines } from './text-diff-lines.tsx';
+import './file-diff-view.css';
+
+interface FileDiffViewProps {
+  readonly file: GitFileDiff & {
+    readonly mimeType?: string | null;
+    readonly revisionPair?: GitIssuedRevisionPair | null;
+  };
+  /** Absent for a file that is not in the folder any more, or not yet. */
+  readonly onOpenFile?: ((path: string) => void) | undefined;
+  /** "metadata" shows the header alone. */
+  readonly contentMode?: 'diff' | 'metadata';
+}
+
+/** One changed file: its name, how much has changed, and what. */
+export function FileDiffView({ file, onOpenFile, contentMode = 'diff' }: FileDiffViewProps): ReactNode {
+  const { t, formatNumber } = useLocalization();
+  const { fileIconTheme } = useAppearance();
+  const { name, folder } = splitPath(file.path);
+  const format = resolveFileFormat({ name, mimeType: file.mimeType });
+  const { additions, deletions } = file;
+  const isProse = format.category === 'text' || format.defaultViewer === 'markdown-editor';
+  return (
+    <section className="file-diff" data-change={file.status} data-content-mode={contentMode}>
+      <header data-file-format={format.id} title={describeResourcePath(file)}>
+        <FileGlyphIcon name={name} theme={fileIconTheme} />
+        <h3>
+          <bdi>{name}</bdi>
+        </h3>
+        {folder !== '' && <bdi className="file-diff-folder">{folder}</bdi>}
+        <StatusBadge>{t(`source-control.diff.change.${file.status}`)}</StatusBadge>
+        {additions !== null && deletions !== null && (
+          <span
+            className="file-diff-counts"
+            role="img"
+            aria-label={t('source-control.diff.changeStats', { additions, deletions })}
+          >
+            <span className="add">+{formatNumber(additions)}</span>
+            <span className="remove">−{formatNumber(deletions)}</span>
+          </span>
+        )}
+      </header>
+      {contentMode === 'diff' && <DiffBody {...{ file, format, isProse, onOpenFile }} />}
+    </section>
+  );
+}
+
+function DiffBody({
+  file,
+  format,
+  isProse,
+  onOpenFile,
+}: Omit<FileDiffViewProps, 'contentMode'> & {
+  readonly format: { readonly label: string };
+  readonly isProse: boolean;
+}): ReactNode {
+  const { t } = useLocalization();
+  if (file.binary) {
+    return (
+      <BinaryDiffSummary
+        revisionPair={file.revisionPair ?? null}
+        formatLabel={format.label}
+        onOpenFile={onOpenFile && (() => onOpenFile(file.path))}
+      />
+    );
+  }
+  const sides = file.revisionPair ? [file.revisionPair.before, file.revisionPair.after] : [];
+  return (
+    <>
+      {sides.map(
+        (side, index) =>
+          side.kind === 'unavailable' && (
+            <p key={index === 0 ? 'before' : 'after'} className="git-note" dir="auto">
+              {t('source-control.diff.binary.revisionUnavailableDetail', {
+                detail: bidiIsolate(side.message),
+              })}
+            </p>
+          ),
+      )}
+      {isProse ? <ProseDiff file={file} /> : <TextDiffLines file={file} />}
+    </>
+  );
+}

@@ -1,0 +1,90 @@
+import type { ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { GitDiffLine, GitFileDiff } from '#shared/git/workspace-git-history.ts';
+import { buildRedline } from './redline.ts';
+import { useHighlightedLines } from './use-highlighted-lines.ts';
+import './text-diff.css';
+
+const PREFIX = { add: '+', remove: '-', context: ' ' } as const;
+
+type ShownFile = Pick<GitFileDiff, 'path' | 'lines' | 'truncated' | 'omittedLines'>;
+
+/** What has changed in code, line by line. */
+export function TextDiffLines({ file }: { readonly file: ShownFile }): ReactNode {
+  const highlighted = useHighlightedLines(file.path, file.lines);
+  if (file.lines.length === 0) return <WhatIsMissing file={file} />;
+  return (
+    <>
+      <div className="text-diff" dir="ltr" data-mv-scrollbar="content">
+        <div>
+          {file.lines.map((line, index) => (
+            // oxlint-disable-next-line react/no-array-index-key -- lines have no other name
+            <DiffLine key={index} line={line} segments={highlighted.get(line)} />
+          ))}
+        </div>
+      </div>
+      {file.truncated && <WhatIsMissing file={file} />}
+    </>
+  );
+}
+
+interface DiffLineProps {
+  readonly line: GitDiffLine;
+  /** The text in its colours. */
+  readonly segments?: readonly { readonly className: string | null; readonly text: string }[] | undefined;
+}
+
+function DiffLine({ line, segments }: DiffLineProps): ReactNode {
+  const { kind, text, oldLine, newLine } = line;
+  if (kind === 'hunk') return <div className="text-diff-gap" aria-hidden />;
+  return (
+    <div className={`text-diff-line ${kind}`} data-old-line={oldLine} data-new-line={newLine}>
+      <span className="text-diff-number">{kind === 'remove' ? oldLine : (newLine ?? oldLine)}</span>
+      <span className="text-diff-prefix">{PREFIX[kind]}</span>
+      <code>
+        {segments && segments.length > 0
+          ? segments.map((segment, index) => (
+              // oxlint-disable-next-line react/no-array-index-key -- pieces of one text
+              <span key={index} className={segment.className ?? undefined}>
+                {segment.text}
+              </span>
+            ))
+          : text || ' '}
+      </code>
+    </div>
+  );
+}
+
+/** What has changed in a text for people, word by word. */
+export function ProseDiff({ file }: { readonly file: ShownFile }): ReactNode {
+  if (file.lines.length === 0) return <WhatIsMissing file={file} />;
+  return (
+    <div className="prose-diff">
+      {buildRedline(file.lines).map((passage, index) =>
+        passage ? (
+          // oxlint-disable-next-line react/no-array-index-key -- passages have no other name
+          <p key={index} dir="auto" data-line={passage.line}>
+            {passage.segments.map(({ kind, text }, part) => {
+              const Part = ({ equal: 'span', add: 'ins', remove: 'del' } as const)[kind];
+              // oxlint-disable-next-line react/no-array-index-key -- pieces of one text
+              return <Part key={part}>{text}</Part>;
+            })}
+          </p>
+        ) : (
+          // oxlint-disable-next-line react/no-array-index-key -- see above
+          <div key={index} className="text-diff-gap" aria-hidden />
+        ),
+      )}
+      {file.truncated && <WhatIsMissing file={file} />}
+    </div>
+  );
+}
+
+function WhatIsMissing({ file: { truncated, omittedLines } }: { readonly file: ShownFile }): ReactNode {
+  const { t } = useLocalization();
+  const missing =
+    omittedLines > 0
+      ? t('source-control.diff.truncatedCount', { count: omittedLines })
+      : t('source-control.diff.truncated');
+  return <p className="git-note">{truncated ? missing : t('source-control.diff.noText')}</p>;
+}

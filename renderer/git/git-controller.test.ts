@@ -1,0 +1,83 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeGit } from './fake-git-port.ts';
+import { createGitController } from './git-controller.ts';
+
+function start(repository: Parameters<typeof createFakeGit>[0]) {
+  const { port, calls, failures } = createFakeGit(repository);
+  const controller = createGitController({
+    rootPath: '/garden',
+    port,
+    documents: {
+      async save() {
+        await Promise.resolve();
+        calls.push('save');
+      },
+      async freeze() {
+        calls.push('freeze');
+        return () => void calls.push('release');
+      },
+    },
+    author: { get: () => ({ authorName: 'Ada', authorEmail: 'ada@example.test' }), set: () => {} },
+  });
+  const stop = controller.start();
+  const readCalls = () => calls.splice(0).filter((call) => call !== 'status');
+  return { controller, calls, readCalls, failures, stop };
+}
+
+test('what was typed last is on disk before it is committed', async () => {
+  const { controller, readCalls } = start({ changed: ['notes.md'] });
+  controller.setMessage('Move the pond');
+  const committing = controller.stageAndCommit();
+  controller.setMessage('The next one');
+  expect(await committing).toBe(true);
+  expect(readCalls()).toEqual(['save', 'stage all', 'commit Move the pond']);
+  expect(controller.getState().message).toBe('The next one');
+  expect(controller.getState().status?.sourceControl.remote.ahead).toBe(1);
+});
+
+test('files are staged one after the other, however fast the buttons are pressed', async () => {
+  const { controller, readCalls } = start({ changed: ['a.md', 'b.md', 'c.md'] });
+  await Promise.all(['a.md', 'b.md'].map((path) => controller.stagePaths([path])));
+  expect(readCalls()).toEqual(['save', 'stage', 'save', 'stage']);
+  expect(controller.getState().status?.stagedEntries).toEqual(['a.md', 'b.md']);
+});
+
+test('one can type while a pull fetches, but not while it writes the files', async () => {
+  const { controller, readCalls } = start({ behind: 2 });
+  await vi.waitFor(() => expect(controller.getState().status).not.toBeNull());
+  await controller.pull();
+  expect(readCalls()).toEqual(['save', 'fetch', 'freeze', 'pull', 'release']);
+});
+
+test('after a failure the list is read again, and says how far the change has come', async () => {
+  const { controller, calls, failures } = start({ changed: ['notes.md'] });
+  await vi.waitFor(() => expect(controller.getState().status).not.toBeNull());
+  calls.length = 0;
+  failures.set('commit', 'Unable to commit changes: the hook says no');
+  expect(await controller.stageAndCommit()).toBe(false);
+  expect(controller.getState()).toMatchObject({
+    operation: null,
+    failure: { code: 'commit', detail: 'the hook says no', operation: 'stage-commit' },
+  });
+  await vi.waitFor(() => expect(controller.getState().status?.stagedEntries).toEqual(['notes.md']));
+  expect(calls.at(-1)).toBe('status');
+});
+
+test('changes in the way of a branch lead to a question, and then to the branch', async () => {
+  const { controller, readCalls, failures } = start({ changed: ['notes.md'] });
+  failures.set('checkout', 'Your local changes to the following files would be overwritten by checkout');
+  const branch = { branchName: 'autumn', remote: false };
+  expect(await controller.checkout(branch)).toBe(false);
+  expect(controller.getState()).toMatchObject({ blockedSwitch: branch, failure: null });
+  await controller.stashAndSwitch();
+  expect(controller.getState().blockedSwitch).toBeNull();
+  expect(readCalls()).toContain('stash and checkout');
+});
+
+test('a refused push shows what has to be pulled first', async () => {
+  const { controller, readCalls, failures } = start({ ahead: 1 });
+  failures.set('push', '! [rejected] main -> main (fetch first)');
+  await controller.push();
+  expect(controller.getState().failure?.code).toBe('push-rejected');
+  expect(readCalls()).toEqual(['save', 'push', 'fetch']);
+});

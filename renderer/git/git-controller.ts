@@ -1,0 +1,302 @@
+import { describeError } from '#shared/describe-error.ts';
+import type { GitChangeAnswer } from '#shared/git/git-bridge.ts';
+import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
+import { followRepository } from './follow-repository.ts';
+import { classifyGitOperationError, type GitOperationErrorRecord } from './git-failures.ts';
+import type { GitPort } from './git-port.ts';
+import { createGitRefreshScheduler } from './git-refresh-scheduler.ts';
+import { createGitInvalidationReason } from './refresh-reason.ts';
+import { createStateStore } from './state-store.ts';
+
+/** What runs at the moment. The views know by it which of their buttons is busy. */
+export type GitOperation =
+  | 'init'
+  | 'stage'
+  | 'unstage'
+  | 'discard'
+  | 'commit'
+  | 'stage-commit'
+  | 'stash'
+  | 'continue'
+  | 'abort'
+  | 'checkout'
+  | 'commit-switch'
+  | 'create-branch'
+  | 'pull'
+  | 'push'
+  | 'publish';
+
+/** Staging is over before a button could go grey. Several files are staged one after the other. */
+export function isLongOperation(operation: GitOperation | null): boolean {
+  return operation !== null && operation !== 'stage' && operation !== 'unstage';
+}
+
+export interface BranchChoice {
+  readonly branchName: string;
+  readonly remote: boolean;
+}
+
+export interface CommitAuthor {
+  readonly authorName: string;
+  readonly authorEmail: string;
+}
+
+export interface GitControllerState {
+  /** Null until it has been read. */
+  readonly status: WorkspaceGitStatus | null;
+  readonly loading: boolean;
+  readonly statusError: string | null;
+  readonly operation: GitOperation | null;
+  readonly failure: GitOperationErrorRecord | null;
+  /** Text that was put aside did not fit what came, and waits in the stash. */
+  readonly leftInStash: boolean;
+  /** What the next commit is called. */
+  readonly message: string;
+  /** The branch that local changes keep the user from. */
+  readonly blockedSwitch: BranchChoice | null;
+}
+
+/** The open documents of the folder. */
+interface FolderDocuments {
+  /** Completes when all that was typed is on disk. */
+  readonly save: () => Promise<void>;
+  /** The same, and takes no input until the returned function is called. */
+  readonly freeze: () => Promise<() => void>;
+}
+
+export interface GitControllerOptions {
+  readonly rootPath: string;
+  /** Of the next commit, as far as it has been written. */
+  readonly message?: string | undefined;
+  readonly port: GitPort;
+  readonly documents: FolderDocuments;
+  /** Who makes the commits, where git has not been told. */
+  readonly author: { readonly get: () => CommitAuthor | null; readonly set: (author: CommitAuthor) => void };
+  /** Hears of every read, also when nothing is listed that was not before: the files may hold another text. */
+  readonly onRead?: (status: WorkspaceGitStatus) => void;
+}
+
+type Change = (rootPath: string) => Promise<GitChangeAnswer>;
+
+export type GitController = ReturnType<typeof createGitController>;
+
+/** Source control of one folder: reads its status whenever that may have changed, and makes one change at a time. */
+export function createGitController({
+  rootPath,
+  message: writtenMessage = '',
+  port,
+  documents,
+  author,
+  onRead,
+}: GitControllerOptions) {
+  const store = createStateStore<GitControllerState>({
+    status: null,
+    loading: true,
+    statusError: null,
+    operation: null,
+    failure: null,
+    leftInStash: false,
+    message: writtenMessage,
+    blockedSwitch: null,
+  });
+  const reader = crypto.randomUUID();
+  const scheduler = createGitRefreshScheduler<WorkspaceGitStatus>({
+    readStatus(generation, folder, signal) {
+      const requestId = `${reader}:${generation}`;
+      signal.addEventListener('abort', () => void port.cancelGitStatus({ requestId }).catch(() => {}));
+      return port.getGitStatus({ rootPath: folder, requestId });
+    },
+    onSnapshot(status) {
+      const known = store.getState().status;
+      // The window draws nothing anew while somebody types into a file that is listed already.
+      store.set({ status: known && isSameStatus(known, status) ? known : status, statusError: null });
+      onRead?.(status);
+    },
+    onError: (error) => store.set({ statusError: describeError(error) }),
+    onLoadingChange: (loading) => store.set({ loading }),
+  });
+
+  let waiting = 0;
+  let lastChange: Promise<unknown> = Promise.resolve();
+
+  /** False when it was not made. */
+  async function change(operation: GitOperation, make: Change, reason: string = operation): Promise<boolean> {
+    if (isLongOperation(store.getState().operation)) return false;
+    waiting += 1;
+    store.set({ operation, failure: null, leftInStash: false });
+    const result = lastChange.then(() => run(operation, make, reason));
+    lastChange = result;
+    const isMade = await result;
+    waiting -= 1;
+    if (waiting === 0) store.set({ operation: null });
+    return isMade;
+  }
+
+  /** Never fails. After a failure the list is read again, so that it shows how far the change has come. */
+  async function run(operation: GitOperation, make: Change, reason: string): Promise<boolean> {
+    const token = scheduler.getState();
+    const invalidation = createGitInvalidationReason(reason, 'mutation');
+    try {
+      await documents.save();
+      const { status, leftInStash } = await make(rootPath);
+      store.set({ leftInStash });
+      if (status) scheduler.applyMutationSnapshot(status, token, invalidation);
+      else scheduler.refreshNow(invalidation);
+      return true;
+    } catch (error) {
+      const classified = classifyGitOperationError(error, operation);
+      const raw = describeError(error);
+      store.set({ failure: { ...classified, raw, operation, workspacePath: rootPath } });
+      scheduler.refreshNow(invalidation);
+      return false;
+    }
+  }
+
+  /** For what writes the project's files: nobody types into them meanwhile. */
+  const withFrozenDocuments =
+    (make: Change): Change =>
+    async (folder) => {
+      const release = await documents.freeze();
+      try {
+        return await make(folder);
+      } finally {
+        release();
+      }
+    };
+  const changeFiles = (operation: GitOperation, make: Change, reason?: string): Promise<boolean> =>
+    change(operation, withFrozenDocuments(make), reason);
+
+  /** Commits what is staged, after `prepare`. */
+  async function commit(operation: 'commit' | 'stage-commit', prepare: Change | null): Promise<boolean> {
+    const { message } = store.getState();
+    const isMade = await change(
+      operation,
+      async (folder) => {
+        await prepare?.(folder);
+        const request = { rootPath: folder, message };
+        try {
+          return await port.commitGit(request);
+        } catch (error) {
+          const known = author.get();
+          if (!known || classifyGitOperationError(error, operation).code !== 'author-unknown') throw error;
+          return port.commitGit({ ...request, ...known });
+        }
+      },
+      'commit',
+    );
+    if (isMade && store.getState().message === message) store.set({ message: '' });
+    return isMade;
+  }
+
+  const commitStaged = (): Promise<boolean> => commit('commit', null);
+  const stageAndCommit = (): Promise<boolean> =>
+    commit('stage-commit', (folder) => port.stageAllGitChanges({ rootPath: folder }));
+
+  async function checkout(branch: BranchChoice): Promise<boolean> {
+    const isMade = await changeFiles('checkout', (folder) =>
+      port.checkoutGitBranch({ rootPath: folder, ...branch }),
+    );
+    if (store.getState().failure?.code !== 'checkout-overwrite') return isMade;
+    store.set({ blockedSwitch: branch, failure: null });
+    return false;
+  }
+
+  /** Takes local changes out of the way first. */
+  async function switchBlocked(operation: 'stash' | 'commit-switch'): Promise<void> {
+    const branch = store.getState().blockedSwitch;
+    if (!branch) return;
+    const [make, reason] =
+      operation === 'stash'
+        ? ([port.stashAndCheckoutGitBranch, 'stash-checkout'] as const)
+        : ([port.commitAndCheckoutGitBranch, 'commit-checkout'] as const);
+    const isMade = await changeFiles(operation, (folder) => make({ rootPath: folder, ...branch }), reason);
+    if (isMade) store.set({ blockedSwitch: null });
+  }
+
+  const pull = (): Promise<boolean> =>
+    change('pull', async (folder) => {
+      const remoteName = store.getState().status?.syncTarget?.remote;
+      if (remoteName) await port.fetchGit({ rootPath: folder, remoteName }); // takes longest, and one can type
+      return withFrozenDocuments(() => port.pullGit({ rootPath: folder }))(folder);
+    });
+
+  async function push(operation: 'push' | 'publish'): Promise<boolean> {
+    const make = operation === 'push' ? port.pushGit : port.publishGitBranch;
+    const isMade = await change(operation, (folder) => make({ rootPath: folder }));
+    if (store.getState().failure?.code === 'push-rejected') {
+      await port.fetchGit({ rootPath }).catch(() => {}); // shows what has to be pulled first
+      scheduler.refreshNow(createGitInvalidationReason('fetch'));
+    }
+    return isMade;
+  }
+
+  const lookForCommitsOfOthers = (): void => {
+    port.fetchGitWhenDue({ rootPath }).catch(() => {}); // nobody has asked for it
+  };
+
+  /** Reads the repository until the returned function is called. */
+  function start(): () => void {
+    scheduler.setRootPath(rootPath);
+    scheduler.refreshNow();
+    const stopFollowing = followRepository(rootPath, port, (reason) => scheduler.invalidate({ reason }));
+    const stopFocus = port.onGitRepositoryWindowFocus(({ focused }) => {
+      scheduler.setFocused(focused);
+      if (focused) lookForCommitsOfOthers();
+    });
+    return () => {
+      stopFollowing();
+      stopFocus();
+      scheduler.dispose();
+    };
+  }
+
+  return Object.freeze({
+    getState: store.getState,
+    subscribe: store.subscribe,
+    start,
+    refresh: () => scheduler.refreshNow(),
+    lookForCommitsOfOthers,
+    setMessage: (message: string) => store.set({ message }),
+    clearFailure: () => store.set({ failure: null }),
+    cancelSwitch: () => store.set({ blockedSwitch: null, failure: null }),
+
+    initialize: () => change('init', (folder) => port.initGitRepository({ rootPath: folder })),
+    stagePaths: (paths: readonly string[]) =>
+      change('stage', (folder) => port.stageGitPaths({ rootPath: folder, paths })),
+    unstagePaths: (paths: readonly string[]) =>
+      change('unstage', (folder) => port.unstageGitPaths({ rootPath: folder, paths })),
+    discardPaths: (paths: readonly string[]) =>
+      changeFiles('discard', (folder) => port.discardGitPaths({ rootPath: folder, paths })),
+    discardAll: () => changeFiles('discard', (folder) => port.discardAllGitChanges({ rootPath: folder })),
+    stash: () => changeFiles('stash', (folder) => port.stashGitChanges({ rootPath: folder })),
+
+    commitStaged,
+    stageAndCommit,
+    /** Makes the commit that has failed for want of an author. */
+    commitAs(authorOfCommits: CommitAuthor): Promise<boolean> {
+      author.set(authorOfCommits);
+      return store.getState().failure?.operation === 'stage-commit' ? stageAndCommit() : commitStaged();
+    },
+    continueOperation: () =>
+      changeFiles('continue', (folder) => port.continueGitOperation({ rootPath: folder })),
+    abortOperation: () => changeFiles('abort', (folder) => port.abortGitOperation({ rootPath: folder })),
+
+    checkout,
+    stashAndSwitch: () => switchBlocked('stash'),
+    commitAndSwitch: () => switchBlocked('commit-switch'),
+    createBranch: (branchName: string) =>
+      change('create-branch', (folder) => port.createGitBranch({ rootPath: folder, branchName })),
+    pull,
+    push: () => push('push'),
+    publish: () => push('publish'),
+  });
+}
+
+/** Comparing more costs as much as drawing it. */
+const MAX_COMPARED_CHANGES = 1000;
+
+function isSameStatus(one: WorkspaceGitStatus, other: WorkspaceGitStatus): boolean {
+  const { length } = one.entries;
+  if (length !== other.entries.length || length > MAX_COMPARED_CHANGES) return false;
+  return JSON.stringify(one) === JSON.stringify(other);
+}

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { classifyGitOperationError } from './git-failures.ts';
+
+const BRIDGE = "Error invoking remote method 'workspace:git-x': Error: ";
+
+test.each([
+  [
+    'checkout',
+    `${BRIDGE}Unable to checkout branch: error: Your local changes to the following files would be overwritten by checkout:\n\tnotes.md`,
+    'checkout-overwrite',
+    null,
+  ],
+  ['pull', 'CONFLICT (content): Merge conflict in notes.md', 'pull-conflict', null],
+  ['push', '! [rejected] main -> main (non-fast-forward)', 'push-rejected', null],
+  // A pull would not help here.
+  [
+    'push',
+    'Unable to push changes: ! [remote rejected] main -> main (protected branch)',
+    'push',
+    '! [remote rejected] main -> main (protected branch)',
+  ],
+  ['push', 'fatal: could not read Username for https://example.test', 'sign-in', null],
+  ['commit', '*** Please tell me who you are.', 'author-unknown', null],
+  [
+    'stage',
+    `${BRIDGE}Command failed: git add\ngit -C /garden add notes.md\nfatal: no space left`,
+    'generic',
+    'fatal: no space left',
+  ],
+  ['stash', '', 'generic', null],
+])('%s: %j', (operation, text, code, detail) => {
+  expect(classifyGitOperationError(new Error(text), operation)).toEqual({ code, detail });
+});

@@ -1,0 +1,120 @@
+import { describeError } from '#shared/describe-error.ts';
+
+/** What the messages for people are chosen by. */
+export type GitErrorCode =
+  | 'checkout-overwrite'
+  | 'checkout-worktree'
+  | 'checkout-not-found'
+  | 'checkout'
+  | 'init'
+  | 'pull-conflict'
+  | 'pull-diverged'
+  | 'pull'
+  | 'push-rejected'
+  | 'push'
+  | 'cloud-backup'
+  | 'commit-push-rejected'
+  | 'commit-push'
+  | 'commit-push-needs-pull'
+  | 'author-unknown'
+  | 'sign-in'
+  | 'commit'
+  | 'generic';
+
+interface GitErrorClassification {
+  readonly code: GitErrorCode;
+  /** What git has said, for a failure that the code does not explain. */
+  readonly detail: string | null;
+}
+
+export interface GitOperationErrorRecord extends GitErrorClassification {
+  /** All that the failed command has said. */
+  readonly raw: string | null;
+  readonly operation: string;
+  readonly workspacePath: string | null;
+}
+
+/** They stand before what git has said, in this order. */
+const PREFIXES = [
+  'checkout branch',
+  'initialize repository',
+  'stage changes',
+  'commit changes',
+  'pull changes',
+  'fetch cloud changes',
+  'pull cloud changes',
+  'push changes',
+  'stash changes',
+  'preview remote change',
+  'preview committed change',
+  'read remote file diff',
+  'read committed file diff',
+].map((action) => new RegExp(`^Unable to ${action}:\\s*`, 'i'));
+
+/** Leaves what git has said, without what was put around it on the way here. */
+export function cleanGitErrorMessage(text: string): string {
+  let message = text.replace(/^Error invoking remote method '[^']*':\s*/i, '').replace(/^Error:\s*/i, '');
+  for (const prefix of PREFIXES) message = message.replace(prefix, '');
+  return message
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .filter(
+      (line) => line !== '' && !/^(?:Command failed:|git -C\s)/i.test(line) && !line.includes(' git -C '),
+    )
+    .join(' ')
+    .replace(/^Error:\s*/i, '')
+    .trim();
+}
+
+/** Other refusals, such as that of a protected branch, do not end with a pull. */
+const REMOTE_IS_AHEAD = /non-fast-forward|fetch first/i;
+
+const AUTHOR_UNKNOWN = /tell me who you are|empty ident name|unable to auto-detect email/i;
+const NOT_SIGNED_IN =
+  /authentication failed|could not read (?:username|password)|permission denied \(publickey|terminal prompts disabled|invalid username or/i;
+
+const KNOWN_FAILURES: Readonly<Record<string, readonly (readonly [RegExp, GitErrorCode])[]>> = {
+  checkout: [
+    [
+      /local changes.*overwritten|would be overwritten|commit or stash|commit your changes or stash/i,
+      'checkout-overwrite',
+    ],
+    [/already checked out|already used by worktree/i, 'checkout-worktree'],
+    [
+      /pathspec .* did not match|invalid reference|not a commit|cannot find that branch/i,
+      'checkout-not-found',
+    ],
+  ],
+  pull: [
+    [/\bconflict\b|could not apply|resolve all conflicts manually/i, 'pull-conflict'],
+    [/not possible to fast-forward|diverging branches|diverged|non-fast-forward/i, 'pull-diverged'],
+  ],
+  push: [[REMOTE_IS_AHEAD, 'push-rejected']],
+  publish: [[REMOTE_IS_AHEAD, 'push-rejected']],
+  'commit-push': [[REMOTE_IS_AHEAD, 'commit-push-rejected']],
+};
+
+const CODES: Readonly<Record<string, GitErrorCode>> = {
+  checkout: 'checkout',
+  init: 'init',
+  pull: 'pull',
+  push: 'push',
+  publish: 'push',
+  'commit-push': 'commit-push',
+  'cloud-backup': 'cloud-backup',
+  commit: 'commit',
+  'commit-switch': 'commit',
+  'stage-commit': 'commit',
+};
+
+export function classifyGitOperationError(failure: unknown, operation: string): GitErrorClassification {
+  const text = cleanGitErrorMessage(describeError(failure));
+  const known = [
+    ...(KNOWN_FAILURES[operation] ?? []),
+    [AUTHOR_UNKNOWN, 'author-unknown'] as const,
+    [NOT_SIGNED_IN, 'sign-in'] as const,
+  ].find(([words]) => words.test(text));
+  return known
+    ? { code: known[1], detail: null }
+    : { code: CODES[operation] ?? 'generic', detail: text || null };
+}

@@ -1,0 +1,31 @@
+import { createGitController, type GitControllerOptions } from './git-controller.ts';
+import { createRepositoryHistory } from './repository-history.ts';
+import { createSelectedChange } from './selected-change.ts';
+
+export type GitFeature = ReturnType<typeof createGitFeature>;
+
+/** Source control of one folder. It looks at the repository between `start` and what that returns. */
+export function createGitFeature(options: Omit<GitControllerOptions, 'onRead'>) {
+  const { rootPath, port } = options;
+  const selectedChange = createSelectedChange(rootPath, port);
+  const history = createRepositoryHistory(rootPath, port);
+  const controller = createGitController({
+    ...options,
+    onRead(status) {
+      selectedChange.follow(status);
+      history.follow(status);
+    },
+  });
+  return Object.freeze({
+    controller,
+    selectedChange,
+    history,
+    start(): () => void {
+      const stop = controller.start();
+      return () => {
+        selectedChange.select(null);
+        stop();
+      };
+    },
+  });
+}

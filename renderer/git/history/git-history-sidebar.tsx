@@ -1,0 +1,74 @@
+import { ArrowLeft } from 'lucide-react';
+import { useSyncExternalStore, type ReactNode } from 'react';
+import { explainFailure } from '#localization/explain-failure.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { IconButton } from '#ui/kit/controls/button.tsx';
+import { SidebarRoot } from '#ui/kit/sidebar/sidebar.tsx';
+import { describeGitFailure } from '../describe-git-failure.ts';
+import type { GitFeature } from '../git-feature.ts';
+import { GitRepositorySetup } from '../views/git-repository-setup.tsx';
+import { LocalCommitDetail } from './local-commit-detail.tsx';
+import { LocalHistoryList } from './local-history-list.tsx';
+
+/** The commits of the project, or one of them in detail. */
+export function GitHistorySidebar({ git }: { readonly git: GitFeature }): ReactNode {
+  const { controller, history } = git;
+  const { t } = useLocalization();
+  const { status, operation, failure } = useSyncExternalStore(controller.subscribe, controller.getState);
+  const state = useSyncExternalStore(history.subscribe, history.getState);
+  const commits = state.graph?.allCommits ?? [];
+  const selected = commits.find(({ commit_id: id }) => id === state.selectedCommitId);
+  const back = selected ? history.leaveCommit : history.close;
+  return (
+    <SidebarRoot
+      aria-label={t('source-control.history.ariaLabel')}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.stopPropagation();
+        back();
+      }}
+    >
+      <header className="git-pane-header">
+        <IconButton
+          label={t('shared-ui.navigation.back')}
+          icon={<ArrowLeft className="mv-directional-icon" size={15} strokeWidth={1.75} />}
+          onClick={back}
+        />
+        <h2>{t('source-control.history.title')}</h2>
+      </header>
+      {selected && (
+        <div className="git-pane-content" data-mv-scrollbar="content">
+          <LocalCommitDetail
+            commit={selected}
+            detail={state.detail}
+            loading={state.detailLoading}
+            error={state.detailError}
+            isHead={selected.commit_id === status?.headCommitId}
+          />
+        </div>
+      )}
+      {/* It stays, with its place in the list. */}
+      <div className="git-pane-list" hidden={selected !== undefined}>
+        {state.error !== null ? (
+          <p className="git-note danger" role="alert" dir="auto">
+            {explainFailure(state.error, t)}
+          </p>
+        ) : status?.isRepo === false ? (
+          <GitRepositorySetup
+            pending={operation === 'init'}
+            error={failure && describeGitFailure(failure, t)}
+            onEnable={() => void controller.initialize()}
+          />
+        ) : (
+          <LocalHistoryList
+            commits={commits}
+            selectedCommitId={state.selectedCommitId}
+            status={status}
+            loading={state.loading || status === null}
+            onSelectCommit={history.selectCommit}
+          />
+        )}
+      </div>
+    </SidebarRoot>
+  );
+}

@@ -1,0 +1,124 @@
+import { Check, Copy } from 'lucide-react';
+import { useEffect, useState, type ReactNode } from 'react';
+import { explainFailure } from '#localization/explain-failure.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { GitDiffDetail, GitFileDiff, GitHistoryCommit } from '#shared/git/workspace-git-history.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
+import { FileDiffView } from '../diff/file-diff-view.tsx';
+import { GitLoadingState } from '../views/operation-button.tsx';
+import { sumLines } from './local-history-commit-row.tsx';
+
+interface LocalCommitDetailProps {
+  readonly commit: GitHistoryCommit;
+  readonly detail: GitDiffDetail | null;
+  readonly loading: boolean;
+  readonly error: string | null;
+  /** The project is at this commit. */
+  readonly isHead: boolean;
+}
+
+/** A commit, and what it has changed in each file. */
+export function LocalCommitDetail({
+  commit,
+  detail,
+  loading,
+  error,
+  isHead,
+}: LocalCommitDetailProps): ReactNode {
+  const { t, formatNumber, formatDate } = useLocalization();
+  const files = detail?.files ?? [];
+  const counted = files.length > 0 ? files : commit.changes;
+  const { additions, deletions } = sumLines(counted);
+  const date = new Date(commit.created_at ?? '');
+  return (
+    <>
+      <header className="git-commit-summary">
+        <h3>
+          <bdi>{commit.message || t('source-control.commit.noMessage')}</bdi>
+          {isHead && <StatusBadge>HEAD</StatusBadge>}
+        </h3>
+        <p>
+          <bdi>{commit.author_name}</bdi>
+          {!Number.isNaN(date.getTime()) && (
+            <time dateTime={commit.created_at ?? undefined}>
+              {formatDate(date, { dateStyle: 'medium', timeStyle: 'short' })}
+            </time>
+          )}
+        </p>
+        <p>
+          <CommitId id={commit.commit_id} />
+          <span>{t('source-control.commit.filesChanged', { count: counted.length })}</span>
+          <span className="file-diff-counts">
+            <span className="add">+{formatNumber(additions)}</span>
+            <span className="remove">−{formatNumber(deletions)}</span>
+          </span>
+        </p>
+      </header>
+      {loading && <GitLoadingState label={t('source-control.status.loadingDiff')} />}
+      {error !== null && (
+        <p className="git-note danger" role="alert" dir="auto">
+          {explainFailure(error, t)}
+        </p>
+      )}
+      {files.map((file) => (
+        <FileDiffView key={`${file.status}:${file.oldPath}:${file.path}`} file={file} />
+      ))}
+      {!loading &&
+        files.length === 0 &&
+        commit.changes
+          .map(describeChange)
+          .map((file) => (
+            <FileDiffView key={`${file.oldPath}:${file.path}`} file={file} contentMode="metadata" />
+          ))}
+      {!loading && error === null && counted.length === 0 && (
+        <p className="git-note">{t('source-control.commit.noFileChanges')}</p>
+      )}
+    </>
+  );
+}
+
+/** What the list of commits knows of a file, while its lines are missing. */
+function describeChange(change: GitHistoryCommit['changes'][number]): GitFileDiff {
+  const { status } = change;
+  const isKnown = status === 'added' || status === 'deleted' || status === 'renamed';
+  return {
+    ...change,
+    status: isKnown ? status : 'modified',
+    binary: false,
+    lines: [],
+    truncated: false,
+    omittedLines: 0,
+  };
+}
+
+const COPIED_MS = 1500;
+
+function CommitId({ id }: { readonly id: string }): ReactNode {
+  const { t } = useLocalization();
+  const [isCopied, setIsCopied] = useState(false);
+  useEffect(() => {
+    if (!isCopied) return;
+    const timer = setTimeout(() => setIsCopied(false), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+  const label = t(isCopied ? 'source-control.commit.idCopied' : 'source-control.commit.copyId');
+  const Icon = isCopied ? Check : Copy;
+  return (
+    <Button
+      tone="quiet"
+      className="git-operation-button git-commit-id"
+      title={label}
+      aria-label={label}
+      onClick={() => {
+        navigator.clipboard.writeText(id).then(
+          () => setIsCopied(true),
+          () => setIsCopied(false),
+        );
+      }}
+    >
+      <code dir="ltr">{id.slice(0, 7)}</code>
+      <Icon size={13} strokeWidth={1.75} aria-hidden />
+    </Button>
+  );
+}

@@ -1,0 +1,127 @@
+import type { MessageFormatter } from '#localization/message-formatter.ts';
+import type {
+  GitResourceGroupId,
+  GitSourceControlResource,
+  GitSourceControlSnapshot,
+  WorkspaceGitStatus,
+} from '#shared/git/workspace-git-status.ts';
+import type { GitSyncState } from './sync-state.ts';
+
+export interface GitPrimaryAction {
+  readonly kind: 'publish' | 'push' | 'commit' | 'continue';
+  readonly label: string;
+  readonly title: string;
+  readonly disabled: boolean;
+  readonly loadingLabel: string;
+  readonly icon: 'upload' | 'plus' | 'check';
+}
+
+export type SourceControlSidebarModel = ReturnType<typeof buildSourceControlSidebarModel>;
+
+/** What the list of changes shows, and which of its actions would work. */
+export function buildSourceControlSidebarModel({
+  status,
+  syncState,
+  t,
+}: {
+  readonly status: WorkspaceGitStatus | null;
+  readonly syncState: GitSyncState;
+  readonly t: MessageFormatter;
+}) {
+  const sourceControl = status?.sourceControl ?? null;
+  const resourcesOf = (id: GitResourceGroupId): readonly GitSourceControlResource[] =>
+    sourceControl?.groups.find((group) => group.id === id)?.resources ?? [];
+  const mergeResources = resourcesOf('merge');
+  const stagedResources = resourcesOf('index');
+  const workingResources = [...resourcesOf('workingTree'), ...resourcesOf('untracked')];
+  const hasConflicts = mergeResources.length > 0;
+  const repositoryOperation = sourceControl?.operation ?? null;
+  const isBlocked = hasConflicts || repositoryOperation !== null;
+  const committedCount = Math.max(0, sourceControl?.remote.ahead ?? 0);
+  const committedPrimaryAction = sourceControl && offerPush(sourceControl.remote, isBlocked, syncState, t);
+  const showCommittedSection = committedCount > 0 || committedPrimaryAction !== null;
+  const showStagedSection = stagedResources.length > 0;
+  const showUnstagedSection = workingResources.length > 0;
+
+  const continueAction: GitPrimaryAction = {
+    kind: 'continue',
+    label: t('source-control.sync.continue'),
+    title: t('source-control.sync.continueTitle'),
+    disabled: false,
+    loadingLabel: t('source-control.sync.continuing'),
+    icon: 'check',
+  };
+  const canCommit = sourceControl?.actions.canCommit ?? false;
+  const commitTitle = canCommit
+    ? 'source-control.sync.commitStaged'
+    : hasConflicts
+      ? 'source-control.sync.resolveBeforeSync'
+      : 'source-control.sync.stageBeforeCommit';
+  const commitAction: GitPrimaryAction = {
+    kind: 'commit',
+    label: t('source-control.sync.commit'),
+    title: t(commitTitle),
+    disabled: !canCommit,
+    loadingLabel: t('source-control.action.committing'),
+    icon: 'plus',
+  };
+
+  return {
+    repositoryOperation,
+    hasConflicts,
+    mergeResources,
+    stagedResources,
+    workingResources,
+    committedCount,
+    committedResources: sourceControl?.remote.outgoingPreview ?? [],
+    committedPrimaryAction,
+    operationPrimaryAction: repositoryOperation?.canContinue ? continueAction : null,
+    stagedPrimaryAction: showStagedSection && !repositoryOperation ? commitAction : null,
+    showCommittedSection,
+    showStagedSection,
+    showUnstagedSection,
+    showCleanSection:
+      status?.isRepo === true &&
+      !isBlocked &&
+      !showCommittedSection &&
+      !showStagedSection &&
+      !showUnstagedSection,
+    showStageAndCommitAction: showUnstagedSection && !isBlocked,
+    sectionContext: {
+      merge: hasConflicts
+        ? t('source-control.commit.conflicts', { count: mergeResources.length })
+        : t('source-control.sync.readyToContinue'),
+      committed: t('source-control.commit.commits', { count: committedCount }),
+      staged: t('source-control.commit.files', { count: stagedResources.length }),
+      unstaged: t('source-control.commit.files', { count: workingResources.length }),
+    },
+  };
+}
+
+function offerPush(
+  remote: GitSourceControlSnapshot['remote'],
+  isBlocked: boolean,
+  { pushLabel, pushTitle, pushDisabled }: GitSyncState,
+  t: MessageFormatter,
+): GitPrimaryAction | null {
+  const title = isBlocked ? t('source-control.sync.resolveBeforeSync') : pushTitle;
+  const push = {
+    kind: 'push',
+    label: pushLabel,
+    loadingLabel: t('source-control.sync.pushing'),
+    icon: 'upload',
+  } as const;
+  if (remote.canPublish) {
+    return {
+      kind: 'publish',
+      label: t('source-control.sync.publish'),
+      title,
+      disabled: isBlocked,
+      loadingLabel: t('source-control.sync.publishing'),
+      icon: 'upload',
+    };
+  }
+  if (remote.state === 'diverged') return { ...push, title: pushTitle, disabled: true };
+  if (remote.canPush) return { ...push, title, disabled: isBlocked || pushDisabled };
+  return null;
+}

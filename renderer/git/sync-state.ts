@@ -1,0 +1,34 @@
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import type { MessageFormatter } from '#localization/message-formatter.ts';
+import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
+
+/** How the project stands to the branch with which it is kept in step. */
+export interface GitSyncState {
+  /** Commits that only we have. */
+  readonly ahead: number;
+  /** Commits that only the others have. */
+  readonly behind: number;
+  readonly pullTitle: string;
+  readonly pullDisabled: boolean;
+  readonly pushLabel: string;
+  readonly pushTitle: string;
+  readonly pushDisabled: boolean;
+}
+
+export function getGitSyncState(status: WorkspaceGitStatus | null, t: MessageFormatter): GitSyncState {
+  const remote = status?.sourceControl.remote;
+  const { remote: remoteName, branch } = remote?.target ?? {};
+  const target = bidiIsolate(remoteName && branch ? `${remoteName}/${branch}` : (remote?.upstream ?? ''));
+  const isDiverged = remote?.state === 'diverged';
+  return {
+    ahead: Math.max(0, remote?.ahead ?? 0),
+    behind: Math.max(0, remote?.behind ?? 0),
+    pullTitle: t('source-control.sync.pullTitle', { target }),
+    pullDisabled: !remote?.canPull,
+    pushLabel: t('source-control.sync.push'),
+    pushTitle: t(isDiverged ? 'source-control.sync.pullBeforePush' : 'source-control.sync.pushTitle', {
+      target,
+    }),
+    pushDisabled: !remote?.canPush,
+  };
+}

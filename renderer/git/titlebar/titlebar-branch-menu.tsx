@@ -1,0 +1,135 @@
+import { GitBranch as BranchIcon, Plus } from 'lucide-react';
+import { useRef, useState, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { GitBranch, WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
+import { DesktopMenuItem, DesktopMenuSection, DesktopMenuSeparator } from '#ui/kit/overlays/desktop-menu.tsx';
+import { TitlebarPopover } from '#ui/kit/overlays/titlebar-popover.tsx';
+import type { BranchChoice } from '../git-controller.ts';
+import './titlebar-branch-menu.css';
+
+interface TitlebarBranchMenuProps {
+  readonly status: WorkspaceGitStatus | null;
+  /** The repository has not been read yet. */
+  readonly isLoading: boolean;
+  readonly isBusy: boolean;
+  /** True when the branch was switched. */
+  readonly onCheckout: (branch: BranchChoice) => Promise<boolean>;
+  readonly onCreateBranch: () => void;
+}
+
+/** The branch that the project is on, and the way to others. */
+export function TitlebarBranchMenu({
+  status,
+  isLoading,
+  isBusy,
+  onCheckout,
+  onCreateBranch,
+}: TitlebarBranchMenuProps): ReactNode {
+  const { t } = useLocalization();
+  const wrapper = useRef<HTMLDivElement>(null);
+  const [isOpen, setIsOpen] = useState(false);
+  if (isLoading) return <span className="desktop-titlebar-branch-placeholder" aria-hidden />;
+  if (!status?.isRepo) {
+    return (
+      <div className="desktop-titlebar-branch">
+        <button type="button" disabled title={t('shell.branch.noGit')}>
+          <BranchIcon size={14} strokeWidth={1.75} aria-hidden />
+          {t('shell.branch.noGit')}
+        </button>
+      </div>
+    );
+  }
+  const isDetached = status.branch === null || status.branch === 'detached';
+  const label = isDetached ? t('shell.branch.detached') : status.branch;
+  const close = (): void => setIsOpen(false);
+  const groups = [
+    {
+      title: t('shell.branch.localBranches'),
+      branches: status.branches.filter(({ remote }) => !remote),
+    },
+    { title: t('shell.branch.remoteBranches'), branches: status.branches.filter(({ remote }) => remote) },
+  ];
+  return (
+    <div ref={wrapper} className="desktop-titlebar-branch">
+      <button
+        type="button"
+        aria-label={t('shell.branch.switch', { branch: bidiIsolate(label) })}
+        title={t('shell.branch.title', { branch: bidiIsolate(label) })}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        onClick={() => setIsOpen(!isOpen)}
+      >
+        <BranchIcon size={14} strokeWidth={1.75} aria-hidden />
+        <bdi>{label}</bdi>
+      </button>
+      <TitlebarPopover
+        open={isOpen}
+        anchorRef={wrapper}
+        onDismiss={close}
+        ariaLabel={t('shell.branch.switch', { branch: bidiIsolate(label) })}
+        gap={4}
+        preferredMaxHeight={440}
+      >
+        {groups.map(({ title, branches }) => (
+          <BranchMenuGroup
+            key={title}
+            {...{ title, branches, isBusy }}
+            onCheckout={onCheckout}
+            onDone={close}
+          />
+        ))}
+        {status.branches.length === 0 && (
+          <DesktopMenuItem
+            icon={<BranchIcon size={15} strokeWidth={1.75} />}
+            label={t('shell.branch.noBranches')}
+            disabled
+          />
+        )}
+        {status.headCommitId !== null && (
+          <>
+            <DesktopMenuSeparator />
+            <DesktopMenuItem
+              icon={<Plus size={15} strokeWidth={1.75} />}
+              label={t('shell.branch.create')}
+              disabled={isBusy}
+              onClick={() => {
+                close();
+                onCreateBranch();
+              }}
+            />
+          </>
+        )}
+      </TitlebarPopover>
+    </div>
+  );
+}
+
+interface BranchMenuGroupProps extends Pick<TitlebarBranchMenuProps, 'onCheckout' | 'isBusy'> {
+  readonly title: string;
+  readonly branches: readonly GitBranch[];
+  readonly onDone: () => void;
+}
+
+function BranchMenuGroup({ title, branches, isBusy, onCheckout, onDone }: BranchMenuGroupProps): ReactNode {
+  const { t } = useLocalization();
+  if (branches.length === 0) return null;
+  return (
+    <DesktopMenuSection label={title}>
+      {branches.map(({ name, current, remote, lastCommitMessage }) => (
+        <DesktopMenuItem
+          key={name}
+          icon={<BranchIcon size={15} strokeWidth={1.75} />}
+          label={<bdi>{name}</bdi>}
+          title={lastCommitMessage ?? name}
+          selected={current}
+          {...(current && { trailing: t('source-control.branch.current') })}
+          disabled={isBusy || current}
+          onClick={() => {
+            void onCheckout({ branchName: name, remote }).then((isSwitched) => isSwitched && onDone());
+          }}
+        />
+      ))}
+    </DesktopMenuSection>
+  );
+}

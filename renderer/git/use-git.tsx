@@ -1,0 +1,195 @@
+import { useEffect, useMemo, useState, useSyncExternalStore, type ReactNode } from 'react';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
+import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
+import { flushActiveDocumentSessions } from '#ui/documents/editing/close-documents.ts';
+import { freezeDocuments } from '#ui/documents/editing/freeze-documents.ts';
+import { getOpenDocuments } from '#ui/documents/open-documents.ts';
+import { useMadeFor } from '#ui/kit/hooks/use-made-for.ts';
+import { usePreference } from '../preferences/preference.ts';
+import { commitAuthor, rightSidebarPane } from '../preferences/preferences.ts';
+import { getWorkbenchStorageIdentity } from '../projects/close-documents-of-folders.ts';
+import { RightSidebarPanel } from '../window/right-sidebar/right-sidebar-panel.tsx';
+import type { WindowGit } from '../workbench/window-features.ts';
+import { classifyCloudGitRemotes } from '#shared/git/cloud-remotes.ts';
+import { GitDialogs } from './dialogs/git-dialogs.tsx';
+import { listEntryStatuses } from './entry-statuses.ts';
+import { isLongOperation } from './git-controller.ts';
+import { createGitFeature, type GitFeature } from './git-feature.ts';
+import { findGitPort } from './git-port.ts';
+import { TitlebarBranchMenu } from './titlebar/titlebar-branch-menu.tsx';
+import { GitPane } from './views/git-pane.tsx';
+
+interface GitOptions {
+  readonly desktop: DesktopBridge;
+  readonly workspace: WorkbenchWorkspace;
+  readonly onOpenDocument: (folderPath: string, documentPath: string) => void;
+}
+
+/** Source control of the window's first folder. Null where the main process has none. */
+export function useGit({ desktop, workspace, onOpenDocument }: GitOptions): WindowGit | null {
+  const { uri, workspace: folder } = workspace.folders[0]!;
+  const git = useGitFeature(desktop, workspace.id, uri, folder.path);
+  const status = useSyncExternalStore(
+    git?.controller.subscribe ?? NOTHING_CHANGES,
+    () => git?.controller.getState().status ?? null,
+  );
+  const isLoading = useSyncExternalStore(
+    git?.controller.subscribe ?? NOTHING_CHANGES,
+    () => git !== null && git.controller.getState().status === null && git.controller.getState().loading,
+  );
+  const isBusy = useSyncExternalStore(git?.controller.subscribe ?? NOTHING_CHANGES, () =>
+    isLongOperation(git?.controller.getState().operation ?? null),
+  );
+  const entryStatuses = useMemo(() => listEntryStatuses(uri, status?.entries ?? []), [uri, status]);
+  const [isPaneOpen, setIsPaneOpen] = useState(false);
+  const [isFailureShown, setIsFailureShown] = useState(false);
+  const [isCreatingBranch, setIsCreatingBranch] = useState(false);
+  const { width } = usePreference(rightSidebarPane);
+  if (!git) return null;
+  const { controller } = git;
+  const open = (): void => {
+    setIsPaneOpen(true);
+    controller.lookForCommitsOfOthers();
+  };
+  const remote = status?.sourceControl.remote;
+  return {
+    open,
+    entryStatuses,
+    navigation: {
+      gitStatus: status,
+      gitIncomingCount: remote?.behind ?? 0,
+      gitOperationLoading: isBusy,
+    },
+    titlebar: {
+      sidebarOpen: isPaneOpen,
+      onToggle: () => (isPaneOpen ? setIsPaneOpen(false) : open()),
+      status: {
+        conflicts: status?.entries.filter((entry) => entry.conflict).length ?? 0,
+        localChanges: status?.entries.length ?? 0,
+        incoming: remote?.behind ?? 0,
+        outgoing: remote?.ahead ?? 0,
+      },
+    },
+    settings: {
+      ...describeForSettings(status),
+      loading: isLoading,
+      error: controller.getState().statusError,
+      refresh: controller.refresh,
+    },
+    branchMenu: (
+      <TitlebarBranchMenu
+        {...{ status, isLoading, isBusy }}
+        onCheckout={async (branch) => {
+          const isSwitched = await controller.checkout(branch);
+          if (controller.getState().failure) setIsFailureShown(true);
+          return isSwitched || controller.getState().blockedSwitch !== null;
+        }}
+        onCreateBranch={() => {
+          controller.clearFailure();
+          setIsCreatingBranch(true);
+        }}
+      />
+    ),
+    pane: (
+      <RightSidebarPanel
+        resizable
+        open={isPaneOpen}
+        width={width}
+        onOpenChange={setIsPaneOpen}
+        onWidthChange={(next) => rightSidebarPane.set({ width: next })}
+      >
+        {({ contentExpanded }): ReactNode =>
+          contentExpanded && (
+            <GitPane
+              git={git}
+              onOpenFile={(path) => onOpenDocument(folder.path, path)}
+              onShowFailure={() => setIsFailureShown(true)}
+            />
+          )
+        }
+      </RightSidebarPanel>
+    ),
+    dialogs: (
+      <GitDialogs
+        controller={controller}
+        isFailureShown={isFailureShown}
+        onHideFailure={() => setIsFailureShown(false)}
+        isCreatingBranch={isCreatingBranch}
+        onEndCreatingBranch={() => setIsCreatingBranch(false)}
+      />
+    ),
+  };
+}
+
+const NOTHING_CHANGES = () => () => {};
+
+/** Messages of commits that were not made yet, by folder, for the life of the page. */
+const writtenMessages = new Map<string, string>();
+
+function useGitFeature(
+  desktop: DesktopBridge,
+  workspaceId: string,
+  folderUri: string,
+  rootPath: string,
+): GitFeature | null {
+  const git = useMadeFor([desktop, workspaceId, folderUri, rootPath], () => {
+    const port = findGitPort(desktop);
+    const openDocuments = () => getOpenDocuments(getWorkbenchStorageIdentity(workspaceId), folderUri);
+    return (
+      port &&
+      createGitFeature({
+        rootPath,
+        port,
+        message: writtenMessages.get(rootPath),
+        documents: {
+          save: flushActiveDocumentSessions,
+          freeze: () =>
+            freezeDocuments(openDocuments(), 'document-switch', ([failure]) => failure?.message ?? ''),
+        },
+        author: {
+          get: () => (commitAuthor.get().authorEmail ? commitAuthor.get() : null),
+          set: commitAuthor.set,
+        },
+      })
+    );
+  });
+  useEffect(() => {
+    if (!git) return;
+    const stop = git.start();
+    return () => {
+      writtenMessages.set(rootPath, git.controller.getState().message);
+      stop();
+    };
+  }, [git, rootPath]);
+  return git;
+}
+
+function describeForSettings(
+  status: WorkspaceGitStatus | null,
+): Pick<WindowGit['settings'], 'status' | 'cloudRemote'> {
+  const cloud = classifyCloudGitRemotes(status?.remotes ?? [], () => true);
+  return {
+    status: status && {
+      isRepo: status.isRepo,
+      branches: status.branches.filter(({ remote }) => !remote).map(({ name }) => name),
+      remotes: status.remotes.map(({ name }) => name),
+    },
+    cloudRemote:
+      cloud.status === 'unique'
+        ? {
+            name: cloud.remote.name,
+            host: cloud.info.host,
+            kind: cloud.info.kind,
+            displayId: cloud.info.displayId,
+            address: {
+              raw: cloud.rawUrl,
+              shown:
+                cloud.info.kind === 'access-point'
+                  ? cloud.rawUrl.replace(cloud.info.accessKey, cloud.info.displayId)
+                  : cloud.rawUrl,
+            },
+          }
+        : null,
+  };
+}

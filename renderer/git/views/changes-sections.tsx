@@ -1,0 +1,213 @@
+import { Fragment, useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { GitSourceControlResource } from '#shared/git/workspace-git-status.ts';
+import { joinClassNames } from '#ui/kit/controls/class-names.ts';
+import { SidebarResizeHandle } from '#ui/kit/panes/sidebar-resize-handle.tsx';
+import type { GitController, GitOperation } from '../git-controller.ts';
+import { getOperationPaths } from '../resource-paths.ts';
+import type { WorkingFileSelection } from '../selected-change.ts';
+import type { GitPrimaryAction, SourceControlSidebarModel } from '../sidebar-model.ts';
+import { GitLocalSection } from './disclosure-section.tsx';
+import { GitOperationButton, OPERATION_ICONS } from './operation-button.tsx';
+import { RepositoryOperation } from './repository-operation.tsx';
+import { ResourceList } from './resource-list.tsx';
+import { useResizableGitSections, type GitSectionSize } from './use-resizable-git-sections.ts';
+
+interface ChangesSectionsProps {
+  readonly model: SourceControlSidebarModel;
+  /** What a pull would bring. */
+  readonly incoming: readonly GitSourceControlResource[];
+  readonly operation: GitOperation | null;
+  readonly isBusy: boolean;
+  readonly primary: 'continue' | 'commit' | 'stage-and-commit' | 'sync' | 'push' | null;
+  readonly selection: WorkingFileSelection | null;
+  readonly onSelect: (selection: WorkingFileSelection) => void;
+  readonly onDiscard: (resources: readonly GitSourceControlResource[]) => void;
+  readonly actions: GitController;
+}
+
+interface Section extends Omit<GitSectionSize, 'expanded'> {
+  readonly title: string;
+  readonly count?: number;
+  readonly context?: string;
+  readonly action?: ReactNode;
+  readonly body: ReactNode;
+}
+
+/** Closed until somebody wants to know. */
+const CLOSED_AT_FIRST: readonly string[] = ['incoming', 'committed'];
+
+/** The lists of changed files, one above the other. */
+export function ChangesSections(props: ChangesSectionsProps): ReactNode {
+  const { model, incoming, operation, isBusy, primary, selection, onSelect, onDiscard, actions } = props;
+  const { t } = useLocalization();
+  const [toggled, setToggled] = useState<readonly string[]>([]);
+  const isExpanded = (id: string): boolean => CLOSED_AT_FIRST.includes(id) === toggled.includes(id);
+  const { mergeResources, stagedResources, workingResources, committedResources, sectionContext } = model;
+
+  const rowActions = {
+    onStage: (resource: GitSourceControlResource) => void actions.stagePaths(getOperationPaths(resource)),
+    onUnstage: (resource: GitSourceControlResource) => void actions.unstagePaths(getOperationPaths(resource)),
+    onDiscard: (resource: GitSourceControlResource) => onDiscard([resource]),
+  };
+  const list = (
+    label: string,
+    resources: readonly GitSourceControlResource[],
+    origin?: 'remote' | 'committed',
+  ): ReactNode => (
+    <ResourceList
+      {...{ label, resources, origin, selection, onSelect }}
+      {...(!origin && { actions: rowActions, disabled: isBusy })}
+    />
+  );
+  const button = (action: GitPrimaryAction | null, isPrimary: boolean, onClick: () => void): ReactNode =>
+    action && (
+      <GitOperationButton
+        {...action}
+        icon={action.icon === 'upload' ? OPERATION_ICONS.upload : undefined}
+        loadingKey={action.kind}
+        operation={operation}
+        primary={isPrimary}
+        disabled={action.disabled || isBusy}
+        onClick={onClick}
+      />
+    );
+
+  const sections: Section[] = [];
+  if (model.hasConflicts || model.repositoryOperation) {
+    sections.push({
+      id: 'merge',
+      title: t('source-control.section.merge'),
+      count: mergeResources.length,
+      context: sectionContext.merge,
+      rows: mergeResources.length + 3,
+      action: button(model.operationPrimaryAction, primary === 'continue', () => {
+        void actions.continueOperation();
+      }),
+      body: (
+        <>
+          <RepositoryOperation
+            operation={model.repositoryOperation}
+            hasConflicts={model.hasConflicts}
+            isAborting={operation === 'abort'}
+            disabled={isBusy}
+            onAbort={() => void actions.abortOperation()}
+          />
+          {list(t('source-control.section.merge'), mergeResources)}
+        </>
+      ),
+    });
+  }
+  if (model.showStagedSection) {
+    const title = t('source-control.section.staged');
+    sections.push({
+      id: 'staged',
+      title,
+      count: stagedResources.length,
+      context: sectionContext.staged,
+      rows: stagedResources.length,
+      action: button(model.stagedPrimaryAction, primary === 'commit', () => void actions.commitStaged()),
+      body: list(title, stagedResources),
+    });
+  }
+  if (model.showUnstagedSection) {
+    const title = t(
+      model.showStagedSection ? 'source-control.section.unstaged' : 'source-control.section.changed',
+    );
+    sections.push({
+      id: 'unstaged',
+      title,
+      count: workingResources.length,
+      context: sectionContext.unstaged,
+      rows: workingResources.length,
+      action: (
+        <GitOperationButton
+          label={t('source-control.action.stageCommit')}
+          title={t(
+            model.showStageAndCommitAction
+              ? 'source-control.action.stageCommitTitle'
+              : 'source-control.sync.resolveBeforeSync',
+          )}
+          loadingLabel={t('source-control.action.committing')}
+          loadingKey="stage-commit"
+          operation={operation}
+          primary={primary === 'stage-and-commit'}
+          disabled={isBusy || !model.showStageAndCommitAction}
+          onClick={() => void actions.stageAndCommit()}
+        />
+      ),
+      body: list(title, workingResources),
+    });
+  }
+  if (model.showCommittedSection) {
+    const title = t('source-control.section.committed');
+    const action = model.committedPrimaryAction;
+    sections.push({
+      id: 'committed',
+      title,
+      count: model.committedCount,
+      context: sectionContext.committed,
+      rows: committedResources.length,
+      action: button(action, primary === 'push', () => {
+        void (action?.kind === 'publish' ? actions.publish() : actions.push());
+      }),
+      body: list(title, committedResources, 'committed'),
+    });
+  }
+  if (incoming.length > 0) {
+    const title = t('source-control.section.incoming');
+    sections.push({
+      id: 'incoming',
+      title,
+      count: incoming.length,
+      rows: incoming.length,
+      body: list(title, incoming, 'remote'),
+    });
+  }
+
+  const resizing = useResizableGitSections(sections.map(({ id, rows }) => `${id}${rows}`).join());
+  return (
+    <div ref={resizing.sidebarListRef} className="git-sections">
+      {sections.map(({ id, rows, body, ...header }, index) => {
+        const expanded = isExpanded(id);
+        const above = sections[index - 1];
+        const split = above && `${above.id}:${id}`;
+        return (
+          <Fragment key={id}>
+            {above && expanded && isExpanded(above.id) && (
+              <SidebarResizeHandle
+                className="git-section-resizer"
+                orientation="horizontal"
+                label={t('source-control.sidebar.resize')}
+                resizing={resizing.activeResizeSplit === split}
+                data-previous-panel={above.id}
+                data-next-panel={id}
+                onPointerDown={resizing.beginPanelResize}
+                onKeyboardResize={(intent, accelerated) =>
+                  resizing.resizePanelsByKeyboard(above.id, id, intent, accelerated)
+                }
+              />
+            )}
+            <div
+              ref={resizing.setPanelRef(id)}
+              className={joinClassNames('git-section', !expanded && 'collapsed')}
+              style={resizing.getPanelStyle({ id, expanded, rows })}
+            >
+              <GitLocalSection
+                {...header}
+                expanded={expanded}
+                onToggle={() =>
+                  setToggled((known) =>
+                    known.includes(id) ? known.filter((other) => other !== id) : [...known, id],
+                  )
+                }
+              >
+                {body}
+              </GitLocalSection>
+            </div>
+          </Fragment>
+        );
+      })}
+    </div>
+  );
+}

@@ -1,0 +1,122 @@
+import { ArrowLeft, History } from 'lucide-react';
+import { useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { IconButton } from '#ui/kit/controls/button.tsx';
+import { focusQuietly } from '#ui/kit/overlays/focus.ts';
+import { SidebarRoot } from '#ui/kit/sidebar/sidebar.tsx';
+import { isLongOperation } from '../git-controller.ts';
+import type { GitFeature } from '../git-feature.ts';
+import type { WorkingFileSelection } from '../selected-change.ts';
+import { DiscardQuestion } from './discard-question.tsx';
+import { GitSidebar } from './git-sidebar.tsx';
+import { WorkingFileActions, WorkingFileDetailView } from './working-file-detail.tsx';
+import './git-changes-sidebar.css';
+
+interface GitChangesSidebarProps {
+  readonly git: GitFeature;
+  /** Relative to the folder. */
+  readonly onOpenFile: (path: string) => void;
+  readonly onShowFailure: () => void;
+}
+
+/** The changes of the project, or one of them in detail. */
+export function GitChangesSidebar({ git, onOpenFile, onShowFailure }: GitChangesSidebarProps): ReactNode {
+  const { t } = useLocalization();
+  const { controller, selectedChange, history } = git;
+  const state = useSyncExternalStore(controller.subscribe, controller.getState);
+  const { selection } = useSyncExternalStore(selectedChange.subscribe, selectedChange.getState);
+  /** The row that was chosen. It has the focus again afterwards. */
+  const opener = useRef<Element | null>(null);
+  const isOpen = selection !== null;
+  useLayoutEffect(() => {
+    if (isOpen || !(opener.current instanceof HTMLElement)) return;
+    if (document.activeElement === document.body) focusQuietly(opener.current);
+    opener.current = null;
+  }, [isOpen]);
+  return (
+    <SidebarRoot
+      aria-label={t('source-control.label.changes')}
+      onKeyDown={(event) => {
+        if (!isOpen || event.key !== 'Escape') return;
+        event.stopPropagation();
+        selectedChange.select(null);
+      }}
+    >
+      {selection && <SelectedChangeView {...{ git, selection, onOpenFile }} />}
+      {/* It stays, with its place in the lists. */}
+      <div className="git-pane-list" hidden={isOpen}>
+        <header className="git-pane-header">
+          <h2>{t('source-control.label.changes')}</h2>
+          <IconButton
+            label={t('source-control.history.title')}
+            icon={<History size={15} strokeWidth={1.75} />}
+            onClick={history.open}
+          />
+        </header>
+        <GitSidebar
+          state={state}
+          actions={controller}
+          selection={selection}
+          onSelect={(selected) => {
+            opener.current = document.activeElement;
+            selectedChange.select(selected);
+          }}
+          onShowFailure={onShowFailure}
+        />
+      </div>
+    </SidebarRoot>
+  );
+}
+
+function SelectedChangeView({
+  git: { controller, selectedChange },
+  selection,
+  onOpenFile,
+}: Pick<GitChangesSidebarProps, 'git' | 'onOpenFile'> & {
+  readonly selection: WorkingFileSelection;
+}): ReactNode {
+  const { t } = useLocalization();
+  const { operation } = useSyncExternalStore(controller.subscribe, controller.getState);
+  const { diff, loading, error } = useSyncExternalStore(selectedChange.subscribe, selectedChange.getState);
+  const [isDiscarding, setIsDiscarding] = useState(false);
+  const backButton = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => backButton.current?.focus({ preventScroll: true }), []);
+  const paths = [selection.path];
+  return (
+    <>
+      <header className="git-pane-header">
+        <IconButton
+          ref={backButton}
+          label={t('shared-ui.navigation.back')}
+          icon={<ArrowLeft className="mv-directional-icon" size={15} strokeWidth={1.75} />}
+          onClick={() => selectedChange.select(null)}
+        />
+        <span className="fill" />
+        <WorkingFileActions
+          selection={selection}
+          disabled={isLongOperation(operation)}
+          onStage={() => void controller.stagePaths(paths)}
+          onUnstage={() => void controller.unstagePaths(paths)}
+          onDiscard={() => setIsDiscarding(true)}
+          onOpenFile={onOpenFile}
+        />
+      </header>
+      <div className="git-pane-content" data-mv-scrollbar="content">
+        <WorkingFileDetailView
+          {...{ selection, diff, loading, error, onOpenFile }}
+          onRetry={() => selectedChange.select(selection)}
+        />
+      </div>
+      {isDiscarding && (
+        <DiscardQuestion
+          resources={[selection]}
+          onCancel={() => setIsDiscarding(false)}
+          onConfirm={() => {
+            setIsDiscarding(false);
+            void controller.discardPaths(paths);
+          }}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,93 @@
+import type { ReactNode } from 'react';
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { render } from '#ui/fixtures/render.tsx';
+import '#ui/kit/styles/index.css';
+import { AppearanceRootProvider } from '#ui/appearance/appearance-root-provider.tsx';
+import { useWindowAppearance } from '../../appearance/use-window-appearance.ts';
+import { createFakeGit } from '../fake-git-port.ts';
+import { createGitFeature } from '../git-feature.ts';
+import { GitPane } from './git-pane.tsx';
+
+const desktop = {
+  setWindowBackground: async () => {},
+  setWindowChromeProfile: async () => {},
+} as unknown as DesktopBridge;
+
+function Window({ children }: { readonly children: ReactNode }): ReactNode {
+  return (
+    <AppearanceRootProvider value={useWindowAppearance(desktop).root}>{children}</AppearanceRootProvider>
+  );
+}
+
+async function show(repository: Parameters<typeof createFakeGit>[0]) {
+  const fake = createFakeGit(repository);
+  const git = createGitFeature({
+    rootPath: '/garden',
+    port: fake.port,
+    documents: { save: async () => {}, freeze: async () => () => {} },
+    author: { get: () => null, set: () => {} },
+  });
+  git.start();
+  render(
+    <Window>
+      <div style={{ display: 'flex', width: 420, height: 600 }}>
+        <GitPane git={git} onOpenFile={() => {}} onShowFailure={() => {}} />
+      </div>
+    </Window>,
+  );
+  return fake;
+}
+
+const button = (name: string | RegExp) => page.getByRole('button', { name });
+const focused = () => document.activeElement?.getAttribute('aria-label');
+
+test('the keys stage one file after the other, commit them, and go back to the list', async () => {
+  const { calls } = await show({ changed: ['a.md', 'b.md', 'c.md'] });
+  await expect.element(button('Stage \u2068b.md\u2069')).toBeInTheDocument();
+  (button('Stage \u2068b.md\u2069').element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(button('Unstage \u2068b.md\u2069')).toBeInTheDocument();
+  await expect.poll(focused).toBe('Stage \u2068c.md\u2069');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(focused).toBe('Stage \u2068a.md\u2069');
+
+  await page.getByRole('textbox').fill('Move the pond');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.element(button('Unstage \u2068b.md\u2069')).not.toBeInTheDocument();
+  expect(calls).toContain('commit Move the pond');
+
+  const row = button('a.md, Modified');
+  (row.element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(focused).toBe('Back');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(focused).toBe('a.md, Modified');
+});
+
+test('nothing is discarded before the user knows which files are lost for good', async () => {
+  const { calls } = await show({ changed: ['a.md', 'new b.md'] });
+  await button('More actions').click();
+  await page.getByRole('menuitem', { name: /^Discard all/ }).click();
+  await expect.element(page.getByText(/^1 new file/)).toBeVisible();
+  await button('Cancel').click();
+  (button('Discard the changes in \u2068new b.md\u2069').element() as HTMLElement).click();
+  expect(calls).not.toContain('discard');
+  await page
+    .getByRole('alertdialog', { name: /^Delete/ })
+    .getByRole('button', { name: 'Delete' })
+    .click();
+  await expect.element(button('new b.md, New')).not.toBeInTheDocument();
+});
+
+test('what a program changes shows, in a list of any length', async () => {
+  const { change } = await show({});
+  await expect.element(page.getByText('No changes')).toBeVisible();
+  change({ changed: Array.from({ length: 10_000 }, (_, index) => `${index}.md`) });
+  await expect.element(button('0.md, Modified')).toBeVisible();
+  const list = page.getByRole('list', { name: 'Changed' }).element();
+  list.scrollTop = list.scrollHeight;
+  await expect.element(button('9999.md, Modified')).toBeVisible();
+  expect(document.querySelectorAll('.git-resource-row').length).toBeLessThan(60);
+});

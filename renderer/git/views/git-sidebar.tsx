@@ -1,0 +1,172 @@
+import { Check } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { explainFailure } from '#localization/explain-failure.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { GitSourceControlResource } from '#shared/git/workspace-git-status.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { EmptyState } from '#ui/kit/controls/empty-state.tsx';
+import { SidebarEmptyState } from '#ui/kit/sidebar/sidebar.tsx';
+import { isLongOperation, type GitController, type GitControllerState } from '../git-controller.ts';
+import { describeGitFailure } from '../describe-git-failure.ts';
+import { getOperationPaths } from '../resource-paths.ts';
+import type { WorkingFileSelection } from '../selected-change.ts';
+import { buildSourceControlSidebarModel } from '../sidebar-model.ts';
+import { getGitSyncState } from '../sync-state.ts';
+import { ChangesSections } from './changes-sections.tsx';
+import { CommitMessageField } from './commit-message-field.tsx';
+import { DiscardQuestion } from './discard-question.tsx';
+import { GitRepositorySetup } from './git-repository-setup.tsx';
+import { MoreActions } from './more-actions.tsx';
+import { GitIncomingNotice, GitLoadingState } from './operation-button.tsx';
+import './git-sidebar.css';
+
+export interface GitSidebarProps {
+  readonly state: GitControllerState;
+  readonly actions: GitController;
+  readonly selection: WorkingFileSelection | null;
+  readonly onSelect: (selection: WorkingFileSelection) => void;
+  readonly onShowFailure: () => void;
+}
+
+/** The changes of a project, and what can be done with them. */
+export function GitSidebar(props: GitSidebarProps): ReactNode {
+  const { state, actions } = props;
+  const { status, statusError, operation, failure } = state;
+  const { t } = useLocalization();
+  if (status === null) {
+    if (statusError === null) return <GitLoadingState label={t('source-control.status.readingGit')} />;
+    return (
+      <SidebarEmptyState layout="vertical" tone="danger" role="alert" dir="auto">
+        {explainFailure(statusError, t)}
+        <Button onClick={actions.refresh}>{t('common.action.refresh')}</Button>
+      </SidebarEmptyState>
+    );
+  }
+  if (!status.isRepo) {
+    return (
+      <GitRepositorySetup
+        pending={operation === 'init'}
+        error={failure && describeGitFailure(failure, t)}
+        onEnable={() => void actions.initialize()}
+      />
+    );
+  }
+  return <RepositoryChanges {...props} status={status} />;
+}
+
+function RepositoryChanges({
+  state,
+  actions,
+  selection,
+  onSelect,
+  onShowFailure,
+  status,
+}: GitSidebarProps & { readonly status: NonNullable<GitControllerState['status']> }): ReactNode {
+  const { t, formatNumber } = useLocalization();
+  const { operation, failure, statusError } = state;
+  const syncState = getGitSyncState(status, t);
+  const model = buildSourceControlSidebarModel({ status, syncState, t });
+  /** What the user is asked about before it is lost. */
+  const [discarding, setDiscarding] = useState<readonly GitSourceControlResource[] | null>(null);
+  const isBusy = isLongOperation(operation);
+  const canPull = syncState.behind > 0 && !syncState.pullDisabled;
+  const canCommit = model.stagedPrimaryAction?.disabled === false;
+  const hasCommitAction = canCommit || model.showStageAndCommitAction;
+  /** The one action that is drawn as the next step. */
+  const primary = model.hasConflicts
+    ? null
+    : model.operationPrimaryAction
+      ? 'continue'
+      : canCommit
+        ? 'commit'
+        : model.showStageAndCommitAction
+          ? 'stage-and-commit'
+          : canPull
+            ? 'sync'
+            : 'push';
+  const commit = (): void => void (canCommit ? actions.commitStaged() : actions.stageAndCommit());
+
+  return (
+    <div className="git-sidebar">
+      {syncState.behind > 0 && (
+        <GitIncomingNotice
+          count={syncState.behind}
+          title={syncState.pullTitle}
+          disabled={isBusy || !canPull}
+          operation={operation}
+          primary={primary === 'sync'}
+          onPull={() => void actions.pull()}
+        />
+      )}
+      {(hasCommitAction || state.message !== '') && (
+        <CommitMessageField
+          message={state.message}
+          onChange={actions.setMessage}
+          onCommit={hasCommitAction && !isBusy ? commit : null}
+        />
+      )}
+      {model.showCleanSection ? (
+        <EmptyState
+          icon={<Check size={22} strokeWidth={1.75} />}
+          title={t('source-control.clean.title')}
+          description={t('source-control.clean.detail')}
+        />
+      ) : (
+        <ChangesSections
+          {...{ model, operation, primary, isBusy, selection, onSelect, actions }}
+          incoming={status.sourceControl.remote.incomingPreview}
+          onDiscard={setDiscarding}
+        />
+      )}
+      <div className="git-sidebar-end">
+        {status.stagedElsewhere > 0 && (
+          <p className="git-note">
+            {t('source-control.status.stagedElsewhere', { count: status.stagedElsewhere })}
+          </p>
+        )}
+        {status.didHitStatusLimit && (
+          <output className="git-note">
+            {t('source-control.status.limit', { count: formatNumber(status.statusLimit) })}
+          </output>
+        )}
+        {state.leftInStash && (
+          <p className="git-note" role="alert">
+            {t('source-control.status.leftInStash')}
+          </p>
+        )}
+        {statusError !== null && (
+          <p className="git-note danger" role="alert" dir="auto">
+            {explainFailure(statusError, t)}
+          </p>
+        )}
+        {failure && (
+          <div className="git-note danger" role="alert" dir="auto">
+            {describeGitFailure(failure, t)}
+            <Button tone="quiet" onClick={onShowFailure}>
+              {t('source-control.action.details')}
+            </Button>
+          </div>
+        )}
+        <MoreActions
+          model={model}
+          operation={operation}
+          disabled={isBusy}
+          onStash={() => void actions.stash()}
+          onDiscardAll={() => setDiscarding(model.workingResources)}
+        />
+      </div>
+      {discarding && (
+        <DiscardQuestion
+          resources={discarding}
+          onCancel={() => setDiscarding(null)}
+          onConfirm={() => {
+            setDiscarding(null);
+            void (discarding === model.workingResources
+              ? actions.discardAll()
+              : actions.discardPaths(discarding.flatMap(getOperationPaths)));
+          }}
+        />
+      )}
+    </div>
+  );
+}

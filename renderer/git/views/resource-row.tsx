@@ -1,0 +1,107 @@
+import { Plus, Undo2, Minus, Check } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { GitSourceControlResource } from '#shared/git/workspace-git-status.ts';
+import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
+import { joinClassNames } from '#ui/kit/controls/class-names.ts';
+import { IconButton } from '#ui/kit/controls/button.tsx';
+import { FileGlyphIcon } from '#ui/kit/file-icons/file-icons.tsx';
+import { SidebarRow } from '#ui/kit/sidebar/sidebar.tsx';
+import { describeResourcePath, splitPath } from '../resource-paths.ts';
+import './resource-row.css';
+
+/** What can be done with a file of the working tree. */
+export interface WorkingTreeActions {
+  readonly onStage: (resource: GitSourceControlResource) => void;
+  readonly onUnstage: (resource: GitSourceControlResource) => void;
+  readonly onDiscard: (resource: GitSourceControlResource) => void;
+}
+
+interface ResourceRowProps {
+  readonly resource: GitSourceControlResource;
+  readonly selected: boolean;
+  /** Absent for what is not in the working tree, such as files that a pull would bring. */
+  readonly actions?: WorkingTreeActions | undefined;
+  readonly disabled: boolean;
+  readonly onSelect: (resource: GitSourceControlResource) => void;
+}
+
+export function ResourceRow({
+  resource,
+  selected,
+  actions,
+  disabled,
+  onSelect,
+}: ResourceRowProps): ReactNode {
+  const { t } = useLocalization();
+  const { fileIconTheme } = useAppearance();
+  const { name, folder } = splitPath(resource.path);
+  const path = bidiIsolate(resource.path);
+  /** A folder with a repository of its own, whose files are not ours to commit or to discard. */
+  const isRepository = resource.path.endsWith('/');
+  const { staged, conflict } = resource;
+  return (
+    <div className="git-resource-row" data-staged={staged}>
+      <SidebarRow
+        active={selected}
+        title={describeResourcePath(resource)}
+        icon={<FileGlyphIcon name={name} theme={fileIconTheme} />}
+        label={
+          <>
+            <bdi>{name}</bdi>
+            {folder !== '' && <bdi className="git-resource-folder">{folder}</bdi>}
+          </>
+        }
+        meta={
+          <span className={joinClassNames('git-resource-letter', resource.status)} aria-hidden>
+            {resource.status === 'untracked' ? 'A' : resource.letter /* as in the list of files */}
+          </span>
+        }
+        aria-label={`${resource.path}, ${t(`source-control.diff.change.${resource.status}`)}`}
+        onClick={() => onSelect(resource)}
+      />
+      {actions && !isRepository && (
+        <div className="git-resource-actions">
+          {staged ? (
+            <IconButton
+              data-row-action="stage"
+              title={t('source-control.action.unstage')}
+              label={t('source-control.action.unstagePath', { path })}
+              icon={<Minus size={14} strokeWidth={1.75} />}
+              disabled={disabled}
+              onClick={() => actions.onUnstage(resource)}
+            />
+          ) : (
+            <>
+              {!conflict && (
+                <IconButton
+                  className="danger"
+                  data-row-action="discard"
+                  title={t('source-control.action.discard')}
+                  label={t('source-control.action.discardPath', { path })}
+                  icon={<Undo2 size={14} strokeWidth={1.75} />}
+                  disabled={disabled}
+                  onClick={() => actions.onDiscard(resource)}
+                />
+              )}
+              <IconButton
+                data-row-action="stage"
+                title={t(conflict ? 'source-control.action.markResolved' : 'source-control.action.stage')}
+                label={t(
+                  conflict ? 'source-control.action.markResolvedPath' : 'source-control.action.stagePath',
+                  { path },
+                )}
+                icon={
+                  conflict ? <Check size={14} strokeWidth={1.75} /> : <Plus size={14} strokeWidth={1.75} />
+                }
+                disabled={disabled}
+                onClick={() => actions.onStage(resource)}
+              />
+            </>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}
