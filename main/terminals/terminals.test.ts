@@ -1,18 +1,26 @@
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import { countLiving } from '#runtime/count-living.ts';
 import { startTestTerminals, watch } from './test-terminals.ts';
 
+function setUp() {
+  const rootPath = makeTestFolder();
+  const terminals = startTestTerminals(rootPath);
+  onTestFinished(terminals.service.closeAll);
+  return { rootPath, ...terminals };
+}
+
 test('a shell runs in its project, its output reaches the page, and keys go back', async () => {
-  const { open, rootPath } = startTestTerminals();
+  const { open, rootPath } = setUp();
   const { type, shows } = await open();
   await type('echo "in $PWD" $((6*7))\r');
   await shows(`in ${rootPath} 42`);
 });
 
 test('a long paste waits for a program that does not read yet, and arrives whole', async () => {
-  const { open, rootPath } = startTestTerminals();
+  const { open, rootPath } = setUp();
   const { type, shows } = await open();
   await type('stty -echo; sleep 1; cat > pasted; echo whole-$((1+1))\r');
   const lines = `${'x'.repeat(99)}\n`.repeat(100);
@@ -23,7 +31,7 @@ test('a long paste waits for a program that does not read yet, and arrives whole
 });
 
 test('a picture in one endless sequence ends nothing, also for a page that comes in the middle of it', async () => {
-  const { open } = startTestTerminals();
+  const { open } = setUp();
   const { terminal, type, shows } = await open();
   const part = `head -c 1500000 /dev/zero | tr '\\0' A`;
   await type(
@@ -34,7 +42,7 @@ test('a picture in one endless sequence ends nothing, also for a page that comes
 });
 
 test('a page that is asleep holds up nothing, and gets the whole screen when it is back', async () => {
-  const { open, rootPath } = startTestTerminals();
+  const { open, rootPath } = setUp();
   const { type, shows, text, sleep, wake } = await open();
   sleep();
   await type('seq 300000; touch done; echo all-$((1+1))\r');
@@ -46,7 +54,7 @@ test('a page that is asleep holds up nothing, and gets the whole screen when it 
 });
 
 test('closing a terminal ends what runs in it, and nothing else', async () => {
-  const { open, service, lifecycle, hosts } = startTestTerminals();
+  const { open, service, lifecycle, pids } = setUp();
   const [one, other] = await Promise.all([open(), open()]);
   const start = async ({ type, shows, text }: typeof one) => {
     await type('sleep 1000 & sleep 1001 | sleep 1002 & echo "pids-$((1+1))" $(jobs -p) .; sleep 1003\r');
@@ -58,12 +66,12 @@ test('closing a terminal ends what runs in it, and nothing else', async () => {
   await service.close(one.terminal);
   expect(countLiving([one.session.pid!, ...ofOne])).toBe(0);
   expect(countLiving([other.session.pid!, ...ofOther])).toBe(3);
-  expect(hosts.pids()).toHaveLength(1);
+  expect(pids()).toHaveLength(1);
   expect(lifecycle.list(1).map(({ summary }) => summary.cleanup)).toEqual(['confirmed', 'pending']);
 });
 
 test('a process that is killed takes its shell along, and the page hears of it', async () => {
-  const { open, service, failures } = startTestTerminals();
+  const { open, service, failures } = setUp();
   const { terminal, session } = await open();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   process.kill(terminal.host.pid!, 'SIGKILL');
