@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -81,4 +81,43 @@ test('a process that is killed takes its shell along, and the page hears of it',
   ]);
   expect(countLiving([session.pid!])).toBe(0);
   await service.close(terminal);
+});
+
+test('a terminal that is closed while it starts leaves nothing behind', async () => {
+  const { open, lifecycle, service, pids } = setUp();
+  const opening = Array.from({ length: 6 }, () => open()); // the last two wait for their turn
+  const outcomes = Promise.allSettled(opening);
+  await vi.waitUntil(() => pids().length > 0);
+  const executions = lifecycle.list(1);
+  for (const execution of executions) lifecycle.terminate(execution, `close-${execution.itemId}`);
+  expect((await outcomes).filter(({ status }) => status === 'fulfilled')).toEqual([]);
+  expect(executions.map(({ summary }) => summary.cleanup)).toEqual(executions.map(() => 'confirmed'));
+  expect([pids(), service.count()]).toEqual([[], 0]);
+});
+
+test('an agent can be suspended and brought back, and leaves the user at the prompt they know', async () => {
+  const { open, rootPath } = setUp();
+  writeFileSync(path.join(rootPath, '.bash_profile'), 'PS1="my prompt> "');
+  const program = path.join(rootPath, "ada's agent");
+  writeFileSync(
+    program,
+    '#!/bin/sh\nprintf "\\033[?1049hReady for $1"; while read line; do echo "heard $line"; done',
+  );
+  chmodSync(program, 0o755);
+  const { PATH = '' } = process.env;
+  const environment = { PATH, HOME: rootPath, SHELL: '/bin/bash' };
+  const agent = { displayName: 'Agent', executablePath: program, args: ['a "task"'], environment };
+  const { type, shows, text, session } = await open(agent);
+  expect(session.shell).toBe('Agent');
+  await shows('Ready for a "task"');
+  expect(text()).not.toContain('make_way');
+  await type('\x1a');
+  await shows('Stopped');
+  await type('fg\r');
+  await vi.waitFor(async () => {
+    await type('hello\r'); // the shell takes it until the agent is back
+    expect(text()).toContain('heard hello');
+  });
+  await type('\x03');
+  await shows('my prompt> ');
 });

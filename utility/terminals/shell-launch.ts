@@ -56,7 +56,10 @@ function agentArguments(name: string, platform: string): readonly string[] {
   }
 }
 
-/** When the agent has ended, and was not only suspended, the shell makes way for one with the user's own set-up. */
+/**
+ * Before each prompt the shell looks whether the agent is only suspended, or anything else still runs. If not, it makes
+ * way for one with the user's own set-up. That holds however the agent ends, also by Ctrl+C.
+ */
 function serializeTerminalAgentCommand(
   agent: TerminalAgentLaunch,
   file: string,
@@ -66,17 +69,17 @@ function serializeTerminalAgentCommand(
   const words = [agent.executablePath, ...agent.args];
   if (platform === 'win32') return serializeWindowsCommand(words, name);
   const command = words.map(quotePosixShellArgument).join(' ');
-  const clear = String.raw`printf '\033[H\033[J\033[3J'`;
-  const shell = quotePosixShellArgument(file);
+  const start = String.raw`printf '\033[H\033[J\033[3J'; ${command}`;
+  const makeWay = `exec ${quotePosixShellArgument(file)} -l`;
   switch (name) {
     case 'bash':
-      return ` ${clear}; ${command}; [ -n "$(jobs -s)" ] || exec ${shell} -l`;
+      return `make_way() { [ -n "$(jobs -r; jobs -s)" ] || ${makeWay}; }; PROMPT_COMMAND=make_way; ${start}`;
     case 'zsh':
-      return ` ${clear}; ${command}; [[ $? == 14[5-8] ]] || exec ${shell} -l`;
+      return `precmd() { [ -n "$(jobs)" ] || ${makeWay}; }; ${start}`;
     case 'fish':
-      return ` ${clear}; ${command}; jobs -q; or exec ${shell} -l`;
+      return `function make_way --on-event fish_prompt; jobs -q; or ${makeWay}; end; ${start}`;
     default:
-      return ` ${clear}; ${command}`;
+      return start;
   }
 }
 
