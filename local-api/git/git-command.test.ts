@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
@@ -9,6 +9,17 @@ let root: string;
 beforeEach(() => void (root = makeTestFolder()));
 afterEach(() => {
   vi.unstubAllEnvs();
+});
+
+test('git counts as missing while macOS only offers to install it', async () => {
+  const tools = path.join(root, 'xcode-select');
+  await writeFile(tools, '#!/bin/sh\nexit 2\n', { mode: 0o755 });
+  vi.stubEnv('PATH', `${root}:/usr/bin:/bin`);
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  await expect(execGit(root, ['--version'])).rejects.toThrow('Git is not installed.');
+  await writeFile(tools, '#!/bin/sh\n');
+  expect((await execGit(root, ['--version'])).stdout).toContain('git version');
+  platform.mockRestore();
 });
 
 test('an environment made for another repository changes nothing', async () => {

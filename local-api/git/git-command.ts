@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { runProgram } from '../programs/run-program.ts';
 import type { Environment } from '../programs/process-invocation.ts';
+import { hasGit } from './developer-tools.ts';
 import { createGitCancellation, GitFailure } from './git-failure.ts';
 import { hideCredentials } from './hide-credentials.ts';
 
@@ -83,6 +84,9 @@ const REDIRECTIONS = [
   'GIT_WORK_TREE',
 ];
 
+/** No monitor, no hook, and no new index for having looked at a difference. */
+const ISOLATION = ['core.fsmonitor=false', 'core.hooksPath=/dev/null', 'diff.autoRefreshIndex=false'];
+
 /** Runs a git command in a folder. */
 export async function execGit(
   rootPath: string,
@@ -144,7 +148,7 @@ function inFolder(rootPath: string, args: readonly string[], { isolated }: GitOp
     'core.quotePath=false',
     // A folder that merely looks like the inside of a repository may have come with somebody's files.
     'safe.bareRepository=explicit',
-    ...(isolated ? ['core.fsmonitor=false'] : []),
+    ...(isolated ? ISOLATION : []),
   ];
   return ['-C', rootPath, ...settings.flatMap((setting) => ['-c', setting]), ...args];
 }
@@ -178,6 +182,7 @@ async function runGit(
       gitTimeoutMs,
     });
 
+  if (!(await hasGit())) throw fail('Git is not installed.', { code: 'ENOENT' });
   const result = await runProgram(
     'git',
     commandLine,

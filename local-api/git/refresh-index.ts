@@ -8,6 +8,6 @@ import { execGit, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
  */
 export async function refreshGitIndex(rootPath: string): Promise<void> {
   const filters = await withoutFolderFilters(rootPath, undefined);
-  const args = [...filters, '-c', 'core.hooksPath=/dev/null', 'update-index', '-q', '--refresh'];
+  const args = [...filters, 'update-index', '-q', '--refresh'];
   await execGit(rootPath, args, { ...UNASKED, timeout: GIT_MUTATION_TIMEOUT_MS });
 }

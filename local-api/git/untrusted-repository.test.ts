@@ -2,7 +2,10 @@ import { appendFileSync, existsSync, mkdirSync, rmSync, utimesSync, writeFileSyn
 import path from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
+import { getWorkspaceGitFileDiff } from './diff/file-diff.ts';
+import { refreshGitIndex } from './refresh-index.ts';
 import { runTestGit } from './run-test-git.ts';
+import { listUntrackedFiles } from './untracked-files.ts';
 import { getWorkspaceGitStatus } from './workspace-git-status.ts';
 
 let root: string;
@@ -44,6 +47,10 @@ test.each<[string, Record<string, string>]>([
   for (const [key, value] of Object.entries(settings)) git('config', key, value.replace('HARM', program));
 
   expect((await getWorkspaceGitStatus(root)).entries).toEqual([]);
+  expect((await getWorkspaceGitFileDiff(root, 'notes')).files).toEqual([]);
+  await refreshGitIndex(root);
+  touch('notes');
+  await listUntrackedFiles(root);
   expect(existsSync(harm)).toBe(false);
   try {
     git('status');

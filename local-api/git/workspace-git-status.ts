@@ -43,19 +43,12 @@ export async function getWorkspaceGitStatus(
   const isLimit = Number.isInteger(statusEntryLimit) && statusEntryLimit > 0;
   const statusLimit = isLimit ? Math.min(statusEntryLimit, GIT_STATUS_ENTRY_LIMIT) : GIT_STATUS_ENTRY_LIMIT;
 
-  const [place, gitDir] = await Promise.all([
-    askGit(root, ['rev-parse', '--is-inside-work-tree', '--show-prefix'], signal),
-    askGit(root, ['rev-parse', '--absolute-git-dir'], signal),
-  ]);
-  if (!place.startsWith('true')) return createStatusWithoutRepository(statusLimit);
+  const places = ['--is-inside-work-tree', '--show-prefix', '--absolute-git-dir'];
+  const answer = await askGit(root, ['rev-parse', ...places], signal);
+  const [isInside, prefix = '', gitDir = ''] = answer.split('\n');
+  if (isInside !== 'true') return createStatusWithoutRepository(statusLimit);
 
-  const read: StatusRead = {
-    rootPath: root,
-    gitDir,
-    prefix: place.slice('true\n'.length),
-    statusLimit,
-    signal,
-  };
+  const read: StatusRead = { rootPath: root, gitDir, prefix, statusLimit, signal };
   const before = await readGitConsistencyFingerprint(read);
   const status = await readFastWorkspaceGitStatus(read);
   // It is put together from several answers, between which somebody may have committed.
@@ -179,13 +172,11 @@ async function countStagedElsewhere({ rootPath, prefix, signal }: StatusRead): P
 }
 
 /** Changes with every commit, checkout and staging. */
-async function readGitConsistencyFingerprint({ rootPath, gitDir, signal }: StatusRead): Promise<string> {
-  const [head, branch, index] = await Promise.all([
-    askGit(rootPath, ['rev-parse', 'HEAD'], signal),
-    askGit(rootPath, ['symbolic-ref', '-q', 'HEAD'], signal),
-    stat(path.join(gitDir, 'index')).catch(() => null),
-  ]);
-  return [head, branch, index?.mtimeMs, index?.size].join('|');
+async function readGitConsistencyFingerprint({ gitDir }: StatusRead): Promise<string> {
+  const marks = await Promise.all(
+    ['HEAD', 'logs/HEAD', 'index'].map((name) => stat(path.join(gitDir, name)).catch(() => null)),
+  );
+  return marks.map((mark) => `${mark?.ino}:${mark?.mtimeMs}:${mark?.size}`).join('|');
 }
 
 function createStatusWithoutRepository(statusLimit: number): WorkspaceGitStatus {

@@ -10,6 +10,8 @@ import { repositoryLockKey, type GitOperationCoordinator } from './git-operation
  */
 export interface RemoteNews {
   noteUse(rootPath: string): Promise<void>;
+  /** The user has talked with a remote of the repository. */
+  isTrusted(rootPath: string): Promise<boolean>;
   /** Does nothing when it has just been done, or while others talk with the remote. Never fails. */
   fetchWhenDue(rootPath: string): Promise<void>;
 }
@@ -54,5 +56,10 @@ export function createRemoteNews(filePath: string, coordinator: GitOperationCoor
     await fetching?.catch(() => {}); // there may be no network; the user has not asked
   }
 
-  return Object.freeze({ noteUse, fetchWhenDue });
+  async function isTrusted(rootPath: string): Promise<boolean> {
+    const { commonDir } = await resolveGitRepositoryIdentity(rootPath);
+    return commonDir !== null && (await used).includes(commonDir);
+  }
+
+  return Object.freeze({ noteUse, isTrusted, fetchWhenDue });
 }

@@ -114,7 +114,9 @@ export function registerWorkspaceGitIpcHandlers(
       graphReads.cancel(page, requestId);
       return { ok: true };
     },
-    getGitCommitDetail: inFolder((rootPath, { commitId }) => getWorkspaceGitCommitDetail(rootPath, commitId)),
+    getGitCommitDetail: inFolder(async (rootPath, { commitId }) =>
+      getWorkspaceGitCommitDetail(rootPath, commitId, await news.isTrusted(rootPath)),
+    ),
 
     async getGitFileDiff(event, { rootPath, path, scope, requestId, sessionId }) {
       const root = await authorizeWorkspaceRoot(event, rootPath);

@@ -30,11 +30,6 @@ interface Branch extends Folder {
   remote?: boolean;
 }
 
-interface Reported extends Folder {
-  /** Shows a failure in a window of the system as well. */
-  showNativeErrorDialog?: boolean;
-}
-
 interface Done {
   readonly ok: true;
 }
@@ -138,8 +133,8 @@ export const gitBridge = {
    * repository.
    */
   fetchGitWhenDue: request<Folder, Done>('workspace:git-fetch-when-due'),
-  pullGit: request<Reported, GitChangeAnswer>('workspace:git-pull'),
-  pushGit: request<Reported, GitChangeAnswer>('workspace:git-push'),
+  pullGit: request<Folder, GitChangeAnswer>('workspace:git-pull'),
+  pushGit: request<Folder, GitChangeAnswer>('workspace:git-push'),
   pushGitCommitToRemote: request<
     Folder & {
       remoteName: string;
