@@ -49,7 +49,14 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     platform,
     locale,
   });
-  const projects = startProjects({ runtime, ipc, userDataPath, locale, windows });
+  const projects = startProjects({
+    runtime,
+    ipc,
+    userDataPath,
+    locale,
+    windows,
+    onCloned: (projectPath) => git.noteRemoteUse(projectPath),
+  });
   const git = startGit({ ipc, userDataPath, windows, projects });
   startFiles({ runtime, ipc, applicationUrl, platform, locale, windows, projects, git });
   const hosts = startItemHosts({ runtime, ipc, locale, projects });

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -7,7 +7,11 @@ import { makeTestFolder } from '../test-folder.ts';
 import { getWorkspaceCommitCount } from './commit-count.ts';
 import { readWorkspaceMarrovekRemote } from './marrovek-remote.ts';
 import { runTestGit } from './run-test-git.ts';
-import { readConfigError, readMarrovekWorkspaceConfig } from './workspace-config.ts';
+import {
+  readConfigError,
+  readMarrovekWorkspaceConfig,
+  writeMarrovekWorkspaceConfig,
+} from './workspace-config.ts';
 
 let root: string;
 beforeEach(() => void (root = makeTestFolder()));
@@ -89,4 +93,26 @@ test('a configuration of an old version fills the places of the new one', async 
   await rm(path.join(root, '.marrovek'), { recursive: true });
   await symlink(tmpdir(), path.join(root, '.marrovek'));
   expect(await readConfigError(root)).toContain('must be a real directory');
+});
+
+test('the configuration is written whole, and only into the folder itself', async () => {
+  const file = path.join(root, '.marrovek/config.json');
+  const config = { git: { primaryRemote: ' up ', own: 1 }, other: 2 };
+  const written = await writeMarrovekWorkspaceConfig(root, config);
+  expect(written).toMatchObject({
+    version: 3,
+    git: { primaryRemote: 'up', own: 1 },
+    backup: { remote: 'up' },
+  });
+  expect(await readMarrovekWorkspaceConfig(root)).toEqual(written);
+  await writeFile(file, 'damaged');
+  await writeMarrovekWorkspaceConfig(root, config);
+  expect((await stat(file)).mode & 0o777).toBe(0o600);
+  await expect(writeMarrovekWorkspaceConfig(root, { version: 4 })).rejects.toThrow('Unsupported');
+
+  const elsewhere = makeTestFolder();
+  await rm(path.join(root, '.marrovek'), { recursive: true });
+  await symlink(elsewhere, path.join(root, '.marrovek'));
+  await expect(writeMarrovekWorkspaceConfig(root, config)).rejects.toThrow('must be a real directory');
+  expect(await readdir(elsewhere)).toEqual([]);
 });

@@ -21,6 +21,8 @@ interface GitSetup {
 
 export interface Git {
   readonly metadata: Pick<GitMetadataWatch, 'invalidateWorkingTree'>;
+  /** The user has talked with a remote of the repository, which may be asked for news from now on. */
+  noteRemoteUse(rootPath: string): void;
 }
 
 /** Source control of the folders that are open. */
@@ -29,6 +31,7 @@ export function startGit({ ipc, userDataPath, windows, projects: { sessions } }:
   const coordinator = createGitOperationCoordinator();
   const changes = createRepositoryChanges(coordinator);
   const watch = createGitMetadataWatch();
+  const news = createRemoteNews(path.join(userDataPath, 'git-used-remotes.json'), coordinator);
 
   windows.join(
     registerWorkspaceGitIpcHandlers(ipc, {
@@ -38,7 +41,7 @@ export function startGit({ ipc, userDataPath, windows, projects: { sessions } }:
       changes,
       resources: createGitDiffResourceBroker(),
       watch,
-      news: createRemoteNews(path.join(userDataPath, 'git-used-remotes.json'), coordinator),
+      news,
     }),
   );
   windows.join(watch);
@@ -49,5 +52,8 @@ export function startGit({ ipc, userDataPath, windows, projects: { sessions } }:
       await changes.quit();
     },
   });
-  return Object.freeze({ metadata: watch });
+  return Object.freeze({
+    metadata: watch,
+    noteRemoteUse: (rootPath: string) => void news.noteUse(rootPath),
+  });
 }

@@ -28,6 +28,7 @@ interface ProjectsSetup {
   readonly userDataPath: string;
   readonly locale: DesktopLocaleService;
   readonly windows: Windows;
+  readonly onCloned?: (projectPath: string) => void;
 }
 
 /** Which folders are open in which window. */
@@ -41,7 +42,8 @@ export interface Projects
   lastFolders(): Promise<NewWindowOptions>;
 }
 
-export function startProjects({ runtime, ipc, userDataPath, locale, windows }: ProjectsSetup): Projects {
+export function startProjects(setup: ProjectsSetup): Projects {
+  const { runtime, ipc, userDataPath, locale, windows, onCloned } = setup;
   const workspaceFromPath = createWorkspaceFromPath({
     readConfigError,
     getWorkspaceCommitCount,
@@ -70,6 +72,7 @@ export function startProjects({ runtime, ipc, userDataPath, locale, windows }: P
     windows,
     navigation,
     locale,
+    onCloned,
     initialization: createProjectInitializationService({
       journalDirectory: path.join(userDataPath, 'project-initialization'),
       templatesRoot: path.join(runtime.facts.folders.application, 'assets/project-templates'),

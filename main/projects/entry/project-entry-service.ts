@@ -53,6 +53,8 @@ interface ProjectEntryDependencies {
   readonly navigation: WorkspaceNavigation;
   readonly locale: Pick<DesktopLocaleService, 't' | 'getSnapshot'>;
   readonly initialization: ProjectInitializationService;
+  /** The user trusts the place where the project at this path comes from. */
+  readonly onCloned?: ((projectPath: string) => void) | undefined;
 }
 
 const DEFAULT_PROJECTS_FOLDER_NAME = 'Marrovek';
@@ -163,6 +165,7 @@ export function createProjectEntryService(dependencies: ProjectEntryDependencies
       const projectPath = await cloneRepository(folder, repository, locale.t, windowClosed.signal).finally(
         off,
       );
+      dependencies.onCloned?.(projectPath);
       if (locationGrantId) grants.revoke(sender);
       return navigation.openWorkspaceInCurrentWindow(sender, projectPath);
     });
