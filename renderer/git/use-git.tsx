@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
@@ -6,11 +6,10 @@ import { flushActiveDocumentSessions } from '#ui/documents/editing/close-documen
 import { freezeDocuments } from '#ui/documents/editing/freeze-documents.ts';
 import { getOpenDocuments } from '#ui/documents/open-documents.ts';
 import { useMadeFor } from '#ui/kit/hooks/use-made-for.ts';
-import { usePreference } from '../preferences/preference.ts';
-import { commitAuthor, rightSidebarPane } from '../preferences/preferences.ts';
+import { commitAuthor } from '../preferences/preferences.ts';
 import { getWorkbenchStorageIdentity } from '../projects/close-documents-of-folders.ts';
-import { RightSidebarPanel } from '../window/right-sidebar/right-sidebar-panel.tsx';
-import type { WindowGit } from '../workbench/window-features.ts';
+import type { RightSidebarState } from '../window/right-sidebar/right-sidebar.tsx';
+import type { WindowGit } from '../workbench/window-features.tsx';
 import { classifyCloudGitRemotes } from '#shared/git/cloud-remotes.ts';
 import { GitDialogs } from './dialogs/git-dialogs.tsx';
 import { listEntryStatuses } from './entry-statuses.ts';
@@ -23,11 +22,12 @@ import { GitPane } from './views/git-pane.tsx';
 interface GitOptions {
   readonly desktop: DesktopBridge;
   readonly workspace: WorkbenchWorkspace;
+  readonly sidebar: RightSidebarState;
   readonly onOpenDocument: (folderPath: string, documentPath: string) => void;
 }
 
 /** Source control of the window's first folder. Null where the main process has none. */
-export function useGit({ desktop, workspace, onOpenDocument }: GitOptions): WindowGit | null {
+export function useGit({ desktop, workspace, sidebar, onOpenDocument }: GitOptions): WindowGit | null {
   const { uri, workspace: folder } = workspace.folders[0]!;
   const git = useGitFeature(desktop, workspace.id, uri, folder.path);
   const status = useSyncExternalStore(
@@ -42,14 +42,13 @@ export function useGit({ desktop, workspace, onOpenDocument }: GitOptions): Wind
     isLongOperation(git?.controller.getState().operation ?? null),
   );
   const entryStatuses = useMemo(() => listEntryStatuses(uri, status?.entries ?? []), [uri, status]);
-  const [isPaneOpen, setIsPaneOpen] = useState(false);
   const [isFailureShown, setIsFailureShown] = useState(false);
   const [isCreatingBranch, setIsCreatingBranch] = useState(false);
-  const { width } = usePreference(rightSidebarPane);
   if (!git) return null;
   const { controller } = git;
+  const toggle = sidebar.toggleOf('changes');
   const open = (): void => {
-    setIsPaneOpen(true);
+    sidebar.show('changes');
     controller.lookForCommitsOfOthers();
   };
   const remote = status?.sourceControl.remote;
@@ -62,8 +61,8 @@ export function useGit({ desktop, workspace, onOpenDocument }: GitOptions): Wind
       gitOperationLoading: isBusy,
     },
     titlebar: {
-      sidebarOpen: isPaneOpen,
-      onToggle: () => (isPaneOpen ? setIsPaneOpen(false) : open()),
+      sidebarOpen: toggle.sidebarOpen,
+      onToggle: toggle.sidebarOpen ? toggle.onToggle : open,
       status: {
         conflicts: status?.entries.filter((entry) => entry.conflict).length ?? 0,
         localChanges: status?.entries.length ?? 0,
@@ -92,23 +91,11 @@ export function useGit({ desktop, workspace, onOpenDocument }: GitOptions): Wind
       />
     ),
     pane: (
-      <RightSidebarPanel
-        resizable
-        open={isPaneOpen}
-        width={width}
-        onOpenChange={setIsPaneOpen}
-        onWidthChange={(next) => rightSidebarPane.set({ width: next })}
-      >
-        {({ contentExpanded }): ReactNode =>
-          contentExpanded && (
-            <GitPane
-              git={git}
-              onOpenFile={(path) => onOpenDocument(folder.path, path)}
-              onShowFailure={() => setIsFailureShown(true)}
-            />
-          )
-        }
-      </RightSidebarPanel>
+      <GitPane
+        git={git}
+        onOpenFile={(path) => onOpenDocument(folder.path, path)}
+        onShowFailure={() => setIsFailureShown(true)}
+      />
     ),
     dialogs: (
       <GitDialogs

@@ -20,10 +20,12 @@ export const explorerPane = createPreference('explorerPane', (text) => {
   return { width: Number(width) || 272, collapsed: collapsed === true };
 });
 
-/** The pane with the tools beside the documents. */
-export const rightSidebarPane = createPreference('rightSidebarPane', (text) => ({
-  width: Number(parseFields(text)?.['width']) || 440,
-}));
+/** The pane with the tools beside the documents, and which of them is open. */
+export const rightSidebarPane = createPreference('rightSidebarPane', (text) => {
+  const { width, tool } = parseFields(text) ?? {};
+  const isKnown = tool === 'changes' || tool === 'terminal';
+  return { width: Number(width) || 440, tool: isKnown ? tool : null };
+});
 
 /** Who makes the commits where git has not been told; empty until the user has been asked. */
 export const commitAuthor = createPreference('commitAuthor', (text) => {

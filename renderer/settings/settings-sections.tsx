@@ -16,7 +16,7 @@ import type { PageMessageId } from '#localization/message-ids.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
-import type { WindowFeatures } from '../workbench/window-features.ts';
+import type { WindowFeatures } from '../workbench/window-features.tsx';
 import type { TitlebarActionName } from '../window/titlebar/titlebar-actions.tsx';
 import { AccountSettingsSection } from './account-settings.tsx';
 import { useAppearanceChoices } from '../appearance/appearance-choices.ts';

@@ -9,7 +9,7 @@ import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-con
 import type { TelemetryState } from '#shared/desktop/telemetry-state.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
-import type { WindowFeatures } from '../workbench/window-features.ts';
+import type { WindowFeatures } from '../workbench/window-features.tsx';
 import { DesktopSettingsDialog } from './settings-dialog.tsx';
 import type { SettingsContext } from './settings-sections.tsx';
 

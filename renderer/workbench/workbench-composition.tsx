@@ -8,7 +8,7 @@ import {
 import { usePreference } from '../preferences/preference.ts';
 import { experimentalSettings } from '../preferences/preferences.ts';
 import { useSettingsRegions, type SettingsRegionsInput } from '../settings/use-settings-regions.tsx';
-import type { WindowFeatures } from './window-features.ts';
+import type { WindowFeatures } from './window-features.tsx';
 import { resolveWorkbenchSurface } from '../window/navigation/workbench-surfaces.ts';
 
 interface WorkbenchCompositionProps

@@ -22,7 +22,7 @@ import { DesktopWorkspaceSwitcher } from '../projects/workspace-switcher.tsx';
 import type { WindowWorkspaces, WindowWorkspacesState } from '../projects/window-workspaces.ts';
 import { WorkbenchComposition } from './workbench-composition.tsx';
 import type { WorkbenchSurfaceId } from '../window/navigation/workbench-surfaces.ts';
-import { useWindowFeatures } from './window-features.ts';
+import { useWindowFeatures } from './window-features.tsx';
 import './workbench.css';
 
 interface WorkbenchProps {

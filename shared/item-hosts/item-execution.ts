@@ -31,8 +31,6 @@ export interface ItemExecutionSummary extends ItemExecutionTarget {
 
 /**
  * What became of a tab that was closed: the main process sees to the rest of what was handed off.
- *
- * @public for the workbench of tabs
  */
 export type ItemCloseResult =
   | { readonly kind: 'released' }
@@ -40,7 +38,6 @@ export type ItemCloseResult =
 
 const ID = /^[\w-]{1,128}$/;
 
-/** @public for what ends executions */
 export function parseItemExecutionTarget(
   value: unknown,
 ): ItemExecutionTarget & Pick<ItemExecutionRequest, 'operationId'> {

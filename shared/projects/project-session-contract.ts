@@ -41,8 +41,6 @@ export function projectSessionError(code: string, message: string, retryable = f
 
 /**
  * Any failure as data, so that its code and its retry flag reach the page.
- *
- * @public for agents and terminals, which belong to a project
  */
 export function projectSessionFailure(error: unknown): ProjectSessionFailure {
   const { code, message, retryable }: { code?: unknown; message?: unknown; retryable?: unknown } =
@@ -59,8 +57,6 @@ export function projectSessionFailure(error: unknown): ProjectSessionFailure {
 
 /**
  * The result itself, unless it is a failure that travelled as data: then that failure is thrown again.
- *
- * @public for agents and terminals, which belong to a project
  */
 export function unwrapProjectSessionResult<T>(value: T): Exclude<T, ProjectSessionFailure> {
   if (typeof value === 'object' && value !== null && Object.hasOwn(value, 'projectFailure')) {
@@ -86,7 +82,6 @@ export function parseProjectSessionContext(value: unknown): ProjectSessionContex
   });
 }
 
-/** @public for agents and terminals, which belong to a project */
 export function assertProjectSessionSnapshot(value: unknown): ProjectSessionSnapshot {
   const snapshot = value as ProjectSessionSnapshot | null | undefined;
   if (

@@ -27,8 +27,6 @@ interface QueryingTerminal {
 
 /**
  * Has a page's terminal take the questions of programs without a word, since the terminal's process answers them.
- *
- * @public for the terminals of the page
  */
 export function suppressTerminalQueryReplies({ parser }: QueryingTerminal): readonly Disposable[] {
   const take = () => true;

@@ -11,7 +11,6 @@ import type { TerminalExit, TerminalSize } from './terminal-records.ts';
  * Keys, sizes and colours go the other way over the same port, as host calls: `input`, `resize` and `appearance`.
  */
 
-/** @public for both ends of the port */
 export interface TerminalFrame {
   readonly type: 'terminal-frame';
   readonly connection: string;
@@ -20,7 +19,6 @@ export interface TerminalFrame {
   readonly entries: readonly TerminalEntry[];
 }
 
-/** @public for both ends of the port */
 export interface TerminalAck {
   readonly type: 'terminal-ack';
   readonly connection: string;
@@ -50,7 +48,5 @@ export interface TerminalCheckpoint extends TerminalSize {
 
 /**
  * The most entries that a frame can have.
- *
- * @public for both ends of the port
  */
 export const MAX_FRAME_ENTRIES = 2_048;

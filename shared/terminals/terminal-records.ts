@@ -57,8 +57,6 @@ const ROWS = { least: 8, most: 120, usual: 24 };
 
 /**
  * The size that a terminal gets when it is asked to have this one.
- *
- * @public for the terminals of the page, and for their processes
  */
 export function normalizeTerminalSize(size: {
   readonly cols?: unknown;

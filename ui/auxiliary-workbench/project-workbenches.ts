@@ -1,4 +1,7 @@
-import type { ProjectSessionSnapshot } from '#shared/projects/project-session-contract.ts';
+import {
+  assertProjectSessionSnapshot,
+  type ProjectSessionSnapshot,
+} from '#shared/projects/project-session-contract.ts';
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
 import type { WorkbenchItemContribution } from './workbench-item.ts';
 import { createAuxiliaryWorkbenchStore, type AuxiliaryWorkbenchStore } from './workbench-store.ts';
@@ -32,6 +35,7 @@ export function createProjectWorkbenches(
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function accept(snapshot: ProjectSessionSnapshot): void {
+    assertProjectSessionSnapshot(snapshot);
     const isOld = snapshot.streamId === newest.streamId && snapshot.revision <= newest.revision;
     if (isDisposed || isOld) return;
     newest = snapshot;
@@ -46,7 +50,6 @@ export function createProjectWorkbenches(
       if (!workbench) {
         workbench = createAuxiliaryWorkbenchStore({ context, contributions, storage });
         workbenches.set(context.generation, workbench);
-        workbench.restore().catch((error) => console.warn('Unable to find running tabs again:', error));
       }
       workbench.setClosing(state === 'closing');
     }

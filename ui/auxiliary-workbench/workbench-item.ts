@@ -73,17 +73,10 @@ export interface WorkbenchItemContribution {
     readonly subscribe: (listener: () => void) => Unsubscribe;
     readonly getSnapshot: () => readonly WorkbenchCreationRecipe[];
   };
-  initialSnapshot(recipeId: string | null): WorkbenchItemSnapshot;
+  initialSnapshot(recipeId: string | null, project: ProjectSessionContext): WorkbenchItemSnapshot;
   /** Mounted as long as the tab exists, in sight or not. */
   renderItem(context: WorkbenchItemContext, presentation: WorkbenchItemPresentation): ReactNode;
   decideClose(context: WorkbenchItemContext): Promise<WorkbenchCloseDecision> | WorkbenchCloseDecision;
   /** Ends what runs in it. False when it stays; a failure is shown, and the tab stays too. */
   close(context: WorkbenchItemContext): Promise<boolean>;
-  /** Items that run on from before the page was loaded. */
-  restore?(project: ProjectSessionContext): Promise<readonly WorkbenchRestoredItem[]>;
-}
-
-export interface WorkbenchRestoredItem {
-  readonly id: string;
-  readonly recipeId: string | null;
 }

@@ -108,7 +108,7 @@ export function getActiveAuxiliaryWorkbenchGroup(
   return findGroup(state, state.activeGroupId);
 }
 
-export function findAuxiliaryWorkbenchItemGroup(
+function findAuxiliaryWorkbenchItemGroup(
   state: AuxiliaryWorkbenchState,
   itemId: string,
 ): AuxiliaryWorkbenchGroup | null {

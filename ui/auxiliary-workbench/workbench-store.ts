@@ -5,12 +5,10 @@ import type {
   WorkbenchItemContext,
   WorkbenchItemContribution,
   WorkbenchItemSnapshot,
-  WorkbenchRestoredItem,
 } from './workbench-item.ts';
 import {
   auxiliaryWorkbenchReducer,
   EMPTY_AUXILIARY_WORKBENCH,
-  findAuxiliaryWorkbenchItemGroup,
   getAuxiliaryWorkbenchGroups,
   type AuxiliaryWorkbenchAction,
   type AuxiliaryWorkbenchItem,
@@ -81,7 +79,7 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
   }
 
   function initialSnapshotOf(kind: string, recipeId: string | null): WorkbenchItemSnapshot {
-    return contributionOf(kind)?.initialSnapshot(recipeId) ?? LAUNCHER_SNAPSHOT;
+    return contributionOf(kind)?.initialSnapshot(recipeId, context) ?? LAUNCHER_SNAPSHOT;
   }
 
   function entryOf(item: AuxiliaryWorkbenchItem, recipeId: string | null): WorkbenchItemEntry {
@@ -100,14 +98,15 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
     at: { launcherId?: string; groupId?: string } = {},
   ): string | null {
     if (!canCreate(kind)) return null;
-    return add({ id: crypto.randomUUID(), recipeId }, kind, at);
+    return add(kind, recipeId, at);
   }
 
   function add(
-    { id, recipeId }: WorkbenchRestoredItem,
     kind: string,
-    { launcherId, groupId }: { launcherId?: string; groupId?: string } = {},
+    recipeId: string | null,
+    { launcherId, groupId }: { launcherId?: string; groupId?: string },
   ): string | null {
+    const id = crypto.randomUUID();
     const item = { id, kind };
     const entry = entryOf(item, recipeId);
     state = { ...state, items: new Map(state.items).set(id, entry) };
@@ -125,22 +124,7 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
       ({ id, kind }) => kind === LAUNCHER_KIND && group?.itemIds.includes(id),
     );
     if (open) dispatch({ type: 'activate', itemId: open.id });
-    else
-      add(
-        { id: crypto.randomUUID(), recipeId: null },
-        LAUNCHER_KIND,
-        groupId === undefined ? {} : { groupId },
-      );
-  }
-
-  /** Shows what runs on from before the page was loaded. */
-  async function restore(): Promise<void> {
-    for (const { kind, restore: find } of contributions) {
-      const running = (await find?.(context)) ?? [];
-      for (const item of running) {
-        if (!findAuxiliaryWorkbenchItemGroup(state.topology, item.id)) add(item, kind);
-      }
-    }
+    else add(LAUNCHER_KIND, null, groupId === undefined ? {} : { groupId });
   }
 
   function updateSnapshot(itemId: string, snapshot: WorkbenchItemSnapshot): void {
@@ -174,7 +158,6 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
     canCreate,
     create,
     showLauncher,
-    restore,
     itemContext,
     setClosing(closing: boolean): void {
       if (closing !== state.closing) commit({ closing });

@@ -37,8 +37,6 @@ interface RightSidebarPanelProps {
 
 /**
  * The pane at the end side, for tools that stand beside the documents.
- *
- * @public for terminals and the list of changes
  */
 export function RightSidebarPanel({
   children,

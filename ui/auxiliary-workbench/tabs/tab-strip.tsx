@@ -104,7 +104,13 @@ export function TabStrip({ group, workbench, drag, actions }: TabStripProps): Re
         data-tab-insertion={isAimedAt || undefined}
         data-terminal-tab-bar-group-id={group.id}
       >
-        <div className="desktop-terminal-tab-list" role="tablist" aria-label={t('terminal.title')}>
+        {/* A list of tabs may hold nothing else, and these have buttons beside them. */}
+        <span
+          role="tablist"
+          aria-label={t('terminal.title')}
+          aria-owns={layout.tabs.map(({ itemId }) => tabElementId(itemId)).join(' ')}
+        />
+        <div className="desktop-terminal-tab-list">
           {layout.tabs.map(({ itemId, start, width }) => {
             const entry = workbench.items.get(itemId);
             const place = { insetInlineStart: start, width } satisfies CSSProperties;

@@ -2,11 +2,13 @@ import type { ReactNode } from 'react';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { DataNodeStatus } from '#ui/core/data-node.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
+import { useWorkbenchTools } from '../auxiliary-workbench/use-workbench-tools.tsx';
 import { useGit } from '../git/use-git.tsx';
 import type { WindowWorkspaces } from '../projects/window-workspaces.ts';
 import type { CloudAccountPort } from '../settings/account-settings.tsx';
 import type { GitCloudPort } from '../settings/git-cloud-settings.tsx';
 import type { LocalAgentsPort } from '../settings/local-agent-hooks-settings.tsx';
+import { RightSidebar, useRightSidebar } from '../window/right-sidebar/right-sidebar.tsx';
 import type { WorkbenchGitState } from '../window/navigation/workbench-surfaces.ts';
 import type { ToggledTool } from '../window/titlebar/titlebar-actions.tsx';
 import type { GitChangesStatus } from '../window/titlebar/titlebar-git-status.tsx';
@@ -40,7 +42,7 @@ export interface WindowFeatures {
   readonly localAgents: LocalAgentsPort | null;
   readonly git: WindowGit | null;
   readonly terminals: { readonly titlebar: ToggledTool } | null;
-  /** A `RightSidebarPanel` with the tools that the title bar opens. */
+  /** With the tools that the title bar opens. */
   readonly rightSidebar: ReactNode;
 }
 
@@ -52,13 +54,15 @@ interface WindowFeaturesOptions {
 
 /** The front door of each feature in the page takes the place of its null here. */
 export function useWindowFeatures({ desktop, workspaces, workspace }: WindowFeaturesOptions): WindowFeatures {
-  const git = useGit({ desktop, workspace, onOpenDocument: workspaces.showDocument });
+  const sidebar = useRightSidebar();
+  const git = useGit({ desktop, workspace, sidebar, onOpenDocument: workspaces.showDocument });
+  const tools = useWorkbenchTools(desktop, workspace.folders[0]!.workspace.path, sidebar);
   return {
     updates: null,
     cloud: null,
     localAgents: null,
     git,
-    terminals: null,
-    rightSidebar: git?.pane,
+    terminals: tools && { titlebar: tools.titlebar },
+    rightSidebar: <RightSidebar changes={git?.pane} terminal={tools?.panel} />,
   };
 }

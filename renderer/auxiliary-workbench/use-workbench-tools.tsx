@@ -1,0 +1,41 @@
+import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { AuxiliaryWorkbench } from '#ui/auxiliary-workbench/auxiliary-workbench.tsx';
+import { createProjectWorkbenches } from '#ui/auxiliary-workbench/project-workbenches.ts';
+import { createTerminalContribution } from '../terminals/terminal-contribution.tsx';
+import type { RightSidebarState } from '../window/right-sidebar/right-sidebar.tsx';
+import type { ToggledTool } from '../window/titlebar/titlebar-actions.tsx';
+
+interface WorkbenchTools {
+  readonly titlebar: ToggledTool;
+  readonly panel: ReactNode;
+}
+
+/** Terminals and agents beside the documents of a project. Null in a build that has neither. */
+export function useWorkbenchTools(
+  desktop: DesktopBridge,
+  projectRoot: string,
+  sidebar: RightSidebarState,
+): WorkbenchTools | null {
+  const { t } = useLocalization();
+  const [workbenches] = useState(() => {
+    const contributions = [createTerminalContribution(desktop, t)].filter((each) => each !== null);
+    return contributions.length > 0 ? createProjectWorkbenches(desktop, contributions, sessionStorage) : null;
+  });
+  useEffect(() => workbenches?.dispose, [workbenches]);
+  const store = useSyncExternalStore(
+    workbenches?.subscribe ?? subscribeToNothing,
+    () => workbenches?.getProject(projectRoot) ?? null,
+  );
+  if (!workbenches) return null;
+  const titlebar = sidebar.toggleOf('terminal');
+  return {
+    titlebar,
+    panel: store && (
+      <AuxiliaryWorkbench key={store.context.generation} store={store} isOpen={titlebar.sidebarOpen} />
+    ),
+  };
+}
+
+const subscribeToNothing = () => () => {};

@@ -1,0 +1,29 @@
+import type { MembersOf } from '#shared/bridge-member.ts';
+import type { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
+import type { ItemCloseResult, ItemExecutionRequest } from '#shared/item-hosts/item-execution.ts';
+import { unwrapProjectSessionResult } from '#shared/projects/project-session-contract.ts';
+
+const ANSWER_MS = 5_000;
+const UNCONFIRMED =
+  'Termination acceptance is unconfirmed. Retry the same operation or open Execution Manager.';
+
+/** Ends what runs in a tab. What is not gone at once, the main process sees to. */
+export async function endItemExecution(
+  desktop: Pick<MembersOf<typeof itemExecutionBridge>, 'terminateItemExecution'>,
+  request: Omit<ItemExecutionRequest, 'operationId'>,
+): Promise<ItemCloseResult> {
+  const late = Promise.withResolvers<never>();
+  const timer = setTimeout(() => late.reject(new Error(UNCONFIRMED)), ANSWER_MS);
+  // Asked again, it is the same wish.
+  const asked = desktop.terminateItemExecution({
+    ...request,
+    operationId: `terminate-${request.creationId}`,
+  });
+  const answer = await Promise.race([asked, late.promise]).finally(() => clearTimeout(timer));
+  const receipt = unwrapProjectSessionResult(answer);
+  const { itemId, creationId, desiredLifecycle, cleanup } = receipt;
+  if (desiredLifecycle !== 'terminated' || itemId !== request.itemId || creationId !== request.creationId) {
+    throw new Error('The termination receipt does not match this execution.');
+  }
+  return cleanup === 'confirmed' ? { kind: 'released' } : { kind: 'handed-off', receipt };
+}

@@ -1,0 +1,51 @@
+import type { MessageFormatter } from '#localization/message-formatter.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type { WorkbenchItemContribution } from '#ui/auxiliary-workbench/workbench-item.ts';
+import type { TerminalDesktop } from './terminal-client.ts';
+import { TerminalPane } from './terminal-pane.tsx';
+import type { TerminalSession } from './terminal-session.ts';
+
+const SHELL = 'shell';
+
+/** Terminals as tabs of the workbench. Null in a build without them. */
+export function createTerminalContribution(
+  desktop: DesktopBridge,
+  t: MessageFormatter,
+): WorkbenchItemContribution | null {
+  if (!hasTerminals(desktop)) return null;
+  const sessions = new Map<string, TerminalSession>();
+  const recipes = [{ id: SHELL, label: t('terminal.launcher.shell') }];
+  return {
+    kind: 'terminal',
+    launcherTitle: 'terminal.launcher.title',
+    maximumItems: 32,
+    minimumSize: { width: 240, height: 140 },
+    recipes: { subscribe: () => () => {}, getSnapshot: () => recipes },
+    initialSnapshot: (_, { rootPath }) => ({
+      title: /[^/\\]+(?=[/\\]*$)/u.exec(rootPath)?.[0] ?? rootPath,
+      status: 'starting',
+      running: false,
+    }),
+    renderItem: (context, presentation) => <TerminalPane {...{ desktop, context, presentation, sessions }} />,
+    decideClose: ({ snapshot: { status, title } }) =>
+      status === 'exited' || status === 'error'
+        ? { kind: 'close' }
+        : {
+            kind: 'confirm',
+            tone: 'danger',
+            dialog: {
+              title: t('terminal.closeDialog.title', { title }),
+              detail: t('terminal.closeDialog.detail'),
+              actionLabel: t('terminal.closeDialog.confirm'),
+            },
+          },
+    async close({ item }) {
+      await sessions.get(item.id)?.end();
+      return true;
+    },
+  };
+}
+
+function hasTerminals(desktop: DesktopBridge): desktop is DesktopBridge & TerminalDesktop {
+  return desktop.createTerminal !== undefined && desktop.terminateItemExecution !== undefined;
+}

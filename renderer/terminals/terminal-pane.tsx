@@ -1,0 +1,107 @@
+import { useEffect, useEffectEvent, useRef, useState, type DragEvent, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
+import type {
+  WorkbenchItemContext,
+  WorkbenchItemPresentation,
+} from '#ui/auxiliary-workbench/workbench-item.ts';
+import {
+  classifyReferenceDataTransfer,
+  hasReferenceDataTransferSource,
+} from '#ui/explorer/tree/explorer-reference-drag.ts';
+import { quoteTerminalPaths, resolveDroppedTerminalPaths } from './dropped-terminal-paths.ts';
+import type { TerminalDesktop } from './terminal-client.ts';
+import './terminal-pane.css';
+import { createTerminalSession, type TerminalSession, type TerminalState } from './terminal-session.ts';
+
+interface TerminalPaneProps {
+  readonly desktop: TerminalDesktop & DesktopBridge;
+  readonly context: WorkbenchItemContext;
+  readonly presentation: WorkbenchItemPresentation;
+  /** So that the tab can be closed. */
+  readonly sessions: Map<string, TerminalSession>;
+}
+
+/** The terminal of a tab, from its beginning to its end, in sight or not. */
+export function TerminalPane({ desktop, context, presentation, sessions }: TerminalPaneProps): ReactNode {
+  const { t } = useLocalization();
+  const { appearanceRevision } = useAppearance();
+  const container = useRef<HTMLDivElement>(null);
+  const session = useRef<TerminalSession | null>(null);
+  const [state, setState] = useState<TerminalState>({ status: 'starting', started: null });
+  const [dropFailed, setDropFailed] = useState(false);
+  const { item, project, recipeId } = context;
+  const { isVisible, isFocused } = presentation;
+
+  const begin = useEffectEvent(() => {
+    const started = createTerminalSession({
+      desktop,
+      container: container.current!,
+      project,
+      itemId: item.id,
+      launcherId: recipeId,
+      t,
+      onState: setState,
+    });
+    session.current = started;
+    sessions.set(item.id, started);
+    return () => {
+      sessions.delete(item.id);
+      started.dispose();
+    };
+  });
+  useEffect(() => begin(), []);
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the tokens that it reads have changed
+  useEffect(() => session.current?.updateAppearance(), [appearanceRevision]);
+  useEffect(() => session.current?.setVisible(isVisible), [isVisible]);
+  useEffect(() => {
+    if (isFocused) session.current?.focus();
+  }, [isFocused]);
+
+  const report = useEffectEvent(({ status, started }: TerminalState) => {
+    context.updateSnapshot({
+      ...context.snapshot,
+      status,
+      running: status === 'running',
+      detail: started && `${started.shell} — ${t(`terminal.status.${status}`)}`,
+    });
+  });
+  useEffect(() => report(state), [state]);
+
+  async function insertPaths(event: DragEvent): Promise<void> {
+    const source = classifyReferenceDataTransfer(event.dataTransfer);
+    if (source.kind !== 'workspace-entries' && source.kind !== 'files') return;
+    event.preventDefault();
+    event.stopPropagation();
+    setDropFailed(false);
+    try {
+      const paths = await resolveDroppedTerminalPaths(desktop, source, project.rootPath);
+      session.current?.write(quoteTerminalPaths(paths, state.started?.inputShell ?? ''));
+      session.current?.focus();
+    } catch {
+      setDropFailed(true);
+    }
+  }
+
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the terminal inside takes the keys
+    <div
+      className="desktop-terminal-session"
+      onDragOver={(event) => {
+        if (!hasReferenceDataTransferSource(event.dataTransfer)) return;
+        event.preventDefault();
+        event.stopPropagation();
+        event.dataTransfer.dropEffect = 'copy';
+      }}
+      onDrop={(event) => void insertPaths(event)}
+    >
+      {dropFailed && (
+        <p className="desktop-terminal-drop-error" role="alert">
+          {t('terminal.dropFailed')}
+        </p>
+      )}
+      <div ref={container} className="desktop-terminal-host" dir="ltr" />
+    </div>
+  );
+}

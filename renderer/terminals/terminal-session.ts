@@ -1,0 +1,139 @@
+import type { MessageFormatter } from '#localization/message-formatter.ts';
+import type { ItemCloseResult } from '#shared/item-hosts/item-execution.ts';
+import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
+import {
+  normalizeTerminalSize,
+  type TerminalSession as StartedTerminal,
+} from '#shared/terminals/terminal-records.ts';
+import { readTerminalAppearance } from './terminal-appearance.ts';
+import { createTerminalClient, type TerminalDesktop } from './terminal-client.ts';
+import { createTerminalScreen } from './terminal-screen.ts';
+
+export type TerminalStatus = 'starting' | 'running' | 'exited' | 'error';
+
+export interface TerminalState {
+  readonly status: TerminalStatus;
+  /** Null until the shell has been started. */
+  readonly started: StartedTerminal | null;
+}
+
+/** The terminal of a tab: its screen in the page, and the way to its shell. */
+export interface TerminalSession {
+  readonly write: (data: string) => void;
+  readonly focus: () => void;
+  readonly setVisible: (isVisible: boolean) => void;
+  /** The tokens of the page have changed. */
+  readonly updateAppearance: () => void;
+  readonly end: () => Promise<ItemCloseResult>;
+  readonly dispose: () => void;
+}
+
+interface TerminalSessionOptions {
+  readonly desktop: TerminalDesktop & { readonly openExternalUrl: (address: string) => Promise<unknown> };
+  readonly container: HTMLElement;
+  readonly project: ProjectSessionContext;
+  readonly itemId: string;
+  readonly launcherId: string | null;
+  readonly t: MessageFormatter;
+  readonly onState: (state: TerminalState) => void;
+}
+
+/** The shell hears of a new size when the pane rests. */
+const RESIZE_REST_MS = 60;
+
+export function createTerminalSession({
+  desktop,
+  container,
+  project,
+  itemId,
+  launcherId,
+  t,
+  onState,
+}: TerminalSessionOptions): TerminalSession {
+  let state: TerminalState = { status: 'starting', started: null };
+  let lastSize = '';
+  let resizeTimer: ReturnType<typeof setTimeout> | undefined;
+  let appearance = readTerminalAppearance(container);
+
+  const screen = createTerminalScreen({
+    container,
+    appearance,
+    onInput: (data) => client.write(data),
+    onExit({ code, signal }) {
+      screen.notice(signal ? t('terminal.endedBySignal', { signal }) : t('terminal.ended', { code }));
+      change({ status: 'exited' });
+    },
+    onTitle() {},
+    openLink: (address) => void desktop.openExternalUrl(address).catch(() => {}),
+  });
+  const client = createTerminalClient({
+    desktop,
+    project,
+    itemId,
+    launcherId,
+    storage: sessionStorage,
+    onEntries: screen.show,
+    onFailure: fail,
+    onInputFailure: (error) => console.warn('The terminal did not take what was typed:', error),
+  });
+
+  function change(next: Partial<TerminalState>): void {
+    state = { ...state, ...next };
+    onState(state);
+  }
+
+  function fail(message: string): void {
+    if (state.status === 'exited') return;
+    screen.notice(message);
+    change({ status: 'error' });
+  }
+
+  /** The screen itself follows when the shell has the new size: until then, text comes for the old one. */
+  function fitShell(): void {
+    const size = screen.measure();
+    if (!size || state.status !== 'running') return;
+    const asked = normalizeTerminalSize(size);
+    if (lastSize === JSON.stringify(asked)) return;
+    lastSize = JSON.stringify(asked);
+    client.resize(asked);
+  }
+
+  async function start(): Promise<void> {
+    await document.fonts.ready;
+    const size = normalizeTerminalSize(screen.measure() ?? {});
+    screen.resize(size);
+    try {
+      const started = await client.start(size, appearance.defaultColors);
+      if (state.status === 'starting') change({ status: 'running', started });
+      fitShell();
+    } catch (error) {
+      fail(t('terminal.startFailed', { detail: error instanceof Error ? error.message : String(error) }));
+    }
+  }
+
+  const observer = new ResizeObserver(() => {
+    clearTimeout(resizeTimer);
+    resizeTimer = setTimeout(fitShell, RESIZE_REST_MS);
+  });
+  observer.observe(container);
+  void start();
+
+  return Object.freeze({
+    write: client.write,
+    focus: screen.focus,
+    setVisible: screen.setVisible,
+    updateAppearance() {
+      appearance = readTerminalAppearance(container);
+      screen.setAppearance(appearance);
+      client.setColors(appearance.defaultColors);
+      fitShell();
+    },
+    end: client.end,
+    dispose() {
+      observer.disconnect();
+      clearTimeout(resizeTimer);
+      client.dispose();
+      screen.dispose();
+    },
+  } satisfies TerminalSession);
+}
