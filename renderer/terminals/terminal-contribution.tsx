@@ -1,9 +1,14 @@
+import { lazy, Suspense } from 'react';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { WorkbenchItemContribution } from '#ui/auxiliary-workbench/workbench-item.ts';
 import type { TerminalDesktop } from './terminal-client.ts';
-import { TerminalPane } from './terminal-pane.tsx';
 import type { TerminalSession } from './terminal-session.ts';
+
+/** A terminal draws itself; that takes much code, which a window without one does not load. */
+const TerminalPane = lazy(() =>
+  import('./terminal-pane.tsx').then((module) => ({ default: module.TerminalPane })),
+);
 
 const SHELL = 'shell';
 
@@ -26,7 +31,11 @@ export function createTerminalContribution(
       status: 'starting',
       running: false,
     }),
-    renderItem: (context, presentation) => <TerminalPane {...{ desktop, context, presentation, sessions }} />,
+    renderItem: (context, presentation) => (
+      <Suspense>
+        <TerminalPane {...{ desktop, context, presentation, sessions }} />
+      </Suspense>
+    ),
     decideClose: ({ snapshot: { status, title } }) =>
       status === 'exited' || status === 'error'
         ? { kind: 'close' }
