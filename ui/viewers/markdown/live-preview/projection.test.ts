@@ -6,6 +6,9 @@ import { defineMarkdownFeature } from '../contract/feature.ts';
 import { BLOCK_EMBED_CAPABILITIES } from '../contract/plans.ts';
 import { createMarkdownBlockComplexity, MARKDOWN_RICH_BLOCK_EXECUTION } from '../contract/render-budget.ts';
 import { markdownLanguageExtension } from '../editor/language.ts';
+import { htmlGrammar } from '../features/html/html-grammar.ts';
+import { mathGrammar } from '../features/math/math-grammar.ts';
+import { mdxComponentGrammar } from '../features/tabs/component-grammar.ts';
 import { htmlFeature } from '../features/html/html-feature.ts';
 import { imageFeature } from '../features/media/image-feature.ts';
 import { createMarkdownFeatureComposition } from '../plans/feature-composition.ts';
@@ -24,13 +27,14 @@ class TextWidget extends WidgetType {
   }
 }
 
-/** Fences and tables, as the smallest feature that replaces blocks. */
+/** All that encloses lines, as the smallest feature that replaces blocks. */
 const blockFeature = defineMarkdownFeature({
   id: 'blocks',
   semanticKinds: ['mathBlock'],
   inlineWidgetKinds: [],
   blockWidgetKinds: ['mathBlock'],
-  syntaxNodes: ['FencedCode', 'Table'],
+  parserExtensions: [htmlGrammar, mathGrammar, mdxComponentGrammar],
+  syntaxNodes: ['FencedCode', 'Table', 'MathBlock', 'MdxComponentBlock'],
   collectNode: ({ from, to }, { doc }) => ({
     kind: 'mathBlock',
     from,
@@ -125,6 +129,9 @@ const PIECES = [
   '\\',
   '- [ ] ',
   '$',
+  '\n$$\n',
+  '\n<Tabs>\n',
+  '\n</Tabs>\n',
   '![a](b)',
   '![[a.png]]',
   ':',
@@ -143,7 +150,7 @@ function createRandom(seed: number): (below: number) => number {
 function createPieces(random: (below: number) => number) {
   const pick = () => PIECES[random(PIECES.length)]!;
   return {
-    text: () => Array.from({ length: 40 }, pick).join(''),
+    text: () => Array.from({ length: 60 }, pick).join(''),
     change: ({ doc }: EditorState): TransactionSpec => {
       const from = random(doc.length + 1);
       const to = Math.min(doc.length, from + (random(3) === 0 ? random(12) : 0));

@@ -12,6 +12,7 @@ import { htmlFeature } from '../features/html/html-feature.ts';
 import { mathFeature } from '../features/math/math-feature.ts';
 import { imageFeature } from '../features/media/image-feature.ts';
 import { videoFeature } from '../features/media/video-feature.ts';
+import { tabsFeature } from '../features/tabs/tabs-feature.ts';
 import { tableFeature } from '../features/table/table-feature.ts';
 
 /*
@@ -29,7 +30,7 @@ const GFM_FEATURES: readonly AnyMarkdownFeatureDefinition[] = [
 ];
 const FEATURES: Readonly<Record<MarkdownDialectId, readonly AnyMarkdownFeatureDefinition[]>> = {
   'marro-gfm': GFM_FEATURES,
-  'dervalin-mdx': GFM_FEATURES,
+  'dervalin-mdx': [...GFM_FEATURES, tabsFeature],
 };
 
 const compositions: Readonly<Record<MarkdownDialectId, MarkdownFeatureComposition>> = {

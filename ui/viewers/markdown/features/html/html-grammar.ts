@@ -27,6 +27,9 @@ const MAX_PIECES = 100;
 const BLOCK_TAG =
   /^<\/?(?:article|blockquote|caption|dd|details|div|dl|dt|figcaption|figure|h[1-6]|hr|li|ol|p|section|summary|table|tbody|td|tfoot|th|thead|tr|ul)(?=[\s/>]|$)/i;
 
+/** Where components are known, it begins one. */
+const COMPONENT_TAG = /^<[A-Z][\w.-]*[a-z]/;
+
 const MEDIA_TAG = /^(?:a|br|img|source|video)$/;
 
 export const htmlGrammar: MarkdownConfig = {
@@ -56,7 +59,8 @@ function readFlow(context: BlockContext, line: Line): boolean {
     open.length > 0 &&
     pieces.length < MAX_PIECES &&
     skipBlankLines(context, line) &&
-    beginsHtml(line)
+    beginsHtml(line) &&
+    !COMPONENT_TAG.test(getText(line))
   );
   for (let index = 0; index < pieces.length;) {
     const end = findEnd(pieces, index);

@@ -1,3 +1,4 @@
+import { NodeProp } from '@lezer/common';
 import { tags } from '@lezer/highlight';
 import type { BlockContext, InlineContext, Line, MarkdownConfig } from '@lezer/markdown';
 import { scanUnescapedDelimiterOnLine } from '../../syntax/inline-delimiters.ts';
@@ -22,11 +23,13 @@ const passed = new WeakMap<InlineContext, number>();
 
 export const mathGrammar: MarkdownConfig = {
   defineNodes: [
-    { name: 'MathBlock', block: true },
+    { name: 'MathBlock' },
     { name: 'MathInline' },
     { name: 'MathMark', style: tags.processingInstruction },
     { name: 'MathText', style: tags.monospace },
   ],
+  // Not among the blocks that the parser keeps when the text behind them changes: that may belong to them then.
+  props: [NodeProp.group.add({ MathBlock: ['LeafBlock'] })],
   parseBlock: [
     {
       name: 'MathBlock',

@@ -6,11 +6,12 @@ import { getMarkdownFeatureComposition } from '../../plans/feature-composition.t
 import { getMarkdownElementsInRange } from '../../syntax/collect-elements.ts';
 
 function findFormulas(doc: string): readonly string[] {
-  const state = EditorState.create({
+  const created = EditorState.create({
     doc,
     extensions: markdownLanguageExtension(getMarkdownFeatureComposition('marro-gfm')),
   });
-  ensureSyntaxTree(state, doc.length, 5000);
+  ensureSyntaxTree(created, doc.length, 5000);
+  const { state } = created.update({}); // it takes what has been read since
   return getMarkdownElementsInRange(state, 0, doc.length).flatMap((element) =>
     element.kind === 'mathInline' || element.kind === 'mathBlock' ? [element.blockData.source] : [],
   );
