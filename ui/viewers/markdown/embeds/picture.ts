@@ -1,5 +1,4 @@
 import type { EditorView } from '@codemirror/view';
-import { commitEditorLayout } from '../../layout/editor-layout.ts';
 import type { MarkdownPictureModel } from '../contract/feature-data.ts';
 import { followMarkdownAsset } from './asset-broker.ts';
 import './picture.css';
@@ -33,7 +32,9 @@ export function showMarkdownPicture(
   let latest: HTMLImageElement | null = null;
 
   function put(content: HTMLElement): void {
-    if (!signal.aborted) commitEditorLayout(view.dom, () => element.replaceChildren(content));
+    if (signal.aborted) return;
+    element.replaceChildren(content);
+    view.requestMeasure();
   }
 
   function fail(): void {

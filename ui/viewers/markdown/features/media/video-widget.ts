@@ -1,4 +1,3 @@
-import { commitEditorLayout } from '../../../layout/editor-layout.ts';
 import { findDrawnBlock } from '../../blocks/block-edges.ts';
 import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
 import { listenToDrawing } from '../../blocks/drawing-gestures.ts';
@@ -28,10 +27,9 @@ const videoBlock: BlockKind<Video> = {
 
       const change = (state: 'ready' | 'error', content: HTMLElement) => {
         if (signal.aborted || content.isConnected) return;
-        commitEditorLayout(view.dom, () => {
-          element.dataset['previewState'] = state;
-          element.replaceChildren(content);
-        });
+        element.dataset['previewState'] = state;
+        element.replaceChildren(content);
+        view.requestMeasure();
       };
       const words = document.createElement('div');
       words.className = 'cm-md-video-placeholder';
