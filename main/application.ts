@@ -9,6 +9,7 @@ import { startLaunches } from './launch/launches.ts';
 import { startLocalization } from './localization/localization.ts';
 import { startPlatform } from './platform/platform.ts';
 import { startDiagrams } from './previews/diagrams/diagrams.ts';
+import { startWebEmbeds } from './previews/web-embeds/web-embeds.ts';
 import { startProjects } from './projects/projects.ts';
 import { startTerminals } from './terminals/terminals.ts';
 import { createTrustedIpcMain } from './trusted-ipc.ts';
@@ -72,6 +73,12 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     onThemesOffered: (offered) => menu.setThemeState(offered),
   });
   startDiagrams({ runtime, ipc });
+  startWebEmbeds({
+    runtime,
+    ipc,
+    surfaces: windows.nativeSurfaces,
+    externalNavigation: platform.externalNavigation,
+  });
   const menu = startNativeMenu({ runtime, appName, locale, windows, themes });
 
   await startLaunches({ ...setup, windows, projects, locale });

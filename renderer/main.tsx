@@ -10,6 +10,7 @@ import { ApplicationRoot } from './application-root.tsx';
 import { bindMarkdownFormatShortcutBridge } from './files/markdown-format-shortcut-bridge.ts';
 import { saveDocumentsOnRequest } from './files/save-before-closing.ts';
 import { connectDiagrams } from './previews/diagram-transport.ts';
+import { connectWebEmbeds } from '#ui/viewers/markdown/embeds/web-embeds.ts';
 
 const desktop = globalThis.marrovekDesktop;
 const root = createRoot(document.querySelector('#root')!);
@@ -19,6 +20,7 @@ try {
   bindMarkdownFormatShortcutBridge(desktop);
   connectNativeSurfaces(desktop);
   connectDiagrams(desktop);
+  connectWebEmbeds(desktop?.markdownWebEmbed);
   if (desktop) saveDocumentsOnRequest(desktop);
   root.render(
     <LocalizationProvider

@@ -141,7 +141,8 @@ export interface WindowEvents {
 }
 export interface ChildView {
   readonly page: Page;
-  place(area: Rect): void;
+  /** Only `seen` is shown of it, in the same coordinates; all of it when absent. */
+  place(area: Rect, seen?: Rect): void;
   area(): Rect;
   show(visible: boolean): void;
 }

@@ -8,7 +8,7 @@ import { createApplicationWindows, type ApplicationWindows } from './application
 import { createDocumentSessionCloseCoordinator } from './document-session-close.ts';
 import { createWindowKeys } from './menus/window-keys.ts';
 import { registerNativeSurfaceIpcHandlers } from './native-surfaces/native-surface-ipc.ts';
-import { createNativeSurfaces } from './native-surfaces/native-surfaces.ts';
+import { createNativeSurfaces, type NativeSurfaces } from './native-surfaces/native-surfaces.ts';
 import { createQuitting, type Quitting } from './quitting.ts';
 import { installEmbeddedContentSessionSecurity } from './session-security.ts';
 import { registerWindowLayoutIpcHandlers } from './window-layout-ipc.ts';
@@ -27,6 +27,7 @@ interface WindowsSetup {
 
 export interface Windows extends ApplicationWindows {
   readonly quitting: Quitting;
+  readonly nativeSurfaces: NativeSurfaces;
 }
 
 /** The application's windows: how they open, what their pages may do, and how they close. */
@@ -72,5 +73,5 @@ export function startWindows(setup: WindowsSetup): Windows {
   registerWindowLayoutIpcHandlers(ipc, runtime, windowChrome);
   registerNativeSurfaceIpcHandlers(ipc, nativeSurfaces, runtime);
   runtime.on('quitting', nativeSurfaces.dispose);
-  return Object.freeze({ ...windows, quitting });
+  return Object.freeze({ ...windows, quitting, nativeSurfaces });
 }

@@ -33,6 +33,7 @@ const ADD_FRAME = `(() => {
 export function createChildView(page: BrowserPage, currentEngine: () => Promise<BrowserEngine>): OwnView {
   let owner: BrowserWindow | null = null;
   let area: Rect = { x: 0, y: 0, width: 0, height: 0 };
+  let seen: Rect | null = null;
   let visible = false;
   let place: Promise<void> | null = null;
   let changeFrame = (_change: string): void => {};
@@ -91,8 +92,18 @@ export function createChildView(page: BrowserPage, currentEngine: () => Promise<
   function draw(): void {
     const { x, y, width, height } = area;
     const style = { left: x, top: y, width, height };
+    const part = seen ?? area;
+    const edges = [
+      part.y - y,
+      x + width - part.x - part.width,
+      y + height - part.y - part.height,
+      part.x - x,
+    ];
+    const clip = edges.map((edge) => `${Math.max(0, edge)}px`).join(' ');
     const lengths = Object.entries(style).map(([name, value]) => `this.style.${name} = '${value}px';`);
-    changeFrame(`${lengths.join(' ')} this.style.visibility = '${visible ? 'visible' : 'hidden'}'`);
+    changeFrame(
+      `${lengths.join(' ')} this.style.clipPath = 'inset(${clip})'; this.style.visibility = '${visible ? 'visible' : 'hidden'}'`,
+    );
   }
 
   async function prepareLoad(address: string): Promise<void> {
@@ -131,8 +142,9 @@ export function createChildView(page: BrowserPage, currentEngine: () => Promise<
 
   const view: ChildView = Object.freeze({
     page: page.page,
-    place(next: Rect) {
+    place(next: Rect, nextSeen?: Rect) {
       area = { ...next };
+      seen = nextSeen ? { ...nextSeen } : null;
       draw();
     },
     area: () => area,

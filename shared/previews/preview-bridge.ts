@@ -1,6 +1,7 @@
 import { message, request, subscription, type MembersOf } from '../bridge-member.ts';
 import type { AppPreviewResult } from './app-preview-result.ts';
 import type { DiagramRequest, DiagramResult } from './diagram-records.ts';
+import type { WebEmbedPlace } from './web-embed-records.ts';
 
 export const diagramBridge = {
   mermaid: {
@@ -12,9 +13,15 @@ export const diagramBridge = {
 /** Pages of the web that lie over a document. */
 export const webEmbedBridge = {
   markdownWebEmbed: {
-    create: request('markdown-web-embed:create'),
-    setBounds: request('markdown-web-embed:set-bounds'),
-    destroy: request('markdown-web-embed:destroy'),
+    /** Completes when the page has loaded. */
+    create: request<{ readonly id: string; readonly href: string; readonly place: WebEmbedPlace }>(
+      'markdown-web-embed:create',
+    ),
+    setBounds: message<{ readonly id: string; readonly place: WebEmbedPlace }>(
+      'markdown-web-embed:set-bounds',
+    ),
+    destroy: message<{ readonly id: string }>('markdown-web-embed:destroy'),
+    onEnded: subscription<{ readonly id: string }>('markdown-web-embed:ended'),
   },
 };
 

@@ -81,6 +81,7 @@ interface BlockDataByKind {
   mathInline: { readonly source: string };
   task: { readonly checked: boolean };
   video: { readonly model: MarkdownVideoModel };
+  webEmbed: { readonly href: string };
   image: {
     readonly picture: MarkdownPictureModel;
     readonly displayMode: MarkdownImageDisplayMode;

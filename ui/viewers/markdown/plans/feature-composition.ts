@@ -13,6 +13,7 @@ import { mathFeature } from '../features/math/math-feature.ts';
 import { imageFeature } from '../features/media/image-feature.ts';
 import { videoFeature } from '../features/media/video-feature.ts';
 import { tabsFeature } from '../features/tabs/tabs-feature.ts';
+import { webEmbedFeature } from '../features/media/web-embed-feature.ts';
 import { tableFeature } from '../features/table/table-feature.ts';
 
 /*
@@ -24,6 +25,7 @@ const GFM_FEATURES: readonly AnyMarkdownFeatureDefinition[] = [
   codeBlockFeature,
   tableFeature,
   mathFeature,
+  webEmbedFeature,
   htmlFeature,
   imageFeature,
   videoFeature,

@@ -1,5 +1,5 @@
 import { EditorView } from '@codemirror/view';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '../../../../fixtures/render.tsx';
 import '../../../../kit/styles/index.css';
@@ -7,6 +7,7 @@ import {
   EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT,
   type MarkdownWorkspaceEnvironment,
 } from '../../../markdown-workspace.ts';
+import { connectWebEmbeds } from '../../embeds/web-embeds.ts';
 import { MarkdownEditor } from '../../editor/markdown-editor.tsx';
 import { createMarkdownLinkGraph, EMPTY_MARKDOWN_LINK_GRAPH_INDEX } from '../../links/link-graph.ts';
 
@@ -114,4 +115,33 @@ test('what is missing says so, and is shown as soon as it is there', async () =>
   await vi.waitFor(() =>
     expect(pictures()[0]?.getBoundingClientRect()).toMatchObject({ width: 120, height: 80 }),
   );
+});
+
+test('a page of the web is loaded by a click, follows its place, and ends with it', async () => {
+  const ended = Promise.withResolvers<{ readonly id: string }>();
+  const port = {
+    create: vi.fn<(given: { readonly id: string }) => Promise<unknown>>().mockResolvedValue(undefined),
+    setBounds: vi.fn<() => void>(),
+    destroy: vi.fn<() => void>(),
+    onEnded: (listener: (event: { readonly id: string }) => void) => {
+      void ended.promise.then(listener);
+      return () => {};
+    },
+  };
+  connectWebEmbeds(port);
+  onTestFinished(() => connectWebEmbeds(undefined));
+  const { view } = await open('one\n\n<iframe src="https://films.example/1"></iframe>\n\ntwo');
+  const load = page.getByRole('button', { name: /films.example/ });
+  await load.click();
+  await vi.waitFor(() => expect(port.create).toHaveBeenCalledOnce());
+  view.dispatch({ changes: { from: 0, insert: 'above\n\n' } });
+  await vi.waitFor(() => expect(port.setBounds).toHaveBeenCalled());
+  expect(port.destroy).not.toHaveBeenCalled();
+
+  ended.resolve(port.create.mock.lastCall![0]);
+  await load.click();
+  await vi.waitFor(() => expect(port.create).toHaveBeenCalledTimes(2));
+  port.destroy.mockClear();
+  view.dispatch({ changes: { from: 0, to: view.state.doc.length } });
+  expect(port.destroy).toHaveBeenCalledWith({ id: port.create.mock.lastCall![0].id });
 });

@@ -1,0 +1,71 @@
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { findDrawnBlock } from '../../blocks/block-edges.ts';
+import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
+import { listenToDrawing } from '../../blocks/drawing-gestures.ts';
+import { getMarkdownLocalization } from '../../contract/localization.ts';
+import type { MarkdownBlockAtomPlan } from '../../contract/plans.ts';
+import { canShowWebEmbeds, showWebEmbed } from '../../embeds/web-embeds.ts';
+import './web-embed.css';
+
+type Embed = MarkdownBlockAtomPlan<'webEmbed'>['embed'];
+
+const webEmbedBlock: BlockKind<Embed> = {
+  className: 'cm-md-web-embed-widget',
+  mount(block, first) {
+    const { view, element, signal } = block;
+    const { t } = getMarkdownLocalization(view);
+    const frame = element.appendChild(document.createElement('div'));
+    frame.className = 'cm-md-web-embed-frame';
+    listenToDrawing({
+      view,
+      element: frame,
+      presentation: 'block',
+      caretOffset: 1,
+      getRange() {
+        const position = block.getPosition();
+        return position === null ? null : findDrawnBlock(view.state, position);
+      },
+    });
+    let current = new AbortController();
+    signal.addEventListener('abort', () => current.abort());
+
+    function offer({ href }: Embed): void {
+      current.abort();
+      current = new AbortController();
+      const site = bidiIsolate(new URL(href).hostname);
+      frame.dataset['embedState'] = 'click-to-load';
+      if (!canShowWebEmbeds()) {
+        frame.textContent = t('editor.markdown.webEmbed.unavailable', { site });
+        return;
+      }
+      const button = document.createElement('button');
+      button.type = 'button';
+      button.className = 'cm-md-web-embed-load';
+      button.title = href;
+      button.textContent = t('editor.markdown.webEmbed.load', { site });
+      button.addEventListener('click', () => {
+        button.disabled = true;
+        button.textContent = t('editor.markdown.webEmbed.loading', { site });
+        frame.dataset['embedState'] = 'loading';
+        const { signal: own } = current;
+        const offerAgain = () => own.aborted || offer({ kind: 'webEmbed', href });
+        showWebEmbed(frame, href, own, offerAgain).then(() => {
+          if (own.aborted) return;
+          frame.dataset['embedState'] = 'loaded';
+          frame.textContent = site; // seen while a menu lies there
+        }, offerAgain);
+      });
+      frame.replaceChildren(button);
+    }
+
+    offer(first);
+    return offer;
+  },
+};
+
+export function createWebEmbedWidget({
+  embed,
+  layout,
+}: MarkdownBlockAtomPlan<'webEmbed'>): BlockWidget<Embed> {
+  return new BlockWidget(webEmbedBlock, embed, embed.href, layout.estimatedHeight);
+}
