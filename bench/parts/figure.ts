@@ -1,7 +1,7 @@
 /** What one file of bench/ finds out. */
 export interface Figure {
   name: string;
-  unit: 'ms' | 'MB' | 'MB/s' | 'frames' | 'frames/s';
+  unit: 'ms' | 'MB' | 'MB/s' | 'frames' | 'frames/s' | 'lines';
   value: number;
   /** The best that this machine can do, measured in the same run. */
   limit: { value: number; of: string };

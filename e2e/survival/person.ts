@@ -8,6 +8,7 @@ const SOON_MS = 3_000;
 const SETTLE_MS = 500;
 const SAVE_MS = 1_000;
 const EDITOR = '.desktop-editor-pane .cm-content';
+const LINE = '.cm-line, .cm-md-table-cell-content, .cm-md-code-textarea';
 
 /** Somebody who works in the window as people do, with mouse and keyboard. */
 export function createPerson(
@@ -44,13 +45,26 @@ export function createPerson(
     await row(second!).dragTo(pane, { targetPosition: { x: width - 20, y: height / 2 } });
   }
 
-  /** Puts the cursor at the end of a line or a cell, but the last: that one may have no end in the file. */
+  /** Puts the cursor at the end of a line, of a cell or of code, but the last: that one may have no end in the file. */
   async function placeCursor(): Promise<void> {
     const editors = page.locator(`${EDITOR}[contenteditable=true]`);
-    const lines = editors.nth(below(await editors.count())).locator('.cm-line, .cm-md-table-cell-content');
+    const lines = editors.nth(below(await editors.count())).locator(LINE);
     const count = await lines.count();
     await lines.nth(below(Math.max(1, count - 1))).click({ timeout: SETTLE_MS });
     for (let presses = 0; presses < 2; presses += 1) await page.keyboard.press('End'); // first of the row, then of the line
+  }
+
+  /** Markdown, by hand: bold, or a block of code from its first to its last sign. */
+  async function format(writeWord: () => Promise<unknown>): Promise<void> {
+    const isMarkdown = (await page.locator('[data-live-preview=true] .cm-content:focus').count()) > 0;
+    const [opening, closing] = isMarkdown ? pick([[], [], ['**', '**'], ['```', '```']]) : [];
+    const isCode = opening === '```';
+    if (isCode) await page.keyboard.press('Enter');
+    if (opening) await page.keyboard.type(opening);
+    if (isCode) await page.keyboard.press('Enter');
+    await writeWord();
+    if (isCode) await page.keyboard.press('Enter');
+    if (closing) await page.keyboard.type(closing);
   }
 
   /** How much of the word the editors show. */
@@ -82,7 +96,7 @@ export function createPerson(
     await placeCursor();
     if (chance(0.2)) await page.keyboard.press('Enter');
     const word = words.create();
-    await put(word);
+    await format(() => put(word));
     return word.shown;
   }
 

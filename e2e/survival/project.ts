@@ -25,7 +25,7 @@ const LINES = ['first', 'second', 'third', 'fourth', 'fifth', 'sixth', 'seventh'
 /** What the files hold of their own, by the names they have at first. */
 const ORIGINALS: Readonly<Record<string, Original>> = {
   'plain.txt': describe('plain', '\n'),
-  'notes.md': describe('notes', '\n'),
+  'notes.md': describe('notes', '\n', { marks: ['# ', '', '- ', '- [ ] ', '~~~js\n', '~~~\n> '] }),
   'table.md': { bytes: Buffer.from(writeTable()), lineEnding: '\n' },
   'windows.txt': describe('windows', '\r\n', { mark: '\uFEFF' }),
   'open-end.txt': describe('open end', '\n', { end: '' }),
@@ -34,8 +34,12 @@ const ORIGINALS: Readonly<Record<string, Original>> = {
 };
 const PLACES = ['', 'drafts', 'letters'];
 
-function describe(name: string, lineEnding: string, { mark = '', end = lineEnding } = {}): Original {
-  const lines = LINES.map((line) => `The ${line} line of ${name}.`);
+function describe(
+  name: string,
+  lineEnding: string,
+  { mark = '', end = lineEnding, marks = [] as readonly string[] } = {},
+): Original {
+  const lines = LINES.map((line, index) => `${marks[index] ?? ''}The ${line} line of ${name}.`);
   return { bytes: Buffer.from(mark + lines.join(lineEnding) + end), lineEnding };
 }
 

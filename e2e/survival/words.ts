@@ -44,8 +44,16 @@ export function createWords({ pick }: Dice) {
 
 export type Words = ReturnType<typeof createWords>;
 
+/** Nobody but the person writes code and bold words with these. */
+const FORMATS = /[`*]/g;
+/** Where somebody goes on with a list or a quote. */
+const MARKS_ALONE = /^[ >]*(?:- (?:\[ \] ?)?)?$/gm;
+
 /** What the file would hold had nobody written anything. No line of it is empty, so those that are have been added. */
 export function withoutWords(text: string, lineEnding: string): string {
-  const written = text.replace(WHOLE_WORD, '').replace(HALF_WORD, '');
+  const written = [WHOLE_WORD, HALF_WORD, FORMATS, MARKS_ALONE].reduce(
+    (rest, pattern) => rest.replace(pattern, ''),
+    text,
+  );
   return written.replaceAll(new RegExp(`(?<=^\uFEFF?)${lineEnding}|${lineEnding}(?=[\r\n])`, 'g'), '');
 }

@@ -6,6 +6,7 @@ import type { Platform } from '../platform/platform.ts';
 import type { createTrustedIpcMain } from '../trusted-ipc.ts';
 import { createApplicationWindows, type ApplicationWindows } from './application-windows.ts';
 import { createDocumentSessionCloseCoordinator } from './document-session-close.ts';
+import { answerMarkdownFormatKeys } from './menus/markdown-format-keys.ts';
 import { createWindowKeys } from './menus/window-keys.ts';
 import { registerNativeSurfaceIpcHandlers } from './native-surfaces/native-surface-ipc.ts';
 import { createNativeSurfaces, type NativeSurfaces } from './native-surfaces/native-surfaces.ts';
@@ -71,6 +72,7 @@ export function startWindows(setup: WindowsSetup): Windows {
   installEmbeddedContentSessionSecurity(runtime.session('default'), applicationUrl);
   documentSessions.registerIpc(ipc);
   registerWindowLayoutIpcHandlers(ipc, runtime, windowChrome);
+  answerMarkdownFormatKeys(ipc, windows, platform.target.platform);
   registerNativeSurfaceIpcHandlers(ipc, nativeSurfaces, runtime);
   runtime.on('quitting', nativeSurfaces.dispose);
   return Object.freeze({ ...windows, quitting, nativeSurfaces });

@@ -84,6 +84,8 @@ export interface MarkdownFeatureComposition {
   readonly manifest: readonly MarkdownFeatureManifestEntry[];
   readonly parserExtensions: readonly MarkdownConfig[];
   readonly livePreviewExtensions: readonly Extension[];
+  /** All that some feature may claim. */
+  readonly syntaxNodes: ReadonlySet<string>;
   collectNode(node: SyntaxNode, state: EditorState): MarkdownElement | null;
   collectInline(container: SyntaxNode, state: EditorState): readonly MarkdownElement[];
   /** Null for an element that no feature owns. */

@@ -9,6 +9,8 @@ export type LineStyle = readonly [classes: readonly string[], style: Readonly<Re
 
 const HIDDEN = new Map<MarkdownSourceSyntaxKind, Decoration>();
 const SHOWN = new Map<MarkdownSourceSyntaxKind, Decoration>();
+/** There are few ways in which a line looks, and the editor quickly compares what is the same. */
+const LINES = new Map<string, Decoration>();
 
 /** Collects what is drawn over some lines. */
 export class MarkdownDrawing {
@@ -118,13 +120,10 @@ export class MarkdownDrawing {
       this.addMark({ from, to }, { class: `cm-md-typed-markers cm-md-typed-${kind}`, attributes });
     }
     for (const [lineFrom, { classes, style }] of this.#styles) {
+      const names = [...classes].join(' ');
       const properties = printStyle(style);
-      this.lines.push(
-        Decoration.line({
-          class: [...classes].join(' '),
-          ...(properties !== '' && { attributes: { style: properties } }),
-        }).range(lineFrom),
-      );
+      const line = once(LINES, `${names};${properties}`, () => styleLine(names, properties));
+      this.lines.push(line.range(lineFrom));
     }
     return this;
   }
@@ -144,6 +143,13 @@ function once<Key>(known: Map<Key, Decoration>, key: Key, create: () => Decorati
   const decoration = known.get(key) ?? create();
   known.set(key, decoration);
   return decoration;
+}
+
+function styleLine(names: string, properties: string): Decoration {
+  return Decoration.line({
+    class: names,
+    ...(properties !== '' && { attributes: { style: properties } }),
+  });
 }
 
 function hideSyntax(kind: MarkdownSourceSyntaxKind, sign = ''): Decoration {

@@ -103,6 +103,7 @@ export const markdownProjectionExtension: Extension = [markdownRevealField, mark
 
 function drawAll(state: EditorState): MarkdownProjection {
   const none = Decoration.none;
+  const parsedTo = syntaxTree(state).length;
   const empty: MarkdownProjection = {
     inline: none,
     lines: none,
@@ -110,10 +111,11 @@ function drawAll(state: EditorState): MarkdownProjection {
     atomicRanges: none,
     links: none,
     wrappers: RangeSet.empty,
-    reading: { to: syntaxTree(state).length, earlier: null },
+    reading: { to: parsedTo, earlier: null },
     unread: [],
   };
-  return { ...redraw(state, empty, { from: 0, to: state.doc.length }), unread: [] };
+  // The rest is drawn once it has been read.
+  return { ...redraw(state, empty, { from: 0, to: state.doc.lineAt(parsedTo).to }), unread: [] };
 }
 
 function redraw(state: EditorState, projection: MarkdownProjection, range: SourceRange): MarkdownProjection {

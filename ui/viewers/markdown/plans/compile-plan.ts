@@ -48,10 +48,10 @@ function markPlan(element: MarkdownPlainElement): MarkdownElementPlan {
     presentation: 'inlineMark',
     sourceRange: rangeOf(element),
     diagnostics: [],
-    contentRange: rangeOf(contentRange),
-    markerRanges: markerRanges.map(rangeOf),
+    contentRange,
+    markerRanges,
     mark,
-    capabilities: { reveal: true, atomic: true, deleteUnits: markerRanges.map(rangeOf) },
+    capabilities: { reveal: true, atomic: true, deleteUnits: markerRanges },
   };
 }
 

@@ -84,6 +84,7 @@ export function createMarkdownFeatureComposition(
     livePreviewExtensions: Object.freeze(
       features.flatMap(({ livePreviewExtensions = [] }) => livePreviewExtensions),
     ),
+    syntaxNodes: new Set(claimants.keys()),
     collectNode(node, state) {
       for (const feature of claimants.get(node.name) ?? []) {
         const element = feature.collectNode?.(node, state);

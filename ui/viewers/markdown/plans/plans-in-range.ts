@@ -24,6 +24,8 @@ interface Recent {
 
 /** One key press asks several times for the same line. */
 const recent = new WeakMap<Text, Recent>();
+/** Only a drawing of the whole text asks for more, and once. */
+const MOST_REMEMBERED = 10_000;
 
 /** All that overlaps or touches the range, in the order of the source; an element comes before those in it. */
 export function getMarkdownPlansInRange(
@@ -44,7 +46,7 @@ export function getMarkdownPlansInRange(
     element,
     plan: compileMarkdownElementPlan(element, features, context),
   }));
-  byRange.set(key, plans);
+  if (to - from <= MOST_REMEMBERED) byRange.set(key, plans);
   return plans;
 }
 

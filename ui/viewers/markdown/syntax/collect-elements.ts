@@ -74,17 +74,23 @@ export function getMarkdownElementsInRange(
     from,
     to,
     mode: IterMode.IgnoreMounts | IterMode.IgnoreOverlays,
-    enter({ name, node }) {
-      if (node.to <= textFrom && textFrom > 0 && name !== 'Document') return false;
-      if (node.from < claimedTo) return node.to > claimedTo;
-      const claimed = features?.collectNode(node, state);
+    enter(cursor) {
+      const { name } = cursor;
+      if (cursor.to <= textFrom && textFrom > 0 && name !== 'Document') return false;
+      if (cursor.from < claimedTo) return cursor.to > claimedTo;
+      const isClaimable = features?.syntaxNodes.has(name) ?? false;
+      const isContainer = INLINE_CONTAINERS.has(name);
+      const read = READERS[name];
+      if (!read && !isClaimable && !isContainer) return true;
+      const { node } = cursor; // it costs more than all before
+      const claimed = isClaimable ? features?.collectNode(node, state) : null;
       if (claimed) {
         if (claimed.to >= from) elements.push(claimed);
         claimedTo = claimed.to;
-        return claimed.to < node.to; // what the feature leaves is text
+        return claimed.to < cursor.to; // what the feature leaves is text
       }
-      elements.push(...(READERS[name]?.(node, state) ?? NONE));
-      if (features && INLINE_CONTAINERS.has(name)) {
+      if (read) elements.push(...read(node, state));
+      if (features && isContainer) {
         const inline = features.collectInline(node, state);
         elements.push(...inline.filter((element) => element.from <= to && element.to >= from));
       }

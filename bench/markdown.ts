@@ -1,0 +1,145 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { chromium, type Page } from 'playwright';
+import { findBrowser } from '#runtime/chromium/find-browser.ts';
+import { buildPage } from './parts/built-page.ts';
+import { median, type Figure } from './parts/figure.ts';
+import { openProjectWindow } from './parts/project-window.ts';
+
+type Act = (editor: 'ours' | 'bare', text: string) => number;
+
+declare global {
+  /** What the page of `fixtures/markdown-editors.tsx` can do. */
+  var markdownEditors: { open: Act; type: Act; countRedrawnLines(): number };
+}
+
+const BLOCK = `## A heading
+
+A paragraph with **bold** words, *others* and a [link](notes.md) to somewhere.
+
+- One item
+- [ ] Something to do
+
+\`\`\`js
+const answer = 42;
+\`\`\`
+
+`;
+const OPENINGS = 9;
+const KEYS = 100;
+const MOST_TIMES = 3;
+const FRAME_MS = 1000 / 60;
+/** What has been typed last is saved by then. */
+const SAVED_MS = 2500;
+
+const makeText = (kilobytes: number) => BLOCK.repeat(Math.ceil((kilobytes * 1000) / BLOCK.length));
+
+/** What it costs to see markdown as it reads, beside an editor that only knows the language. */
+export async function measure(): Promise<readonly Figure[]> {
+  const browser = await chromium.launch({ executablePath: findBrowser() });
+  try {
+    const page = await browser.newPage();
+    await page.setContent(await buildPage('markdown-editors.tsx'));
+    await page.waitForFunction(() => 'markdownEditors' in globalThis);
+    return [...(await measureEditors(page)), await measureSave()];
+  } finally {
+    await browser.close();
+  }
+}
+
+async function measureEditors(page: Page): Promise<readonly Figure[]> {
+  const openings = await takeInTurns(page, makeText(100), OPENINGS, 'open');
+  const keys = await takeInTurns(page, makeText(1000), KEYS, 'type');
+  const [few = 0, many = 0] = await page.evaluate(
+    (texts) =>
+      texts.map((text) => {
+        markdownEditors.open('ours', text);
+        return markdownEditors.countRedrawnLines();
+      }),
+    [makeText(10), makeText(1000)],
+  );
+  const bare = 'with the language alone';
+  const [key, bareKey] = [slowest(keys.ours), slowest(keys.bare)];
+  const [opening, bareOpening] = [median(openings.ours), median(openings.bare)];
+  return [
+    {
+      name: 'A key in 1 MB of markdown, 95 of 100',
+      unit: 'ms',
+      value: key,
+      limit: { value: bareKey, of: bare },
+      wanted: {
+        text: `at most ${MOST_TIMES} times that, and within a frame`,
+        reached: key <= MOST_TIMES * bareKey && key <= FRAME_MS,
+      },
+    },
+    {
+      name: 'Lines with links that a key draws anew in 1 MB',
+      unit: 'lines',
+      value: many,
+      limit: { value: few, of: 'in 10 kB' },
+      wanted: { text: 'the same', reached: many === few },
+    },
+    {
+      name: '100 kB of markdown, until all of it is drawn',
+      unit: 'ms',
+      value: opening,
+      limit: { value: bareOpening, of: bare },
+      wanted: { text: `at most ${MOST_TIMES} times that`, reached: opening <= MOST_TIMES * bareOpening },
+    },
+  ];
+}
+
+/** So that a busy moment of the machine meets both editors. The first ones only warm up. */
+function takeInTurns(page: Page, text: string, rounds: number, what: 'open' | 'type') {
+  return page.evaluate(
+    async ([content, count, name]) => {
+      const times = { ours: [] as number[], bare: [] as number[] };
+      for (const kind of ['ours', 'bare'] as const) markdownEditors.open(kind, content);
+      for (let round = -3; round < count; round += 1) {
+        for (const kind of ['ours', 'bare'] as const) {
+          const time = markdownEditors[name](kind, content);
+          if (round >= 0) times[kind].push(time);
+          await new Promise(requestAnimationFrame);
+        }
+      }
+      return times;
+    },
+    [text, rounds, what] as const,
+  );
+}
+
+function slowest(times: readonly number[]): number {
+  return times.toSorted((one, other) => one - other)[Math.floor(times.length * 0.95)]!;
+}
+
+/** In the application: what changes on the screen between the last letter and the end of its save. */
+async function measureSave(): Promise<Figure> {
+  const window = await openProjectWindow({ 'long.md': makeText(100) });
+  try {
+    const { page } = window;
+    await page.locator('[data-explorer-path$="/long.md"]').click();
+    const text = page.locator('.is-committed[data-surface-key$="/long.md"] .cm-content');
+    await text.getByText('One item').first().click();
+    await page.keyboard.type('abc');
+    await delay(100);
+    const changed = await text.evaluate(async (content, wait) => {
+      const lines = new Set<Node>();
+      const observer = new MutationObserver((records) => {
+        for (const { target, addedNodes } of records)
+          for (const node of [target, ...addedNodes]) lines.add(node);
+      });
+      observer.observe(content, { childList: true, characterData: true, subtree: true });
+      await new Promise((resolve) => void setTimeout(resolve, wait));
+      observer.disconnect();
+      return lines.size;
+    }, SAVED_MS);
+    return {
+      name: 'Lines drawn anew for a save',
+      unit: 'lines',
+      value: changed,
+      limit: { value: 0, of: 'nothing to do' },
+      wanted: { text: 'the same', reached: changed === 0 },
+    };
+  } finally {
+    await window.end();
+  }
+}

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest';
+import type { AppWindow, KeyPress } from '#runtime/port.ts';
+import { answerMarkdownFormatKeys } from './markdown-format-keys.ts';
+
+test.each([
+  ['macos', { meta: true, control: false }],
+  ['linux', { meta: false, control: true }],
+])('on %s the window takes its format keys while a markdown editor has the focus', (platform, modifier) => {
+  const claimed = new Map<KeyPress, () => void>();
+  const sent: unknown[] = [];
+  const page = {
+    id: 1,
+    claimKeys([key]: [KeyPress], listener: () => void) {
+      claimed.set(key, listener);
+      return () => claimed.delete(key);
+    },
+    send: (_: string, payload: unknown) => void sent.push(payload),
+  };
+  let setActive = (_: unknown, _given: object) => {};
+  let documentGone = (_: AppWindow) => {};
+  const window = { page } as unknown as AppWindow;
+  answerMarkdownFormatKeys(
+    { on: (_: string, listener: typeof setActive) => void (setActive = listener) } as never,
+    { find: () => window, join: (companion) => void (documentGone = companion.documentGone!) },
+    platform,
+  );
+
+  setActive({ page }, { active: 'true' });
+  expect(claimed.size).toBe(0);
+  setActive({ page }, { active: true });
+  setActive({ page }, { active: true });
+  expect([...claimed.keys()].map(({ key }) => key).join('')).toBe('biudx');
+  for (const [key, listener] of claimed) {
+    expect(key).toMatchObject({ ...modifier, alt: false, shift: key.key === 'x' });
+    listener();
+  }
+  expect(sent).toEqual(['strong', 'emphasis', 'underline', 'strike', 'strike'].map((type) => ({ type })));
+  documentGone(window);
+  expect(claimed.size).toBe(0);
+});
