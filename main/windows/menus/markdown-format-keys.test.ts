@@ -16,8 +16,8 @@ test.each([
     },
     send: (_: string, payload: unknown) => void sent.push(payload),
   };
-  let setActive = (_: unknown, _given: object) => {};
-  let documentGone = (_: AppWindow) => {};
+  let setActive!: (event: unknown, given: object) => void;
+  let documentGone!: (window: AppWindow) => void;
   const window = { page } as unknown as AppWindow;
   answerMarkdownFormatKeys(
     { on: (_: string, listener: typeof setActive) => void (setActive = listener) } as never,

@@ -1,5 +1,6 @@
 import { undo } from '@codemirror/commands';
 import { EditorView } from '@codemirror/view';
+import type { ComponentProps } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, userEvent } from 'vitest/browser';
 import { DocumentModelOwner } from '../../../documents/editing/document-model-owner.ts';
@@ -11,13 +12,13 @@ import '../../../kit/styles/index.css';
 import { MarkdownEditor } from './markdown-editor.tsx';
 
 /** The editor of an open document. A ‸ in the text is the caret. */
-async function open(marked: string, width = 900) {
+async function open(marked: string, width = 900, props: Partial<ComponentProps<typeof MarkdownEditor>> = {}) {
   const [before = '', after = ''] = marked.split('‸');
   const text = { models: new DocumentModelOwner() } as EditedText;
   const draw = (livePreview: boolean) => (
     <div style={{ display: 'flex', width, height: 700 }}>
       <EditedTextProvider value={text}>
-        <MarkdownEditor content={before + after} readOnly={false} livePreview={livePreview} />
+        <MarkdownEditor {...props} content={before + after} readOnly={false} livePreview={livePreview} />
       </EditedTextProvider>
     </div>
   );
@@ -325,6 +326,58 @@ test.each(['# ‸Title', '- ‸item', '- [ ] ‸task', '> ‸said'])(
     expect(view.coordsAtPos(end - before.split('‸')[1]!.length, 1)!.left).toBeCloseTo(left, 0);
   },
 );
+
+test('marks of an agent stay at their lines, and show what was there before', async () => {
+  const hunk = (
+    kind: 'added' | 'modified' | 'removed',
+    startLine: number,
+    lineCount: number,
+    oldText: string,
+  ) => ({
+    id: kind,
+    kind,
+    state: 'pending' as const,
+    oldRange: { startLine, lineCount: oldText === '' ? 0 : 1 },
+    newRange: { startLine, lineCount },
+    oldText,
+    newText: '',
+  });
+  const hunks = [
+    hunk('added', 1, 1, ''),
+    hunk('modified', 3, 1, 'was **this**'),
+    hunk('removed', 5, 0, 'gone'),
+  ];
+  const file = {
+    id: '',
+    requestId: '',
+    path: '',
+    status: 'modified',
+    beforeHash: '',
+    afterHash: '',
+  } as const;
+  const aiEditFile = { ...file, additions: 0, deletions: 0, hunks };
+  const editor = await open('# New\n\n‸Changed\n\nBelow', 900, { aiEditFile });
+  const marked = () =>
+    [...document.querySelectorAll('.cm-ai-edit-line')].map((line) => [
+      line.textContent,
+      line.className.match(/marker-(\w+)/)?.[1],
+    ]);
+  const marks = [
+    ['New', 'added'],
+    ['Changed', 'modified'],
+    ['Below', 'removed'],
+  ];
+  expect(marked()).toEqual(marks);
+  await userEvent.keyboard('{Enter}{Enter}');
+  expect(marked()).toEqual(marks);
+
+  const { right, top } = document.querySelector('.cm-ai-edit-line-modified')!.getBoundingClientRect();
+  await userEvent.hover(document.body, { position: { x: right - 4, y: top + 8 } });
+  await expect.poll(() => document.querySelector('.cm-tooltip')?.textContent).toContain('was **this**');
+  await type('x');
+  expect(document.querySelector('.cm-tooltip')).toBeNull();
+  expect(editor.text).toContain('x‸Changed');
+});
 
 test('a press means the text that is nearest', async () => {
   const { view } = await open('‸- **one**\n- [ ] two [three](a.md)\n\n```\ncode\n```', 400);

@@ -2,6 +2,7 @@ import { defaultKeymap, indentWithTab } from '@codemirror/commands';
 import type { Extension } from '@codemirror/state';
 import { drawSelection, dropCursor, EditorView, keymap, placeholder } from '@codemirror/view';
 import { useMemo, useState, type ReactNode } from 'react';
+import type { AiEditFile } from '#shared/files/ai-edits/ai-edit-records.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import {
   EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT,
@@ -41,6 +42,7 @@ import { markdownPointerSelectionExtension } from '../live-preview/pointer-selec
 import { markdownProjectionExtension } from '../live-preview/projection.ts';
 import { markdownFocusExtension } from '../live-preview/reveal-state.ts';
 import { getMarkdownFeatureComposition } from '../plans/feature-composition.ts';
+import { markdownAiEditExtension } from './agent-marks.ts';
 import { resolveMarkdownContentLanguage } from './content-language.ts';
 import { markdownLanguageExtension } from './language.ts';
 import { leaveWithTab } from './leave-with-tab.ts';
@@ -61,6 +63,8 @@ interface MarkdownEditorProps extends TextViewProps {
   readonly workspaceId?: string | undefined;
   readonly workspaceRoot?: string | null | undefined;
   readonly environment?: MarkdownWorkspaceEnvironment | null | undefined;
+  /** What an agent has changed in the text, to be looked through. */
+  readonly aiEditFile?: AiEditFile | null | undefined;
 }
 
 const textEditing: Extension = [
@@ -140,6 +144,8 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
       workspaceRoot,
     ],
   );
+  const { aiEditFile } = props;
+  const aiEdits = useMemo(() => markdownAiEditExtension(aiEditFile), [aiEditFile]);
   const settings = useMemo(
     () => [
       EditorView.contentAttributes.of({ 'aria-label': label, lang: language }),
@@ -147,6 +153,7 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
       markdownLocalizationFacet.of(localization),
       markdownOverlayFacet.of(showOverlay),
       context,
+      aiEdits,
       livePreview
         ? [
             LIVE_PREVIEWS[dialect],
@@ -162,6 +169,7 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
       t,
       localization,
       context,
+      aiEdits,
       livePreview,
       dialect,
       blockDragEnabled,

@@ -10,6 +10,7 @@ export default function MarkdownViewer({
   canEdit,
   hideSourceView,
   editorInteractionPreferences,
+  aiEditFile,
   htmlTrustMode,
   workspaceId,
   workspaceRoot,
@@ -25,6 +26,7 @@ export default function MarkdownViewer({
       markdownDialect={document.markdownDialect}
       blockDragEnabled={editorInteractionPreferences.markdownBlockDragEnabled}
       headingOutlineEnabled={editorInteractionPreferences.markdownHeadingOutlineEnabled === true}
+      aiEditFile={aiEditFile}
       htmlTrustMode={htmlTrustMode}
       workspaceId={workspaceId}
       workspaceRoot={workspaceRoot}

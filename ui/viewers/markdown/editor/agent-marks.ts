@@ -1,0 +1,201 @@
+import {
+  MapMode,
+  RangeSet,
+  RangeValue,
+  StateEffect,
+  StateField,
+  type EditorState,
+  type Extension,
+  type Text,
+} from '@codemirror/state';
+import {
+  Decoration,
+  EditorView,
+  showTooltip,
+  type DecorationSet,
+  type Rect,
+  type Tooltip,
+} from '@codemirror/view';
+import type { AiEditFile, AiEditHunk } from '#shared/files/ai-edits/ai-edit-records.ts';
+import { getMarkdownLocalization, markdownLocalizationFacet } from '../contract/localization.ts';
+import './agent-marks.css';
+
+/** A line that an agent has changed; the first of each change has a marker that shows what was there before. */
+class AgentMark extends RangeValue {
+  // A line break typed before the line moves it down.
+  override readonly startSide = 1;
+  override readonly endSide = 1;
+  override readonly mapMode = MapMode.TrackDel;
+  readonly kind: AiEditHunk['kind'];
+  /** Null on all lines but the first. */
+  readonly hunk: AiEditHunk | null;
+
+  constructor(kind: AiEditHunk['kind'], hunk: AiEditHunk | null) {
+    super();
+    this.kind = kind;
+    this.hunk = hunk;
+  }
+
+  override eq(other: AgentMark): boolean {
+    return other.kind === this.kind && other.hunk === this.hunk;
+  }
+}
+
+const MAX_SHOWN_LINES = 8;
+const MAX_SHOWN_LENGTH = 180;
+
+/** Around the end of a marked line, in pixels: where the pointer shows the text from before. */
+const MARKER_BOX = { before: 12, behind: 18, above: 4, below: 36 };
+const TOOLTIP_WIDTH = 360;
+const TOOLTIP_MARGIN = 14;
+
+/** Marks what is left to review of an agent's edit. The marks stay at their lines while somebody writes. */
+export function markdownAiEditExtension(file: AiEditFile | null | undefined): Extension {
+  const pending = file?.hunks.filter(({ state }) => state === 'pending') ?? [];
+  if (pending.length === 0) return [];
+
+  const marks = StateField.define<RangeSet<AgentMark>>({
+    create: ({ doc }) => markLines(doc, pending),
+    update: (marked, { changes, docChanged }) => (docChanged ? marked.map(changes) : marked),
+    provide: (field) =>
+      EditorView.decorations.compute([field, markdownLocalizationFacet], (state) =>
+        drawMarks(state, state.field(field)),
+      ),
+  });
+
+  function findHunks(view: EditorView, { clientX: x, clientY: y }: MouseEvent): readonly AiEditHunk[] {
+    const line = view.state.doc.lineAt(view.posAtCoords({ x, y }, false));
+    const box = findLineBox(view, line.from);
+    if (!box || y < box.top - MARKER_BOX.above || y > box.top + MARKER_BOX.below) return [];
+    const edge = getMarkdownLocalization(view).direction === 'rtl' ? box.left : box.right;
+    if (x < edge - MARKER_BOX.before || x > edge + MARKER_BOX.behind) return [];
+    const hunks: AiEditHunk[] = [];
+    view.state.field(marks).between(line.from, line.to, (_from, _to, { hunk }) => {
+      if (hunk && hunk.oldText !== '') hunks.push(hunk);
+    });
+    return hunks;
+  }
+
+  const show = (view: EditorView, hunks: readonly AiEditHunk[], position = 0) => {
+    const key = hunks.map(({ id }) => id).join('|');
+    if (key === (view.state.field(shownText)?.key ?? '')) return;
+    const tooltip = key === '' ? null : { key, tooltip: createTooltip(hunks, position) };
+    view.dispatch({ effects: showText.of(tooltip) });
+  };
+  return [
+    marks,
+    shownText,
+    EditorView.domEventHandlers({
+      pointermove(event, view) {
+        const hunks = findHunks(view, event);
+        show(view, hunks, view.posAtCoords({ x: event.clientX, y: event.clientY }, false));
+      },
+      pointerleave: (_, view) => show(view, []),
+    }),
+  ];
+}
+
+interface ShownText {
+  /** Of the changes whose old text is shown. */
+  readonly key: string;
+  readonly tooltip: Tooltip;
+}
+
+const showText = StateEffect.define<ShownText | null>();
+
+const shownText = StateField.define<ShownText | null>({
+  create: () => null,
+  update(shown, { docChanged, startState, state, effects }) {
+    const isOther = startState.facet(markdownLocalizationFacet) !== state.facet(markdownLocalizationFacet);
+    if (docChanged || isOther) return null;
+    const effect = effects.find((each) => each.is(showText));
+    return effect ? effect.value : shown;
+  },
+  provide: (field) => showTooltip.from(field, (shown) => shown?.tooltip ?? null),
+});
+
+function markLines(doc: Text, hunks: readonly AiEditHunk[]): RangeSet<AgentMark> {
+  const marks = hunks.flatMap((hunk) => {
+    const { kind, newRange } = hunk;
+    const first = Math.max(1, newRange.startLine);
+    if (newRange.lineCount === 0) {
+      return [new AgentMark('removed', hunk).range(doc.line(Math.min(first, doc.lines)).from)];
+    }
+    const last = Math.min(doc.lines, newRange.startLine + newRange.lineCount - 1);
+    return Array.from({ length: Math.max(0, last - first + 1) }, (_, index) =>
+      new AgentMark(kind, index === 0 ? hunk : null).range(doc.line(first + index).from),
+    );
+  });
+  return RangeSet.of(marks, true);
+}
+
+function drawMarks(state: EditorState, marks: RangeSet<AgentMark>): DecorationSet {
+  const { t } = state.facet(markdownLocalizationFacet);
+  const lines = [];
+  for (const mark = marks.iter(); mark.value; mark.next()) {
+    const { kind, hunk } = mark.value;
+    const classes = `cm-ai-edit-line cm-ai-edit-line-${kind}${hunk ? ` cm-ai-edit-line-marker-${kind}` : ''}`;
+    const line = Decoration.line({ class: classes, attributes: { title: t(`editor.markdown.ai.${kind}`) } });
+    lines.push(line.range(state.doc.lineAt(mark.from).from));
+  }
+  return Decoration.set(lines, true);
+}
+
+function findLineBox(view: EditorView, lineFrom: number): Rect | null {
+  const { node } = view.domAtPos(lineFrom);
+  const element = node instanceof Element ? node : node.parentElement;
+  return element?.closest('.cm-line')?.getBoundingClientRect() ?? null;
+}
+
+function createTooltip(hunks: readonly AiEditHunk[], position: number): Tooltip {
+  return {
+    pos: position,
+    clip: false,
+    create(view) {
+      const dom = describeOldText(view, hunks);
+      return { dom, overlap: true, getCoords: () => placeTooltip(view, position) };
+    },
+  };
+}
+
+/** Beside the marker, within the editor. */
+function placeTooltip(view: EditorView, position: number): Rect {
+  const around = view.dom.getBoundingClientRect();
+  const line = findLineBox(view, view.state.doc.lineAt(position).from) ?? around;
+  const isRtl = getMarkdownLocalization(view).direction === 'rtl';
+  const wanted = isRtl ? line.left - TOOLTIP_WIDTH - 10 : line.right + 10;
+  const most = around.right - TOOLTIP_WIDTH - TOOLTIP_MARGIN;
+  const x = Math.max(around.left + TOOLTIP_MARGIN, Math.min(wanted, most));
+  const y = Math.min(line.bottom + 8, around.bottom - TOOLTIP_MARGIN);
+  return { left: x, right: x, top: y, bottom: y };
+}
+
+function describeOldText(view: EditorView, hunks: readonly AiEditHunk[]): HTMLElement {
+  const { t } = getMarkdownLocalization(view);
+  const isRemoved = hunks.every(({ kind }) => kind === 'removed');
+  const [one, several] = isRemoved
+    ? (['deletedByAgent', 'deletedContent'] as const)
+    : (['beforeEdit', 'changedFrom'] as const);
+  const lines = hunks.flatMap(({ oldText }) => oldText.split(/\r\n?|\n/));
+  const isCut = lines.length > MAX_SHOWN_LINES || lines.some(({ length }) => length > MAX_SHOWN_LENGTH);
+
+  const dom = document.createElement('div');
+  const name = 'cm-ai-edit-delete-preview-tooltip';
+  dom.className = `${name} ${name}--${isRemoved ? 'removed' : 'modified'}`;
+  const add = (parent: HTMLElement, part: string, text = '') => {
+    const element = parent.appendChild(document.createElement('div'));
+    element.className = `${name}__${part}`;
+    element.textContent = text;
+    return element;
+  };
+  add(dom, 'header', t(`editor.markdown.ai.${hunks.length === 1 ? one : several}`));
+  const body = add(dom, 'body');
+  body.dataset['mvScrollbar'] = 'content';
+  for (const line of lines.slice(0, MAX_SHOWN_LINES)) {
+    const code = document.createElement('code');
+    code.textContent = line.length > MAX_SHOWN_LENGTH ? `${line.slice(0, MAX_SHOWN_LENGTH)}...` : line || ' ';
+    add(body, 'line').append(code);
+  }
+  if (isCut) add(dom, 'footer', t('editor.markdown.ai.openReview'));
+  return dom;
+}
