@@ -1,5 +1,6 @@
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
+import { startInstalledAgents } from './agents/installed/installed-agents.ts';
 import { startAppearance } from './appearance/appearance.ts';
 import { startFiles } from './files/files.ts';
 import { startGit } from './git/git.ts';
@@ -61,7 +62,8 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   const git = startGit({ ipc, userDataPath, windows, projects });
   startFiles({ runtime, ipc, applicationUrl, platform, locale, windows, projects, git });
   const hosts = startItemHosts({ runtime, ipc, locale, projects });
-  startTerminals({ runtime, ipc, locale, windows, projects, hosts });
+  const agents = startInstalledAgents({ runtime, ipc, platform, projects });
+  startTerminals({ runtime, ipc, locale, windows, projects, hosts, agents });
   const themes = startAppearance({
     runtime,
     ipc,

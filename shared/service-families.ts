@@ -2,6 +2,7 @@ import {
   agentActivityBridge,
   agentBridge,
   localAgentBridge,
+  localAgentSetupBridge,
   modelConnectionBridge,
 } from './agents/agent-bridge.ts';
 import { isBridgeMember, type BridgeTable, type MembersOf } from './bridge-member.ts';
@@ -29,6 +30,7 @@ export const SERVICE_FAMILIES = {
   terminals: terminalBridge,
   'agent-activity': agentActivityBridge,
   'local-agents': localAgentBridge,
+  'local-agent-setup': localAgentSetupBridge,
   'model-connections': modelConnectionBridge,
   git: gitBridge,
   'git-auto-commit': gitAutoCommitBridge,

@@ -1,9 +1,16 @@
-/** A slow or stuck file system must not pile up work while programs are looked for. */
-const discoveryIoPolicy = Object.freeze({ maxPendingTasks: 16, timeoutMs: 1_500 });
+import path from 'node:path';
 
-class DiscoveryIoError extends Error {
+/*
+ * Programs are looked for in folders that may belong to a network which is gone. Node has four threads for all files:
+ * were they stuck there, nothing could be saved. So there are never more than two looks at a time, and a folder that
+ * does not answer is left alone until it does.
+ */
+const MAX_LOOKS = 2;
+const PATIENCE_MS = 1_500;
+
+export class DiscoveryIoError extends Error {
   override name = 'DiscoveryIoError';
-  readonly code: 'filesystem-busy' | 'filesystem-timeout' | 'filesystem-cancelled';
+  readonly code: 'filesystem-busy' | 'filesystem-timeout';
 
   constructor(code: DiscoveryIoError['code']) {
     super('Installation filesystem check is incomplete.');
@@ -11,29 +18,49 @@ class DiscoveryIoError extends Error {
   }
 }
 
-let pendingTasks = 0;
+/** The folder of each look that has not answered in time. Such a look still keeps its place. */
+const silentFolders: string[] = [];
+let looks = 0;
+let change = Promise.withResolvers<void>();
 
-/** Runs one look at the file system. All callers of this process share one budget. */
-export async function runDiscoveryIo<Result>(
-  task: () => Result | Promise<Result>,
-  { signal, timeoutMs = discoveryIoPolicy.timeoutMs }: { signal?: AbortSignal; timeoutMs?: number } = {},
+/**
+ * Runs one short look at a file. Fails with "filesystem-timeout" when its folder does not answer, and with
+ * "filesystem-busy" when nothing else can be looked at either.
+ */
+export async function lookAtFile<Result>(
+  file: string,
+  look: () => Promise<Result>,
+  patienceMs = PATIENCE_MS,
 ): Promise<Result> {
-  signal?.throwIfAborted();
-  if (pendingTasks === discoveryIoPolicy.maxPendingTasks) throw new DiscoveryIoError('filesystem-busy');
+  const folder = path.dirname(file);
+  while (looks === MAX_LOOKS) {
+    if (silentFolders.length === MAX_LOOKS) throw new DiscoveryIoError('filesystem-busy');
+    await change.promise;
+  }
+  if (silentFolders.includes(folder)) throw new DiscoveryIoError('filesystem-timeout');
 
-  // A task that nobody waits for any more still holds its place: it may not be interruptible.
-  pendingTasks += 1;
-  const running = Promise.resolve()
-    .then(task)
-    .finally(() => void (pendingTasks -= 1));
-  const given = Promise.withResolvers<never>();
-  const timer = setTimeout(() => given.reject(new DiscoveryIoError('filesystem-timeout')), timeoutMs).unref();
-  const cancel = () => given.reject(signal?.reason ?? new DiscoveryIoError('filesystem-cancelled'));
-  signal?.addEventListener('abort', cancel, { once: true });
+  looks += 1;
+  let isSilent = false;
+  const running = look().finally(() => {
+    looks -= 1;
+    if (isSilent) silentFolders.splice(silentFolders.indexOf(folder), 1);
+    tellChange();
+  });
+  const late = Promise.withResolvers<never>();
+  const timer = setTimeout(() => {
+    isSilent = true;
+    silentFolders.push(folder);
+    tellChange();
+    late.reject(new DiscoveryIoError('filesystem-timeout'));
+  }, patienceMs);
   try {
-    return await Promise.race([running, given.promise]);
+    return await Promise.race([running, late.promise]);
   } finally {
     clearTimeout(timer);
-    signal?.removeEventListener('abort', cancel);
   }
+}
+
+function tellChange(): void {
+  change.resolve();
+  change = Promise.withResolvers();
 }

@@ -43,7 +43,7 @@ export async function runBoundedProcessProbe(
 ): Promise<ProbeResult> {
   validateLaunch(executablePath, args);
   const { label = 'Desktop process probe', maxOutputBytes = DEFAULT_MAX_OUTPUT_BYTES } = options;
-  const { stopped, ...result } = await runProgram(
+  const { code, signal, stdout, stderr, stopped } = await runProgram(
     executablePath,
     args,
     {
@@ -58,10 +58,10 @@ export async function runBoundedProcessProbe(
   ).catch((error: unknown) => {
     throw new Error(`${label} could not start.`, { cause: error });
   });
-  const isLong = Buffer.byteLength(result.stdout + result.stderr) > maxOutputBytes;
+  const isLong = Buffer.byteLength(stdout + stderr) > maxOutputBytes;
   const reason = stopped ?? (isLong ? 'long' : null);
   if (reason) throw new Error(`${label} ${STOPPED[reason]}`);
-  return result;
+  return { code, signal, stdout, stderr };
 }
 
 function validateLaunch(executablePath: unknown, args: unknown): void {

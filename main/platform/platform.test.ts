@@ -5,7 +5,7 @@ import { makeTestFolder } from '#local-api/test-folder.ts';
 import { resolveWindowsTitleBarSymbolColor } from './caption-symbols.ts';
 import { readUserCommandEnvironment } from '#local-api/programs/command-environment.ts';
 import { createCompanionAppPort } from '#local-api/programs/companion-apps.ts';
-import { runDiscoveryIo } from '#local-api/programs/discovery-io.ts';
+import { lookAtFile, type DiscoveryIoError } from '#local-api/programs/discovery-io.ts';
 import { convertMacosOfficeDocumentToDocx } from './macos-office-conversion.ts';
 import { resolveProcessInvocation } from '#local-api/programs/process-invocation.ts';
 import { runBoundedProcessProbe } from '#local-api/programs/process-probe.ts';
@@ -96,15 +96,19 @@ test('a batch file gets its arguments as they are, or does not start', () => {
   expect(() => resolveProcessInvocation(file, ['%PATH%'], options)).toThrow('cannot preserve');
 });
 
-test('looks at a stuck file system end in time, and keep their places until they are over', async () => {
-  const stuck = Promise.withResolvers<void>();
-  const looks = Array.from({ length: 16 }, () => runDiscoveryIo(() => stuck.promise, { timeoutMs: 5 }));
-  for (const { reason } of (await Promise.allSettled(looks)) as PromiseRejectedResult[]) {
-    expect(reason).toMatchObject({ code: 'filesystem-timeout' });
-  }
-  await expect(runDiscoveryIo(() => 1)).rejects.toMatchObject({ code: 'filesystem-busy' });
-  stuck.resolve();
-  await vi.waitFor(async () => expect(await runDiscoveryIo(() => 1)).toBe(1));
+test('a folder that does not answer is left alone, and two of them hold up nobody', async () => {
+  const network = Promise.withResolvers<number>();
+  const look = (file: string, answer: () => Promise<number>) =>
+    lookAtFile(file, answer, 20).catch(({ code }: DiscoveryIoError) => code);
+  const stuck = () => network.promise;
+  const answers = (file: string) => look(file, async () => 1);
+
+  expect(await look('/gone/a', stuck)).toBe('filesystem-timeout');
+  expect(await Promise.all([answers('/gone/b'), answers('/here/a')])).toEqual(['filesystem-timeout', 1]);
+  const waiting = [look('/lost/a', stuck), answers('/here/a')];
+  expect(await Promise.all(waiting)).toEqual(['filesystem-timeout', 'filesystem-busy']);
+  network.resolve(1);
+  await vi.waitFor(async () => expect(await answers('/gone/a')).toBe(1));
 });
 
 test('an application that cannot be looked at is unknown, not absent', async () => {

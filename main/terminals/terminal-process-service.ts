@@ -14,7 +14,8 @@ export interface TerminalProcessService {
   create(
     request: TerminalCreateRequest,
     operation: ProjectOperation,
-    agent: TerminalAgentLaunch | null,
+    /** What its shell starts first. The search goes on while the process starts. */
+    findAgent: () => Promise<TerminalAgentLaunch | null>,
   ): Promise<TerminalSession>;
   /** Fails unless this run of a terminal belongs to this window and project. */
   require(ownerId: number, rootPath: string, instance: UncheckedInstance): RunningTerminal;
@@ -67,7 +68,7 @@ export function createTerminalProcessService(options: ServiceOptions): TerminalP
   async function create(
     request: TerminalCreateRequest,
     operation: ProjectOperation,
-    agent: TerminalAgentLaunch | null,
+    findAgent: () => Promise<TerminalAgentLaunch | null>,
   ): Promise<TerminalSession> {
     const { id, creationId } = request;
     const { ownerId, projectId, generation, rootPath } = operation.context;
@@ -88,7 +89,7 @@ export function createTerminalProcessService(options: ServiceOptions): TerminalP
     terminals.set(id, terminal);
     lifecycle.attach(execution, { release });
     try {
-      const host = await hosts.starts.run(async () => {
+      const starting = hosts.starts.run(async () => {
         lifecycle.assertActive(execution);
         const started = startHost(terminal, projectId);
         terminal.host = started;
@@ -96,7 +97,8 @@ export function createTerminalProcessService(options: ServiceOptions): TerminalP
         await started.ready;
         return started;
       });
-      const session = (await host.call('create', [request, rootPath, agent])) as TerminalSession;
+      const [host, launch] = await Promise.all([starting, findAgent()]);
+      const session = (await host.call('create', [request, rootPath, launch])) as TerminalSession;
       operation.assertCurrent();
       lifecycle.markLive(execution);
       terminal.session = session;

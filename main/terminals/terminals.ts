@@ -3,7 +3,9 @@ import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
 import { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import { projectSessionError, projectSessionFailure } from '#shared/projects/project-session-contract.ts';
 import { terminalBridge } from '#shared/terminals/terminal-bridge.ts';
+import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
 import type { TerminalCreateRequest, TerminalSession } from '#shared/terminals/terminal-records.ts';
+import type { InstalledAgents } from '../agents/installed/installed-agents.ts';
 import type { ItemHosts } from '../item-hosts/item-hosts.ts';
 import { connectPageToHost } from '../item-hosts/session-connection.ts';
 import { answerRequests, tellPage } from '../page-bridge.ts';
@@ -20,6 +22,7 @@ interface TerminalsSetup {
   readonly windows: Pick<Windows, 'quitting'>;
   readonly projects: Pick<Projects, 'sessions'>;
   readonly hosts: ItemHosts;
+  readonly agents: InstalledAgents;
 }
 
 interface TerminalRequest {
@@ -29,15 +32,10 @@ interface TerminalRequest {
 }
 
 /** Shells in the projects of the user. */
-export function startTerminals({
-  runtime,
-  ipc,
-  locale: { t },
-  windows,
-  projects,
-  hosts,
-}: TerminalsSetup): void {
-  const { sessions } = projects;
+export function startTerminals(setup: TerminalsSetup): void {
+  const { runtime, ipc, windows, hosts, agents } = setup;
+  const { sessions } = setup.projects;
+  const { t } = setup.locale;
   const service = createTerminalProcessService({
     runtime,
     module: path.join(runtime.facts.folders.application, 'out/utility/terminal.js'),
@@ -62,9 +60,15 @@ export function startTerminals({
   /** A project that closes takes its terminals along, also one that is only starting. */
   function create({ page }: RequestEvent, request: TerminalCreateRequest): Promise<TerminalSession> {
     return sessions.run(page.id, request.projectContext, (operation) => {
-      if (operation.context.rootPath === request.rootPath) return service.create(request, operation, null);
-      throw projectSessionError('PROJECT_UNAUTHORIZED', 'The terminal belongs to another project.');
+      if (operation.context.rootPath !== request.rootPath) {
+        throw projectSessionError('PROJECT_UNAUTHORIZED', 'The terminal belongs to another project.');
+      }
+      return service.create(request, operation, () => findAgent(request.launcherId));
     });
+  }
+
+  async function findAgent(launcherId: string | null = null): Promise<TerminalAgentLaunch | null> {
+    return launcherId === null || launcherId === 'shell' ? null : agents.findTerminalAgent(launcherId);
   }
 
   function find({ page }: RequestEvent, request: TerminalRequest, options = {}): RunningTerminal {

@@ -1,3 +1,7 @@
+import {
+  isLocalAgentInstallationId,
+  type LocalAgentInstallationId,
+} from '#shared/agents/installed/installation-ids.ts';
 import { fieldsOf, parseFields } from '#shared/fields.ts';
 
 /** What the user has decided about the coding agents of this computer. */
@@ -16,23 +20,10 @@ export interface AgentPreferences {
  */
 export interface SetupSuggestionPreferences {
   readonly enabled: boolean;
-  readonly dismissedSetupIds: readonly SetupId[];
+  readonly dismissedSetupIds: readonly LocalAgentInstallationId[];
   /** A suggestion stays hidden until then, in milliseconds since 1970. */
-  readonly snoozedUntil: Readonly<Partial<Record<SetupId, number>>>;
+  readonly snoozedUntil: Readonly<Partial<Record<LocalAgentInstallationId, number>>>;
 }
-
-/** The agents that can be set up from here. */
-const KNOWN_SETUP_IDS = [
-  'codex',
-  'claude',
-  'cursor',
-  'opencode',
-  'pi',
-  'workbuddy-china',
-  'workbuddy-international',
-  'hermes',
-] as const;
-type SetupId = (typeof KNOWN_SETUP_IDS)[number];
 
 const MAX_HIDDEN_AGENTS = 16;
 const AGENT_ID = /^[a-z0-9][a-z0-9._-]{0,79}$/;
@@ -54,19 +45,15 @@ export function parseAgentPreferences(text: string | null | undefined): AgentPre
 export function parseSetupSuggestionPreferences(value: unknown): SetupSuggestionPreferences {
   const { enabled, dismissedSetupIds, snoozedUntil } = fieldsOf(value);
   const snoozes = Object.entries(fieldsOf(snoozedUntil)).filter(
-    ([id, time]) => isSetupId(id) && Number.isSafeInteger(time) && Number(time) >= 0,
+    ([id, time]) => isLocalAgentInstallationId(id) && Number.isSafeInteger(time) && Number(time) >= 0,
   );
   return {
     enabled: enabled !== false,
-    dismissedSetupIds: [...new Set(listOf(dismissedSetupIds).filter(isSetupId))],
+    dismissedSetupIds: [...new Set(listOf(dismissedSetupIds).filter(isLocalAgentInstallationId))],
     snoozedUntil: Object.fromEntries(snoozes),
   };
 }
 
 function listOf(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : [];
-}
-
-function isSetupId(value: unknown): value is SetupId {
-  return KNOWN_SETUP_IDS.includes(value as SetupId);
 }

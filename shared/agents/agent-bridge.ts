@@ -1,5 +1,6 @@
 import { inquiry, message, request, subscription } from '../bridge-member.ts';
 import type { SessionConnection, SessionConnectionRequest } from '../item-hosts/session-connection.ts';
+import type { LocalAgentInstallationSnapshot } from './installed/installation-snapshot.ts';
 import type { AgentActivityEvent, AgentActivitySnapshot } from './agent-activity.ts';
 import type { AgentActivityEnrollmentSnapshot } from './agent-activity-enrollment.ts';
 
@@ -54,11 +55,18 @@ export const agentActivityBridge = {
   ),
 };
 
-/** Agents that are installed on this machine, and how they get there. */
+/** The coding agents that people have installed on this computer. */
 export const localAgentBridge = {
-  discoverLocalAgentInstallations: request('local-agent-installation:discover'),
-  onLocalAgentInstallationProgress: subscription('local-agent-installation:progress'),
-  onLocalAgentInstallationsChanged: subscription('local-agent-installation:changed'),
+  discoverLocalAgentInstallations: request<{ readonly refresh?: boolean }, LocalAgentInstallationSnapshot>(
+    'local-agent-installation:discover',
+  ),
+  onLocalAgentInstallationsChanged: subscription<LocalAgentInstallationSnapshot>(
+    'local-agent-installation:changed',
+  ),
+};
+
+/** How such agents get onto this computer. */
+export const localAgentSetupBridge = {
   localAgentSetup: {
     inspect: request('local-agent-setup:inspect'),
     act: request('local-agent-setup:act'),

@@ -1,0 +1,71 @@
+import path from 'node:path';
+import { LOCAL_AGENT_CATALOG, localAgentCapabilities } from '#local-api/agents/catalog/agent-catalog.ts';
+import { LOCAL_AGENT_INSTALLATIONS } from '#local-api/agents/catalog/agent-installations.ts';
+import {
+  assertExecutableIdentity,
+  createLocalAgentExecutableResolver,
+} from '#local-api/agents/catalog/executable-resolver.ts';
+import type { DesktopRuntime } from '#runtime/port.ts';
+import { localAgentBridge } from '#shared/agents/agent-bridge.ts';
+import { isLocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
+import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
+import { answerRequests, tellWindows } from '../../page-bridge.ts';
+import type { Platform } from '../../platform/platform.ts';
+import type { Projects } from '../../projects/projects.ts';
+import type { TrustedIpcMain } from '../../trusted-ipc.ts';
+import { createInstallationScanner } from './installation-scanner.ts';
+
+interface InstalledAgentsSetup {
+  readonly runtime: DesktopRuntime;
+  readonly ipc: TrustedIpcMain;
+  readonly platform: Platform;
+  readonly projects: Pick<Projects, 'isOpenWorkspaceRoot'>;
+}
+
+/** The coding agents that people have installed themselves. */
+export interface InstalledAgents {
+  /** Looks for it afresh, whatever the last scan has found. */
+  findTerminalAgent(launcherId: string): Promise<TerminalAgentLaunch>;
+}
+
+export function startInstalledAgents({
+  runtime,
+  ipc,
+  platform,
+  projects,
+}: InstalledAgentsSetup): InstalledAgents {
+  const { executableDiscovery } = platform;
+  const { nodePlatform, homedir } = executableDiscovery;
+  const resolver = createLocalAgentExecutableResolver(executableDiscovery, (folder) => {
+    // A home folder may be open as a project, and still its programs are the user's own.
+    const isOpen = (parent: string) => parent !== homedir && projects.isOpenWorkspaceRoot(parent);
+    return listParents(folder).some(isOpen);
+  });
+  const scanner = createInstallationScanner(resolver, nodePlatform, (snapshot) => {
+    tellWindows(runtime, localAgentBridge.onLocalAgentInstallationsChanged, snapshot);
+  });
+  answerRequests(ipc, localAgentBridge, {
+    discoverLocalAgentInstallations: (_event, { refresh }) => scanner.discover(refresh === true),
+  });
+
+  async function findTerminalAgent(launcherId: string): Promise<TerminalAgentLaunch> {
+    const isKnown = isLocalAgentInstallationId(launcherId);
+    if (isKnown && localAgentCapabilities(LOCAL_AGENT_CATALOG[launcherId], nodePlatform).terminal) {
+      const found = await resolver.resolve(launcherId, await resolver.createContext());
+      if (found.status === 'found') {
+        await assertExecutableIdentity(found.executable);
+        const { executablePath, environment } = found.executable;
+        const { displayName } = LOCAL_AGENT_INSTALLATIONS[launcherId];
+        return { displayName, executablePath, args: [], environment };
+      }
+    }
+    throw new Error('TERMINAL_AGENT_UNAVAILABLE');
+  }
+
+  return Object.freeze({ findTerminalAgent });
+}
+
+function listParents(folder: string): readonly string[] {
+  const parent = path.dirname(folder);
+  return parent === folder ? [folder] : [folder, ...listParents(parent)];
+}
