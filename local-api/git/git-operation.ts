@@ -29,7 +29,7 @@ export async function readGitOperationKind(gitDir: string): Promise<GitOperation
 
 /** Files with conflicts would go into the next commit as they are, marks and all. */
 export async function assertNoInProgressGitOperation(rootPath: string, requested: string): Promise<void> {
-  const { kind, hasConflicts } = await readOperation(rootPath);
+  const { kind, hasConflicts } = await readGitOperation(rootPath);
   if (kind) {
     throw new Error(
       `Unable to ${requested} changes while ${kind} is in progress. Resolve and continue it, or abort it first.`,
@@ -44,7 +44,7 @@ export async function assertNoInProgressGitOperation(rootPath: string, requested
 
 /** Answers whether text that was put aside meanwhile is still in the stash. */
 export async function continueWorkspaceGitOperation(rootPath: string): Promise<boolean> {
-  const { kind, hasConflicts } = await readOperation(rootPath);
+  const { kind, hasConflicts } = await readGitOperation(rootPath);
   if (!kind) {
     throw new Error(
       'Unable to continue Git operation: no merge, rebase, cherry-pick, or revert is in progress.',
@@ -62,7 +62,7 @@ export async function continueWorkspaceGitOperation(rootPath: string): Promise<b
 
 /** The same answer. What somebody has written since the operation stopped goes to the stash too. */
 export async function abortWorkspaceGitOperation(rootPath: string): Promise<boolean> {
-  const { kind } = await readOperation(rootPath);
+  const { kind } = await readGitOperation(rootPath);
   if (!kind) {
     throw new Error(
       'Unable to abort Git operation: no merge, rebase, cherry-pick, or revert is in progress.',
@@ -81,7 +81,8 @@ export function hasLeftInStash(stderr: string): boolean {
   return stderr.includes('Your changes are safe in the stash');
 }
 
-async function readOperation(
+/** What git has begun in the folder's checkout, and whether files still hold both sides. */
+export async function readGitOperation(
   rootPath: string,
 ): Promise<{ kind: GitOperationKind | null; hasConflicts: boolean }> {
   const [gitDir, unmerged] = await Promise.all([

@@ -7,6 +7,7 @@ import {
   abortWorkspaceGitOperation,
   assertNoInProgressGitOperation,
   hasLeftInStash,
+  readGitOperation,
 } from './git-operation.ts';
 import { recoverChangesAside, withChangesAside } from './put-aside.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
@@ -78,8 +79,10 @@ async function rebase({ topLevel }: GitRepository, theirs: string): Promise<bool
     const { stderr } = await changeGit(topLevel, args, { endsWhenSilent: true });
     return !hasLeftInStash(stderr);
   } catch (error) {
-    // One that stopped for a conflict waits for the user; one that was cut off has no reason that they could see.
-    if (error instanceof GitFailure && error.killed) await abortWorkspaceGitOperation(topLevel);
+    // A conflict waits for the user. For anything else, such as a missing name, there is nothing to resolve.
+    const isOurs = !getGitErrorOutput(error).includes('already a rebase-');
+    const { kind, hasConflicts } = await readGitOperation(topLevel);
+    if (isOurs && kind === 'rebase' && !hasConflicts) await abortWorkspaceGitOperation(topLevel);
     throw error;
   }
 }

@@ -100,6 +100,18 @@ test('commits made here go on top, and a conflict can be given up or resolved wi
   expect([read('a'), read('b')]).toEqual([lines('both'), 'open']);
 });
 
+test('a pull that stops for anything but a conflict leaves everything as it was', async () => {
+  receive('a', lines('theirs'));
+  commit(root, 'b', 'mine');
+  write('a', `${lines()}\nopen`);
+  git('config', 'user.useConfigOnly', 'true');
+  for (const key of ['user.name', 'user.email']) git('config', key, '');
+  await expect(pullWorkspaceGit(root)).rejects.toThrow(/^Unable to pull changes: .*ident/s);
+  expect(read('a')).toBe(`${lines()}\nopen`);
+  expect(git('log', '-1', '--format=%s')).toBe('b');
+  expect(git('stash', 'list')).toBe('');
+});
+
 test('whatever a killed pull had put aside comes back with the next look', async () => {
   receive('a', lines('theirs'));
   write('a', `${lines()}\nopen`);

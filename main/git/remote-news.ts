@@ -35,9 +35,7 @@ export function createRemoteNews(filePath: string, coordinator: GitOperationCoor
   async function noteUse(rootPath: string): Promise<void> {
     const { commonDir } = await resolveGitRepositoryIdentity(rootPath);
     const known = await used;
-    if (commonDir === null) return;
-    lastFetches.set(commonDir, Date.now());
-    if (known.includes(commonDir)) return;
+    if (commonDir === null || known.includes(commonDir)) return;
     const list = [commonDir, ...known].slice(0, MAX_REPOSITORIES);
     used = Promise.resolve(list);
     await writeDurableFile(filePath, JSON.stringify(list)).catch((error: unknown) => {

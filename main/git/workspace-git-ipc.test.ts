@@ -200,10 +200,9 @@ test('news are fetched only from a remote that the user has talked with', async 
   await ask('fetch-when-due');
   expect(existsSync(used)).toBe(false);
   expect(await ask('push')).toMatchObject({ status: { syncTarget: { ref: 'origin/main', exists: true } } });
-  await ask('fetch-when-due'); // the push has just told what is there
-  expect(existsSync(used)).toBe(false);
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000);
   await ask('fetch-when-due');
-  vi.restoreAllMocks();
   expect(existsSync(used)).toBe(true);
+  rmSync(used);
+  await ask('fetch-when-due'); // not again at once
+  expect(existsSync(used)).toBe(false);
 });

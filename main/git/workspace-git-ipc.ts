@@ -88,9 +88,8 @@ export function registerWorkspaceGitIpcHandlers(
     change: (rootPath: string, given: Given, signal: AbortSignal) => Promise<boolean | void>,
   ) {
     return changing(domain, async (rootPath, given: Given, signal) => {
-      const leftInStash = await change(rootPath, given, signal);
-      await news.noteUse(rootPath);
-      return leftInStash;
+      await news.noteUse(rootPath); // also when the remote refuses, for want of its own news
+      return change(rootPath, given, signal);
     });
   }
 
