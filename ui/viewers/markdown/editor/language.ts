@@ -1,16 +1,21 @@
-import { markdown, markdownLanguage } from '@codemirror/lang-markdown';
+import { markdownLanguage, pasteURLAsLink } from '@codemirror/lang-markdown';
+import { Language } from '@codemirror/language';
 import type { Extension } from '@codemirror/state';
+import type { MarkdownParser } from '@lezer/markdown';
 import { markdownFeatureCompositionFacet, type MarkdownFeatureComposition } from '../contract/feature.ts';
 import { markdownCoreGrammar } from '../syntax/grammar.ts';
 
+/** Markdown alone: nobody needs the trees of the code and the HTML in it, which cost more than its own. */
 export function markdownLanguageExtension(features: MarkdownFeatureComposition): Extension {
+  const parser = markdownLanguage.parser as MarkdownParser;
   return [
     markdownFeatureCompositionFacet.of(features),
-    markdown({
-      base: markdownLanguage,
-      extensions: [...markdownCoreGrammar, ...features.parserExtensions],
-      addKeymap: false,
-      completeHTMLTags: false,
-    }).language, // what it has besides writes closing tags, also before those that somebody types
+    new Language(
+      markdownLanguage.data,
+      parser.configure([...markdownCoreGrammar, ...features.parserExtensions]),
+      [],
+      'markdown',
+    ),
+    pasteURLAsLink,
   ];
 }

@@ -33,18 +33,18 @@ const lineStyle = words('none solid dashed dotted');
 const colour = either(COLOURS, readColour);
 const length = either(words('auto'), readLength);
 const border = { read: either(length, colour, lineStyle), most: 3 };
-const textSize = one(either(readLength, words('normal small medium large x-large xx-large smaller larger')));
+const lineHeight = one(either(readLineHeight, words('normal')));
 const lengths = { read: length, most: 4 };
 const SIDES = ['', '-top', '-right', '-bottom', '-left'];
 
 const INLINE_PROPERTIES: ReadonlyMap<string, Values> = new Map([
   ['color', one(either(colour, readVariable))],
   ['background-color', one(either(colour, readVariable))],
-  ['font-size', textSize],
+  ['font-size', one(either(readTextSize, words('small medium large x-large xx-large')))],
   ['font-style', one(words('normal italic oblique'))],
   ['font-weight', one(either(words('normal bold bolder lighter'), readWeight))],
   ['letter-spacing', one(either(readLength, words('normal')))],
-  ['line-height', textSize],
+  ['line-height', lineHeight],
   ['text-align', one(words('left center right start end'))],
   ['text-decoration', { read: words('none underline line-through'), most: 2 }],
   ['text-decoration-line', { read: words('none underline line-through'), most: 2 }],
@@ -137,6 +137,21 @@ function readLength(word: CssNode): string | null {
   if (most === undefined || !('value' in word)) return null;
   const amount = Number(word.value);
   return amount >= 0 && amount <= most ? `${amount}${unit}` : null;
+}
+
+/** However many of them are in one another, no letter covers more than some lines. */
+function readTextSize(word: CssNode): string | null {
+  const relative = word.type === 'Identifier' ? RELATIVE_SIZES[word.name.toLowerCase()] : undefined;
+  const size = relative ?? readLength(word);
+  return size && `min(${size}, 4rem)`;
+}
+
+const RELATIVE_SIZES: Readonly<Record<string, string | undefined>> = { smaller: '0.83em', larger: '1.2em' };
+
+/** Lines never lie over each other. */
+function readLineHeight(word: CssNode): string | null {
+  const height = readLength(word);
+  return height && `max(${height}, 1.2em)`;
 }
 
 function readWeight(word: CssNode): string | null {

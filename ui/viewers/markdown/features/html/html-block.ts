@@ -30,7 +30,10 @@ export function getMarkdownHtmlBlock(node: SyntaxNode, { doc }: EditorState): Ht
 
 function readBlockData(node: SyntaxNode, doc: Text): HtmlBlockElement['blockData'] {
   const isTooLong = node.to - node.from > MAX_HTML_LENGTH;
-  const source = isTooLong ? '' : readText(node, doc);
+  return readHtmlBlock(isTooLong ? '' : readText(node, doc));
+}
+
+export function readHtmlBlock(source: string): HtmlBlockElement['blockData'] {
   const { status, tagName, diagnostic, tokens } = validateMarkdownHtmlBlockStructure(source);
   return { kind: 'htmlBlock', tagName, status, diagnostic, source, metrics: measure(tokens) };
 }

@@ -33,7 +33,7 @@ const COMPONENT_TAG = /^<[A-Z][\w.-]*[a-z]/;
 const MEDIA_TAG = /^(?:a|br|img|source|video)$/;
 
 export const htmlGrammar: MarkdownConfig = {
-  // Not among the blocks that the parser keeps when the text behind them changes: that may belong to them then.
+  // What something further down may still close. The parser keeps no such node when the text behind it changes.
   defineNodes: [{ name: 'HTMLFlow' }],
   props: [NodeProp.group.add({ HTMLFlow: ['LeafBlock'] })],
   parseBlock: [
@@ -65,7 +65,9 @@ function readFlow(context: BlockContext, line: Line): boolean {
   for (let index = 0; index < pieces.length;) {
     const end = findEnd(pieces, index);
     const marks = pieces.slice(index, end + 1).flatMap((piece) => piece.marks);
-    context.addElement(context.elt('HTMLFlow', pieces[index]!.from, pieces[end]!.to, marks));
+    const isWhole = end === pieces.length - 1 && index === 0 && open.length === 0;
+    const name = isWhole ? 'HTMLBlock' : 'HTMLFlow';
+    context.addElement(context.elt(name, pieces[index]!.from, pieces[end]!.to, marks));
     index = end + 1;
   }
   return true;

@@ -69,6 +69,7 @@ const HOSTILE: readonly string[] = [
   `<table><tr><td background="${EVIL}">a</td></tr></table>`,
   `<p>a <b onclick="document.title='evil'" style="${COVER}">b</b> <img src="${EVIL}"> <span style="background-color:url(${EVIL})">c</span></p>`,
   `text <b style="${COVER}" onclick="document.title='evil'">b</b> <img src="${EVIL}" onerror="document.title='evil'"> <a href="javascript:1">c</a>`,
+  `<b style="font-size:64em;line-height:0">W <b style="font-size:64em;line-height:0">W</b></b>`,
   `text <span style="background:url(${EVIL})" id="root">b</span> <style>*{background:url(${EVIL})}</style> <script>document.title='evil'</script>`,
 ];
 
@@ -81,7 +82,7 @@ test('HTML that is hostile runs nothing, loads nothing and stays in its place', 
   devTools.on('Network.requestWillBeSent', ({ request }) => void requests.push(request.url));
   await devTools.send('Network.enable');
   await fetch('/watched').catch(() => {});
-  expect(requests.some((url) => url.endsWith('/watched'))).toBe(true);
+  await expect.poll(() => requests.some((url) => url.endsWith('/watched'))).toBe(true);
 
   const title = document.title;
   for (const fragment of HOSTILE) {

@@ -34,6 +34,9 @@ export function getMarkdownInlineHtml(
   }));
 }
 
+/** In one another; far fewer are drawn. */
+const MAX_OPEN = 100;
+
 /** A tag without its other half stays source, and concerns no other tag. */
 function readPairs(tree: Tree, start: number, doc: Text): readonly TagPair[] {
   const pairs: TagPair[] = [];
@@ -45,6 +48,7 @@ function readPairs(tree: Tree, start: number, doc: Text): readonly TagPair[] {
       if (!tag || tag.selfClosing) return;
       const token = { ...tag, from, to };
       if (!tag.closing) {
+        if (open.length === MAX_OPEN) open.shift();
         open.push(token);
         return;
       }
