@@ -22,6 +22,11 @@ export function setGitChangeEnvironment(read: () => Promise<Environment>): void 
   readEnvironment = () => (known ??= read());
 }
 
+/** Reading it can take seconds, so it begins before the user asks for a change. */
+export function prepareGitChanges(): void {
+  readEnvironment().catch(() => {}); // the change tells why
+}
+
 /** Changes a repository as the user has asked, with all the hooks and filters that it has. */
 export async function changeGit(
   rootPath: string,

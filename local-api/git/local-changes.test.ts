@@ -12,7 +12,8 @@ import {
   unstageAllWorkspaceGitChanges,
   unstageWorkspaceGitPaths,
 } from './stage-changes.ts';
-import { stashWorkspaceGitChanges } from './stash-changes.ts';
+import { getWorkspaceGitStatus } from './workspace-git-status.ts';
+import { restoreWorkspaceGitStash, stashWorkspaceGitChanges } from './stash-changes.ts';
 import {
   checkoutWorkspaceGitBranch,
   commitAndCheckoutWorkspaceGitBranch,
@@ -91,6 +92,21 @@ test('repositories and worktrees inside the project are neither committed nor de
   await stashWorkspaceGitChanges(root);
   await commitAndCheckoutWorkspaceGitBranch(root, { branchName: 'main' });
   for (const name of inner) expect(read(name)).toBe(name);
+});
+
+test('what was put aside comes back, and stays aside where it does not fit', async () => {
+  commit('a', 'b');
+  for (const text of ['first', 'second']) {
+    write('a', text);
+    write(`new ${text}`);
+    await stashWorkspaceGitChanges(root);
+  }
+  expect(await getWorkspaceGitStatus(root)).toMatchObject({ entries: [], stashed: 2 });
+  expect(await restoreWorkspaceGitStash(root)).toBe(false);
+  expect([read('a'), read('new second')]).toEqual(['second', 'new second']);
+  commit();
+  expect(await restoreWorkspaceGitStash(root)).toBe(true);
+  expect(await getWorkspaceGitStatus(root)).toMatchObject({ stashed: 1 });
 });
 
 test('discarding everything leaves what is staged, conflicts and other folders alone', async () => {

@@ -11,6 +11,13 @@ export async function stashWorkspaceGitChanges(rootPath: string): Promise<void> 
   }
 }
 
+/** The newest entry, whatever it came from. Answers whether it stays in the stash. */
+export async function restoreWorkspaceGitStash(rootPath: string): Promise<boolean> {
+  const newest = await askGit(rootPath, ['rev-parse', '--verify', '--quiet', 'refs/stash']);
+  if (newest === '') throw new Error('Nothing was put aside.');
+  return !(await popStash(rootPath, newest));
+}
+
 /** Of what lies below the folder. Answers like `pushStash`. */
 export async function stashEverything(rootPath: string, message: string): Promise<string | null> {
   const [where, ownFiles] = await Promise.all([

@@ -81,6 +81,7 @@ async function readFastWorkspaceGitStatus(read: StatusRead): Promise<WorkspaceGi
     totalCommits,
     ...listEntries(entries),
     stagedElsewhere,
+    stashed: changes.stashed,
     branches,
     remotes: remotes.map((remote) => ({
       ...remote,
@@ -111,6 +112,7 @@ interface Changes {
   readonly branchName: string;
   /** Empty before the first commit. */
   readonly headCommitId: string;
+  readonly stashed: number;
 }
 
 async function readChanges({ rootPath, prefix, statusLimit, signal }: StatusRead): Promise<Changes> {
@@ -122,6 +124,7 @@ async function readChanges({ rootPath, prefix, statusLimit, signal }: StatusRead
       '--porcelain=v2',
       '-z',
       '--branch',
+      '--show-stash',
       '--untracked-files=all', // whatever the user has set for the terminal
       '--ignore-submodules=dirty', // git would look into them with their own configuration
       '--',
@@ -150,6 +153,7 @@ async function readChanges({ rootPath, prefix, statusLimit, signal }: StatusRead
     didHitStatusLimit: answer.didHitLimit || entries.length > statusLimit,
     branchName: branch === undefined || branch === '(detached)' ? DETACHED : branch,
     headCommitId: normalizeGitHeadCommitId(headers.get('branch.oid')),
+    stashed: Number(headers.get('stash') ?? 0),
   };
 }
 
@@ -187,6 +191,7 @@ function createStatusWithoutRepository(statusLimit: number): WorkspaceGitStatus 
     totalCommits: 0,
     ...listEntries([]),
     stagedElsewhere: 0,
+    stashed: 0,
     branches: [],
     remotes: [],
     syncTarget: null,

@@ -1,4 +1,5 @@
 import { getWorkspaceGitBranchGraph } from '#local-api/git/branch-graph.ts';
+import { prepareGitChanges } from '#local-api/git/change-git.ts';
 import { removeWorkspaceGitRemote } from '#local-api/git/cloud-remote-actions.ts';
 import { commitWorkspaceGit } from '#local-api/git/commit-changes.ts';
 import { getWorkspaceGitCommitDetail } from '#local-api/git/diff/commit-detail.ts';
@@ -19,7 +20,7 @@ import {
   unstageAllWorkspaceGitChanges,
   unstageWorkspaceGitPaths,
 } from '#local-api/git/stage-changes.ts';
-import { stashWorkspaceGitChanges } from '#local-api/git/stash-changes.ts';
+import { restoreWorkspaceGitStash, stashWorkspaceGitChanges } from '#local-api/git/stash-changes.ts';
 import {
   checkoutWorkspaceGitBranch,
   commitAndCheckoutWorkspaceGitBranch,
@@ -148,6 +149,7 @@ export function registerWorkspaceGitIpcHandlers(
       commitWorkspaceGit(root, message, { allowEmpty: allowEmpty === true, authorName, authorEmail }),
     ),
     stashGitChanges: changing('both', stashWorkspaceGitChanges),
+    restoreGitStash: changing('both', restoreWorkspaceGitStash),
     continueGitOperation: changing('both', continueWorkspaceGitOperation),
     abortGitOperation: changing('both', abortWorkspaceGitOperation),
 
@@ -160,6 +162,7 @@ export function registerWorkspaceGitIpcHandlers(
       fetchWorkspaceGit(root, { remoteName, signal }),
     ),
     fetchGitWhenDue: inFolder(async (rootPath) => {
+      prepareGitChanges();
       await news.fetchWhenDue(rootPath);
       return { ok: true } as const;
     }),

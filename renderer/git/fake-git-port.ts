@@ -151,6 +151,7 @@ function describeStatus(repository: Required<FakeRepository>): WorkspaceGitStatu
     entries: groups.flatMap(({ resources }) => resources),
     stagedEntries: staged,
     stagedElsewhere: 0,
+    stashed: 0,
     branches: [],
     remotes: [],
     syncTarget: remote.target,

@@ -1,6 +1,7 @@
 import { describeError } from '#shared/describe-error.ts';
 import type { GitChangeAnswer } from '#shared/git/git-bridge.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
+import type { FolderDocuments } from './folder-documents.ts';
 import { followRepository } from './follow-repository.ts';
 import { classifyGitOperationError, type GitOperationErrorRecord } from './git-failures.ts';
 import type { GitPort } from './git-port.ts';
@@ -17,6 +18,7 @@ export type GitOperation =
   | 'commit'
   | 'stage-commit'
   | 'stash'
+  | 'restore-stash'
   | 'continue'
   | 'abort'
   | 'checkout'
@@ -56,14 +58,6 @@ export interface GitControllerState {
   readonly blockedSwitch: BranchChoice | null;
 }
 
-/** The open documents of the folder. */
-interface FolderDocuments {
-  /** Completes when all that was typed is on disk. */
-  readonly save: () => Promise<void>;
-  /** The same, and takes no input until the returned function is called. */
-  readonly freeze: () => Promise<() => void>;
-}
-
 export interface GitControllerOptions {
   readonly rootPath: string;
   /** Of the next commit, as far as it has been written. */
@@ -101,6 +95,7 @@ export function createGitController({
   });
   const reader = crypto.randomUUID();
   const scheduler = createGitRefreshScheduler<WorkspaceGitStatus>({
+    debounceMs: 100, // the watches wait for the end of a burst too
     readStatus(generation, folder, signal) {
       const requestId = `${reader}:${generation}`;
       signal.addEventListener('abort', () => void port.cancelGitStatus({ requestId }).catch(() => {}));
@@ -268,6 +263,7 @@ export function createGitController({
     discardPaths: (paths: readonly string[]) =>
       changeFiles('discard', (folder) => port.discardGitPaths({ rootPath: folder, paths })),
     discardAll: () => changeFiles('discard', (folder) => port.discardAllGitChanges({ rootPath: folder })),
+    restoreStash: () => changeFiles('restore-stash', (folder) => port.restoreGitStash({ rootPath: folder })),
     stash: () => changeFiles('stash', (folder) => port.stashGitChanges({ rootPath: folder })),
 
     commitStaged,

@@ -3,11 +3,10 @@ interface ChangedPath {
   readonly oldPath: string | null;
 }
 
-/** "docs/plan.md" is "plan.md" in "docs". A folder with a repository of its own ends with a slash. */
+/** "docs/plan.md" is "plan.md" in "docs". */
 export function splitPath(path: string): { readonly name: string; readonly folder: string } {
-  const end = path.endsWith('/') ? path.length - 1 : path.length;
-  const start = path.lastIndexOf('/', end - 1) + 1;
-  return { name: path.slice(start, end), folder: path.slice(0, Math.max(0, start - 1)) };
+  const start = path.lastIndexOf('/') + 1;
+  return { name: path.slice(start), folder: path.slice(0, Math.max(0, start - 1)) };
 }
 
 /** A renamed file is shown with both names. */

@@ -2,9 +2,6 @@ import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
-import { flushActiveDocumentSessions } from '#ui/documents/editing/close-documents.ts';
-import { freezeDocuments } from '#ui/documents/editing/freeze-documents.ts';
-import { getOpenDocuments } from '#ui/documents/open-documents.ts';
 import { useMadeFor } from '#ui/kit/hooks/use-made-for.ts';
 import { commitAuthor } from '../preferences/preferences.ts';
 import { getWorkbenchStorageIdentity } from '../projects/close-documents-of-folders.ts';
@@ -13,6 +10,7 @@ import type { WindowGit } from '../workbench/window-features.tsx';
 import { classifyCloudGitRemotes } from '#shared/git/cloud-remotes.ts';
 import { GitDialogs } from './dialogs/git-dialogs.tsx';
 import { listEntryStatuses } from './entry-statuses.ts';
+import { findFolderDocuments } from './folder-documents.ts';
 import { isLongOperation } from './git-controller.ts';
 import { createGitFeature, type GitFeature } from './git-feature.ts';
 import { findGitPort } from './git-port.ts';
@@ -46,14 +44,9 @@ export function useGit({ desktop, workspace, sidebar, onOpenDocument }: GitOptio
   const [isCreatingBranch, setIsCreatingBranch] = useState(false);
   if (!git) return null;
   const { controller } = git;
-  const toggle = sidebar.toggleOf('changes');
-  const open = (): void => {
-    sidebar.show('changes');
-    controller.lookForCommitsOfOthers();
-  };
   const remote = status?.sourceControl.remote;
   return {
-    open,
+    open: () => sidebar.show('changes'),
     entryStatuses,
     navigation: {
       gitStatus: status,
@@ -61,8 +54,7 @@ export function useGit({ desktop, workspace, sidebar, onOpenDocument }: GitOptio
       gitOperationLoading: isBusy,
     },
     titlebar: {
-      sidebarOpen: toggle.sidebarOpen,
-      onToggle: toggle.sidebarOpen ? toggle.onToggle : open,
+      ...sidebar.toggleOf('changes'),
       status: {
         conflicts: status?.entries.filter((entry) => entry.conflict).length ?? 0,
         localChanges: status?.entries.length ?? 0,
@@ -122,18 +114,13 @@ function useGitFeature(
 ): GitFeature | null {
   const git = useMadeFor([desktop, workspaceId, folderUri, rootPath], () => {
     const port = findGitPort(desktop);
-    const openDocuments = () => getOpenDocuments(getWorkbenchStorageIdentity(workspaceId), folderUri);
     return (
       port &&
       createGitFeature({
         rootPath,
         port,
         message: writtenMessages.get(rootPath),
-        documents: {
-          save: flushActiveDocumentSessions,
-          freeze: () =>
-            freezeDocuments(openDocuments(), 'document-switch', ([failure]) => failure?.message ?? ''),
-        },
+        documents: findFolderDocuments(getWorkbenchStorageIdentity(workspaceId), folderUri),
         author: {
           get: () => (commitAuthor.get().authorEmail ? commitAuthor.get() : null),
           set: commitAuthor.set,

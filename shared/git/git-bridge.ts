@@ -118,6 +118,8 @@ export const gitBridge = {
     GitChangeAnswer
   >('workspace:git-commit'),
   stashGitChanges: request<Folder, GitChangeAnswer>('workspace:git-stash'),
+  /** Brings back what was stashed last. It stays in the stash where it does not fit the files any more. */
+  restoreGitStash: request<Folder, GitChangeAnswer>('workspace:git-stash-restore'),
   continueGitOperation: request<Folder, GitChangeAnswer>('workspace:git-operation-continue'),
   abortGitOperation: request<Folder, GitChangeAnswer>('workspace:git-operation-abort'),
 

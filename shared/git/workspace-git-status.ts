@@ -157,6 +157,8 @@ export interface WorkspaceGitStatus {
   readonly untrackedEntries: readonly GitStatusEntry[];
   /** Staged files of the repository outside the folder: the next commit takes them too. */
   readonly stagedElsewhere: number;
+  /** How often changes were put aside and not brought back yet. */
+  readonly stashed: number;
   readonly branches: readonly GitBranch[];
   readonly remotes: readonly (GitRemote & { readonly branches: readonly string[] })[];
   readonly syncTarget: GitSyncTarget | null;

@@ -69,6 +69,7 @@ export function ProseDiff({ file }: { readonly file: ShownFile }): ReactNode {
               // oxlint-disable-next-line react/no-array-index-key -- pieces of one text
               return <Part key={part}>{text}</Part>;
             })}
+            {passage.segments.at(-1)?.text.endsWith('\n') && <br /> /* else the empty line is not drawn */}
           </p>
         ) : (
           // oxlint-disable-next-line react/no-array-index-key -- see above

@@ -58,6 +58,10 @@ export function GitChangesSidebar({ git, onOpenFile, onShowFailure }: GitChanges
           actions={controller}
           selection={selection}
           onSelect={(selected) => {
+            if (selected.status === 'conflict') {
+              onOpenFile(selected.path); // where one can choose what stays
+              return;
+            }
             opener.current = document.activeElement;
             selectedChange.select(selected);
           }}

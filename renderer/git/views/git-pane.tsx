@@ -1,4 +1,4 @@
-import { useSyncExternalStore, type ReactNode } from 'react';
+import { useEffect, useSyncExternalStore, type ReactNode } from 'react';
 import type { GitFeature } from '../git-feature.ts';
 import { GitHistorySidebar } from '../history/git-history-sidebar.tsx';
 import { GitChangesSidebar } from './git-changes-sidebar.tsx';
@@ -12,7 +12,8 @@ interface GitPaneProps {
 
 /** All of source control beside the documents. */
 export function GitPane(props: GitPaneProps): ReactNode {
-  const { history } = props.git;
+  const { controller, history } = props.git;
+  useEffect(() => controller.lookForCommitsOfOthers(), [controller]);
   const { isOpen } = useSyncExternalStore(history.subscribe, history.getState);
   return isOpen ? <GitHistorySidebar git={props.git} /> : <GitChangesSidebar {...props} />;
 }

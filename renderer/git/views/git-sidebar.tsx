@@ -139,7 +139,7 @@ function RepositoryChanges({
             {explainFailure(statusError, t)}
           </p>
         )}
-        {failure && (
+        {failure && !(failure.code === 'pull-conflict' && model.hasConflicts) && (
           <div className="git-note danger" role="alert" dir="auto">
             {describeGitFailure(failure, t)}
             <Button tone="quiet" onClick={onShowFailure}>
@@ -149,9 +149,11 @@ function RepositoryChanges({
         )}
         <MoreActions
           model={model}
+          hasStash={status.stashed > 0}
           operation={operation}
           disabled={isBusy}
           onStash={() => void actions.stash()}
+          onRestoreStash={() => void actions.restoreStash()}
           onDiscardAll={() => setDiscarding(model.workingResources)}
         />
       </div>

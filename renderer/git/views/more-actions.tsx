@@ -6,27 +6,49 @@ import { AnchoredMenu } from '#ui/kit/overlays/anchored-menu.tsx';
 import { DesktopMenuItem, DesktopMenuSeparator } from '#ui/kit/overlays/desktop-menu.tsx';
 import type { GitOperation } from '../git-controller.ts';
 import type { SourceControlSidebarModel } from '../sidebar-model.ts';
+import { GitOperationButton } from './operation-button.tsx';
 
 interface MoreActionsProps {
   readonly model: SourceControlSidebarModel;
+  /** Something was put aside. */
+  readonly hasStash: boolean;
   readonly operation: GitOperation | null;
   readonly disabled: boolean;
   readonly onStash: () => void;
+  readonly onRestoreStash: () => void;
   readonly onDiscardAll: () => void;
 }
 
 export function MoreActions({
   model,
+  hasStash,
   operation,
   disabled,
   onStash,
+  onRestoreStash,
   onDiscardAll,
 }: MoreActionsProps): ReactNode {
   const { t } = useLocalization();
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setIsOpen] = useState(false);
   const { showStagedSection, showUnstagedSection, hasConflicts, repositoryOperation } = model;
-  if (!showStagedSection && !showUnstagedSection) return null;
+  const hasChanges = showStagedSection || showUnstagedSection;
+  if (!hasChanges) {
+    // Into files that have changed since, git puts a part of it or nothing.
+    return (
+      hasStash && (
+        <GitOperationButton
+          label={t('source-control.action.restoreStash')}
+          loadingLabel={t('source-control.action.restoringStash')}
+          loadingKey="restore-stash"
+          operation={operation}
+          disabled={disabled}
+          onClick={onRestoreStash}
+        />
+      )
+    );
+  }
+  const isInterrupted = hasConflicts || repositoryOperation !== null;
   const choose = (action: () => void) => (): void => {
     setIsOpen(false);
     action();
@@ -54,7 +76,7 @@ export function MoreActions({
           icon={<Archive size={15} strokeWidth={1.75} />}
           label={t('source-control.action.stash')}
           title={t('source-control.action.stashTitle')}
-          disabled={disabled || hasConflicts || repositoryOperation !== null}
+          disabled={disabled || isInterrupted}
           onClick={choose(onStash)}
         />
         <DesktopMenuSeparator />

@@ -38,8 +38,6 @@ export function ResourceRow({
   const { fileIconTheme } = useAppearance();
   const { name, folder } = splitPath(resource.path);
   const path = bidiIsolate(resource.path);
-  /** A folder with a repository of its own, whose files are not ours to commit or to discard. */
-  const isRepository = resource.path.endsWith('/');
   const { staged, conflict } = resource;
   return (
     <div className="git-resource-row" data-staged={staged}>
@@ -61,7 +59,7 @@ export function ResourceRow({
         aria-label={`${resource.path}, ${t(`source-control.diff.change.${resource.status}`)}`}
         onClick={() => onSelect(resource)}
       />
-      {actions && !isRepository && (
+      {actions && (
         <div className="git-resource-actions">
           {staged ? (
             <IconButton

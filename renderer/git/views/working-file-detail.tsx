@@ -77,7 +77,7 @@ export function WorkingFileActions({
 }: WorkingFileActionsProps): ReactNode {
   const { t } = useLocalization();
   const { origin, staged, status, path } = selection;
-  if (origin || path.endsWith('/')) return null;
+  if (origin) return null;
   const look = { className: 'git-operation-button', disabled };
   return (
     <>

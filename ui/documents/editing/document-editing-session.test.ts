@@ -207,6 +207,18 @@ test('an older text that comes a while after the last save may be wanted, and th
   expect([text(), disk.text]).toEqual(['one\ntwo\n', 'one\ntwo\n']);
 });
 
+test('what the user has just saved goes when they have the file replaced', async () => {
+  const { type, answer, text, disk, read, session } = open('one\n');
+  type('two\n');
+  await answer();
+  session.expectOtherText();
+  disk.text = 'one\n';
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(['one\n', 'one\n']);
+  expect(session.getState().hasReplacedText).toBe(false);
+});
+
 test('a program that takes a word out again and again has its way, and the word can be had back', async () => {
   const { type, answer, text, disk, read, session } = open('one\n');
   type('two\n');

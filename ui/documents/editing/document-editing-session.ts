@@ -449,6 +449,11 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     return true;
   }
 
+  /** The user is about to have the file replaced: the next text is wanted, also where it lacks what was just saved. */
+  expectOtherText(): void {
+    this.#recentSaves.forget();
+  }
+
   /** Storage wins. What the user had typed stays in the editor's history, and here until it is no longer wanted. */
   #adopt(content: string, version: string | null): void {
     const held = this.#holders.read();
