@@ -13,22 +13,28 @@ const EDITABLE_TABLE_COLUMN_WIDTH_SAMPLE_ROWS = 60;
 const LETTER_WIDTH = 7.3;
 const ROOM_AROUND_TEXT = 26;
 
-type Cells = readonly string[];
+/** The texts of a row, in the order of the columns. */
+type GetCells<Row> = (row: Row) => readonly string[];
 
 /** For the first look at a table. */
-export function estimateEditableTableColumnWidths(
-  rows: readonly Cells[],
+export function estimateEditableTableColumnWidths<Row>(
+  rows: readonly Row[],
   columns: number,
+  getCells: GetCells<Row>,
 ): readonly number[] {
-  const sample = sampleTableRows(rows);
+  const sample = sampleTableRows(rows).map(getCells);
   return Array.from({ length: columns }, (_, column) =>
     Math.min(estimateWidth(sample, column), EDITABLE_TABLE_COLUMN_INITIAL_MAX_WIDTH),
   );
 }
 
 /** So that one column shows all of its text. */
-export function estimateEditableTableColumnWidth(rows: readonly Cells[], column: number): number {
-  return clampEditableTableColumnWidth(estimateWidth(sampleTableRows(rows), column));
+export function estimateEditableTableColumnWidth<Row>(
+  rows: readonly Row[],
+  column: number,
+  getCells: GetCells<Row>,
+): number {
+  return clampEditableTableColumnWidth(estimateWidth(sampleTableRows(rows).map(getCells), column));
 }
 
 export function clampEditableTableColumnWidth(width: number): number {
@@ -56,7 +62,7 @@ export function fitEditableTableColumnWidths(widths: readonly number[], room: nu
 }
 
 /** From the top to the bottom, with the first row and the last one. */
-function sampleTableRows(rows: readonly Cells[]): readonly Cells[] {
+function sampleTableRows<Row>(rows: readonly Row[]): readonly Row[] {
   const last = EDITABLE_TABLE_COLUMN_WIDTH_SAMPLE_ROWS - 1;
   if (rows.length <= last) return rows;
   return Array.from(
@@ -65,7 +71,7 @@ function sampleTableRows(rows: readonly Cells[]): readonly Cells[] {
   );
 }
 
-function estimateWidth(rows: readonly Cells[], column: number): number {
+function estimateWidth(rows: readonly (readonly string[])[], column: number): number {
   const longest = rows.reduce((most, row) => Math.max(most, measureText(row[column] ?? '')), 0);
   return Math.ceil(longest * LETTER_WIDTH) + ROOM_AROUND_TEXT;
 }

@@ -25,6 +25,8 @@ export interface BlockField {
   replace(from: number, to: number, text: string): void;
 }
 
+const RETRY_MS = 50;
+
 /**
  * Connects a field in a block with the part of the document that it edits. Each letter is in the document at once, so
  * that saving, undo and other writers meet it like all text.
@@ -52,8 +54,15 @@ export function connectBlockField(
     const before = { given, latest };
     given = value;
     latest = text; // the document gives it back at once
-    if (text !== before.latest && !write(text, userEvent)) ({ given, latest } = before);
-    showText();
+    const isWritten = text === before.latest || write(text, userEvent);
+    if (!isWritten) ({ given, latest } = before);
+    if (isWritten || view.state.readOnly) showText();
+    else setTimeout(commitRest, RETRY_MS, userEvent); // the parser has not come so far yet
+  }
+
+  /** What the document has not taken so far. */
+  function commitRest(userEvent: string): void {
+    if (!signal.aborted && field.value !== given) commit(userEvent);
   }
 
   function showText(): void {
@@ -126,7 +135,8 @@ export function connectBlockField(
   return {
     show(text) {
       latest = text;
-      showText();
+      if (field.value === given) showText();
+      else queueMicrotask(() => commitRest('input')); // nothing can be written while the editor draws
     },
     replace(from, to, text) {
       field.setRangeText(text, from, to, 'end');

@@ -24,15 +24,13 @@ function readTable(node: SyntaxNode, doc: Text): MarkdownTable | null {
   const text = doc.sliceString(node.from, node.to);
   const lines: MarkdownTableRow[] = [];
   let columns = 1;
-  for (let row = node.firstChild; row; row = row.nextSibling) {
-    if (row.name === 'QuoteMark') continue;
-    const from = row.from - node.from;
-    const source = text.slice(from, row.to - node.from);
+  for (const line of node.parent?.name === 'Document' ? splitLines(text) : readNestedLines(node, text)) {
+    const { source } = line;
     const count = countTableCells(source);
     // The parser also counts the text right below a table as a row, but whoever writes it means a paragraph.
     if (count === 0 && lines.length > 1) break;
     if (source.length > MAX_ROW_LENGTH || count > MAX_COLUMNS) return null;
-    lines.push({ from, source });
+    lines.push(line);
     columns = Math.max(columns, count);
   }
   const [header, delimiter, ...rows] = lines;
@@ -45,4 +43,22 @@ function readTable(node: SyntaxNode, doc: Text): MarkdownTable | null {
     rows,
     alignments: Array.from({ length: columns }, (_, column) => alignments[column] ?? null),
   };
+}
+
+function splitLines(text: string): readonly MarkdownTableRow[] {
+  let from = 0;
+  return text.split('\n').map((source) => {
+    const line = { from, source };
+    from += source.length + 1;
+    return line;
+  });
+}
+
+/** In a list or a quote, only the parser knows where each line begins. */
+function* readNestedLines(node: SyntaxNode, text: string): Generator<MarkdownTableRow> {
+  for (let row = node.firstChild; row; row = row.nextSibling) {
+    if (row.name === 'QuoteMark') continue;
+    const from = row.from - node.from;
+    yield { from, source: text.slice(from, row.to - node.from) };
+  }
 }

@@ -5,12 +5,12 @@ import {
   estimateEditableTableColumnWidths,
   fitEditableTableColumnWidths,
 } from '../../../table-kit/column-widths.ts';
-import type { MarkdownTable } from '../../contract/feature-data.ts';
+import type { MarkdownTable, MarkdownTableRow } from '../../contract/feature-data.ts';
 import { getTableKey, recallColumnWidths, rememberColumnWidths } from './column-preferences.ts';
 import { readTableCells } from './table-text.ts';
 
-/** By themselves columns become no narrower, unless their texts are. */
-const COMFORTABLE_WIDTH = 110;
+/** A column of text is no wider; most tables have all of it. */
+const USUAL_ROOM = 720;
 /** So many rows tell which column is which. */
 const TELLING_ROWS = 20;
 
@@ -29,6 +29,9 @@ export class TableColumns {
   #key: string | null;
   /** In pixels; null while nobody has chosen any. */
   #chosen: readonly number[] | null;
+  /** What the texts need. */
+  #natural: readonly number[];
+  #room = USUAL_ROOM;
 
   constructor(frame: HTMLElement, element: HTMLTableElement, table: MarkdownTable, documentPath: string) {
     this.#frame = frame;
@@ -38,6 +41,14 @@ export class TableColumns {
     this.#table = table;
     this.#key = this.#getKey();
     this.#chosen = recallColumnWidths(this.#key, table.alignments.length);
+    this.#natural = this.#estimate();
+    this.#layOut();
+  }
+
+  /** The frame has got another width. */
+  fill(room: number): void {
+    if (this.#chosen || Math.abs(room - this.#room) < 1) return;
+    this.#room = room;
     this.#layOut();
   }
 
@@ -48,6 +59,7 @@ export class TableColumns {
       this.#table.alignments.length === places.length && places.every((place, index) => place === index);
     this.#table = table;
     if (isSame) return;
+    this.#natural = this.#estimate();
     const widths = this.#chosen;
     this.#chosen =
       widths && places.map((place) => (place === null ? EDITABLE_TABLE_COLUMN_MIN_WIDTH : widths[place]!));
@@ -87,7 +99,7 @@ export class TableColumns {
 
   fitToText(column: number): void {
     this.#keep(
-      this.#measure().with(column, estimateEditableTableColumnWidth(readTexts(this.#table), column)),
+      this.#measure().with(column, estimateEditableTableColumnWidth(getRows(this.#table), column, readTexts)),
     );
   }
 
@@ -111,19 +123,19 @@ export class TableColumns {
     return [...this.#element.rows[0]!.cells].map((cell) => Math.round(cell.getBoundingClientRect().width));
   }
 
+  #estimate(): readonly number[] {
+    return estimateEditableTableColumnWidths(getRows(this.#table), this.#table.alignments.length, readTexts);
+  }
+
   #layOut(): void {
-    const { length } = this.#table.alignments;
-    const widths = this.#chosen ?? estimateEditableTableColumnWidths(readTexts(this.#table), length);
+    const widths = this.#chosen ?? shareRoom(this.#natural, this.#room);
     const sum = widths.reduce((total, width) => total + width, 0);
-    while (this.#group.children.length < length) this.#group.append(document.createElement('col'));
-    while (this.#group.children.length > length) this.#group.lastElementChild!.remove();
-    for (const [index, width] of widths.entries()) {
-      this.getColumn(index)!.style.width = this.#chosen ? `${width}px` : `${(100 * width) / sum}%`;
-    }
-    const least = widths.reduce((total, width) => total + Math.min(width, COMFORTABLE_WIDTH), 0);
+    while (this.#group.children.length < widths.length) this.#group.append(document.createElement('col'));
+    while (this.#group.children.length > widths.length) this.#group.lastElementChild!.remove();
+    for (const [index, width] of widths.entries()) this.getColumn(index)!.style.width = `${width}px`;
+    this.#element.style.width = `${sum}px`;
     this.#frame.style.maxWidth = this.#chosen ? `${sum}px` : '';
-    this.#element.style.width = this.#chosen ? `${sum}px` : '';
-    this.#element.style.minWidth = this.#chosen ? '' : `${least}px`;
+    this.#frame.classList.toggle('is-wide', sum > this.#room + 1);
   }
 
   #getKey(): string | null {
@@ -134,11 +146,30 @@ export class TableColumns {
   }
 }
 
+/** All of it; where it is too little, the widest columns give way first, and at last the table scrolls. */
+function shareRoom(natural: readonly number[], room: number): readonly number[] {
+  const sum = natural.reduce((total, width) => total + width, 0);
+  if (sum <= room) return natural.map((width) => (width * room) / sum);
+  let most = EDITABLE_TABLE_COLUMN_MIN_WIDTH;
+  let rest = room;
+  for (const [index, width] of natural.toSorted((one, other) => one - other).entries()) {
+    const share = rest / (natural.length - index);
+    if (width > share) {
+      most = Math.max(most, share);
+      break;
+    }
+    rest -= width;
+  }
+  return natural.map((width) => Math.min(width, most));
+}
+
+function getRows({ header, rows }: MarkdownTable): readonly MarkdownTableRow[] {
+  return [header, ...rows];
+}
+
 /** Without the addresses of links, which are not seen. */
-function readTexts({ header, rows }: MarkdownTable): readonly (readonly string[])[] {
-  return [header, ...rows].map(({ source }) =>
-    readTableCells(source).map(({ text }) => text.replace(/\]\([^)]*\)/g, '')),
-  );
+function readTexts({ source }: MarkdownTableRow): readonly string[] {
+  return readTableCells(source).map(({ text }) => text.replace(/\]\([^)]*\)/g, ''));
 }
 
 /** For each column its place in the old table; null for a new one. */

@@ -1,5 +1,6 @@
 import type { TextChange } from '#shared/files/text-change.ts';
 import { findTextChange } from '../../../../documents/editing/text-changes.ts';
+import { isEscapedInlineToken } from '../../syntax/inline-delimiters.ts';
 import type { MarkdownTable, MarkdownTableAlignment, MarkdownTableRow } from '../../contract/feature-data.ts';
 
 /*
@@ -27,15 +28,13 @@ const MAX_PADDING = 80;
 export function countTableCells(line: string): number {
   const text = line.trim();
   let pipes = 0;
-  let isEscaped = false;
-  let isLast = false;
-  for (let index = 0; index < text.length; index += 1) {
-    const code = text.charCodeAt(index);
-    isLast = code === PIPE && !isEscaped;
-    if (isLast) pipes += 1;
-    isEscaped = code === BACKSLASH && !isEscaped;
+  let last = -1;
+  for (let index = text.indexOf('|'); index >= 0; index = text.indexOf('|', index + 1)) {
+    if (text.charCodeAt(index - 1) === BACKSLASH && isEscapedInlineToken(text, index)) continue;
+    pipes += 1;
+    last = index;
   }
-  return pipes === 0 ? 0 : pipes + 1 - Number(text.startsWith('|')) - Number(isLast);
+  return pipes === 0 ? 0 : pipes + 1 - Number(text.startsWith('|')) - Number(last === text.length - 1);
 }
 
 export function readTableCells(line: string): readonly MarkdownTableCell[] {

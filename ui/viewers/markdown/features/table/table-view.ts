@@ -72,6 +72,8 @@ export class TableView {
     showTableHandles(this);
     listenToColumnResize(this);
     keepScrollPlace(this);
+    const room = new ResizeObserver(() => this.columns.fill(this.frame.clientWidth));
+    room.observe(this.frame);
     const links = view.plugin(tableLinks)?.listeners;
     const redrawLinks = () => this.#redrawLinks();
     links?.add(redrawLinks);
@@ -85,6 +87,7 @@ export class TableView {
       signal,
     });
     signal.addEventListener('abort', () => {
+      room.disconnect();
       links?.delete(redrawLinks);
       this.#close();
       this.#body.end();
@@ -347,10 +350,10 @@ export class TableView {
   #findSource(): number | null {
     const { view, getPosition } = this.block;
     const position = getPosition();
-    if (position === null) return null;
-    const start = findTextStart(view.state, position);
-    const { source } = this.table;
-    return view.state.sliceDoc(start, start + source.length) === source ? start : null;
+    const block = position === null ? null : findDrawnBlock(view.state, position);
+    if (!block) return null;
+    const start = findTextStart(view.state, block.from);
+    return block.to - start === this.table.source.length ? start : null;
   }
 }
 

@@ -33,7 +33,16 @@ export function createTableWidget({
   return new BlockWidget(tableBlock, { table, overscan }, table.source, layout.estimatedHeight);
 }
 
-export function estimateTableHeight({ rows }: MarkdownTable): number {
-  const wrapped = rows.reduce((lines, { source }) => lines + Math.floor(source.length / LINE_LENGTH / 2), 0);
-  return HEADER_HEIGHT + ROW_HEIGHT * rows.length + LINE_HEIGHT * wrapped;
+const heights = new WeakMap<MarkdownTable, number>();
+
+export function estimateTableHeight(table: MarkdownTable): number {
+  const known = heights.get(table);
+  if (known !== undefined) return known;
+  const wrapped = table.rows.reduce(
+    (lines, { source }) => lines + Math.floor(source.length / LINE_LENGTH / 2),
+    0,
+  );
+  const height = HEADER_HEIGHT + ROW_HEIGHT * table.rows.length + LINE_HEIGHT * wrapped;
+  heights.set(table, height);
+  return height;
 }

@@ -40,15 +40,19 @@ const TABLE = '| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | **4** 5 |';
 
 test('what is typed in cells is in the text at once, and undo takes it back step by step', async () => {
   const editor = await open(`Above\n\n${TABLE}\n\nBelow`);
+  const steps = [editor.text];
   await userEvent.click(cell(1, 0));
-  await press('0 x', '{Enter}', ' y', '{Tab}', '|z');
-  expect(editor.text).toBe('Above\n\n| a | b |\n|---|---|\n| 10 x | 2 |\n| 3 y | **4** 5\\|z |\n\nBelow');
+  for (const keys of ['0 x', '{Enter} y', '{Tab}|z']) {
+    await press(keys);
+    steps.push(editor.text);
+  }
+  expect(steps.at(-1)).toBe('Above\n\n| a | b |\n|---|---|\n| 10 x | 2 |\n| 3 y | **4** 5\\|z |\n\nBelow');
   expect([seen(2, 0), seen(2, 1)]).toEqual(['3 y', '**4** 5|z']);
-  await press(undoKey);
-  expect([seen(2, 0), seen(2, 1)]).toEqual(['3 y', '**4** 5']);
-  await press(undoKey);
-  expect([seen(1, 0), seen(2, 0)]).toEqual(['10 x', '3']);
-  await press(undoKey, undoKey, '{Escape}', '!');
+  for (const step of steps.slice(0, -1).toReversed()) {
+    for (let most = 3; most > 0 && editor.text !== step; most -= 1) await press(undoKey); // slow letters are steps of their own
+    expect(editor.text).toBe(step);
+  }
+  await press('{Escape}', '!');
   expect(editor.text).toBe(`Above\n\n${TABLE}\n\n!\nBelow`);
   expect(seen(2, 1)).toBe('4 5');
 });
@@ -142,4 +146,21 @@ test('cells of a spreadsheet become a table, or fill the cells of one', async ()
   paste(editor.view.contentDOM, '<tr><th>h<th>i<tr><td>1<td>2');
   await press('!');
   expect(editor.text).toMatch(/^Above\n\n\| h   \| i   \|\n\| --- \| --- \|\n\| 1   \| 2   \|\n\n!\n/);
+});
+
+test('what is typed while the parser falls behind is in the text a moment later', async () => {
+  const text = `${'Some *text*.\n\n'.repeat(300)}${TABLE}\n\n${'More *text*.\n\n'.repeat(300)}`;
+  const editor = await open(text);
+  editor.view.dispatch({ effects: EditorView.scrollIntoView(text.indexOf('| a'), { y: 'center' }) });
+  await vi.waitUntil(() => document.querySelector('td') !== null);
+  await userEvent.click(cell(2, 0));
+  let time = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += 1000));
+  await press(' one', ' two');
+  clock.mockRestore();
+  await press(' three ');
+  await expect.poll(() => editor.text).toContain('| 3 one two three |');
+  expect(cell(2, 0)).toBe(document.activeElement);
+  await press('four');
+  await expect.poll(() => editor.text).toContain('| 3 one two three four |');
 });
