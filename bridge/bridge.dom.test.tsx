@@ -69,11 +69,6 @@ test.each<[string, (bridge: DesktopBridge) => unknown, Sent]>([
       { rootPath: '/a', sourcePaths: ['/home/ada/on-disk.txt'], preferredName: null },
     ],
   ],
-  [
-    'the kind of a command',
-    (b) => b.startAgentTurn?.({ text: 'Hi', kind: 'steer' }),
-    ['agent:command-dispatch', { text: 'Hi', kind: 'start' }],
-  ],
   ['a member of a group', (b) => b.mermaid?.cancel('7'), ['mermaid:cancel', '7']],
   [
     'nothing that a plug-in adds',

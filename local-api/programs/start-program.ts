@@ -36,6 +36,14 @@ const LAST_WORDS_MS = 250;
 /** What this process does at its own end for each program that still runs. */
 const leavings = new Set<() => void>();
 
+type ReportStart = (pid: number) => () => void;
+let reportStart: ReportStart = () => () => {};
+
+/** Tells of every program that this process starts from now on, and, by the returned function, of its end. */
+export function observeStartedPrograms(report: ReportStart): void {
+  reportStart = report;
+}
+
 /** Starts a program without a shell and without a terminal. It does not outlive this process. */
 export function startProgram(
   file: string,
@@ -54,6 +62,7 @@ export function startProgram(
   });
   child.stdin.on('error', () => {}); // it may end without reading
 
+  const reportEnd = child.pid === undefined ? () => {} : reportStart(child.pid);
   const closed = new Promise((resolve) => void child.once('close', resolve));
   const forced = Promise.withResolvers<void>();
   let state: 'running' | 'ending' | 'ended' = 'running';
@@ -87,6 +96,7 @@ export function startProgram(
       child.stderr.destroy();
       leavings.delete(leave);
       if (leavings.size === 0) process.off('exit', leaveAll);
+      reportEnd();
     }
   }
 

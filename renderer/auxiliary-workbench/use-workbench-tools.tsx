@@ -3,6 +3,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { AuxiliaryWorkbench } from '#ui/auxiliary-workbench/auxiliary-workbench.tsx';
 import { createProjectWorkbenches } from '#ui/auxiliary-workbench/project-workbenches.ts';
+import { createAgentContribution } from '../agents/agent-contribution.tsx';
 import { createTerminalContribution } from '../terminals/terminal-contribution.tsx';
 import type { RightSidebarState } from '../window/right-sidebar/right-sidebar.tsx';
 import type { ToggledTool } from '../window/titlebar/titlebar-actions.tsx';
@@ -20,7 +21,10 @@ export function useWorkbenchTools(
 ): WorkbenchTools | null {
   const { t } = useLocalization();
   const [workbenches] = useState(() => {
-    const contributions = [createTerminalContribution(desktop, t)].filter((each) => each !== null);
+    const contributions = [
+      createAgentContribution(desktop, t),
+      createTerminalContribution(desktop, t),
+    ].filter((each) => each !== null);
     return contributions.length > 0 ? createProjectWorkbenches(desktop, contributions, sessionStorage) : null;
   });
   useEffect(() => workbenches?.dispose, [workbenches]);

@@ -1,47 +1,37 @@
 import { inquiry, message, request, subscription } from '../bridge-member.ts';
 import type { SessionConnection, SessionConnectionRequest } from '../item-hosts/session-connection.ts';
 import type { LocalAgentInstallationSnapshot } from './installed/installation-snapshot.ts';
+import type { ProjectSessionContext } from '../projects/project-session-contract.ts';
+import type { AgentFailureEnvelope } from './contract/operation-failure.ts';
+import type { AgentIpcChannel, AgentRequestOf } from './contract/requests.ts';
+import type { AgentResponses } from './contract/responses.ts';
 import type { AgentActivityEvent, AgentActivitySnapshot } from './agent-activity.ts';
 import type { AgentActivityEnrollmentSnapshot } from './agent-activity-enrollment.ts';
 
-const command = (kind: 'start' | 'steer' | 'interrupt' | 'approval' | 'question') =>
-  request<object>('agent:command-dispatch', (given) => ({ ...given, kind }));
+/** A failure comes in the place of the answer, so that the page knows what the user can do about it. */
+type Asked<Channel extends AgentIpcChannel> = AgentRequestOf<Channel> & {
+  readonly projectContext: ProjectSessionContext;
+};
+type Answered<Channel extends AgentIpcChannel> = AgentResponses[Channel] | AgentFailureEnvelope;
 
-/** Conversations with coding agents. */
+function agentRequest<Channel extends AgentIpcChannel>(channel: Channel) {
+  return request<Asked<Channel>, Answered<Channel>>(channel);
+}
+
+/** Conversations with coding agents. What happens in one arrives over its own port: see `agent-display-port.ts`. */
 export const agentBridge = {
-  discoverAgentProviders: request('agent:providers-discover'),
-  discoverLocalAgentConnections: request('agent:local-connections-discover'),
-  listAgentModels: request('agent:models-list'),
-  readAgentAccount: request('agent:account-read'),
-
-  createAgentSession: request('agent:session-create'),
-  resumeAgentSession: request('agent:session-resume'),
-  openAgentSession: request('agent:session-open'),
-  replayAgentSession: request('agent:session-replay'),
-  attachAgentSession: request('agent:session-attach'),
-  acknowledgeAgentSession: request('agent:session-feed-ack'),
-  readAgentSessionWatermark: request('agent:session-feed-watermark'),
-  detachAgentSession: request('agent:session-detach'),
-  listAgentSessions: request('agent:sessions-list'),
-  forkAgentSession: request('agent:session-fork'),
-  archiveAgentSession: request('agent:session-archive'),
-  deleteAgentSession: request('agent:session-delete'),
-  closeAgentSession: request('agent:session-close'),
-  compactAgentSession: request('agent:session-compact'),
-  onAgentSessionFrame: subscription('agent:session-frame'),
+  createAgentSession: agentRequest('agent:session-create'),
+  /** One that was closed, or whose process has ended. */
+  resumeAgentSession: agentRequest('agent:session-resume'),
+  closeAgentSession: agentRequest('agent:session-close'),
+  /** Prompts, words during a turn, stops, and answers to what the agent asks. */
+  dispatchAgentCommand: agentRequest('agent:command-dispatch'),
+  compactAgentSession: agentRequest('agent:session-compact'),
+  listAgentSessions: agentRequest('agent:sessions-list'),
+  deleteAgentSession: agentRequest('agent:session-delete'),
   connectAgentSession: request<SessionConnectionRequest & { readonly sessionId: string }, SessionConnection>(
     'agent:session-connect',
   ),
-
-  startAgentTurn: command('start'),
-  steerAgentTurn: command('steer'),
-  interruptAgentTurn: command('interrupt'),
-  resolveAgentApproval: command('approval'),
-  resolveAgentQuestion: command('question'),
-
-  revokeAgentAttachments: request('agent:reference-revoke'),
-  resolveAgentWorkspaceReferences: request('agent:reference-resolve-workspace'),
-  pickAgentWorkspaceReferences: request('agent:reference-pick-workspace'),
 };
 
 /** What agents that run in terminals report of themselves. */

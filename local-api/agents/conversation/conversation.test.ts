@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { applyAgentDisplayPatch } from '#shared/agents/contract/display-patch.ts';
 import { assertAgentDisplay } from '#shared/agents/contract/display-schema.ts';
 import type { AgentSessionFrame } from '#shared/agents/contract/session-snapshot.ts';
-import { createPiRuntimeDefinition } from '../runtimes/pi/pi-runtime.ts';
+import { PI_RUNTIME } from '../runtimes/pi/pi-runtime.ts';
 import { runtimeDescriptorFromManifest } from '../runtimes/runtime-manifest.ts';
 import type { ModelAnswer, ModelRequest } from '../test-model-server.ts';
 import { preparePi } from '../test-pi.ts';
@@ -13,7 +13,7 @@ import { createAgentTurns } from './turns.ts';
 
 async function prepare(answer: (request: ModelRequest, index: number) => ModelAnswer) {
   const { readiness, workspaceRoot, requests } = await preparePi(answer);
-  const runtime = createPiRuntimeDefinition({ discover: async () => readiness });
+  const runtime = PI_RUNTIME;
   const records: ConversationRecord[] = [];
 
   async function open(stored?: ConversationRecord) {

@@ -61,12 +61,6 @@ export interface AgentRuntimeFinding extends AgentRuntimeReadiness {
 /** One kind of agent that the system can drive. */
 export interface AgentRuntimeDefinition {
   readonly manifest: AgentRuntimeManifest;
-  readonly discovery: {
-    discover(request: {
-      readonly refresh: boolean;
-      readonly signal: AbortSignal;
-    }): Promise<AgentRuntimeFinding>;
-  };
   createAdapter(options: AgentRuntimeAdapterOptions): AgentRuntimeAdapter;
   dispose?(): Promise<void> | void;
   hasActiveResources?(): boolean;

@@ -8,22 +8,16 @@ import { PI_CAPABILITIES, PI_RUNTIME_MANIFEST } from './pi-manifest.ts';
 type Environment = Readonly<Record<string, string | undefined>>;
 
 /** The user's own Pi. Its settings, keys and conversations are its own. */
-export function createPiRuntimeDefinition(
-  discovery: AgentRuntimeDefinition['discovery'],
-): AgentRuntimeDefinition {
-  const descriptor = runtimeDescriptorFromManifest(PI_RUNTIME_MANIFEST);
-  return {
-    manifest: PI_RUNTIME_MANIFEST,
-    discovery,
-    createAdapter: (options) =>
-      createPiRpcAdapter(options, {
-        descriptor,
-        sourceScopeId: piHistorySource(options.readiness.environment),
-        capabilities: PI_CAPABILITIES,
-        setupMessage: 'Pi has no authenticated model providers. Configure one in Pi, then refresh.',
-      }),
-  };
-}
+export const PI_RUNTIME: AgentRuntimeDefinition = {
+  manifest: PI_RUNTIME_MANIFEST,
+  createAdapter: (options) =>
+    createPiRpcAdapter(options, {
+      descriptor: runtimeDescriptorFromManifest(PI_RUNTIME_MANIFEST),
+      sourceScopeId: piHistorySource(options.readiness.environment),
+      capabilities: PI_CAPABILITIES,
+      setupMessage: 'Pi has no authenticated model providers. Configure one in Pi, then refresh.',
+    }),
+};
 
 /** Another folder for Pi's conversations is another history. */
 function piHistorySource(environment: Environment): string {

@@ -1,0 +1,32 @@
+import type { AgentCommandRequest } from '#shared/agents/contract/requests.ts';
+import type { AgentCommandReceipt } from '#shared/agents/contract/responses.ts';
+import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
+import type { AgentPreparedReference } from '../runtimes/runtime-port.ts';
+import type { ConversationRecord, ConversationStart } from './conversation.ts';
+
+/* What the main process and the process of a conversation ask of each other. */
+
+export interface AgentHostCalls {
+  start: [
+    Pick<ConversationStart, 'sessionId' | 'readiness' | 'workspaceRoot' | 'choices' | 'stored'> & {
+      readonly runtimeId: string;
+    },
+  ];
+  snapshot: [];
+  /** With the references that the main process has authorised. */
+  command: [AgentCommandRequest & { readonly preparedReferences?: readonly AgentPreparedReference[] }];
+  compact: [];
+}
+
+export interface AgentHostAnswers {
+  start: AgentSessionSnapshot;
+  snapshot: AgentSessionSnapshot;
+  command: AgentCommandReceipt;
+  compact: void;
+}
+
+export interface AgentHostReports {
+  keepRecord: [ConversationRecord];
+  /** The turn has ended, and with it the need for what it was given to read. */
+  releaseReferences: [];
+}

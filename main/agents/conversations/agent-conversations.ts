@@ -1,0 +1,131 @@
+import path from 'node:path';
+import type { AgentRuntimeFinding } from '#local-api/agents/runtimes/runtime-manifest.ts';
+import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
+import { agentBridge } from '#shared/agents/agent-bridge.ts';
+import {
+  parseAgentIpcRequest,
+  type AgentIpcChannel,
+  type AgentRequestOf,
+} from '#shared/agents/contract/requests.ts';
+import { assertAgentIpcResponse, type AgentResponses } from '#shared/agents/contract/responses.ts';
+import { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
+import type { ItemHosts } from '../../item-hosts/item-hosts.ts';
+import { connectPageToHost } from '../../item-hosts/session-connection.ts';
+import type { DesktopLocaleService } from '../../localization/desktop-locale-service.ts';
+import { answerRequests, tellPage } from '../../page-bridge.ts';
+import type { Projects } from '../../projects/projects.ts';
+import type { ProjectOperation } from '../../projects/sessions/project-operation-registry.ts';
+import type { TrustedIpcMain } from '../../trusted-ipc.ts';
+import type { Windows } from '../../windows/windows.ts';
+import { agentFailure } from './agent-failure.ts';
+import { createAgentProcessService } from './agent-process-service.ts';
+import { createConversationCatalog } from './conversation-catalog.ts';
+
+interface AgentConversationsSetup {
+  readonly runtime: DesktopRuntime;
+  readonly ipc: TrustedIpcMain;
+  readonly userDataPath: string;
+  readonly locale: Pick<DesktopLocaleService, 't'>;
+  readonly windows: Pick<Windows, 'quitting'>;
+  readonly projects: Pick<Projects, 'sessions'>;
+  readonly hosts: ItemHosts;
+  readonly findRuntime: (runtimeId: string) => Promise<AgentRuntimeFinding>;
+}
+
+interface Asked {
+  readonly projectContext?: unknown;
+}
+
+/** Conversations with coding agents, in the projects of the user. */
+export function startAgentConversations(setup: AgentConversationsSetup): void {
+  const { runtime, ipc, userDataPath, windows, projects, hosts, findRuntime } = setup;
+  const { t } = setup.locale;
+  const { sessions } = projects;
+  const catalog = createConversationCatalog(path.join(userDataPath, 'agent-conversations.json'));
+  const service = createAgentProcessService({
+    runtime,
+    module: path.join(runtime.facts.folders.application, 'out/utility/agent.js'),
+    hosts,
+    catalog,
+    findRuntime,
+    onFailure(ownerId, failure) {
+      const page = runtime.findPage(ownerId);
+      if (page) tellPage(page, itemExecutionBridge.onSessionRuntimeFailure, failure);
+    },
+  });
+  sessions.join({ name: 'agent', endTasks: service.closeProject });
+  windows.quitting.join({
+    closeAll: service.closeAll,
+    findRestartBlocker() {
+      const count = service.count();
+      if (count === 0) return null;
+      const label = t('native.update.blocker.agent.label', { count });
+      return { id: 'agent', label, detail: t('native.update.blocker.agent.detail', { count }) };
+    },
+  });
+
+  /** What a page sends is checked, done for as long as its project is open, and answered with what was checked too. */
+  function answer<Channel extends AgentIpcChannel>(
+    channel: Channel,
+    act: (
+      request: AgentRequestOf<Channel>,
+      operation: ProjectOperation,
+      ownerId: number,
+    ) => Promise<AgentResponses[Channel]>,
+  ) {
+    return async ({ page }: RequestEvent, given: Asked) => {
+      try {
+        const request = parseAgentIpcRequest(channel, given);
+        return await sessions.run(page.id, given.projectContext, async (operation) =>
+          assertAgentIpcResponse(channel, await act(request, operation, page.id)),
+        );
+      } catch (error) {
+        return agentFailure(error);
+      }
+    };
+  }
+
+  answerRequests(ipc, agentBridge, {
+    createAgentSession: answer('agent:session-create', service.create),
+    resumeAgentSession: answer('agent:session-resume', service.resume),
+    closeAgentSession: answer('agent:session-close', async (request, { context }, ownerId) => {
+      await service.close(service.require(ownerId, context.rootPath, request));
+      if (request.removePersistence) catalog.remove(request.sessionId);
+      return { sessionId: request.sessionId, closed: true };
+    }),
+    dispatchAgentCommand: answer('agent:command-dispatch', async (request, { context }, ownerId) =>
+      service.command(service.require(ownerId, context.rootPath, request), request),
+    ),
+    compactAgentSession: answer('agent:session-compact', async (request, { context }, ownerId) => {
+      await service.compact(service.require(ownerId, context.rootPath, request));
+      return { commandId: request.commandId ?? '', turnId: null, status: 'accepted' };
+    }),
+    listAgentSessions: answer('agent:sessions-list', async ({ runtimeId }, { context }) => {
+      const records = await catalog.list(context.rootPath);
+      return {
+        sessions: records.filter(({ provider }) => runtimeId === undefined || provider === runtimeId),
+        discovery: {
+          runtimeId: runtimeId ?? null,
+          status: 'not-requested',
+          nextCursor: null,
+          scanId: null,
+          indexed: 0,
+          warnings: [],
+        },
+        warnings: [],
+      };
+    }),
+    deleteAgentSession: answer('agent:session-delete', async ({ sessionId }, { context }, ownerId) => {
+      if (service.isRunning(sessionId)) {
+        await service.close(service.require(ownerId, context.rootPath, { sessionId }));
+      }
+      if (await catalog.find(sessionId, context.rootPath)) catalog.remove(sessionId);
+      return { sessionId, deleted: true };
+    }),
+    connectAgentSession: (event, request) =>
+      sessions.run(event.page.id, request.projectContext, async ({ assertCurrent, context }) => {
+        const { host } = service.require(event.page.id, context.rootPath, request);
+        return connectPageToHost(runtime, event, host, assertCurrent);
+      }),
+  });
+}

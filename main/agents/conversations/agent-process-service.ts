@@ -1,0 +1,233 @@
+import { randomUUID } from 'node:crypto';
+import type {
+  AgentHostAnswers,
+  AgentHostCalls,
+  AgentHostReports,
+} from '#local-api/agents/conversation/agent-host-calls.ts';
+import type { AgentRuntimeFinding } from '#local-api/agents/runtimes/runtime-manifest.ts';
+import type { DesktopRuntime } from '#runtime/port.ts';
+import type { AgentRequestOf } from '#shared/agents/contract/requests.ts';
+import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
+import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-bridge.ts';
+import type { ItemHosts } from '../../item-hosts/item-hosts.ts';
+import type { Execution } from '../../item-hosts/item-lifecycle-supervisor.ts';
+import { createUtilityHost, type UtilityHost } from '../../item-hosts/utility-host.ts';
+import type { ProjectOperation } from '../../projects/sessions/project-operation-registry.ts';
+import type { ConversationCatalog } from './conversation-catalog.ts';
+
+/** Every conversation runs in a process of its own; here is known to whom it belongs. */
+export type AgentProcessService = ReturnType<typeof createAgentProcessService>;
+
+export interface RunningConversation {
+  readonly execution: Execution;
+  readonly sessionId: string;
+  readonly host: UtilityHost;
+  readonly instanceId: string;
+}
+
+interface ConversationProcess {
+  readonly ownerId: number;
+  readonly rootPath: string;
+  readonly execution: Execution;
+  readonly sessionId: string;
+  host: UtilityHost | null;
+  /** Null until the conversation has begun. */
+  instanceId: string | null;
+}
+
+interface ServiceOptions {
+  readonly runtime: Pick<DesktopRuntime, 'startHost'>;
+  /** The program of a conversation's process. */
+  readonly module: string;
+  readonly hosts: Pick<ItemHosts, 'budget' | 'lifecycle' | 'starts'>;
+  readonly catalog: ConversationCatalog;
+  /** Fails with what the user can do when the agent cannot be started. */
+  readonly findRuntime: (runtimeId: string) => Promise<AgentRuntimeFinding>;
+  readonly onFailure: (ownerId: number, failure: SessionRuntimeFailure) => void;
+}
+
+/** An agent's own start, and all that it remembers of a long conversation. */
+const START_MS = 90_000;
+const COMPACT_MS = 150_000;
+
+export function createAgentProcessService(options: ServiceOptions) {
+  const { hosts, catalog, onFailure } = options;
+  const { lifecycle } = hosts;
+  /** By their conversations. */
+  const running = new Map<string, ConversationProcess>();
+
+  async function create(
+    request: AgentRequestOf<'agent:session-create'>,
+    operation: ProjectOperation,
+  ): Promise<AgentSessionSnapshot> {
+    const { runtimeId, model = null, effort = null, mode = null } = request;
+    if (runtimeId === undefined) throw hostError('HOST_PAYLOAD', 'Choose an agent first.');
+    return begin(randomUUID(), request, operation, { runtimeId, choices: { model, effort, mode } });
+  }
+
+  /** The conversation itself when it still runs. */
+  async function resume(
+    request: AgentRequestOf<'agent:session-resume'>,
+    operation: ProjectOperation,
+  ): Promise<AgentSessionSnapshot | null> {
+    const { ownerId, rootPath } = operation.context;
+    const { sessionId } = request;
+    const record =
+      sessionId === undefined ? await findLatest(request, rootPath) : await catalog.find(sessionId, rootPath);
+    const known = running.get(sessionId ?? record?.id ?? '');
+    if (known && !known.host?.exited) {
+      if (known.ownerId !== ownerId || known.rootPath !== rootPath || !known.host) {
+        throw hostError('SESSION_DUPLICATE', 'This Agent history is already opening.');
+      }
+      const snapshot = await call(known.host, 'snapshot', []);
+      if (snapshot.session.terminalState !== 'provider-exited') return snapshot;
+    }
+    if (!record?.providerSessionId) return null;
+    if (known) await lifecycle.close(known.execution);
+    const { providerSessionId, title, createdAt, sourceScopeId } = record;
+    return begin(record.id, request, operation, {
+      runtimeId: record.provider,
+      choices: {
+        model: record.selectedModel,
+        effort: record.selectedEffort ?? null,
+        mode: record.selectedMode ?? null,
+      },
+      stored: { providerSessionId, title, createdAt, ...(sourceScopeId && { sourceScopeId }) },
+    });
+  }
+
+  /** Those that other tabs have open stay theirs. */
+  async function findLatest({ runtimeId }: AgentRequestOf<'agent:session-resume'>, rootPath: string) {
+    const records = await catalog.list(rootPath);
+    return records.find(({ id, provider }) => provider === runtimeId && !running.has(id)) ?? null;
+  }
+
+  async function begin(
+    sessionId: string,
+    { itemId = sessionId, creationId = randomUUID() }: { itemId?: string; creationId?: string },
+    operation: ProjectOperation,
+    start: Pick<AgentHostCalls['start'][0], 'runtimeId' | 'choices' | 'stored'>,
+  ): Promise<AgentSessionSnapshot> {
+    const { ownerId, projectId, generation, rootPath } = operation.context;
+    const projectContext = { projectId, generation, rootPath };
+    const execution = lifecycle.reserve({ ownerId, projectContext, kind: 'agent', itemId, creationId });
+    const process: ConversationProcess = {
+      ownerId,
+      rootPath,
+      execution,
+      sessionId,
+      host: null,
+      instanceId: null,
+    };
+    running.set(sessionId, process);
+    const release = () => {
+      if (running.get(sessionId) === process) running.delete(sessionId);
+    };
+    lifecycle.attach(execution, { release });
+    try {
+      const readiness = await options.findRuntime(start.runtimeId);
+      const host = await hosts.starts.run(async () => {
+        lifecycle.assertActive(execution);
+        const started = startHost(process, projectId);
+        process.host = started;
+        lifecycle.attach(execution, { host: started, release });
+        await started.ready;
+        return started;
+      });
+      const request = { ...start, sessionId, readiness, workspaceRoot: rootPath };
+      const snapshot = await call(host, 'start', [request], START_MS);
+      operation.assertCurrent();
+      lifecycle.markLive(execution);
+      process.instanceId = snapshot.session.instanceId ?? null;
+      return snapshot;
+    } catch (error) {
+      await lifecycle.close(execution).catch(() => {}); // what has not ended stays listed, and can be ended from there
+      throw error;
+    }
+  }
+
+  function startHost(process: ConversationProcess, projectId: string): UtilityHost {
+    const { ownerId, execution, rootPath, sessionId } = process;
+    const reports: { readonly [Name in keyof AgentHostReports]: (...args: AgentHostReports[Name]) => void } =
+      {
+        keepRecord(record) {
+          if (record.workspaceRoot === rootPath && record.id === sessionId) catalog.keep(record);
+        },
+        releaseReferences() {},
+      };
+    return createUtilityHost({
+      runtime: options.runtime,
+      module: options.module,
+      identity: { key: execution.itemId, ownerId, projectId, kind: 'agent' },
+      budget: hosts.budget,
+      initialize: {},
+      handle(method, args) {
+        if (!Object.hasOwn(reports, method)) {
+          throw hostError('HOST_METHOD', 'Unauthorized Agent host operation.');
+        }
+        (reports as Record<string, (...given: readonly unknown[]) => void>)[method]!(...args);
+      },
+      onEvent: ({ message }) => tellFailure(process, message),
+      onExit(expected) {
+        lifecycle.observeExit(execution);
+        if (!expected) tellFailure(process, 'The session process exited.');
+      },
+    });
+  }
+
+  function tellFailure({ ownerId, sessionId, instanceId }: ConversationProcess, message: string): void {
+    onFailure(ownerId, { kind: 'agent', id: sessionId, instanceId, message });
+  }
+
+  /** Fails unless this life of a conversation belongs to this window and project. */
+  function require(
+    ownerId: number,
+    rootPath: string,
+    { sessionId, instanceId }: { readonly sessionId?: unknown; readonly instanceId?: unknown },
+  ): RunningConversation {
+    const process = running.get(String(sessionId));
+    const isOwned = process?.ownerId === ownerId && process.rootPath === rootPath;
+    const isSame = instanceId === undefined || process?.instanceId === instanceId;
+    if (!isOwned || !isSame || !process.host || process.instanceId === null) {
+      throw hostError('SESSION_STALE', 'This Agent instance is no longer owned by this project.');
+    }
+    return process as RunningConversation;
+  }
+
+  async function closeMatching(matches: (process: ConversationProcess) => boolean): Promise<void> {
+    const closing = [...running.values()].filter(matches).map(({ execution }) => lifecycle.close(execution));
+    const outcomes = await Promise.allSettled(closing);
+    await catalog.flush();
+    const failures = outcomes.filter((outcome) => outcome.status === 'rejected');
+    if (failures.length === 0) return;
+    const reasons = failures.map(({ reason }): unknown => reason);
+    throw new AggregateError(reasons, 'Agent process cleanup is incomplete.');
+  }
+
+  return Object.freeze({
+    create,
+    resume,
+    require,
+    command: ({ host }: RunningConversation, ...request: AgentHostCalls['command']) =>
+      call(host, 'command', request),
+    compact: ({ host }: RunningConversation) => call(host, 'compact', [], COMPACT_MS),
+    close: ({ execution }: RunningConversation) => lifecycle.close(execution),
+    isRunning: (sessionId: string) => running.has(sessionId),
+    closeProject: (ownerId: number, rootPath: string) =>
+      closeMatching((process) => process.ownerId === ownerId && process.rootPath === rootPath),
+    closeAll: () => closeMatching(() => true),
+    count: () => running.size,
+  });
+}
+
+function call<Name extends keyof AgentHostCalls>(
+  host: UtilityHost,
+  name: Name,
+  args: AgentHostCalls[Name],
+  timeoutMs?: number,
+): Promise<AgentHostAnswers[Name]> {
+  return host.call(name, args, timeoutMs === undefined ? {} : { timeoutMs }) as Promise<
+    AgentHostAnswers[Name]
+  >;
+}

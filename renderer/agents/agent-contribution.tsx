@@ -1,0 +1,61 @@
+import { lazy, Suspense } from 'react';
+import type { MessageFormatter } from '#localization/message-formatter.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type {
+  WorkbenchCreationRecipe,
+  WorkbenchItemContribution,
+} from '#ui/auxiliary-workbench/workbench-item.ts';
+import type { AgentConversation, AgentDesktop } from './conversation/agent-conversation.ts';
+
+/** Much code, which a window without a conversation does not load. */
+const ConversationPane = lazy(() =>
+  import('./conversation/conversation-pane.tsx').then((module) => ({ default: module.ConversationPane })),
+);
+
+/** Conversations with agents as tabs of the workbench. Null in a build without them. */
+export function createAgentContribution(
+  desktop: DesktopBridge,
+  t: MessageFormatter,
+): WorkbenchItemContribution | null {
+  if (!hasAgents(desktop)) return null;
+  const conversations = new Map<string, AgentConversation>();
+  const recipes: readonly WorkbenchCreationRecipe[] = [{ id: 'pi', label: 'Pi', iconKey: 'pi' }];
+  return {
+    kind: 'agent-chat',
+    launcherTitle: 'agent.launcher.title',
+    maximumItems: 12,
+    minimumSize: { width: 280, height: 220 },
+    recipes: { subscribe: () => () => {}, getSnapshot: () => recipes },
+    initialSnapshot: (recipeId) => ({
+      title: recipes.find(({ id }) => id === recipeId)?.label ?? t('agent.name'),
+      iconKey: recipeId,
+      status: 'starting',
+      running: false,
+    }),
+    renderItem: (context, presentation) => (
+      <Suspense>
+        <ConversationPane {...{ desktop, context, presentation, conversations }} />
+      </Suspense>
+    ),
+    decideClose: ({ snapshot: { running, title } }) =>
+      running
+        ? {
+            kind: 'confirm',
+            tone: 'danger',
+            dialog: {
+              title: t('terminal.closeDialog.title', { title }),
+              detail: t('agent.closeDialog.detail'),
+              actionLabel: t('terminal.closeDialog.confirm'),
+            },
+          }
+        : { kind: 'close' },
+    async close({ item }) {
+      await conversations.get(item.id)?.close();
+      return true;
+    },
+  };
+}
+
+function hasAgents(desktop: DesktopBridge): desktop is DesktopBridge & AgentDesktop {
+  return desktop.createAgentSession !== undefined && desktop.terminateItemExecution !== undefined;
+}

@@ -1,0 +1,126 @@
+import { useEffect, useEffectEvent, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type {
+  WorkbenchItemContext,
+  WorkbenchItemPresentation,
+} from '#ui/auxiliary-workbench/workbench-item.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { ApprovalCard } from '../dock/approval-card.tsx';
+import { Composer } from '../dock/composer.tsx';
+import '../dock/dock.css';
+import { QuestionCard } from '../dock/question-card.tsx';
+import { AgentLinkContext } from '../transcript/agent-markdown.tsx';
+import { Transcript } from '../transcript/transcript.tsx';
+import { createAgentConversation, type AgentConversation, type AgentDesktop } from './agent-conversation.ts';
+import './conversation-pane.css';
+
+interface ConversationPaneProps {
+  readonly desktop: DesktopBridge & AgentDesktop;
+  readonly context: WorkbenchItemContext;
+  readonly presentation: WorkbenchItemPresentation;
+  /** So that the tab can be closed. */
+  readonly conversations: Map<string, AgentConversation>;
+}
+
+/** The conversation of a tab. */
+export function ConversationPane({
+  desktop,
+  context,
+  presentation,
+  conversations,
+}: ConversationPaneProps): ReactNode {
+  const { t } = useLocalization();
+  const { item, project, recipeId } = context;
+  const [conversation] = useState(() =>
+    createAgentConversation({
+      desktop,
+      project,
+      itemId: item.id,
+      runtimeId: recipeId ?? '',
+      storage: sessionStorage,
+    }),
+  );
+  const state = useSyncExternalStore(conversation.subscribe, conversation.getState);
+  const { phase, snapshot, failure } = state;
+
+  const begin = useEffectEvent(() => {
+    conversations.set(item.id, conversation);
+    void conversation.start();
+    return () => {
+      conversations.delete(item.id);
+      conversation.dispose();
+    };
+  });
+  useEffect(() => begin(), []);
+
+  const { title, activeTurnId = null } = snapshot?.session ?? {};
+  const status = phase === 'open' ? (activeTurnId === null ? 'idle' : 'running') : statuses[phase];
+  const report = useEffectEvent(() => {
+    context.updateSnapshot({
+      ...context.snapshot,
+      title: title ?? context.snapshot.title,
+      status,
+      running: status === 'running',
+      resourceId: snapshot?.session.id ?? null,
+    });
+  });
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- these are what it reports
+  useEffect(() => report(), [title, status]);
+
+  const openLink = (address: string) => void desktop.openExternalUrl(address).catch(() => {});
+  const agentName = snapshot?.runtime?.displayName ?? context.snapshot.title;
+  const approval = snapshot?.display.approvals[0];
+  const question = snapshot?.display.questions[0];
+  return (
+    <div className="agent-conversation">
+      {snapshot && presentation.isVisible ? (
+        <AgentLinkContext value={openLink}>
+          <Transcript display={snapshot.display} />
+        </AgentLinkContext>
+      ) : (
+        <div className="agent-conversation-empty" aria-busy={phase === 'starting'} />
+      )}
+      <div className="agent-dock">
+        {failure && (
+          <div className="agent-notice" role="alert">
+            <span dir="auto">{failure.message}</span>
+            {phase === 'open' && (
+              <Button tone="quiet" onClick={conversation.dismissFailure}>
+                {t('common.action.close')}
+              </Button>
+            )}
+          </div>
+        )}
+        {(phase === 'ended' || phase === 'failed') && (
+          <div className="agent-notice">
+            <span>{t('agent.lifecycle.ended', { agent: agentName })}</span>
+            <Button onClick={() => void conversation.start()}>{t('agent.lifecycle.resume')}</Button>
+          </div>
+        )}
+        {phase === 'open' && approval && (
+          <ApprovalCard
+            key={approval.requestId}
+            approval={approval}
+            onDecide={(decision) => void conversation.answerApproval(approval.requestId, decision)}
+          />
+        )}
+        {phase === 'open' && question && (
+          <QuestionCard
+            key={question.requestId}
+            question={question}
+            onAnswer={(answers) => void conversation.answerQuestion(question.requestId, answers)}
+          />
+        )}
+        <Composer
+          conversation={conversation}
+          state={state}
+          agentName={agentName}
+          isFocused={presentation.isFocused}
+        />
+      </div>
+    </div>
+  );
+}
+
+const statuses = { starting: 'starting', ended: 'exited', failed: 'error' } as const;

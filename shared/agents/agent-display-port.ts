@@ -1,0 +1,30 @@
+import type { AgentResponses } from './contract/responses.ts';
+import type { AgentSessionFeedReceipt, AgentSessionFrame } from './contract/session-snapshot.ts';
+
+/*
+ * How a page follows a conversation over the port of its process, which it gets from `connectAgentSession`:
+ *
+ *     page ── attach (a call) ──> host        answers a snapshot
+ *          ── acknowledge ──>                 "it is on the screen"
+ *          <── agent-frame, agent-frame, … ── each continues where the one before it ended
+ *          ── acknowledge ──>                 now and then, for the newest revision
+ */
+
+/** What a page may call. Commands go by way of the main process, which knows what they may name. */
+export interface AgentDisplayCalls {
+  attach: [];
+  acknowledge: [{ readonly subscriptionId: string; readonly streamId: string; readonly revision: number }];
+  detach: [{ readonly subscriptionId: string }];
+}
+
+export interface AgentDisplayAnswers {
+  attach: AgentSessionFeedReceipt;
+  acknowledge: AgentResponses['agent:session-feed-ack'];
+  detach: AgentResponses['agent:session-detach'];
+}
+
+export interface AgentFrameNotice {
+  readonly type: 'agent-frame';
+  readonly connection: string;
+  readonly frame: AgentSessionFrame;
+}

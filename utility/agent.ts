@@ -1,0 +1,5 @@
+import { createAgentHostService } from './agents/agent-host-service.ts';
+import { runItemHost } from './item-hosts/item-host-runtime.ts';
+
+/** A process for one conversation with an agent. */
+runItemHost(createAgentHostService);

@@ -1,0 +1,97 @@
+import type { AgentHostCalls, AgentHostReports } from '#local-api/agents/conversation/agent-host-calls.ts';
+import { startConversation, type Conversation } from '#local-api/agents/conversation/conversation.ts';
+import { createAgentTurns, type AgentTurns } from '#local-api/agents/conversation/turns.ts';
+import { findAgentRuntime } from '#local-api/agents/runtimes/agent-runtimes.ts';
+import { runtimeDescriptorFromManifest } from '#local-api/agents/runtimes/runtime-manifest.ts';
+import { observeStartedPrograms } from '#local-api/programs/start-program.ts';
+import type { Port, Wire } from '#runtime/port.ts';
+import type { AgentDisplayCalls, AgentFrameNotice } from '#shared/agents/agent-display-port.ts';
+import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
+import { createHostRpc, hostError } from '#shared/item-hosts/host-rpc.ts';
+import type { ItemHost, ItemHostService } from '../item-hosts/item-host-runtime.ts';
+
+/** The one conversation of this process. The main process says what is done in it, and a page follows it. */
+export function createAgentHostService(host: ItemHost): ItemHostService {
+  let started: { readonly conversation: Conversation; readonly turns: AgentTurns } | null = null;
+  observeStartedPrograms(host.nativeProcesses.report);
+
+  function require() {
+    if (started) return started;
+    throw hostError('SESSION_STALE', 'This conversation has not begun.');
+  }
+
+  /** The conversation goes on when the main process cannot listen; what it missed comes with the next report. */
+  function report<Name extends keyof AgentHostReports>(name: Name, ...args: AgentHostReports[Name]): void {
+    host
+      .callMain(name, args)
+      .catch((error: unknown) => console.warn(`The report “${name}” was lost:`, error));
+  }
+
+  async function start(request: AgentHostCalls['start'][0]): Promise<AgentSessionSnapshot> {
+    const runtime = findAgentRuntime(request.runtimeId);
+    if (!runtime) throw hostError('RUNTIME_UNKNOWN', `Unknown Agent runtime: ${request.runtimeId}`);
+    if (started) throw hostError('SESSION_EXISTS', 'This process already has a conversation.');
+    const conversation = await startConversation({
+      ...request,
+      runtime,
+      descriptor: runtimeDescriptorFromManifest(runtime.manifest),
+      onChanged: (record) => report('keepRecord', record),
+      onRuntimeFailure: () => {},
+      onReferencesDone: () => report('releaseReferences'),
+      onWarning: (message) => console.warn(message),
+    });
+    started = { conversation, turns: createAgentTurns(conversation) };
+    host.assertOpen();
+    return conversation.snapshot();
+  }
+
+  const methods: { readonly [Name in keyof AgentHostCalls]: (...args: AgentHostCalls[Name]) => unknown } = {
+    start,
+    snapshot: () => require().conversation.snapshot(),
+    command: (request) => require().turns.dispatch(request),
+    async compact() {
+      const { conversation } = require();
+      conversation.requireConnected();
+      await conversation.adapter.compactSession?.();
+    },
+  };
+
+  function attachDisplay(port: Port, { connection }: { readonly connection: string }): void {
+    const { feed } = require().conversation;
+    const subscriptions = new Set<string>();
+    const calls: {
+      readonly [Name in keyof AgentDisplayCalls]: (...args: AgentDisplayCalls[Name]) => unknown;
+    } = {
+      attach() {
+        const receipt = feed.attach((frame) => {
+          port.post({ type: 'agent-frame', connection, frame } satisfies AgentFrameNotice as unknown as Wire);
+        });
+        subscriptions.add(receipt.subscriptionId);
+        return receipt;
+      },
+      acknowledge: (request) => feed.acknowledge(request),
+      detach: ({ subscriptionId }) => feed.detach(subscriptionId),
+    };
+    const rpc = createHostRpc({
+      generation: connection,
+      send: (message) => port.post(message as unknown as Wire),
+      handle(method, args) {
+        if (Object.hasOwn(calls, method)) {
+          return (calls as Record<string, (...args: unknown[]) => unknown>)[method]!(...args);
+        }
+        throw new Error('This display connection does not authorize Agent commands.');
+      },
+    });
+    port.on('message', (message) => void rpc.receive(message).catch(port.close));
+    port.on('closed', () => {
+      rpc.close();
+      for (const id of subscriptions) feed.detach(id);
+    });
+  }
+
+  return Object.freeze({
+    methods,
+    attachDisplay,
+    closeAll: async () => started?.conversation.close(),
+  });
+}
