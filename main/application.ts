@@ -1,5 +1,6 @@
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
+import { startAgentConversations } from './agents/conversations/agent-conversations.ts';
 import { startInstalledAgents } from './agents/installed/installed-agents.ts';
 import { startAppearance } from './appearance/appearance.ts';
 import { startFiles } from './files/files.ts';
@@ -64,6 +65,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   const hosts = startItemHosts({ runtime, ipc, locale, projects });
   const agents = startInstalledAgents({ runtime, ipc, platform, projects });
   startTerminals({ runtime, ipc, locale, windows, projects, hosts, agents });
+  startAgentConversations({ runtime, ipc, userDataPath, locale, windows, projects, hosts, agents });
   const themes = startAppearance({
     runtime,
     ipc,

@@ -5,6 +5,7 @@ import type {
   WorkbenchCreationRecipe,
   WorkbenchItemContribution,
 } from '#ui/auxiliary-workbench/workbench-item.ts';
+import { selectAgents, type InstalledAgents } from './installed-agents.ts';
 import type { AgentConversation, AgentDesktop } from './conversation/agent-conversation.ts';
 
 /** Much code, which a window without a conversation does not load. */
@@ -15,23 +16,27 @@ const ConversationPane = lazy(() =>
 /** Conversations with agents as tabs of the workbench. Null in a build without them. */
 export function createAgentContribution(
   desktop: DesktopBridge,
+  installed: InstalledAgents,
   t: MessageFormatter,
 ): WorkbenchItemContribution | null {
   if (!hasAgents(desktop)) return null;
   const conversations = new Map<string, AgentConversation>();
-  const recipes: readonly WorkbenchCreationRecipe[] = [{ id: 'pi', label: 'Pi', iconKey: 'pi' }];
+  const recipes = selectAgents(installed, (agents): readonly WorkbenchCreationRecipe[] =>
+    agents.flatMap(({ runtimeId, displayName, agentId }) =>
+      runtimeId === null ? [] : [{ id: runtimeId, label: displayName, iconKey: agentId }],
+    ),
+  );
   return {
     kind: 'agent-chat',
     launcherTitle: 'agent.launcher.title',
     maximumItems: 12,
     minimumSize: { width: 280, height: 220 },
-    recipes: { subscribe: () => () => {}, getSnapshot: () => recipes },
-    initialSnapshot: (recipeId) => ({
-      title: recipes.find(({ id }) => id === recipeId)?.label ?? t('agent.name'),
-      iconKey: recipeId,
-      status: 'starting',
-      running: false,
-    }),
+    recipes,
+    initialSnapshot(recipeId) {
+      const recipe = recipes.getSnapshot().find(({ id }) => id === recipeId);
+      const iconKey = recipe?.iconKey ?? recipeId;
+      return { title: recipe?.label ?? t('agent.name'), iconKey, status: 'starting', running: false };
+    },
     renderItem: (context, presentation) => (
       <Suspense>
         <ConversationPane {...{ desktop, context, presentation, conversations }} />

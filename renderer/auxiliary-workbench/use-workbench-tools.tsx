@@ -4,6 +4,7 @@ import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { AuxiliaryWorkbench } from '#ui/auxiliary-workbench/auxiliary-workbench.tsx';
 import { createProjectWorkbenches } from '#ui/auxiliary-workbench/project-workbenches.ts';
 import { createAgentContribution } from '../agents/agent-contribution.tsx';
+import { createInstalledAgents } from '../agents/installed-agents.ts';
 import { createTerminalContribution } from '../terminals/terminal-contribution.tsx';
 import type { RightSidebarState } from '../window/right-sidebar/right-sidebar.tsx';
 import type { ToggledTool } from '../window/titlebar/titlebar-actions.tsx';
@@ -21,9 +22,10 @@ export function useWorkbenchTools(
 ): WorkbenchTools | null {
   const { t } = useLocalization();
   const [workbenches] = useState(() => {
+    const installed = createInstalledAgents(desktop);
     const contributions = [
-      createAgentContribution(desktop, t),
-      createTerminalContribution(desktop, t),
+      createAgentContribution(desktop, installed, t),
+      createTerminalContribution(desktop, installed, t),
     ].filter((each) => each !== null);
     return contributions.length > 0 ? createProjectWorkbenches(desktop, contributions, sessionStorage) : null;
   });

@@ -1,7 +1,11 @@
 import { lazy, Suspense } from 'react';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
-import type { WorkbenchItemContribution } from '#ui/auxiliary-workbench/workbench-item.ts';
+import { selectAgents, type InstalledAgents } from '../agents/installed-agents.ts';
+import type {
+  WorkbenchCreationRecipe,
+  WorkbenchItemContribution,
+} from '#ui/auxiliary-workbench/workbench-item.ts';
 import type { TerminalDesktop } from './terminal-client.ts';
 import type { TerminalSession } from './terminal-session.ts';
 
@@ -15,18 +19,25 @@ const SHELL = 'shell';
 /** Terminals as tabs of the workbench. Null in a build without them. */
 export function createTerminalContribution(
   desktop: DesktopBridge,
+  installed: InstalledAgents,
   t: MessageFormatter,
 ): WorkbenchItemContribution | null {
   if (!hasTerminals(desktop)) return null;
   const sessions = new Map<string, TerminalSession>();
-  const recipes = [{ id: SHELL, label: t('terminal.launcher.shell') }];
+  const recipes = selectAgents(installed, (agents): readonly WorkbenchCreationRecipe[] => [
+    { id: SHELL, label: t('terminal.launcher.shell') },
+    ...agents
+      .filter(({ terminal }) => terminal)
+      .map(({ agentId, displayName }) => ({ id: agentId, label: displayName, iconKey: agentId })),
+  ]);
   return {
     kind: 'terminal',
     launcherTitle: 'terminal.launcher.title',
     maximumItems: 32,
     minimumSize: { width: 240, height: 140 },
-    recipes: { subscribe: () => () => {}, getSnapshot: () => recipes },
-    initialSnapshot: (_, { rootPath }) => ({
+    recipes,
+    initialSnapshot: (recipeId, { rootPath }) => ({
+      iconKey: recipeId === SHELL ? null : recipeId,
       title: /[^/\\]+(?=[/\\]*$)/u.exec(rootPath)?.[0] ?? rootPath,
       status: 'starting',
       running: false,

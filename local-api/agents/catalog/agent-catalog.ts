@@ -1,3 +1,4 @@
+import { findAgentRuntime } from '../runtimes/agent-runtimes.ts';
 import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
 
 /** What the application knows of an agent that people install themselves. A new agent is a new entry here. */
@@ -78,7 +79,8 @@ function insideApplication(runtimeId: string, publisher: string, guideUrl: strin
 export function localAgentCapabilities(
   { runtimeId, runsInTerminal, setup }: LocalAgent,
   platform: string,
-): { readonly chat: boolean; readonly terminal: boolean } {
+): { readonly runtimeId: string | null; readonly terminal: boolean } {
   const isSupported = setup.platforms.includes(platform);
-  return { chat: isSupported && runtimeId !== null, terminal: isSupported && runsInTerminal };
+  const isDriven = runtimeId !== null && findAgentRuntime(runtimeId) !== null;
+  return { runtimeId: isSupported && isDriven ? runtimeId : null, terminal: isSupported && runsInTerminal };
 }

@@ -1,5 +1,4 @@
 import path from 'node:path';
-import type { AgentRuntimeFinding } from '#local-api/agents/runtimes/runtime-manifest.ts';
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
 import { agentBridge } from '#shared/agents/agent-bridge.ts';
 import {
@@ -19,6 +18,8 @@ import type { TrustedIpcMain } from '../../trusted-ipc.ts';
 import type { Windows } from '../../windows/windows.ts';
 import { agentFailure } from './agent-failure.ts';
 import { createAgentProcessService } from './agent-process-service.ts';
+import type { InstalledAgents } from '../installed/installed-agents.ts';
+import { findAgentRuntimeProgram } from './runtime-program.ts';
 import { createConversationCatalog } from './conversation-catalog.ts';
 
 interface AgentConversationsSetup {
@@ -29,7 +30,7 @@ interface AgentConversationsSetup {
   readonly windows: Pick<Windows, 'quitting'>;
   readonly projects: Pick<Projects, 'sessions'>;
   readonly hosts: ItemHosts;
-  readonly findRuntime: (runtimeId: string) => Promise<AgentRuntimeFinding>;
+  readonly agents: InstalledAgents;
 }
 
 interface Asked {
@@ -38,7 +39,7 @@ interface Asked {
 
 /** Conversations with coding agents, in the projects of the user. */
 export function startAgentConversations(setup: AgentConversationsSetup): void {
-  const { runtime, ipc, userDataPath, windows, projects, hosts, findRuntime } = setup;
+  const { runtime, ipc, userDataPath, windows, projects, hosts, agents } = setup;
   const { t } = setup.locale;
   const { sessions } = projects;
   const catalog = createConversationCatalog(path.join(userDataPath, 'agent-conversations.json'));
@@ -47,7 +48,7 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
     module: path.join(runtime.facts.folders.application, 'out/utility/agent.js'),
     hosts,
     catalog,
-    findRuntime,
+    findRuntime: (runtimeId) => findAgentRuntimeProgram(agents, runtimeId),
     onFailure(ownerId, failure) {
       const page = runtime.findPage(ownerId);
       if (page) tellPage(page, itemExecutionBridge.onSessionRuntimeFailure, failure);

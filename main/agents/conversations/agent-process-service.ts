@@ -16,9 +16,6 @@ import { createUtilityHost, type UtilityHost } from '../../item-hosts/utility-ho
 import type { ProjectOperation } from '../../projects/sessions/project-operation-registry.ts';
 import type { ConversationCatalog } from './conversation-catalog.ts';
 
-/** Every conversation runs in a process of its own; here is known to whom it belongs. */
-export type AgentProcessService = ReturnType<typeof createAgentProcessService>;
-
 export interface RunningConversation {
   readonly execution: Execution;
   readonly sessionId: string;
@@ -51,6 +48,7 @@ interface ServiceOptions {
 const START_MS = 90_000;
 const COMPACT_MS = 150_000;
 
+/** Every conversation runs in a process of its own; here is known to whom it belongs. */
 export function createAgentProcessService(options: ServiceOptions) {
   const { hosts, catalog, onFailure } = options;
   const { lifecycle } = hosts;

@@ -7,7 +7,12 @@ import {
 } from '#local-api/agents/catalog/executable-resolver.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import { localAgentBridge } from '#shared/agents/agent-bridge.ts';
-import { isLocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
+import {
+  isLocalAgentInstallationId,
+  LOCAL_AGENT_INSTALLATION_IDS,
+  type LocalAgentInstallationId,
+} from '#shared/agents/installed/installation-ids.ts';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
 import { answerRequests, tellWindows } from '../../page-bridge.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -26,6 +31,8 @@ interface InstalledAgentsSetup {
 export interface InstalledAgents {
   /** Looks for it afresh, whatever the last scan has found. */
   findTerminalAgent(launcherId: string): Promise<TerminalAgentLaunch>;
+  /** The program of a runtime, which conversations start. */
+  findRuntimeProgram(runtimeId: string): Promise<TerminalAgentLaunch>;
 }
 
 export function startInstalledAgents({
@@ -51,18 +58,32 @@ export function startInstalledAgents({
   async function findTerminalAgent(launcherId: string): Promise<TerminalAgentLaunch> {
     const isKnown = isLocalAgentInstallationId(launcherId);
     if (isKnown && localAgentCapabilities(LOCAL_AGENT_CATALOG[launcherId], nodePlatform).terminal) {
-      const found = await resolver.resolve(launcherId, await resolver.createContext());
-      if (found.status === 'found') {
-        await assertExecutableIdentity(found.executable);
-        const { executablePath, environment } = found.executable;
-        const { displayName } = LOCAL_AGENT_INSTALLATIONS[launcherId];
-        return { displayName, executablePath, args: [], environment };
-      }
+      const program = await findProgram(launcherId);
+      if (program) return program;
     }
     throw new Error('TERMINAL_AGENT_UNAVAILABLE');
   }
 
-  return Object.freeze({ findTerminalAgent });
+  async function findRuntimeProgram(runtimeId: string): Promise<TerminalAgentLaunch> {
+    const agentId = LOCAL_AGENT_INSTALLATION_IDS.find(
+      (id) => LOCAL_AGENT_CATALOG[id].runtimeId === runtimeId,
+    );
+    const program = agentId && (await findProgram(agentId));
+    if (program) return program;
+    const message = 'This agent was not found. Install it, complete its setup in a terminal, then try again.';
+    throw hostError('RUNTIME_NOT_INSTALLED', message);
+  }
+
+  async function findProgram(agentId: LocalAgentInstallationId): Promise<TerminalAgentLaunch | null> {
+    const found = await resolver.resolve(agentId, await resolver.createContext());
+    if (found.status !== 'found') return null;
+    await assertExecutableIdentity(found.executable);
+    const { executablePath, environment } = found.executable;
+    const { displayName } = LOCAL_AGENT_INSTALLATIONS[agentId];
+    return { displayName, executablePath, args: [], environment };
+  }
+
+  return Object.freeze({ findTerminalAgent, findRuntimeProgram });
 }
 
 function listParents(folder: string): readonly string[] {

@@ -82,6 +82,8 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   let choices: ConversationChoices = {};
   let link: ConversationLink | null = null;
   let creationId: string | null = null;
+  /** The user has sent the draft before the agent was ready. */
+  let isSendAwaited = false;
   let isDisposed = false;
   let state: ConversationState = {
     phase: 'starting',
@@ -126,6 +128,8 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
         onLost: () => lose(null),
       });
       if (isDisposed) link.close();
+      else if (isSendAwaited) void conversation.send();
+      isSendAwaited = false;
     } catch (error) {
       change({ phase: 'failed', failure: failureOf(error) });
     }
@@ -195,7 +199,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     remember();
   }
 
-  return Object.freeze({
+  const conversation: AgentConversation = Object.freeze({
     getState: () => state,
     subscribe(listener: () => void): Unsubscribe {
       listeners.add(listener);
@@ -205,7 +209,11 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     setDraft,
     async send() {
       const prompt = state.draft;
-      if (prompt.trim() === '' || state.phase !== 'open') return;
+      if (prompt.trim() === '') return;
+      if (state.phase !== 'open') {
+        isSendAwaited = state.phase === 'starting';
+        return;
+      }
       setDraft('');
       if (await attempt(() => tell({ kind: 'start', prompt, ...choices }))) return;
       setDraft([prompt, state.draft].filter((text) => text !== '').join('\n\n'));
@@ -248,7 +256,8 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       stopListening();
       link?.close();
     },
-  } satisfies AgentConversation);
+  });
+  return conversation;
 }
 
 function answerOf<Answer>(answer: Answer): Exclude<Answer, AgentFailureEnvelope> {

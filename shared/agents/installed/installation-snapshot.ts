@@ -12,8 +12,9 @@ export interface LocalAgentInstallationSnapshot {
 export interface LocalAgentInstallationResult {
   readonly agentId: LocalAgentInstallationId;
   readonly displayName: string;
-  /** Where it can be used on this kind of computer. */
-  readonly chat: boolean;
+  /** Under which conversations know it; null when they cannot use it on this computer. */
+  readonly runtimeId: string | null;
+  /** Terminals can start it. */
   readonly terminal: boolean;
   /** "retained": it was found before, and now nobody can say. It is still worth a try. */
   readonly status: 'found' | 'not-found' | 'failed' | 'retained';
