@@ -24,6 +24,8 @@ export interface MarkdownLinkGraph {
   resolveWikiLink(sourcePath: string, target: string): MarkdownWikiLinkResolvedTarget;
   /** Null for a link that names no document of the workspace. */
   resolveMarkdownLink(sourcePath: string, href: string): MarkdownWikiLinkResolvedTarget | null;
+  /** Where a file of that name may lie in folders that nobody has listed yet, the nearest first. */
+  listUnreadPlaces?(sourcePath: string, name: string): readonly string[];
   getBacklinks?(path: string): readonly MarkdownBacklink[];
 }
 

@@ -40,6 +40,9 @@ interface Search {
   isFound: boolean;
 }
 
+/** Each is looked for in storage. */
+const MAX_UNREAD_PLACES = 50;
+
 class AssetBroker {
   readonly #view: EditorView;
   readonly #searches = new Map<MarkdownAssetRequest, Search>();
@@ -108,10 +111,14 @@ function findPlaces(state: EditorState, { kind, href, referenceKind }: MarkdownA
     return answer?.kind === 'address' ? answer : { references: answer ? [href] : [] };
   }
   const documentPath = state.facet(markdownDocumentPathFacet);
-  const found = state.facet(markdownLinkGraphFacet)?.resolveWikiLink(documentPath, href);
-  const isClear = found !== undefined && !found.ambiguous;
-  const paths = isClear ? found.candidatePaths : [];
-  const files = paths.filter((path) => classifyMarkdownMediaTarget(path) === kind);
+  const graph = state.facet(markdownLinkGraphFacet);
+  const found = graph?.resolveWikiLink(documentPath, href);
+  if (!found || found.ambiguous) return { references: [] };
+  const isName = !found.exists && !/[/\\]/.test(href);
+  const unread = isName ? (graph?.listUnreadPlaces?.(documentPath, found.name) ?? []) : [];
+  const files = [...found.candidatePaths, ...unread.slice(0, MAX_UNREAD_PLACES)].filter(
+    (path) => classifyMarkdownMediaTarget(path) === kind,
+  );
   return { references: files.map(writeFromTop) };
 }
 

@@ -1,9 +1,10 @@
-import { normalizeDataResourcePath } from '../../../core/data-resource-path.ts';
+import { joinDataResourcePath, normalizeDataResourcePath } from '../../../core/data-resource-path.ts';
 import type { MarkdownBacklink, MarkdownLinkGraph } from '../../markdown-workspace.ts';
 import {
   createLinkTargets,
   readMarkdownLinkTarget,
   readWikiLinkTarget,
+  sortByDistance,
   type LinkableDocument,
   type LinkableFolders,
   type ResolveLinkTarget,
@@ -30,7 +31,7 @@ export interface MarkdownLinkGraphOptions {
 export function createMarkdownLinkGraph(
   documents: readonly LinkableDocument[],
   { indexedDocumentCount, backlinks }: MarkdownLinkGraphIndexSnapshot,
-  { revision, folders }: MarkdownLinkGraphOptions,
+  { revision, folders = new Map() }: MarkdownLinkGraphOptions,
 ): Required<MarkdownLinkGraph> {
   let resolveTarget: ResolveLinkTarget | null = null;
   const resolve: ResolveLinkTarget = (sourcePath, target) => {
@@ -47,6 +48,11 @@ export function createMarkdownLinkGraph(
     resolveMarkdownLink(sourcePath, href) {
       const target = readMarkdownLinkTarget(href);
       return target && resolve(sourcePath, target);
+    },
+    listUnreadPlaces(sourcePath, name) {
+      const unread = [...folders].filter(([, isListed]) => !isListed);
+      const places = unread.map(([path]) => ({ path: joinDataResourcePath(path, name), name }));
+      return sortByDistance(places, sourcePath).map(({ path }) => path);
     },
     getBacklinks: (path) => byTarget.get(normalizeDataResourcePath(path) ?? '') ?? [],
   });

@@ -128,7 +128,8 @@ function listCandidates(sourcePath: string, targetPath: string): readonly string
   return [...new Set(paths.filter((path) => path !== null))];
 }
 
-function sortByDistance(
+/** From the document at `sourcePath`. */
+export function sortByDistance(
   documents: readonly LinkableDocument[],
   sourcePath: string,
 ): readonly LinkableDocument[] {
