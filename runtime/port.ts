@@ -197,7 +197,8 @@ export interface PageEvents {
 }
 export type EditCommand = 'cut' | 'copy' | 'paste';
 export interface PointerInput {
-  kind: 'move' | 'down' | 'up' | 'leave';
+  /** The wheel is only reported where the page itself has nothing to scroll; the movement tells how far. */
+  kind: 'move' | 'down' | 'up' | 'leave' | 'wheel';
   x: number;
   y: number;
   button?: 'left' | 'middle' | 'right';

@@ -121,6 +121,37 @@ test('a press on a view can be taken from it and given to the page below', async
   expect(Buffer.from(picture!).readUInt32BE(16)).toBe(50); // the width in the header of a PNG file
 });
 
+test('only a part of a view may be seen, and the wheel over it reaches the page below', async () => {
+  const { run, click, wheel, page, window } = await desktop.open();
+  const { runtime } = desktop;
+  const headers = { 'content-type': 'text/html' };
+  const answer = () => new Response('<!doctype html><body>Short', { headers });
+  onTestFinished(runtime.session('part').serve('marrovek-local', answer));
+  const view = runtime.openView({ session: 'part' });
+  view.page.on('pointer', (input) => {
+    if (input.kind === 'wheel') page.pointer({ ...input, x: input.x + 100, y: input.y + 100 });
+  });
+  window.addView(view);
+  view.place({ x: 100, y: 100, width: 200, height: 200 }, { x: 100, y: 100, width: 200, height: 100 });
+  view.show(true);
+  window.act('show');
+  await view.page.load('marrovek-local://test/view.html');
+  await run(`{
+    globalThis.pressed = [];
+    addEventListener('mousedown', ({ clientY }) => pressed.push(clientY));
+    document.body.innerHTML = '<div style="position: fixed; inset: 0; overflow: auto"><p style="height: 9999px">';
+    const scroller = document.querySelector('div');
+    scroller.addEventListener('wheel', ({ isTrusted }) => (globalThis.isFromView = !isTrusted));
+  }`);
+  const scroll = async () => {
+    await wheel(150, 150, 40);
+    return run(`globalThis.isFromView && document.querySelector('div').scrollTop > 0`);
+  };
+  await expect.poll(scroll).toBe(true); // until the view has been drawn, the page has the wheel itself
+  await click(150, 250);
+  expect(await run('pressed')).toEqual([250]);
+});
+
 test('a picture shows the part of the page that was asked for', async () => {
   const { page, window, run } = await desktop.open();
   window.act('show');

@@ -89,6 +89,7 @@ interface RealTestPage extends TestPage {
   run<Value>(expression: string): Promise<Value>;
   /** The user presses and releases the left button there. */
   click(x: number, y: number): Promise<void>;
+  wheel(x: number, y: number, deltaY: number): Promise<void>;
 }
 export interface RealDesktop extends TestDesktop {
   open(): Promise<RealTestPage>;
@@ -151,6 +152,9 @@ export async function startTestDesktop(folder: string): Promise<RealDesktop> {
       async click(x, y) {
         for (const type of ['mousePressed', 'mouseReleased'])
           await client('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });
+      },
+      async wheel(x, y, deltaY) {
+        await client('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX: 0, deltaY });
       },
       close: async () => void client('Page.close').catch(() => {}),
       followLink: (file) => run(`followLink(${JSON.stringify(file)})`),

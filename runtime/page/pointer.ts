@@ -42,6 +42,33 @@ for (const type of Object.keys(KINDS) as (keyof typeof KINDS)[]) {
   addEventListener(type, listener, true);
 }
 
+addEventListener(
+  'wheel',
+  (event) => {
+    if (!event.isTrusted || event.defaultPrevented || event.ctrlKey) return;
+    if (findScroller(event.target as Element | null, event.deltaX, event.deltaY)) return;
+    const movement = { movementX: event.deltaX, movementY: event.deltaY };
+    report(JSON.stringify({ ...describe('wheel', event), ...movement, turn }));
+  },
+  { passive: true },
+);
+
+/** What would scroll there, and has not come to its end. */
+function findScroller(target: Element | null, deltaX: number, deltaY: number): Element | null {
+  const canMove = (place: number, length: number, room: number, delta: number) =>
+    length > room && (delta < 0 ? place > 0 : delta > 0 && place + room < length - 1);
+  for (let element = target; element; element = element.parentElement) {
+    const isRoot = element === document.scrollingElement;
+    const { overflowX, overflowY } = getComputedStyle(element);
+    const scrolls = (overflow: string) => /auto|scroll/.test(overflow) || (isRoot && overflow === 'visible');
+    const { scrollLeft, scrollWidth, clientWidth, scrollTop, scrollHeight, clientHeight } = element;
+    const movesX = scrolls(overflowX) && canMove(scrollLeft, scrollWidth, clientWidth, deltaX);
+    const movesY = scrolls(overflowY) && canMove(scrollTop, scrollHeight, clientHeight, deltaY);
+    if (movesX || movesY) return element;
+  }
+  return null;
+}
+
 function describe(kind: PointerInput['kind'], event: MouseEvent): PointerInput {
   const button = kind === 'down' || kind === 'up' ? BUTTONS[event.button] : undefined;
   const states = {
@@ -85,6 +112,12 @@ function dispatch({
 }: PointerInput): void {
   const target = held ?? document.elementsFromPoint(x, y).find(isOfPage);
   if (target === undefined) return;
+  if (kind === 'wheel') {
+    const { movementX: deltaX = 0, movementY: deltaY = 0 } = movement;
+    target.dispatchEvent(new WheelEvent('wheel', { bubbles: true, clientX: x, clientY: y, deltaX, deltaY }));
+    findScroller(target, deltaX, deltaY)?.scrollBy(deltaX, deltaY);
+    return;
+  }
   held = kind === 'up' || kind === 'leave' ? null : kind === 'down' ? target : held;
   const has = (name: string) => modifiers.includes(name);
   const settings: PointerEventInit = {

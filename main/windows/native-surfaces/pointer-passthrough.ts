@@ -124,6 +124,11 @@ function followSurface(owner: Owner, surface: Registration, event: PageEvents['p
   const region = input.kind === 'leave' ? undefined : regionAt(owner, below);
   setHover(owner, region?.id === undefined ? null : { surface, region });
 
+  if (input.kind === 'wheel') {
+    surface.ownerWebContents.pointer(below);
+    return;
+  }
+
   const takesPress = input.kind === 'down' && isPrimary(input) && region !== undefined;
   const belongsToDrag = owner.isActive && (input.kind === 'move' || input.kind === 'up');
   if (!takesPress && !belongsToDrag) {
