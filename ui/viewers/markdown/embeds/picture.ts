@@ -20,12 +20,17 @@ export function getKnownPictureSize({ href, width, height }: MarkdownPictureMode
   return { width, height: (width * natural.height) / natural.width };
 }
 
-/** Fills the element with the picture once it has been drawn; until then, and without one, its words stand there. */
+/**
+ * Fills the element with the picture once it has been drawn; until then, and without one, its words stand there.
+ *
+ * @param template An element that already looks as the picture should.
+ */
 export function showMarkdownPicture(
   view: EditorView,
   element: HTMLElement,
   picture: MarkdownPictureModel,
   signal: AbortSignal,
+  template = new Image(),
 ): void {
   const { alt, href, title, referenceKind, width, height } = picture;
   /** The one that is asked for; an earlier one may still arrive. */
@@ -45,7 +50,7 @@ export function showMarkdownPicture(
   }
 
   async function load(url: string): Promise<void> {
-    const image = new Image();
+    const image = template.cloneNode() as HTMLImageElement;
     latest = image;
     image.alt = alt;
     if (title) image.title = title;

@@ -36,7 +36,7 @@ const TEXT = elements('abbr b br cite code del em i kbd mark q rp rt ruby s smal
 
 /** Their sources go to the broker of pictures; none of them is an attribute here. */
 const MEDIA = elements('', {
-  img: { alt: asWritten, loading: oneOf('lazy', 'eager', 'auto'), ...size },
+  img: { alt: asWritten, ...size },
   source: { type: (value) => /^video\/[a-z\d.+-]+$/.exec(value.trim().toLowerCase())?.[0] ?? null },
   video: {
     controls: present,

@@ -3,8 +3,8 @@ import { readSafeHtmlElement, type SafeHtmlAttributes } from './html-profiles.ts
 /** An element that shows something as soon as the broker has found it. */
 export interface HtmlMedia {
   readonly element: HTMLImageElement | HTMLVideoElement | HTMLSourceElement;
-  /** As they were written. None of them is in the page. */
-  readonly sources: SafeHtmlAttributes['sources'];
+  /** What it would load is here alone, and not in the page. */
+  readonly safe: SafeHtmlAttributes;
 }
 
 export type SanitizedHtml =
@@ -51,7 +51,7 @@ export function sanitizeHtml(source: string): SanitizedHtml {
       element instanceof HTMLImageElement ||
       element instanceof HTMLVideoElement ||
       element instanceof HTMLSourceElement;
-    if (isMedia) media.push({ element, sources: safe.sources });
+    if (isMedia) media.push({ element, safe });
     copyChildren(authored, element);
     to.appendChild(element);
   }

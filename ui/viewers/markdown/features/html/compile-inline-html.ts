@@ -8,6 +8,7 @@ import {
 } from '../../contract/plans.ts';
 import { decodeHtmlHrefEntities } from '../../safety/href-policy.ts';
 import { readSafeHtmlElement, type SafeHtmlAttributes } from '../../safety/html-profiles.ts';
+import { readHtmlPicture } from './html-picture.ts';
 
 export function compileInlineHtmlPlan(element: MarkdownInlineHtmlElement): MarkdownElementPlan {
   const { tagName, attributes: authored, isLinked = false } = element.inlineHtml;
@@ -67,22 +68,8 @@ function createMark(tagName: string, { attributes }: SafeHtmlAttributes): TypedC
     : { kind: 'link', className: 'cm-md-link-label', attributes: { 'data-md-href': href } };
 }
 
-function createAtom(
-  tagName: string,
-  { attributes, sources }: SafeHtmlAttributes,
-  isLinked: boolean,
-): InlineAtomModel | null {
+function createAtom(tagName: string, safe: SafeHtmlAttributes, isLinked: boolean): InlineAtomModel | null {
   if (tagName === 'br') return { kind: 'lineBreak' };
-  if (!sources.src) return null;
-  const readPixels = (size: string | undefined) =>
-    size?.endsWith('%') ? null : Number.parseInt(size ?? '', 10) || null;
-  const picture = {
-    alt: attributes['alt'] ?? '',
-    title: attributes['title'] ?? null,
-    href: sources.src,
-    referenceKind: 'markdown-path',
-    width: readPixels(attributes['width']),
-    height: readPixels(attributes['height']),
-  } as const;
-  return { kind: 'image', picture, displayMode: 'inline', isLinked };
+  const picture = readHtmlPicture(safe);
+  return picture && { kind: 'image', picture, displayMode: 'inline', isLinked };
 }

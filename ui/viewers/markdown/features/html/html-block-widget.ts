@@ -19,6 +19,7 @@ interface HtmlBlock {
 const htmlBlock: BlockKind<HtmlBlock> = {
   className: 'cm-md-html-widget',
   mount({ view, element, signal, getPosition }, first) {
+    let current = first;
     const { t } = getMarkdownLocalization(view);
     const showSource = listenToDrawing({
       view,
@@ -42,14 +43,17 @@ const htmlBlock: BlockKind<HtmlBlock> = {
     for (const press of ['mousedown', 'click']) {
       surface.addEventListener(press, (event) => event.stopPropagation(), { signal });
     }
-    const stopObserving = view.plugin(textViewViewportLayout)?.layout.observe(element);
+    const layout = view.plugin(textViewViewportLayout)?.layout;
+    const stopObserving = layout?.observe(element, (height) => rememberHeight(current, height));
     signal.addEventListener('abort', () => stopObserving?.());
 
     /** Ends what the last drawing asked for. */
     let drawing = new AbortController();
     signal.addEventListener('abort', () => drawing.abort());
 
-    function show({ source, isDeferred }: HtmlBlock): void {
+    function show(next: HtmlBlock): void {
+      current = next;
+      const { source, isDeferred } = next;
       drawing.abort();
       drawing = new AbortController();
       if (isDeferred) {
@@ -78,14 +82,24 @@ const htmlBlock: BlockKind<HtmlBlock> = {
   },
 };
 
+/** As high as it was when it was last seen: then nothing moves when it comes back into view. */
+const knownHeights = new Map<string, number>();
+const MAX_KNOWN_HEIGHTS = 500;
+
+function rememberHeight({ source }: HtmlBlock, height: number): void {
+  if (knownHeights.size >= MAX_KNOWN_HEIGHTS) knownHeights.clear();
+  knownHeights.set(source, height);
+}
+
 export function createHtmlBlockWidget({
   embed: { source },
   execution,
   layout,
 }: MarkdownBlockAtomPlan<'htmlBlock'>): BlockWidget<HtmlBlock> {
   const isDeferred = execution.mode === 'deferred';
+  const height = knownHeights.get(source) ?? layout.estimatedHeight;
   const key = `${isDeferred} ${source}`;
-  return new BlockWidget(htmlBlock, { source, isDeferred }, key, layout.estimatedHeight);
+  return new BlockWidget(htmlBlock, { source, isDeferred }, key, height);
 }
 
 function append<Name extends keyof HTMLElementTagNameMap>(
