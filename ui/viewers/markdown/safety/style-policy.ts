@@ -131,7 +131,7 @@ function words(list: string): ReadWord {
 }
 
 function readLength(word: CssNode): string | null {
-  if (word.type === 'Number') return Number(word.value) === 0 ? '0' : null;
+  if (word.type === 'Number') return Number(word.value) === 0 ? '0px' : null;
   const unit = word.type === 'Percentage' ? '%' : word.type === 'Dimension' ? word.unit.toLowerCase() : '';
   const most = unit === '%' ? 100 : MOST[unit];
   if (most === undefined || !('value' in word)) return null;

@@ -43,6 +43,7 @@ const HOSTILE: readonly string[] = [
   `<div style="color:red}*{background:url(${EVIL})">a</div>`,
   `<p style="margin:-900px;transform:scale(99)">a</p>`,
   `<p style="font-size:64em"><b style="font-size:64em"><i style="font-size:64em">a</i></b></p>`,
+  `<p style="color:${'('.repeat(100_000)}">a</p>`,
   `<style>@import '${EVIL}'; * { background: url(${EVIL}) }</style>`,
   `<div><style>* { background: url(${EVIL}) }</style></div>`,
   `<div><link rel="stylesheet" href="${EVIL}"><base href="${EVIL}"><meta http-equiv="refresh" content="0;url=${EVIL}"></div>`,
