@@ -77,7 +77,7 @@ export async function abortWorkspaceGitOperation(rootPath: string): Promise<bool
 }
 
 /** Git reports success when only the text that it had put aside does not fit any more. */
-export function hasLeftInStash(stderr: string): boolean {
+function hasLeftInStash(stderr: string): boolean {
   return stderr.includes('Your changes are safe in the stash');
 }
 

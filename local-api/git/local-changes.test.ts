@@ -178,6 +178,32 @@ test('what cannot be stashed is no success, and leaves older entries where they 
   expect(git('stash', 'list')).toContain('MarroVek saved changes');
 });
 
+test('new files alone can be stashed, also those that an agent has only announced', async () => {
+  git('commit', '--quiet', '--allow-empty', '-m', 'First');
+  write('a');
+  write('b');
+  git('add', '--intent-to-add', 'b');
+  await stashWorkspaceGitChanges(root);
+  expect(status()).toEqual([]);
+  git('stash', 'pop', '--quiet');
+  expect([read('a'), read('b')]).toEqual(['a', 'b']);
+});
+
+test('a stash leaves alone what somebody writes meanwhile, and takes it with the next attempt', async () => {
+  commit('a', 'b');
+  write('a', 'early\n');
+  // Runs whenever git has written its index, so also just before the files are taken back.
+  const hook = `#!/bin/sh
+    echo . >>.git/calls
+    [ $(wc -l <.git/calls) -gt 4 ] || echo "late $(wc -l <.git/calls)" >>a\n`;
+  writeFileSync(path.join(root, '.git/hooks/post-index-change'), hook, { mode: 0o755 });
+  await stashWorkspaceGitChanges(root);
+  rmSync(path.join(root, '.git/hooks/post-index-change'));
+  expect(status()).toEqual([]);
+  expect(git('stash', 'list').split('\n')).toHaveLength(1);
+  expect(git('show', 'stash@{0}:a')).toBe('early\nlate 1\nlate 2\nlate 3\nlate 4');
+});
+
 test('a switch that does not come about leaves everything as it was, staged work too', async () => {
   commit('a', 'b');
   write('a', 'staged');

@@ -6,7 +6,6 @@ import { explainedByGit, getGitErrorOutput, GitFailure } from './git-failure.ts'
 import {
   abortWorkspaceGitOperation,
   assertNoInProgressGitOperation,
-  hasLeftInStash,
   readGitOperation,
 } from './git-operation.ts';
 import { recoverChangesAside, withChangesAside } from './put-aside.ts';
@@ -38,7 +37,10 @@ async function pull(rootPath: string, signal: AbortSignal | undefined): Promise<
   const hasCommits = Boolean(await askGit(rootPath, ['rev-parse', '--verify', '--quiet', 'HEAD']));
   const { ahead, behind } = await readGitAheadBehindCounts(rootPath, theirs);
   if (hasCommits && behind === 0) return !hasRecovered;
-  const fits = ahead > 0 ? await rebase(repository, theirs) : await fastForward(repository, theirs);
+  const fits =
+    ahead > 0
+      ? await withChangesAside(repository, () => rebase(repository, theirs))
+      : await fastForward(repository, theirs);
   return !(hasRecovered && fits);
 }
 
@@ -72,12 +74,11 @@ async function hasArrived({ topLevel }: GitRepository, theirs: string, error: un
   throw error;
 }
 
-/** Puts the commits made here on top of those that came. Git keeps uncommitted text with the rebase until its end. */
-async function rebase({ topLevel }: GitRepository, theirs: string): Promise<boolean> {
+/** Puts the commits made here on top of those that came. */
+async function rebase({ topLevel }: GitRepository, theirs: string): Promise<void> {
+  const args = ['rebase', '--no-autostash', '--no-fork-point', theirs];
   try {
-    const args = ['rebase', '--autostash', '--no-fork-point', theirs];
-    const { stderr } = await changeGit(topLevel, args, { endsWhenSilent: true });
-    return !hasLeftInStash(stderr);
+    await changeGit(topLevel, args, { endsWhenSilent: true });
   } catch (error) {
     // A conflict waits for the user. For anything else, such as a missing name, there is nothing to resolve.
     const isOurs = !getGitErrorOutput(error).includes('already a rebase-');

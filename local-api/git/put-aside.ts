@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs/promises';
+import path from 'node:path';
 import { askGit } from './ask-git.ts';
 import type { GitRepository } from './repository-identity.ts';
 import { dropStash, popStash, pushStash, storeStash } from './stash-changes.ts';
@@ -10,7 +12,8 @@ export async function withChangesAside(
   repository: GitRepository,
   change: () => Promise<unknown>,
 ): Promise<boolean> {
-  const id = await pushStash(repository.topLevel, ['--message', describeEntry(repository)]);
+  const { topLevel } = repository;
+  const id = await pushStash(topLevel, describeEntry(repository), { includesNewFiles: false });
   let fits = true;
   try {
     await change();
@@ -36,7 +39,11 @@ function describeEntry({ topLevel }: GitRepository): string {
   return `MarroVek: put aside for a pull in ${topLevel}`;
 }
 
-async function bringBack({ topLevel }: GitRepository, id: string): Promise<boolean> {
+async function bringBack({ topLevel, gitDir }: GitRepository, id: string): Promise<boolean> {
+  if (await leaveToRebase(gitDir, id)) {
+    await dropStash(topLevel, id);
+    return true;
+  }
   if (await popStash(topLevel, id)) return true;
   // It stays under another name, or the next pull would try again.
   const message = 'MarroVek: did not fit after a pull';
@@ -44,4 +51,12 @@ async function bringBack({ topLevel }: GitRepository, id: string): Promise<boole
   await storeStash(topLevel, `${id}^{tree}`, parents, message);
   await dropStash(topLevel, id);
   return false;
+}
+
+/** A rebase that waits for the user gives the text back when it ends or is given up, in a terminal too. */
+async function leaveToRebase(gitDir: string, id: string): Promise<boolean> {
+  return writeFile(path.join(gitDir, 'rebase-merge/autostash'), `${id}\n`, { flag: 'wx' }).then(
+    () => true,
+    () => false, // there is no rebase, or it holds text of its own
+  );
 }

@@ -1,11 +1,12 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { askGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
-import { explainedByGit } from './git-failure.ts';
+import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
 import { specifyOwnFiles } from './untracked-files.ts';
 
 /** Takes the folder's changes, new files included, out of its files. Git keeps them in its stash. */
 export async function stashWorkspaceGitChanges(rootPath: string): Promise<void> {
-  const stashing = stashEverything(rootPath, 'MarroVek saved changes');
+  const stashing = pushStash(rootPath, 'MarroVek saved changes', { includesNewFiles: true });
   if ((await explainedByGit('Unable to stash changes', stashing)) === null) {
     throw new Error('Unable to stash changes: there is nothing that Git can stash.');
   }
@@ -18,25 +19,49 @@ export async function restoreWorkspaceGitStash(rootPath: string): Promise<boolea
   return !(await popStash(rootPath, newest));
 }
 
-/** Of what lies below the folder. Answers like `pushStash`. */
-export async function stashEverything(rootPath: string, message: string): Promise<string | null> {
-  const [where, ownFiles] = await Promise.all([
-    askGit(rootPath, ['rev-parse', '--show-prefix']),
-    specifyOwnFiles(rootPath),
-  ]);
-  // Git would stop halfway at a repository inside this one.
-  const isAll = where === '' && ownFiles.length === 1;
-  const args = ['--include-untracked', '--message', message, ...(isAll ? [] : ['--', ...ownFiles])];
-  return pushStash(rootPath, args);
+/** How often a stash begins again when somebody writes in the files at the same time. */
+const ATTEMPTS = 5;
+
+interface StashOptions {
+  readonly includesNewFiles: boolean;
 }
 
-/** Stashes, and answers the id of the new entry; null when there was nothing to put into one. */
-export async function pushStash(rootPath: string, args: readonly string[]): Promise<string | null> {
+/** Of all that lies below the folder. Answers the id of the new entry; null when there was nothing to put into one. */
+export async function pushStash(
+  rootPath: string,
+  message: string,
+  { includesNewFiles }: StashOptions,
+): Promise<string | null> {
+  await forgetAnnouncedFiles(rootPath);
   const newest = () => askGit(rootPath, ['rev-parse', '--verify', '--quiet', 'refs/stash']);
-  const before = await newest();
-  await changeGit(rootPath, ['stash', 'push', ...args]);
-  const after = await newest();
-  return after === before ? null : after;
+  const options = includesNewFiles ? ['--include-untracked'] : [];
+  for (let attempt = 1; ; attempt += 1) {
+    const before = await newest();
+    try {
+      // With paths, git takes back only what it has just put into the entry. Without, it resets every file, and what an
+      // agent has written in that moment is gone.
+      const paths = includesNewFiles ? await specifyOwnFiles(rootPath) : ['.'];
+      await changeGit(rootPath, ['stash', 'push', ...options, '--message', message, '--', ...paths]);
+      const after = await newest();
+      return after === before ? null : after;
+    } catch (error) {
+      const entry = await newest();
+      const isUntouched = /: (?:does not match index|patch does not apply)$/m.test(getGitErrorOutput(error));
+      if (entry === before || !isUntouched) throw error; // whatever it is, the entry holds the text
+      // Git has taken nothing out of the files, but all of them are staged now.
+      await changeGit(rootPath, ['read-tree', `${entry}^2^{tree}`]);
+      await dropStash(rootPath, entry);
+      if (attempt === ATTEMPTS) throw error;
+      await delay(100 * attempt);
+    }
+  }
+}
+
+/** Git refuses to stash while new files are merely announced with "add --intent-to-add". */
+async function forgetAnnouncedFiles(rootPath: string): Promise<void> {
+  const announced = await askGit(rootPath, ['diff', '--name-only', '--diff-filter=A', '--relative', '-z']);
+  const paths = announced.split('\0').filter(Boolean);
+  if (paths.length > 0) await changeGit(rootPath, ['reset', '--quiet'], { paths });
 }
 
 /**

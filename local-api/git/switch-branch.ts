@@ -6,7 +6,7 @@ import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
 import { assertNoInProgressGitOperation } from './git-operation.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
 import { stageEverything } from './stage-changes.ts';
-import { popStash, stashEverything } from './stash-changes.ts';
+import { popStash, pushStash } from './stash-changes.ts';
 
 interface Branch {
   readonly branchName?: unknown;
@@ -40,7 +40,8 @@ export async function stashAndCheckoutWorkspaceGitBranch(rootPath: string, branc
   const name = await normalizeGitBranchName(rootPath, branch.branchName);
   const { topLevel } = await requireRepository(rootPath);
   await assertNoInProgressGitOperation(topLevel, 'stash');
-  const stashing = stashEverything(topLevel, `MarroVek: before switching to ${name}`);
+  const message = `MarroVek: before switching to ${name}`;
+  const stashing = pushStash(topLevel, message, { includesNewFiles: true });
   const stash = await explainedByGit('Unable to stash changes', stashing);
   try {
     await switchTo(topLevel, name, Boolean(branch.remote));
