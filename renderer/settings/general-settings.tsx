@@ -5,7 +5,7 @@ import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
 import { Select } from '#ui/kit/controls/field.tsx';
 import type { TitlebarActionName } from '../window/titlebar/titlebar-actions.tsx';
-import { CopyButton } from './copy-button.tsx';
+import { CopyButton } from '#ui/kit/controls/copy-button.tsx';
 import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from './settings-parts.tsx';
 import { TitlebarActionsRows } from './titlebar-actions-rows.tsx';
 

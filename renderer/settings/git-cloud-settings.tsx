@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { IconButton } from '#ui/kit/controls/button.tsx';
-import { CopyButton } from './copy-button.tsx';
+import { CopyButton } from '#ui/kit/controls/copy-button.tsx';
 import { DesktopSettingsSubsection, DesktopSettingsValueRow, SettingsPage } from './settings-parts.tsx';
 import { ProjectSyncSettingsForm } from './project-sync-settings-form.tsx';
 import { useProjectConfiguration, type ProjectConfigurationPort } from './use-project-configuration.ts';

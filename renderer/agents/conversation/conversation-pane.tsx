@@ -8,7 +8,6 @@ import type {
 import { Button } from '#ui/kit/controls/button.tsx';
 import { ApprovalCard } from '../dock/approval-card.tsx';
 import { Composer } from '../dock/composer.tsx';
-import '../dock/dock.css';
 import { QuestionCard } from '../dock/question-card.tsx';
 import { AgentLinkContext } from '../transcript/agent-markdown.tsx';
 import { Transcript } from '../transcript/transcript.tsx';
@@ -76,7 +75,7 @@ export function ConversationPane({
     <div className="agent-conversation">
       {snapshot && presentation.isVisible ? (
         <AgentLinkContext value={openLink}>
-          <Transcript display={snapshot.display} />
+          <Transcript display={snapshot.display} agentName={agentName} />
         </AgentLinkContext>
       ) : (
         <div className="agent-conversation-empty" aria-busy={phase === 'starting'} />
@@ -98,10 +97,12 @@ export function ConversationPane({
             <Button onClick={() => void conversation.start()}>{t('agent.lifecycle.resume')}</Button>
           </div>
         )}
-        {phase === 'open' && approval && (
+        {phase === 'open' && snapshot && approval && (
           <ApprovalCard
             key={approval.requestId}
             approval={approval}
+            display={snapshot.display}
+            agentName={agentName}
             onDecide={(decision) => void conversation.answerApproval(approval.requestId, decision)}
           />
         )}

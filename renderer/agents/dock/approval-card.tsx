@@ -1,43 +1,87 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
-import type { AgentApproval } from '#shared/agents/contract/display.ts';
+import type { AgentApproval, AgentProjection } from '#shared/agents/contract/display.ts';
+import { usableText } from '#shared/fields.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
+import { describeActivity } from '../transcript/activity-view.ts';
+import { RequestCard } from './request-card.tsx';
 
 interface ApprovalCardProps {
   readonly approval: AgentApproval;
+  readonly display: Pick<AgentProjection, 'activities' | 'approvals'>;
+  readonly agentName: string;
   readonly onDecide: (decision: AgentApprovalDecision) => void;
 }
 
+const MAX_ACTIONS = 5;
+
 /** What the agent wants to do, whole, and what the user says to it. */
-export function ApprovalCard({ approval, onDecide }: ApprovalCardProps): ReactNode {
+export function ApprovalCard({ approval, display, agentName, onDecide }: ApprovalCardProps): ReactNode {
   const { t } = useLocalization();
   const { title, command, cwd, networkApprovalContext: network, grantRoot, reason } = approval;
   const isAnswered = approval.replyStatus === 'dispatching' || approval.replyStatus === 'accepted';
-  const decide = (decision: AgentApprovalDecision) => ({
-    disabled: isAnswered || !approval.availableDecisions.includes(decision),
+  const count = display.approvals.length;
+  const answer = (decision: AgentApprovalDecision) => ({
+    disabled: isAnswered,
     onClick: () => onDecide(decision),
   });
   return (
-    <section className="agent-request-card" role="alertdialog" aria-label={title}>
-      <h3>{title}</h3>
-      {command !== null && <pre dir="ltr">{command}</pre>}
-      {cwd !== null && <p>{t('agent.approval.inPath', { path: cwd })}</p>}
+    <RequestCard
+      label={t('agent.approval.ariaLabel', { agent: agentName })}
+      title={title}
+      status={count > 1 ? t('agent.approval.pending', { count }) : t('agent.approval.waiting')}
+      actions={
+        <>
+          <Button {...answer('decline')}>{t('agent.approval.deny')}</Button>
+          <span />
+          {approval.availableDecisions.includes('acceptForSession') && (
+            <Button {...answer('acceptForSession')}>{t('agent.approval.allowSession')}</Button>
+          )}
+          <Button tone="primary" {...answer('accept')}>
+            {t('agent.approval.allowOnce')}
+          </Button>
+        </>
+      }
+    >
+      {command === null ? (
+        <ul dir="ltr">
+          {subjectsOf(approval, display).map((subject) => (
+            <li key={subject}>{revealControls(subject)}</li>
+          ))}
+        </ul>
+      ) : (
+        <pre dir="ltr">{revealControls(command)}</pre>
+      )}
+      {cwd !== null && <p>{t('agent.approval.inPath', { path: revealControls(cwd) })}</p>}
       {network && (
         <p>{t('agent.approval.networkTarget', { target: `${network.protocol}://${network.host}` })}</p>
       )}
-      {grantRoot !== null && <p>{t('agent.approval.writeScope', { path: grantRoot })}</p>}
-      {reason !== null && <p dir="auto">{reason}</p>}
-      <footer>
-        <Button {...decide('decline')}>{t('agent.approval.deny')}</Button>
-        <span />
-        {approval.availableDecisions.includes('acceptForSession') && (
-          <Button {...decide('acceptForSession')}>{t('agent.approval.allowSession')}</Button>
-        )}
-        <Button tone="primary" {...decide('accept')}>
-          {t('agent.approval.allowOnce')}
-        </Button>
-      </footer>
-    </section>
+      {grantRoot !== null && <p>{t('agent.approval.writeScope', { path: revealControls(grantRoot) })}</p>}
+      {reason !== null && reason !== title && <p dir="auto">{reason}</p>}
+      {approval.policyChangeRequested && <p>{t('agent.approval.policyNote', { agent: agentName })}</p>}
+    </RequestCard>
   );
+}
+
+/** Without a command: the files that it is about, as far as the agent has said. */
+function subjectsOf(
+  { commandActions, itemId }: AgentApproval,
+  { activities }: ApprovalCardProps['display'],
+): readonly string[] {
+  const activity = itemId === null ? undefined : activities.find((each) => each.itemId === itemId);
+  const paths = activity ? describeActivity(activity).changes.map(({ path }) => path) : [];
+  const actions = commandActions
+    .slice(0, MAX_ACTIONS)
+    .map((action) => [action['type'], action['path'] ?? action['command']].map(usableText).join(' ').trim());
+  return [...new Set([...paths, ...actions])].filter((subject) => subject !== '');
+}
+
+const HIDDEN = /(?![\t\n])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu;
+
+/** Nobody can allow what they cannot see: characters that hide or turn others around are written as their codes. */
+function revealControls(text: string): string {
+  return text.replaceAll(HIDDEN, (character) => {
+    return `\\u${character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')}`;
+  });
 }

@@ -2,6 +2,7 @@ import { useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentQuestion } from '#shared/agents/contract/display.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
+import { RequestCard } from './request-card.tsx';
 
 interface QuestionCardProps {
   readonly question: AgentQuestion;
@@ -30,7 +31,26 @@ export function QuestionCard({ question, onAnswer }: QuestionCardProps): ReactNo
   ]);
 
   return (
-    <section className="agent-request-card" role="alertdialog" aria-label={t('agent.question.ariaLabel')}>
+    <RequestCard
+      label={t('agent.question.ariaLabel')}
+      title={t('agent.question.ariaLabel')}
+      status={t('agent.approval.waiting')}
+      actions={
+        <>
+          <Button disabled={isAnswered} onClick={() => onAnswer(null)}>
+            {t('agent.question.skip')}
+          </Button>
+          <span />
+          <Button
+            tone="primary"
+            disabled={isAnswered || rows.some((row) => row.length === 0)}
+            onClick={() => onAnswer(rows)}
+          >
+            {t('agent.question.continue')}
+          </Button>
+        </>
+      }
+    >
       {question.questions.map(({ header, question: text, options, multiple, custom }, index) => {
         const { chosen, written } = answers[index]!;
         return (
@@ -65,19 +85,6 @@ export function QuestionCard({ question, onAnswer }: QuestionCardProps): ReactNo
           </fieldset>
         );
       })}
-      <footer>
-        <Button disabled={isAnswered} onClick={() => onAnswer(null)}>
-          {t('agent.question.skip')}
-        </Button>
-        <span />
-        <Button
-          tone="primary"
-          disabled={isAnswered || rows.some((row) => row.length === 0)}
-          onClick={() => onAnswer(rows)}
-        >
-          {t('agent.question.continue')}
-        </Button>
-      </footer>
-    </section>
+    </RequestCard>
   );
 }

@@ -1,68 +1,154 @@
-import { useLayoutEffect, useRef, type ReactNode } from 'react';
+import { ArrowDown } from 'lucide-react';
+import { memo, useEffect, useLayoutEffect, useRef, useState, type ReactNode, type Ref } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AgentPart, AgentProjection } from '#shared/agents/contract/display.ts';
-import { AgentMarkdown } from './agent-markdown.tsx';
+import type { AgentProjection } from '#shared/agents/contract/display.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { RunStatus } from './run-status.tsx';
+import { ToolGroup } from './tool-group.tsx';
+import { TranscriptPart } from './transcript-part.tsx';
+import { buildTranscriptRows, type TranscriptRow } from './transcript-rows.ts';
 import './transcript.css';
 
 interface TranscriptProps {
   readonly display: AgentProjection;
+  readonly agentName: string;
 }
 
-/** All that was said and done. It follows its end until somebody scrolls up. */
-export function Transcript({ display }: TranscriptProps): ReactNode {
+/** All that was said and done. It follows its end until somebody looks at what came before. */
+export function Transcript({ display, agentName }: TranscriptProps): ReactNode {
   const { t } = useLocalization();
-  const area = useRef<HTMLDivElement>(null);
-  const follows = useRef(true);
-  useLayoutEffect(() => {
-    const { current } = area;
-    if (current && follows.current) current.scrollTop = current.scrollHeight;
-  });
-  const parts = new Map(display.parts.map((part) => [part.id, part]));
+  const rows = buildTranscriptRows(display);
+  const { area, content, isAtEnd, goToEnd } = useFollowedEnd();
+  const [seenCount, setSeenCount] = useState(rows.length);
+  if (isAtEnd && seenCount !== rows.length) setSeenCount(rows.length);
+  const unread = rows.length - seenCount;
+  const { displayWindow, history } = display;
+  const isPartial = displayWindow.truncated || history.coverage === 'partial';
   return (
-    <div
-      ref={area}
-      className="agent-transcript"
-      role="log"
-      aria-label={t('agent.transcript.conversation')}
-      data-mv-scrollbar="panel"
-      onScroll={({ currentTarget: { scrollTop, clientHeight, scrollHeight } }) => {
-        follows.current = scrollTop + clientHeight >= scrollHeight - 4;
-      }}
-    >
-      {display.rows.map(({ id, partId }) => {
-        const part = parts.get(partId);
-        return part && <TranscriptPart key={id} part={part} />;
-      })}
+    <div className="agent-transcript-frame">
+      <div
+        ref={area}
+        className="agent-transcript"
+        role="log"
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- keys scroll it
+        tabIndex={0}
+        aria-label={t('agent.transcript.conversation')}
+        data-mv-scrollbar="panel"
+      >
+        <div ref={content} className="agent-transcript-content">
+          {isPartial && <p className="agent-transcript-notice">{t('agent.transcript.historyPartial')}</p>}
+          {rows.map((row) => (
+            <Row key={row.id} row={row} />
+          ))}
+          <RunStatus display={display} agentName={agentName} />
+        </div>
+      </div>
+      {!isAtEnd && (
+        <Button
+          className="agent-transcript-latest"
+          leadingIcon={<ArrowDown size={14} strokeWidth={1.75} aria-hidden />}
+          onClick={goToEnd}
+        >
+          {t('agent.transcript.jumpLatest', { count: Math.max(0, unread) })}
+        </Button>
+      )}
     </div>
   );
 }
 
-function TranscriptPart({ part }: { readonly part: AgentPart }): ReactNode {
-  const { t } = useLocalization();
-  switch (part.kind) {
-    case 'user':
-      return (
-        <div className="agent-message-user" data-delivery={part.deliveryStatus}>
-          {part.deliveryStatus === 'queued' && <small>{t('agent.status.queued')}</small>}
-          <p dir="auto">{part.text}</p>
-        </div>
-      );
-    case 'assistant':
-      return <AgentMarkdown text={part.text} streaming={part.streaming} />;
-    case 'tool':
-    case 'command':
-    case 'file-change':
-    case 'plan':
-    case 'reasoning':
-    case 'warning':
-    case 'error':
-      return (
-        <details className="agent-activity" data-kind={part.kind} data-status={part.status}>
-          <summary dir="auto">{part.label}</summary>
-          {part.output !== '' && <pre dir="auto">{part.output}</pre>}
-        </details>
-      );
-    default:
-      return null;
+/** The browser skips what is out of sight, and remembers how high it was. */
+const Row = memo(({ row }: { readonly row: TranscriptRow }): ReactNode => {
+  const [isDrawn, setDrawn] = useState(false);
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const element = place.current!;
+    const draw = (event: Event): void => {
+      if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) setDrawn(true);
+    };
+    element.addEventListener('contentvisibilityautostatechange', draw);
+    return () => element.removeEventListener('contentvisibilityautostatechange', draw);
+  }, []);
+  return (
+    <div
+      ref={place}
+      className="agent-transcript-row"
+      data-kind={row.kind === 'tools' ? 'tools' : row.part.kind}
+      style={{
+        containIntrinsicBlockSize: `auto ${row.height}px`,
+        minBlockSize: isDrawn ? undefined : row.height,
+      }}
+    >
+      {isDrawn &&
+        (row.kind === 'tools' ? (
+          <ToolGroup activities={row.activities} />
+        ) : (
+          <TranscriptPart part={row.part} />
+        ))}
+    </div>
+  );
+}, isSameRow);
+
+function isSameRow({ row: one }: { row: TranscriptRow }, { row: other }: { row: TranscriptRow }): boolean {
+  if (one.kind === 'part') return other.kind === 'part' && one.part === other.part;
+  return (
+    other.kind === 'tools' &&
+    one.activities.length === other.activities.length &&
+    one.activities.every((activity, index) => activity === other.activities[index])
+  );
+}
+
+const END_PX = 4;
+
+/** Keeps the end in sight while it grows, unless somebody has scrolled up. */
+function useFollowedEnd(): {
+  readonly area: Ref<HTMLDivElement>;
+  readonly content: Ref<HTMLDivElement>;
+  readonly isAtEnd: boolean;
+  readonly goToEnd: () => void;
+} {
+  const area = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const [isAtEnd, setAtEnd] = useState(true);
+  const follows = useRef(true);
+
+  function goToEnd(): void {
+    follows.current = true;
+    setAtEnd(true);
+    area.current!.scrollTop = area.current!.scrollHeight;
   }
+
+  useLayoutEffect(() => {
+    const element = area.current!;
+    let lastTop = element.scrollTop;
+    const listeners = new AbortController();
+    const listen = { signal: listeners.signal, passive: true };
+    const follow = (next: boolean) => {
+      follows.current = next;
+      setAtEnd(next);
+    };
+    // Whoever turns the wheel up wants to stay there, however near the end that is.
+    element.addEventListener('wheel', ({ deltaY }) => deltaY < 0 && follow(false), listen);
+    element.addEventListener(
+      'scroll',
+      () => {
+        const { scrollTop, clientHeight, scrollHeight } = element;
+        const isEnd = scrollTop + clientHeight >= scrollHeight - END_PX;
+        if (isEnd && scrollTop > lastTop) follow(true);
+        else if (!isEnd && scrollTop < lastTop - END_PX) follow(false);
+        lastTop = scrollTop;
+      },
+      listen,
+    );
+    const observer = new ResizeObserver(() => {
+      if (follows.current) element.scrollTop = element.scrollHeight;
+    });
+    observer.observe(content.current!);
+    observer.observe(element);
+    element.scrollTop = element.scrollHeight;
+    return () => {
+      listeners.abort();
+      observer.disconnect();
+    };
+  }, []);
+  return { area, content, isAtEnd, goToEnd };
 }

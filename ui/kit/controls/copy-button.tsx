@@ -1,7 +1,7 @@
 import { Check, Copy } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { IconButton } from '#ui/kit/controls/button.tsx';
+import { IconButton } from './button.tsx';
 
 const COPIED_MS = 1500;
 
@@ -22,7 +22,7 @@ export function CopyButton({ label, text }: CopyButtonProps): ReactNode {
 
   return (
     <IconButton
-      label={copied ? t('shell.build.copy.copied') : label}
+      label={copied ? t('common.action.copied') : label}
       icon={copied ? <Check size={13} strokeWidth={1.75} /> : <Copy size={13} strokeWidth={1.75} />}
       onClick={() => void copy().catch(() => {})} // the icon shows that nothing was copied
     />

@@ -1,0 +1,38 @@
+import { useEffect, useRef, useState, type ReactNode } from 'react';
+import './dock.css';
+
+interface RequestCardProps {
+  readonly label: string;
+  readonly title: string;
+  /** What is waited for. */
+  readonly status: string;
+  readonly children: ReactNode;
+  readonly actions: ReactNode;
+}
+
+/** Whoever has just pressed something else may press here without having read. */
+const SETTLE_MS = 500;
+
+/** Something that the agent waits for. It takes the keys only from nobody, so that no typed letter answers it. */
+export function RequestCard({ label, title, status, children, actions }: RequestCardProps): ReactNode {
+  const card = useRef<HTMLElement>(null);
+  const [isSettled, setSettled] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(true), SETTLE_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  useEffect(() => {
+    const isTyping = document.activeElement?.matches('input, textarea, select, [contenteditable]') ?? false;
+    if (isSettled && !isTyping) card.current?.querySelector<HTMLElement>('footer button')?.focus();
+  }, [isSettled]);
+  return (
+    <section ref={card} className="agent-request-card" aria-label={label} aria-live="polite">
+      <header>
+        <h3 dir="auto">{title}</h3>
+        <small>{status}</small>
+      </header>
+      {children}
+      <footer inert={!isSettled}>{actions}</footer>
+    </section>
+  );
+}

@@ -1,0 +1,158 @@
+import type { AgentActivity } from '#shared/agents/contract/display.ts';
+import { fieldsOf, isFields, usableText } from '#shared/fields.ts';
+
+/* What a card says of something that an agent has done. Agents report it in many ways. */
+
+export type ActivityGlyph =
+  | 'command'
+  | 'search'
+  | 'read'
+  | 'edit'
+  | 'write'
+  | 'list'
+  | 'fetch'
+  | 'plan'
+  | 'thought'
+  | 'problem'
+  | 'tool';
+
+export interface ActivityChange {
+  readonly path: string;
+  readonly additions: number | null;
+  readonly deletions: number | null;
+  readonly removed: readonly string[];
+  readonly added: readonly string[];
+  readonly diff: string;
+}
+
+export interface ActivityView {
+  readonly glyph: ActivityGlyph;
+  readonly command: string;
+  readonly changes: readonly ActivityChange[];
+  readonly steps: readonly { readonly step: string; readonly isDone: boolean }[];
+  readonly request: string;
+  readonly result: string;
+}
+
+const MAX_ENTRIES = 100;
+const MAX_PATH_LENGTH = 4_096;
+const RUNNING = ['running', 'pending', 'in-progress'];
+
+/** By the names of tools, without spaces, underscores and hyphens. */
+const GLYPHS = new Map<string, ActivityGlyph>([
+  ...['bash', 'shell', 'command', 'terminal'].map((name) => [name, 'command'] as const),
+  ...['grep', 'search', 'find', 'filesearch', 'websearch', 'glob'].map((name) => [name, 'search'] as const),
+  ...['read', 'readfile', 'view', 'openfile'].map((name) => [name, 'read'] as const),
+  ...['edit', 'patch', 'applypatch', 'replace', 'filechange'].map((name) => [name, 'edit'] as const),
+  ...['write', 'writefile', 'create', 'createfile'].map((name) => [name, 'write'] as const),
+  ...['list', 'ls', 'listfiles', 'foldersearch'].map((name) => [name, 'list'] as const),
+  ...['fetch', 'webfetch', 'browse'].map((name) => [name, 'fetch'] as const),
+]);
+const READERS = new Map<string, ActivityGlyph>([
+  ...['rg', 'grep', 'find', 'fd'].map((name) => [name, 'search'] as const),
+  ...['cat', 'head', 'tail', 'bat'].map((name) => [name, 'read'] as const),
+  ['ls', 'list'],
+]);
+
+export function isActivityRunning({ status }: AgentActivity): boolean {
+  return RUNNING.includes(status);
+}
+
+export function describeActivity(activity: AgentActivity): ActivityView {
+  const { detail, output, kind } = activity;
+  const command = usableText(detail['command']) ?? '';
+  const request = kind === 'tool' && !command ? requestOf(detail['input']) : '';
+  return {
+    glyph: glyphOf(activity, command),
+    command,
+    changes: changesOf(detail['changes']),
+    steps: stepsOf(detail['steps']),
+    request,
+    result: output || resultOf(detail),
+  };
+}
+
+/** Only for the sign: a command that reads can still do more. */
+function glyphOf({ kind, detail }: AgentActivity, command: string): ActivityGlyph {
+  switch (kind) {
+    case 'command':
+      return readerOf(command) ?? 'command';
+    case 'file-change':
+      return GLYPHS.get(plainName(detail['tool'])) ?? 'edit';
+    case 'plan':
+      return 'plan';
+    case 'reasoning':
+      return 'thought';
+    case 'warning':
+    case 'error':
+      return 'problem';
+    case 'tool':
+      return GLYPHS.get(plainName(detail['tool'])) ?? 'tool';
+  }
+}
+
+function readerOf(command: string): ActivityGlyph | undefined {
+  if (/[;&|<>`\n\r]|\$\(|\s-(?:delete|exec|execdir|ok|okdir|fprint\w*|fls|-pre\b)/u.test(command))
+    return undefined;
+  const program = /^(?:command\s+)?(?:env\s+)?(?:\w+=\S*\s+)*(?:\/\S*\/)?([\w.+-]+)/u.exec(
+    command.trim(),
+  )?.[1];
+  return READERS.get(program ?? '');
+}
+
+function plainName(value: unknown): string {
+  return (usableText(value) ?? '').toLowerCase().replaceAll(/[\s_-]/gu, '');
+}
+
+function changesOf(value: unknown): readonly ActivityChange[] {
+  const entries = Array.isArray(value) ? value.slice(0, MAX_ENTRIES) : [];
+  return entries.filter(isFields).flatMap((change) => {
+    const path = usableText(change['path']) ?? usableText(change['file']) ?? usableText(change['filepath']);
+    if (path === null) return [];
+    const blocks = Array.isArray(change['blocks'])
+      ? change['blocks'].slice(0, MAX_ENTRIES).map(fieldsOf)
+      : [];
+    const textsOf = (name: string) =>
+      blocks.map((block) => block[name]).filter((text) => typeof text === 'string');
+    return {
+      path: path.slice(0, MAX_PATH_LENGTH),
+      additions: countOf(change['additions']),
+      deletions: countOf(change['deletions']),
+      removed: textsOf('removed'),
+      added: textsOf('added'),
+      diff: typeof change['diff'] === 'string' ? change['diff'] : '',
+    };
+  });
+}
+
+function countOf(value: unknown): number | null {
+  return typeof value === 'number' && Number.isFinite(value) ? Math.max(0, Math.trunc(value)) : null;
+}
+
+function stepsOf(value: unknown): ActivityView['steps'] {
+  const entries = Array.isArray(value) ? value.slice(0, MAX_ENTRIES).map(fieldsOf) : [];
+  return entries.flatMap(({ step, status }) => {
+    const text = usableText(step);
+    return text === null ? [] : [{ step: text, isDone: status === 'completed' }];
+  });
+}
+
+function requestOf(input: unknown): string {
+  if (input === undefined || input === null) return '';
+  const fields = fieldsOf(input);
+  const lines = Object.entries(fields).map(
+    ([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`,
+  );
+  return typeof input === 'string' ? input : lines.join('\n');
+}
+
+function resultOf(detail: AgentActivity['detail']): string {
+  const { result, text, explanation, delta, message, error } = detail;
+  const content = fieldsOf(result)['content'] ?? detail['content'];
+  const parts = Array.isArray(content) ? content.slice(0, MAX_ENTRIES).map(fieldsOf) : [];
+  const texts = parts
+    .map((part) => usableText(part['text']) ?? usableText(part['uri']))
+    .filter((each) => each !== null);
+  const candidates = [delta, texts.join('\n'), result, text, explanation, message, error];
+  return candidates.map(usableText).find((each) => each !== null) ?? '';
+}

@@ -1,0 +1,81 @@
+import { CircleAlert, Clock } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { AgentPart, AgentPartOf } from '#shared/agents/contract/display.ts';
+import { ActivityDetail } from './activity-detail.tsx';
+import { AgentMarkdown } from './agent-markdown.tsx';
+
+/** One thing that was said, or that the system has to say about it. */
+export function TranscriptPart({ part }: { readonly part: AgentPart }): ReactNode {
+  const { t } = useLocalization();
+  switch (part.kind) {
+    case 'user':
+      return <UserMessage part={part} />;
+    case 'assistant':
+      return (
+        <>
+          <AgentMarkdown text={part.text} streaming={part.streaming} />
+          {part.truncated && <p className="agent-transcript-notice">{t('agent.message.partial')}</p>}
+        </>
+      );
+    case 'warning':
+    case 'error':
+      return (
+        <details className="agent-problem" data-kind={part.kind}>
+          <summary>
+            <CircleAlert size={14} strokeWidth={1.75} aria-hidden />
+            <span dir="auto">{part.label}</span>
+          </summary>
+          <ActivityDetail activity={part} />
+        </details>
+      );
+    case 'unknown':
+      return <p className="agent-transcript-notice">{part.label}</p>;
+    case 'turn-summary':
+      if (part.status === 'completed' && part.completionQuality !== 'degraded') return null;
+      return <p className="agent-transcript-notice">{t(`agent.turn.status.${part.status}`)}</p>;
+    default:
+      return null;
+  }
+}
+
+function UserMessage({ part }: { readonly part: AgentPartOf<'user'> }): ReactNode {
+  const { t } = useLocalization();
+  const { text, deliveryStatus, references = [], promptMentions = [] } = part;
+  const isWaiting = deliveryStatus === 'queued';
+  const isLost = deliveryStatus === 'rejected' || deliveryStatus === 'cancelled';
+  return (
+    <div className="agent-message-user" data-delivery={deliveryStatus}>
+      {isWaiting && (
+        <small>
+          <Clock size={13} strokeWidth={1.75} aria-hidden />
+          {t('agent.status.queued')}
+        </small>
+      )}
+      {isLost && <small>{t('agent.status.notSent')}</small>}
+      {deliveryStatus === 'outcome-unknown' && <small>{t('agent.status.deliveryUnknown')}</small>}
+      <div>
+        {references.length > 0 && (
+          <ul>
+            {references.map(({ id, displayName }) => (
+              <li key={id}>{displayName}</li>
+            ))}
+          </ul>
+        )}
+        <p dir="auto">{markMentions(text, promptMentions)}</p>
+      </div>
+    </div>
+  );
+}
+
+function markMentions(text: string, mentions: NonNullable<AgentPartOf<'user'>['promptMentions']>): ReactNode {
+  const marked: ReactNode[] = [];
+  let end = 0;
+  for (const mention of mentions.toSorted((one, other) => one.start - other.start)) {
+    if (mention.start < end || mention.end > text.length) continue;
+    marked.push(text.slice(end, mention.start));
+    marked.push(<mark key={mention.start}>{text.slice(mention.start, mention.end)}</mark>);
+    ({ end } = mention);
+  }
+  return [...marked, text.slice(end)];
+}

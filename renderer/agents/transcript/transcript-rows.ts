@@ -1,0 +1,58 @@
+import type { AgentActivity, AgentPart, AgentProjection } from '#shared/agents/contract/display.ts';
+
+/** What stands below each other in a conversation. */
+export type TranscriptRow =
+  | { readonly id: string; readonly kind: 'part'; readonly part: AgentPart; readonly height: number }
+  /** Neighbours of one turn. */
+  | {
+      readonly id: string;
+      readonly kind: 'tools';
+      readonly activities: readonly AgentActivity[];
+      readonly height: number;
+    };
+
+const MAX_TOOLS = 64;
+const RAIL_HEIGHT = 28;
+
+export function buildTranscriptRows({ rows, parts }: AgentProjection): readonly TranscriptRow[] {
+  const byId = new Map(parts.map((part) => [part.id, part]));
+  const built: TranscriptRow[] = [];
+  for (const { id, partId, estimatedHeight } of rows) {
+    const part = byId.get(partId);
+    if (!part || !isShown(part)) continue;
+    const last = built.at(-1);
+    if (!isTool(part)) built.push({ id: rowIdOf(id, part), kind: 'part', part, height: estimatedHeight });
+    else if (
+      last?.kind === 'tools' &&
+      last.activities.length < MAX_TOOLS &&
+      last.activities[0]!.turnId === part.turnId
+    ) {
+      built[built.length - 1] = { ...last, activities: [...last.activities, part] };
+    } else built.push({ id: `tools:${id}`, kind: 'tools', activities: [part], height: RAIL_HEIGHT });
+  }
+  return built;
+}
+
+/** A prompt keeps its row when the agent repeats it. */
+function rowIdOf(id: string, part: AgentPart): string {
+  return part.kind === 'user' && part.submissionId !== undefined ? `submission:${part.submissionId}` : id;
+}
+
+function isTool(part: AgentPart): part is AgentActivity {
+  return ['tool', 'command', 'file-change', 'reasoning', 'plan'].includes(part.kind);
+}
+
+function isShown(part: AgentPart): boolean {
+  switch (part.kind) {
+    case 'usage':
+    case 'permission':
+    case 'question':
+      return false;
+    case 'reasoning':
+      return part.status === 'completed' && (part.output !== '' || Object.keys(part.detail).length > 0);
+    case 'assistant':
+      return part.text !== '' || part.streaming;
+    default:
+      return true;
+  }
+}

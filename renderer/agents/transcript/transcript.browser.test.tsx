@@ -1,0 +1,110 @@
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import {
+  createEmptyAgentDisplay,
+  type AgentPart,
+  type AgentProjection,
+} from '#shared/agents/contract/display.ts';
+import { render } from '#ui/fixtures/render.tsx';
+import '#ui/kit/styles/index.css';
+import { Transcript } from './transcript.tsx';
+
+const place = (index: number) => ({ turnId: 't', itemId: null, sequence: index });
+
+function answer(index: number, text: string, streaming = false): AgentPart {
+  return { id: `a${index}`, kind: 'assistant', text, streaming, terminalState: null, ...place(index) };
+}
+
+function display(parts: readonly AgentPart[]): AgentProjection {
+  return {
+    ...createEmptyAgentDisplay(),
+    sessionState: 'active',
+    parts,
+    rows: parts.map(({ id, kind, turnId, sequence }) => ({
+      id: `row:${id}`,
+      partId: id,
+      kind,
+      turnId,
+      sequence,
+      estimatedHeight: 40,
+    })),
+  };
+}
+
+function start(parts: readonly AgentPart[]) {
+  const draw = (next: readonly AgentPart[]) => (
+    <div style={{ display: 'flex', width: 420, height: 400 }}>
+      <Transcript display={display(next)} agentName="Aster" />
+    </div>
+  );
+  const redraw = render(draw(parts));
+  const log = page.getByRole('log').element() as HTMLElement;
+  return { log, redraw: (next: readonly AgentPart[]) => redraw(draw(next)) };
+}
+
+const frames = async (count: number) => {
+  for (let index = 0; index < count; index += 1) {
+    await new Promise((resolve) => void requestAnimationFrame(resolve));
+  }
+};
+const paragraphs = (count: number) =>
+  Array.from({ length: count }, (_, index) => `Line ${index}.`).join('\n\n');
+
+test('a long conversation opens at its end, and nobody who reads above is moved', async () => {
+  const parts = Array.from({ length: 1_900 }, (_, index) => answer(index, paragraphs(1 + (index % 7))));
+  const { log, redraw } = start(parts);
+  await expect.poll(() => log.scrollTop + log.clientHeight).toBeGreaterThan(log.scrollHeight - 5);
+  expect(log.querySelectorAll('p').length).toBeLessThan(400);
+
+  log.dispatchEvent(new WheelEvent('wheel', { deltaY: -30, bubbles: true }));
+  log.scrollTop -= 3_000;
+  await frames(6);
+  const read = [...log.querySelectorAll('p')].find((line) => line.getBoundingClientRect().top > 100)!;
+  const { top } = read.getBoundingClientRect();
+  for (let step = 0; step < 10; step += 1) {
+    redraw([...parts, answer(9_999, paragraphs(step * 5), true)]);
+    await frames(2);
+  }
+  expect(Math.abs(read.getBoundingClientRect().top - top)).toBeLessThan(1);
+
+  await page.getByRole('button', { name: '1 new entry' }).click();
+  await expect.element(page.getByText('Line 44.', { exact: true }).last()).toBeInViewport();
+});
+
+test('what an agent has done opens below its signs, one at a time', async () => {
+  const tool = (index: number, kind: 'command' | 'file-change', detail: object, output = ''): AgentPart => ({
+    id: `x${index}`,
+    kind,
+    label: `Step ${index}`,
+    status: 'completed',
+    detail: detail as never,
+    output,
+    ...place(index),
+  });
+  start([
+    tool(1, 'command', { command: 'npm test' }, `${'line\n'.repeat(12_000)}3 tests passed`),
+    tool(2, 'file-change', { changes: [{ path: 'plan.md', additions: 1, blocks: [{ added: 'New' }] }] }),
+  ]);
+  await page.getByRole('button', { name: 'Step 1' }).click();
+  await expect.element(page.getByText(/3 tests passed/)).toBeInTheDocument();
+  await expect.element(page.getByText(/lines left out/)).toBeInTheDocument();
+  await page.getByRole('button', { name: 'Step 2' }).click();
+  await expect.element(page.getByText('+ New')).toBeVisible();
+  expect(document.body.textContent).not.toContain('3 tests passed');
+  await userEvent.keyboard('{Enter}');
+  expect(document.body.textContent).not.toContain('+ New');
+});
+
+test('nothing that an agent writes loads a page, a picture or the end of the window', async () => {
+  const hostile = [
+    '![secret](https://example.org/x.png) [go](javascript:alert(1)) <img src=x onerror=alert(1)>',
+    `${'- '.repeat(3_000)}deep`,
+    '*a_'.repeat(10_000),
+    '```js\nconst token = 1;',
+  ];
+  start([answer(1, hostile.join('\n\n'))]);
+  await expect.element(page.getByText('const token = 1;')).toBeVisible();
+  const log = page.getByRole('log').element();
+  expect(log.querySelectorAll('img, a[href^="javascript"]')).toHaveLength(0);
+  expect(log.textContent).toContain('secret');
+});
