@@ -10,6 +10,8 @@ import { sanitizeHtml } from '../../safety/sanitize-html.ts';
 import './html-block.css';
 import { loadHtmlMedia } from './load-media.ts';
 
+const BUTTON_HEIGHT = 46;
+
 interface HtmlBlock {
   readonly source: string;
   /** Too much to draw unasked. */
@@ -43,8 +45,14 @@ const htmlBlock: BlockKind<HtmlBlock> = {
     for (const press of ['mousedown', 'click']) {
       surface.addEventListener(press, (event) => event.stopPropagation(), { signal });
     }
+    const getFolds = () => [...surface.querySelectorAll('details')];
+    surface.addEventListener(
+      'toggle',
+      () => remember(current.source, { opened: getFolds().map(({ open }) => open) }),
+      { signal, capture: true },
+    );
     const layout = view.plugin(textViewViewportLayout)?.layout;
-    const stopObserving = layout?.observe(element, (height) => rememberHeight(current, height));
+    const stopObserving = layout?.observe(element, (height) => remember(current.source, { height }));
     signal.addEventListener('abort', () => stopObserving?.());
 
     /** Ends what the last drawing asked for. */
@@ -73,6 +81,8 @@ const htmlBlock: BlockKind<HtmlBlock> = {
         return;
       }
       surface.replaceChildren(html.fragment);
+      const opened = seen.get(source)?.opened;
+      for (const [index, fold] of getFolds().entries()) fold.open = opened?.[index] ?? fold.open;
       loadHtmlMedia(view, html.media, drawing.signal);
       bindHtmlLinks(surface, drawing.signal, (href) => openMarkdownHref(href, view));
     }
@@ -82,13 +92,20 @@ const htmlBlock: BlockKind<HtmlBlock> = {
   },
 };
 
-/** As high as it was when it was last seen: then nothing moves when it comes back into view. */
-const knownHeights = new Map<string, number>();
-const MAX_KNOWN_HEIGHTS = 500;
+/** What a block was like when it was last seen, by its source: so it comes back into view, and nothing moves. */
+interface Seen {
+  readonly height?: number;
+  /** Which of its parts that can be folded stood open. */
+  readonly opened?: readonly boolean[];
+}
 
-function rememberHeight({ source }: HtmlBlock, height: number): void {
-  if (knownHeights.size >= MAX_KNOWN_HEIGHTS) knownHeights.clear();
-  knownHeights.set(source, height);
+const seen = new Map<string, Seen>();
+const MAX_SEEN = 500;
+
+function remember(source: string, what: Seen): void {
+  const before = seen.get(source);
+  if (seen.size >= MAX_SEEN) seen.clear();
+  seen.set(source, { ...before, ...what });
 }
 
 export function createHtmlBlockWidget({
@@ -97,7 +114,8 @@ export function createHtmlBlockWidget({
   layout,
 }: MarkdownBlockAtomPlan<'htmlBlock'>): BlockWidget<HtmlBlock> {
   const isDeferred = execution.mode === 'deferred';
-  const height = knownHeights.get(source) ?? layout.estimatedHeight;
+  const drawnHeight = seen.get(source)?.height ?? layout.estimatedHeight;
+  const height = isDeferred ? BUTTON_HEIGHT : drawnHeight;
   const key = `${isDeferred} ${source}`;
   return new BlockWidget(htmlBlock, { source, isDeferred }, key, height);
 }
