@@ -67,6 +67,7 @@ test.each([
   ['- [ ] one\ntwo', '- [ ] one\n- [ ] two'],
   ['> said\nmore', '> said\n> more'],
   ['**b** `c` [l](a b) \\*', '**b** `c` [l](a b) \\*'],
+  ['![a](b.png) ![[c.png]]\n![[d.mp4]]\nend', '![a](b.png) ![[c.png]]\n![[d.mp4]]\nend'],
 ])('the text holds what is typed, at every place: %j', async (keys, written) => {
   for (const [before, after] of [
     ['', '\n\n# Below\n\n```\ncode\n```'],

@@ -57,7 +57,10 @@ export async function showWebEmbed(
 function measure(element: HTMLElement): WebEmbedPlace {
   const area = element.getBoundingClientRect();
   const pane = element.closest('.cm-scroller')!.getBoundingClientRect();
-  const [left, top] = [Math.max(area.left, pane.left), Math.max(area.top, pane.top)];
+  // The find bar lies on top of the document.
+  const bar = element.closest('.editor-find-host')?.querySelector('search')?.getBoundingClientRect();
+  const barBottom = bar && bar.left < area.right && bar.right > area.left ? bar.bottom : 0;
+  const [left, top] = [Math.max(area.left, pane.left), Math.max(area.top, pane.top, barBottom)];
   const [width, height] = [Math.min(area.right, pane.right) - left, Math.min(area.bottom, pane.bottom) - top];
   const { x, y } = area;
   return {
