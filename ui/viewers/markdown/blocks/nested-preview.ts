@@ -13,6 +13,7 @@ import {
   markdownWorkspaceRootFacet,
 } from '../contract/host-context.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
+import { markdownEmbeds } from '../embeds/asset-broker.ts';
 import { markdownLinkOpening } from '../links/open-links.ts';
 import { markdownProjectionExtension } from '../live-preview/projection.ts';
 
@@ -50,6 +51,7 @@ export function showNestedPreview(
         features ? markdownFeatureCompositionFacet.of(features) : [],
         markdownProjectionExtension,
         markdownLinkOpening,
+        markdownEmbeds,
         nestedPreviewContext,
         EditorView.lineWrapping,
         EditorView.contentAttributes.of({ role: 'document' }),

@@ -102,7 +102,7 @@ export const markdownEmbeds = markdownAssetBroker.extension;
 
 /** Tells where the picture or film is, at once and whenever that changes, for as long as `signal` lasts. */
 export function followMarkdownAsset(view: EditorView, request: MarkdownAssetRequest): void {
-  view.plugin(markdownAssetBroker)!.follow(request);
+  view.plugin(markdownAssetBroker)?.follow(request);
 }
 
 function findPlaces(state: EditorState, { kind, href, referenceKind }: MarkdownAssetRequest): Places {

@@ -55,16 +55,25 @@ export async function showWebEmbed(
 }
 
 function measure(element: HTMLElement): WebEmbedPlace {
-  const area = element.getBoundingClientRect();
-  const pane = element.closest('.cm-scroller')!.getBoundingClientRect();
-  // The find bar lies on top of the document.
-  const bar = element.closest('.editor-find-host')?.querySelector('search')?.getBoundingClientRect();
-  const barBottom = bar && bar.left < area.right && bar.right > area.left ? bar.bottom : 0;
-  const [left, top] = [Math.max(area.left, pane.left), Math.max(area.top, pane.top, barBottom)];
-  const [width, height] = [Math.min(area.right, pane.right) - left, Math.min(area.bottom, pane.bottom) - top];
-  const { x, y } = area;
+  const { x, y, width, height, ...area } = element.getBoundingClientRect().toJSON() as DOMRect;
+  let { left, top, right, bottom } = area;
+  // A document may lie in another one.
+  for (let pane = findPane(element); pane; pane = findPane(pane.parentElement)) {
+    const edges = pane.getBoundingClientRect();
+    left = Math.max(left, edges.left);
+    top = Math.max(top, edges.top);
+    right = Math.min(right, edges.right);
+    bottom = Math.min(bottom, edges.bottom);
+  }
+  const findBar = element.closest('.editor-find-host')?.querySelector('search')?.getBoundingClientRect();
+  if (findBar && findBar.left < right && findBar.right > left) top = Math.max(top, findBar.bottom);
+  const isSeen = right > left && bottom > top;
   return {
-    area: { x, y, width: area.width, height: area.height },
-    seen: width > 0 && height > 0 ? { x: left, y: top, width, height } : null,
+    area: { x, y, width, height },
+    seen: isSeen ? { x: left, y: top, width: right - left, height: bottom - top } : null,
   };
+}
+
+function findPane(element: Element | null): Element | null {
+  return element?.closest('.cm-scroller') ?? null;
 }

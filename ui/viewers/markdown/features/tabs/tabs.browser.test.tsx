@@ -1,6 +1,6 @@
 import { EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { render } from '../../../../fixtures/render.tsx';
 import {
   EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT,
@@ -13,7 +13,7 @@ const TEXT = `Above
 <Tabs>
   <Tab label="One">
 
-    - **first** [plan](plan.md)
+    - **first** [plan](plan.md) ![rose](rose.png)
 
   </Tab>
   <Tab label="Two">
@@ -39,6 +39,7 @@ test('one text at a time is drawn like a document, and its links follow the proj
   const opened: string[] = [];
   const redraw = render(draw(TEXT));
   expect(panel().querySelector('.cm-md-syntax-strong')?.textContent).toBe('first');
+  await expect.element(page.getByText('rose')).toBeVisible(); // there is no such picture
   const plan = { path: 'plan.md', exists: true, ambiguous: false, candidatePaths: [], heading: null };
   redraw(
     draw(TEXT, {
