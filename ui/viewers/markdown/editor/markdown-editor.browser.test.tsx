@@ -10,6 +10,7 @@ import type { EditedText } from '../../../documents/open-document.ts';
 import { render } from '../../../fixtures/render.tsx';
 import '../../../kit/styles/index.css';
 import { MarkdownEditor } from './markdown-editor.tsx';
+import { MarkdownPresentationPreview } from './markdown-presentation-preview.tsx';
 
 /** The editor of an open document. A ‸ in the text is the caret. */
 async function open(marked: string, width = 900, props: Partial<ComponentProps<typeof MarkdownEditor>> = {}) {
@@ -378,6 +379,13 @@ test('marks of an agent stay at their lines, and show what was there before', as
   await type('x');
   expect(document.querySelector('.cm-tooltip')).toBeNull();
   expect(editor.text).toContain('x‸Changed');
+});
+
+test('a sample for settings reads like a document, and can only be read', async () => {
+  render(<MarkdownPresentationPreview value={'# Title\n\n**bold**'} ariaLabel="Sample" />);
+  const sample = document.querySelector('section.markdown-presentation-preview[aria-label=Sample]')!;
+  expect(sample.querySelector('.cm-md-heading')?.textContent).toBe('Title');
+  expect(sample.querySelector('.cm-content')?.getAttribute('contenteditable')).toBe('false');
 });
 
 test('a press means the text that is nearest', async () => {
