@@ -52,6 +52,7 @@ test('keeps the latest samples, names and traces, and drops what is no duration'
   expect(operations['operation 1']).toBeUndefined();
   expect(operations['operation 2']).toEqual({ samples: 1, p50: 2, p95: 2, max: 2 });
   expect([traces.length, traces[0]?.id]).toEqual([240, 'file-open:2']);
+  expect(timeline()).toHaveLength(10);
 });
 
 test('counts what blocks the page', async () => {

@@ -61,6 +61,8 @@ export interface RendererPerformanceSummary {
 }
 
 const MAX_RETAINED_TRACES = 240;
+/** The browser needs a kilobyte for each; its own tools have recorded them when they came. */
+const MAX_TRACES_ON_TIMELINE = 10;
 const MAX_RETAINED_LONG_TASKS = 240;
 const MAX_RETAINED_METRIC_SAMPLES = 512;
 const MAX_RETAINED_OPERATION_NAMES = 64;
@@ -92,8 +94,9 @@ export class RendererPerformanceTracker {
     const trace: OwnTrace = { id, documentId, startedAt: performance.now(), status: 'active', stages: {} };
     this.#active = trace;
     this.#traces.set(id, trace);
-    const dropped = dropOldest(this.#traces, MAX_RETAINED_TRACES);
-    if (dropped) clearTimeline(dropped);
+    dropOldest(this.#traces, MAX_RETAINED_TRACES);
+    const old = [...this.#traces.values()].at(-1 - MAX_TRACES_ON_TIMELINE);
+    if (old) clearTimeline(old);
     record(trace, 'file_select', 0);
     return id;
   }

@@ -171,6 +171,7 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     this.#scroll = scroll;
     this.#state = view.state;
     this.#view = null;
+    this.#comeBack = () => {}; // it would hold all that was drawn around the view
     this.#state = this.#reconfigure([]);
   }
 
