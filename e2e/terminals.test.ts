@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, realpathSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -7,7 +7,8 @@ import { startApplication } from './application.ts';
 test('a shell runs in the project, outlives the page, and ends with its tab', async () => {
   const project = path.join(realpathSync(makeTestFolder()), 'garden');
   mkdirSync(project);
-  const application = await startApplication({ arguments: [project] });
+  const HOME = path.dirname(project); // start-up files would take their time
+  const application = await startApplication({ arguments: [project], environment: { HOME } });
   const window = await application.window();
   const read = (name: string) => {
     try {
@@ -34,6 +35,29 @@ test('a shell runs in the project, outlives the page, and ends with its tab', as
   await window.getByRole('button', { name: 'End and close' }).click();
   await expect.poll(() => window.locator('.xterm-screen').count()).toBe(0);
   await expect.poll(() => isRunning(shell)).toBe(false);
+});
+
+test('an agent that is installed can be started, and gets what is typed before it is there', async () => {
+  const folder = realpathSync(makeTestFolder());
+  for (const name of ['bin', 'garden']) mkdirSync(path.join(folder, name));
+  writeFileSync(path.join(folder, '.bash_profile'), 'export PATH="$HOME/bin:$PATH"');
+  writeFileSync(path.join(folder, 'bin/claude'), '#!/bin/sh\nsleep 0.5; read -r line; echo "$line" > heard');
+  chmodSync(path.join(folder, 'bin/claude'), 0o755);
+  const application = await startApplication({
+    arguments: [path.join(folder, 'garden')],
+    environment: { HOME: folder, SHELL: '/bin/bash' },
+  });
+  const window = await application.window();
+
+  await window.getByRole('button', { name: 'Terminal', exact: true }).click();
+  await window
+    .getByRole('region', { name: 'Work in a terminal' })
+    .getByRole('button', { name: 'Claude Code' })
+    .click();
+  await expect.poll(() => window.evaluate(() => document.activeElement?.className)).toContain('xterm');
+  await window.keyboard.type('water the plants\n');
+  const heard = path.join(folder, 'garden/heard');
+  await expect.poll(() => existsSync(heard) && readFileSync(heard, 'utf8')).toBe('water the plants\n');
 });
 
 function isRunning(pid: number): boolean {

@@ -35,6 +35,8 @@ const KNOWN_FAILURES = [
   [/Unable to close \d+ document working cop(?:y|ies)\.$/, 'unsaved'],
   [/Overlapping Workspace Folder paths are not supported: /, 'overlapping'],
   [/is already open in another marrovek window\.$/, 'openElsewhere'],
+  [/TERMINAL_AGENT_UNAVAILABLE$/, 'noAgent'],
+  [/Close an unused tab and try again\.$/, 'tooManyTabs'],
   [/Project emoji is invalid\.$/, 'notEmoji'],
   [/Project icon (?:must be|dimensions|could not)/, 'notIcon'],
 ] as const;

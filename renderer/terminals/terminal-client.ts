@@ -76,13 +76,16 @@ export function createTerminalClient({
   let port: MessagePort | null = null;
   let rpc: HostRpc | null = null;
   let isReleased = false;
+  const ready = Promise.withResolvers<void>();
 
   const input = createTerminalInput(sendControl, onInputFailure);
   const stopListening = desktop.onSessionRuntimeFailure(({ kind, id, instanceId, message }) => {
     if (kind === 'terminal' && id === itemId && instanceId === session?.instanceId) fail(message);
   });
 
+  /** Whoever types into a new terminal need not wait for its shell. */
   async function sendControl(control: TerminalControl): Promise<unknown> {
+    await ready.promise;
     if (!session || !rpc) throw new Error('Terminal connection is unavailable. Input was not retried.');
     const { id, instanceId } = session;
     const request = control.method === 'input' ? { data: control.data } : control.request;
@@ -188,6 +191,7 @@ export function createTerminalClient({
     });
     received.addEventListener('close', () => fail('Terminal output connection closed.'));
     received.start();
+    ready.resolve();
   }
 
   async function end(creationId: string): Promise<ItemCloseResult> {

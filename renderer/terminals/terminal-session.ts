@@ -1,3 +1,4 @@
+import { explainFailure } from '#localization/explain-failure.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import type { ItemCloseResult } from '#shared/item-hosts/item-execution.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
@@ -107,7 +108,7 @@ export function createTerminalSession({
       if (state.status === 'starting') change({ status: 'running', started });
       fitShell();
     } catch (error) {
-      fail(t('terminal.startFailed', { detail: error instanceof Error ? error.message : String(error) }));
+      fail(t('terminal.startFailed', { detail: explainFailure(error, t) }));
     }
   }
 
