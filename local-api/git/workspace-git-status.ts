@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { GitStatusEntry, WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
@@ -46,17 +47,23 @@ export async function getWorkspaceGitStatus(
   const places = ['--is-inside-work-tree', '--show-prefix', '--absolute-git-dir'];
   const answer = await askGit(root, ['rev-parse', ...places], signal);
   const [isInside, prefix = '', gitDir = ''] = answer.split('\n');
-  if (isInside !== 'true') return createStatusWithoutRepository(statusLimit);
+  if (isInside !== 'true') return addRevision(createStatusWithoutRepository(statusLimit));
 
   const read: StatusRead = { rootPath: root, gitDir, prefix, statusLimit, signal };
   const before = await readGitConsistencyFingerprint(read);
   const status = await readFastWorkspaceGitStatus(read);
   // It is put together from several answers, between which somebody may have committed.
   const isConsistent = before === (await readGitConsistencyFingerprint(read));
-  return isConsistent ? status : readFastWorkspaceGitStatus(read);
+  return addRevision(isConsistent ? status : await readFastWorkspaceGitStatus(read));
 }
 
-async function readFastWorkspaceGitStatus(read: StatusRead): Promise<WorkspaceGitStatus> {
+type StatusWithoutRevision = Omit<WorkspaceGitStatus, 'revision'>;
+
+function addRevision(status: StatusWithoutRevision): WorkspaceGitStatus {
+  return { ...status, revision: createHash('sha1').update(JSON.stringify(status)).digest('base64') };
+}
+
+async function readFastWorkspaceGitStatus(read: StatusRead): Promise<StatusWithoutRevision> {
   const { rootPath, signal, statusLimit } = read;
   const [changes, knownBranches, remotes, repositoryOperation, config] = await Promise.all([
     readChanges(read),
@@ -183,7 +190,7 @@ async function readGitConsistencyFingerprint({ gitDir }: StatusRead): Promise<st
   return marks.map((mark) => `${mark?.ino}:${mark?.mtimeMs}:${mark?.size}`).join('|');
 }
 
-function createStatusWithoutRepository(statusLimit: number): WorkspaceGitStatus {
+function createStatusWithoutRepository(statusLimit: number): StatusWithoutRevision {
   return {
     isRepo: false,
     branch: null,

@@ -95,9 +95,11 @@ export function registerWorkspaceGitIpcHandlers(
   }
 
   answerRequests(ipc, gitBridge, {
-    async getGitStatus(event, { rootPath, requestId }) {
+    async getGitStatus(event, { rootPath, requestId, knownRevision }) {
       const root = await authorizeWorkspaceRoot(event, rootPath);
-      return statusReads.run(event.page, requestId, (signal) => changes.readStatus(root, signal));
+      const read = (signal: AbortSignal) => changes.readStatus(root, signal);
+      const status = await statusReads.run(event.page, requestId, read);
+      return status.revision === knownRevision ? null : status;
     },
     cancelGitStatus({ page }, { requestId }) {
       statusReads.cancel(page, requestId);

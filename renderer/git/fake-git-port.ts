@@ -144,6 +144,7 @@ function describeStatus(repository: Required<FakeRepository>): WorkspaceGitStatu
     state: 'synced',
   };
   return {
+    revision: JSON.stringify(repository),
     isRepo: true,
     branch: 'main',
     headCommitId: String(ahead),

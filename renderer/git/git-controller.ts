@@ -96,15 +96,17 @@ export function createGitController({
   const reader = crypto.randomUUID();
   const scheduler = createGitRefreshScheduler<WorkspaceGitStatus>({
     debounceMs: 100, // the watches wait for the end of a burst too
-    readStatus(generation, folder, signal) {
+    async readStatus(generation, folder, signal) {
       const requestId = `${reader}:${generation}`;
       signal.addEventListener('abort', () => void port.cancelGitStatus({ requestId }).catch(() => {}));
-      return port.getGitStatus({ rootPath: folder, requestId });
+      const known = store.getState().status;
+      const request = { rootPath: folder, requestId, ...(known && { knownRevision: known.revision }) };
+      return (await port.getGitStatus(request)) ?? known!;
     },
     onSnapshot(status) {
       const known = store.getState().status;
       // The window draws nothing anew while somebody types into a file that is listed already.
-      store.set({ status: known && isSameStatus(known, status) ? known : status, statusError: null });
+      store.set({ status: known?.revision === status.revision ? known : status, statusError: null });
       onRead?.(status);
     },
     onError: (error) => store.set({ statusError: describeError(error) }),
@@ -286,13 +288,4 @@ export function createGitController({
     push: () => push('push'),
     publish: () => push('publish'),
   });
-}
-
-/** Comparing more costs as much as drawing it. */
-const MAX_COMPARED_CHANGES = 1000;
-
-function isSameStatus(one: WorkspaceGitStatus, other: WorkspaceGitStatus): boolean {
-  const { length } = one.entries;
-  if (length !== other.entries.length || length > MAX_COMPARED_CHANGES) return false;
-  return JSON.stringify(one) === JSON.stringify(other);
 }

@@ -88,7 +88,8 @@ interface GitAutoCommitSettings {
 
 /** Source control of the window's folders. What fails does so with a message for people. */
 export const gitBridge = {
-  getGitStatus: request<Read, WorkspaceGitStatus>('workspace:git-status'),
+  /** Null when the status is still the known one: it can be long, and is read whenever a file is saved. */
+  getGitStatus: request<Read & { knownRevision?: string }, WorkspaceGitStatus | null>('workspace:git-status'),
   cancelGitStatus: request<{ requestId: string }, Done>('workspace:git-status-cancel'),
   getGitBranchGraph: request<Read, GitBranchGraph>('workspace:git-branch-graph'),
   cancelGitBranchGraph: request<{ requestId: string }, Done>('workspace:git-branch-graph-cancel'),

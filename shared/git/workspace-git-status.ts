@@ -146,6 +146,8 @@ export interface GitSourceControlSnapshot {
 
 /** The state of a project's repository at one moment. */
 export interface WorkspaceGitStatus {
+  /** The same as long as all the rest is. */
+  readonly revision: string;
   readonly isRepo: boolean;
   /** "detached" when no branch is checked out. */
   readonly branch: string | null;

@@ -140,13 +140,13 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
     });
   }
   if (model.showCommittedSection) {
-    const title = t('source-control.section.committed');
     const action = model.committedPrimaryAction;
+    const isPublished = action?.kind !== 'publish';
+    const title = t(isPublished ? 'source-control.section.committed' : 'source-control.section.unpublished');
     sections.push({
       id: 'committed',
       title,
-      count: model.committedCount,
-      context: sectionContext.committed,
+      ...(isPublished && { count: model.committedCount, context: sectionContext.committed }),
       rows: committedResources.length,
       action: button(action, primary === 'push', () => {
         void (action?.kind === 'publish' ? actions.publish() : actions.push());

@@ -37,15 +37,15 @@ export function ResourceList({
     selection?.path === resource.path &&
     selection.origin === origin &&
     (origin !== undefined || selection.staged === resource.staged);
+  const select = ({ path, status, staged }: GitSourceControlResource): void =>
+    onSelect({ path, status, staged: !origin && staged, ...(origin && { origin }) });
   const renderRow = (resource: GitSourceControlResource): ReactNode => (
     <ResourceRow
       resource={resource}
       selected={isSelected(resource)}
       actions={actions}
       disabled={disabled}
-      onSelect={({ path, status, staged }) =>
-        onSelect({ path, status, staged: !origin && staged, ...(origin && { origin }) })
-      }
+      onSelect={select}
     />
   );
   return (

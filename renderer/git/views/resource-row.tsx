@@ -1,5 +1,5 @@
 import { Plus, Undo2, Minus, Check } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { memo, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { GitSourceControlResource } from '#shared/git/workspace-git-status.ts';
@@ -27,7 +27,8 @@ interface ResourceRowProps {
   readonly onSelect: (resource: GitSourceControlResource) => void;
 }
 
-export function ResourceRow({
+/** Does not draw again while the list scrolls. */
+export const ResourceRow = memo(function ResourceRow({
   resource,
   selected,
   actions,
@@ -102,4 +103,4 @@ export function ResourceRow({
       )}
     </div>
   );
-}
+});
