@@ -68,7 +68,6 @@ interface BlockDataByKind {
   /** A fence whose text is drawn. */
   diagram: FencedText;
   htmlBlock: {
-    readonly tagName: string | null;
     readonly status: MarkdownHtmlBlockStatus;
     readonly diagnostic: string | null;
     readonly source: string;

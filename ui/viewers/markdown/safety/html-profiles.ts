@@ -71,10 +71,6 @@ const SOURCES: Readonly<Record<string, readonly string[]>> = {
   video: ['src', 'poster'],
 };
 
-function isMediaTag(tagName: string): boolean {
-  return MEDIA.has(tagName);
-}
-
 /** What is left of an element's attributes. */
 export interface SafeHtmlAttributes {
   readonly attributes: Readonly<Record<string, string>>;
@@ -108,7 +104,7 @@ export function readSafeHtmlElement(
     } else if (!isRepeated && SOURCES[tagName]?.includes(name) && value?.trim()) {
       sources[name] = value;
     } else if (!isRepeated && name === 'style') {
-      const style = readSafeStyle(value ?? '', mode === 'block' && !isMediaTag(tagName));
+      const style = readSafeStyle(value ?? '', mode === 'block' && !MEDIA.has(tagName));
       if (style.text !== '') attributes['style'] = style.text;
       omitted.push(...style.omitted);
     } else {
@@ -124,7 +120,7 @@ export function readSafeHtmlElement(
 
 function elements(plain: string, special: Readonly<Record<string, Attributes>>) {
   return new Map<string, ReadonlyMap<string, ReadValue>>([
-    ...plain.split(' ').map((name) => [name, new Map()] as const),
+    ...(plain === '' ? [] : plain.split(' ')).map((name) => [name, new Map()] as const),
     ...Object.entries(special).map(([name, own]) => [name, new Map(Object.entries(own))] as const),
   ]);
 }

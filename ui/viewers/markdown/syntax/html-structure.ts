@@ -12,7 +12,6 @@ import {
 
 export interface MarkdownHtmlBlockStructure {
   readonly status: MarkdownHtmlBlockStatus;
-  readonly tagName: string | null;
   readonly tokens: readonly MarkdownHtmlTagToken[];
   /** Null when it is complete. */
   readonly diagnostic: string | null;
@@ -54,7 +53,6 @@ export function validateMarkdownHtmlBlockStructure(source: string): MarkdownHtml
     const isComplete = specialEnd !== -1;
     return {
       status: isComplete ? 'unsupported' : 'incomplete',
-      tagName: null,
       tokens: [],
       diagnostic: isComplete
         ? 'comments and declarations stay source'
@@ -62,27 +60,26 @@ export function validateMarkdownHtmlBlockStructure(source: string): MarkdownHtml
     };
   }
   const tokens = scanMarkdownHtmlTagTokens(source);
-  const tagName = tokens.find(({ closing }) => !closing)?.tagName ?? null;
-  if (tagName === null) {
+  if (tokens.every(({ closing }) => closing)) {
     const isTyped = source[start] === '<' && !source.includes('>');
     return isTyped
-      ? { status: 'incomplete', tagName, tokens, diagnostic: 'HTML opening tag is incomplete' }
-      : { status: 'malformed', tagName, tokens, diagnostic: 'HTML block has no valid opening element' };
+      ? { status: 'incomplete', tokens, diagnostic: 'HTML opening tag is incomplete' }
+      : { status: 'malformed', tokens, diagnostic: 'HTML block has no valid opening element' };
   }
 
   const open: string[] = [];
   let readTo = 0;
   for (const token of tokens) {
     const diagnostic = findRepair(token, open.at(-1), source.slice(readTo, token.from));
-    if (diagnostic !== null) return { status: 'malformed', tagName, tokens, diagnostic };
+    if (diagnostic !== null) return { status: 'malformed', tokens, diagnostic };
     if (token.closing) open.pop();
     else if (!token.selfClosing) open.push(token.tagName);
     readTo = token.to;
   }
   const unclosed = open.at(-1);
   return unclosed === undefined
-    ? { status: 'complete', tagName, tokens, diagnostic: null }
-    : { status: 'incomplete', tagName, tokens, diagnostic: `HTML element <${unclosed}> is not closed` };
+    ? { status: 'complete', tokens, diagnostic: null }
+    : { status: 'incomplete', tokens, diagnostic: `HTML element <${unclosed}> is not closed` };
 }
 
 /** What a browser would do to the tag, or to the text before it. */

@@ -34,8 +34,8 @@ function readBlockData(node: SyntaxNode, doc: Text): HtmlBlockElement['blockData
 }
 
 export function readHtmlBlock(source: string): HtmlBlockElement['blockData'] {
-  const { status, tagName, diagnostic, tokens } = validateMarkdownHtmlBlockStructure(source);
-  return { kind: 'htmlBlock', tagName, status, diagnostic, source, metrics: measure(tokens) };
+  const { status, diagnostic, tokens } = validateMarkdownHtmlBlockStructure(source);
+  return { kind: 'htmlBlock', status, diagnostic, source, metrics: measure(tokens) };
 }
 
 /** Without the marks of a quote around it. */
