@@ -66,6 +66,11 @@ class TableHandles {
     const table = this.#table;
     const { element, signal } = table.block;
     table.element.addEventListener('pointerover', (event) => this.#hover(event), { signal });
+    element.addEventListener(
+      'pointerenter',
+      () => table.frame.classList.toggle('is-read-only', table.block.view.state.readOnly),
+      { signal },
+    );
     element.addEventListener('pointerleave', () => this.#show(null), { signal });
     table.scrollport.addEventListener('scroll', () => this.#show(this.#place), { signal, passive: true });
     document.addEventListener('keydown', (event) => this.#cancelWithKey(event), { signal, capture: true });
@@ -103,10 +108,7 @@ class TableHandles {
     const cell = place && this.#table.getCell(place);
     row.hidden = !cell || place.rowIndex === 0;
     column.hidden = !cell;
-    if (!cell || block.view.state.readOnly) {
-      row.hidden = column.hidden = true;
-      return;
-    }
+    if (!cell) return;
     const { t } = getMarkdownLocalization(block.view);
     const around = frame.getBoundingClientRect();
     const box = cell.getBoundingClientRect();
