@@ -167,9 +167,14 @@ function getRows({ header, rows }: MarkdownTable): readonly MarkdownTableRow[] {
   return [header, ...rows];
 }
 
-/** Without the addresses of links, which are not seen. */
+/** The longest line of each cell, without the addresses of links, which are not seen. */
 function readTexts({ source }: MarkdownTableRow): readonly string[] {
-  return readTableCells(source).map(({ text }) => text.replace(/\]\([^)]*\)/g, ''));
+  return readTableCells(source).map(({ text }) =>
+    text
+      .replace(/\]\([^)]*\)/g, '')
+      .split(/<br *\/?>/i)
+      .reduce((longest, line) => (line.length > longest.length ? line : longest)),
+  );
 }
 
 /** For each column its place in the old table; null for a new one. */
