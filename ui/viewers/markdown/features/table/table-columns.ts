@@ -22,7 +22,6 @@ export class TableColumns {
   /** No wider than the table. */
   readonly #frame: HTMLElement;
   readonly #element: HTMLTableElement;
-  readonly #group: HTMLTableColElement;
   readonly #documentPath: string;
   #table: MarkdownTable;
   /** Names the table among all that somebody opens. */
@@ -36,7 +35,6 @@ export class TableColumns {
   constructor(frame: HTMLElement, element: HTMLTableElement, table: MarkdownTable, documentPath: string) {
     this.#frame = frame;
     this.#element = element;
-    this.#group = element.insertBefore(document.createElement('colgroup'), element.firstChild);
     this.#documentPath = documentPath;
     this.#table = table;
     this.#key = this.#getKey();
@@ -73,10 +71,6 @@ export class TableColumns {
     const key = this.#getKey();
     if (this.#chosen) rememberColumnWidths(key, this.#chosen, this.#key);
     this.#key = key;
-  }
-
-  getColumn(index: number): HTMLElement | undefined {
-    return this.#group.children[index] as HTMLElement | undefined;
   }
 
   get key(): string | null {
@@ -130,9 +124,7 @@ export class TableColumns {
   #layOut(): void {
     const widths = this.#chosen ?? shareRoom(this.#natural, this.#room);
     const sum = widths.reduce((total, width) => total + width, 0);
-    while (this.#group.children.length < widths.length) this.#group.append(document.createElement('col'));
-    while (this.#group.children.length > widths.length) this.#group.lastElementChild!.remove();
-    for (const [index, width] of widths.entries()) this.getColumn(index)!.style.width = `${width}px`;
+    this.#element.style.setProperty('--md-columns', widths.map((width) => `${width}px`).join(' '));
     this.#element.style.width = `${sum}px`;
     this.#frame.style.maxWidth = this.#chosen ? `${sum}px` : '';
     this.#frame.classList.toggle('is-wide', sum > this.#room + 1);

@@ -39,6 +39,7 @@ class TableHandles {
   readonly #table: TableView;
   readonly #grips: Readonly<Record<Axis, HTMLButtonElement>>;
   readonly #indicator = document.createElement('div');
+  readonly #selection = document.createElement('div');
   #place: MarkdownTableFocusTarget | null = null;
   #drag: Drag | null = null;
   #isScrolling = false;
@@ -49,7 +50,8 @@ class TableHandles {
     this.#table = table;
     this.#grips = { row: this.#createGrip('row'), column: this.#createGrip('column') };
     this.#indicator.className = 'cm-md-table-drop-indicator';
-    this.#indicator.hidden = true;
+    this.#selection.className = 'cm-md-table-selection';
+    this.#indicator.hidden = this.#selection.hidden = true;
     const addRow = createButton('cm-md-table-add-row', t('editor.table.addRow'));
     const addColumn = createButton('cm-md-table-add-column', t('editor.table.addColumn'));
     addRow.addEventListener('click', () =>
@@ -59,7 +61,14 @@ class TableHandles {
       const columnIndex = table.table.alignments.length - 1;
       table.operate({ type: 'insert-column-right', rowIndex: 0, columnIndex });
     });
-    table.frame.append(addRow, addColumn, this.#grips.column, this.#grips.row, this.#indicator);
+    table.frame.append(
+      addRow,
+      addColumn,
+      this.#grips.column,
+      this.#grips.row,
+      this.#selection,
+      this.#indicator,
+    );
   }
 
   listen(): void {
@@ -139,7 +148,6 @@ class TableHandles {
       if (Math.max(Math.abs(x - drag.startX), Math.abs(y - drag.startY)) <= THRESHOLD) return;
       drag.isStarted = true;
       this.#table.frame.classList.add('is-dragging');
-      this.#mark(drag.axis, drag.place, true);
     }
     if (drag.axis === 'column') this.#scroll();
     this.#aim();
@@ -148,6 +156,7 @@ class TableHandles {
   /** Finds out where it would land. */
   #aim(): void {
     const drag = this.#drag!;
+    this.#mark(drag.axis, drag.place);
     const { table, frame, element } = this.#table;
     const around = frame.getBoundingClientRect();
     const whole = element.getBoundingClientRect();
@@ -233,11 +242,12 @@ class TableHandles {
     this.#drag = null;
     this.#indicator.hidden = true;
     this.#table.frame.classList.remove('is-dragging');
-    this.#mark(drag.axis, drag.place, false);
+    this.#selection.hidden = true;
     this.#show(null);
   }
 
   #openMenu(axis: Axis, place: MarkdownTableFocusTarget): void {
+    this.#show(place); // the press has ended, and hidden the grip
     const grip = this.#grips[axis].getBoundingClientRect();
     const isRight = getComputedStyle(this.#table.element).direction === 'rtl';
     const point =
@@ -245,23 +255,29 @@ class TableHandles {
         ? { clientX: grip.left, clientY: grip.bottom + 4 }
         : { clientX: isRight ? grip.left - 4 : grip.right + 4, clientY: grip.top };
     this.#isMenuOpen = true;
-    this.#mark(axis, place, true);
+    this.#mark(axis, place);
     this.#table.openMenu(place, axis, point, () => {
       this.#isMenuOpen = false;
-      this.#mark(axis, place, false);
+      this.#selection.hidden = true;
       this.#show(null);
     });
   }
 
   /** Shows which row or column is meant. */
-  #mark(axis: Axis, place: MarkdownTableFocusTarget, isMeant: boolean): void {
-    const { element, columns } = this.#table;
-    for (const marked of element.querySelectorAll('.mv-editable-table-selection-target')) {
-      marked.classList.remove('mv-editable-table-selection-target');
-    }
-    const meant =
-      axis === 'row' ? this.#table.getCell(place)?.closest('tr') : columns.getColumn(place.columnIndex);
-    if (isMeant) meant?.classList.add('mv-editable-table-selection-target');
+  #mark(axis: Axis, place: MarkdownTableFocusTarget): void {
+    const cell = this.#table.getCell(place)?.parentElement;
+    if (!cell) return;
+    const around = this.#table.frame.getBoundingClientRect();
+    const whole = this.#table.element.getBoundingClientRect();
+    const box = cell.getBoundingClientRect();
+    const [{ left, width }, { top, height }] = axis === 'row' ? [whole, box] : [box, whole];
+    this.#selection.hidden = false;
+    Object.assign(this.#selection.style, {
+      left: `${left - around.left}px`,
+      top: `${top - around.top}px`,
+      width: `${width}px`,
+      height: `${height}px`,
+    });
   }
 }
 

@@ -119,6 +119,13 @@ test('rows and columns move with their handles, the menu changes them, and undo 
   await drag('row', cell(1, 0), cell(2, 0));
   expect(editor.text).toBe('| a | b |\n|---|---|\n| 3 | **4** 5 |\n| 1 | 2 |\n');
   expect(document.activeElement).toBe(cell(2, 0));
+  await userEvent.hover(cell(1, 0));
+  const grip = document.querySelector('.cm-md-table-grip.is-row')!;
+  const { right, top } = grip.getBoundingClientRect();
+  await userEvent.click(grip);
+  const menu = page.getByRole('menu').element().getBoundingClientRect();
+  expect([menu.left - right, menu.top - top].map(Math.round)).toEqual([4, 0]);
+  await press('{Escape}');
   await drag('column', cell(1, 0), cell(1, 1));
   expect([seen(1, 0), seen(1, 1)]).toEqual(['4 5', '3']);
   await userEvent.click(cell(1, 1), { button: 'right' });
