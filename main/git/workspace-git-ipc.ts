@@ -1,4 +1,5 @@
 import { getWorkspaceGitBranchGraph } from '#local-api/git/branch-graph.ts';
+import { disposeWorkspaceEditReview } from '#local-api/edit-review/edit-review.ts';
 import { prepareGitChanges } from '#local-api/git/change-git.ts';
 import { removeWorkspaceGitRemote } from '#local-api/git/cloud-remote-actions.ts';
 import { commitWorkspaceGit } from '#local-api/git/commit-changes.ts';
@@ -83,6 +84,19 @@ export function registerWorkspaceGitIpcHandlers(
     });
   }
 
+  /** What the user has git write into the files is nothing that an agent has done. */
+  function replacing<Given>(
+    change: (rootPath: string, given: Given, signal: AbortSignal) => Promise<boolean | void>,
+  ) {
+    return async (rootPath: string, given: Given, signal: AbortSignal): Promise<boolean | void> => {
+      try {
+        return await change(rootPath, given, signal);
+      } finally {
+        disposeWorkspaceEditReview(rootPath); // it begins anew with the texts that are there now
+      }
+    };
+  }
+
   /** The same with a remote, which the user trusts from then on. */
   function exchanging<Given>(
     domain: LockDomain,
@@ -145,19 +159,22 @@ export function registerWorkspaceGitIpcHandlers(
     stageAllGitChanges: changing('worktree', stageAllWorkspaceGitChanges),
     unstageGitPaths: changing('worktree', (root, { paths }) => unstageWorkspaceGitPaths(root, paths)),
     unstageAllGitChanges: changing('worktree', unstageAllWorkspaceGitChanges),
-    discardGitPaths: changing('worktree', (root, { paths }) => discardWorkspaceGitPaths(root, paths)),
-    discardAllGitChanges: changing('worktree', discardAllWorkspaceGitChanges),
+    discardGitPaths: changing(
+      'worktree',
+      replacing((root, { paths }) => discardWorkspaceGitPaths(root, paths)),
+    ),
+    discardAllGitChanges: changing('worktree', replacing(discardAllWorkspaceGitChanges)),
     commitGit: changing('both', (root, { message, allowEmpty, authorName, authorEmail }) =>
       commitWorkspaceGit(root, message, { allowEmpty: allowEmpty === true, authorName, authorEmail }),
     ),
-    stashGitChanges: changing('both', stashWorkspaceGitChanges),
-    restoreGitStash: changing('both', restoreWorkspaceGitStash),
-    continueGitOperation: changing('both', continueWorkspaceGitOperation),
-    abortGitOperation: changing('both', abortWorkspaceGitOperation),
+    stashGitChanges: changing('both', replacing(stashWorkspaceGitChanges)),
+    restoreGitStash: changing('both', replacing(restoreWorkspaceGitStash)),
+    continueGitOperation: changing('both', replacing(continueWorkspaceGitOperation)),
+    abortGitOperation: changing('both', replacing(abortWorkspaceGitOperation)),
 
-    checkoutGitBranch: changing('both', checkoutWorkspaceGitBranch),
-    stashAndCheckoutGitBranch: changing('both', stashAndCheckoutWorkspaceGitBranch),
-    commitAndCheckoutGitBranch: changing('both', commitAndCheckoutWorkspaceGitBranch),
+    checkoutGitBranch: changing('both', replacing(checkoutWorkspaceGitBranch)),
+    stashAndCheckoutGitBranch: changing('both', replacing(stashAndCheckoutWorkspaceGitBranch)),
+    commitAndCheckoutGitBranch: changing('both', replacing(commitAndCheckoutWorkspaceGitBranch)),
     createGitBranch: changing('both', (root, { branchName }) => createWorkspaceGitBranch(root, branchName)),
 
     fetchGit: exchanging('repository', (root, { remoteName }, signal) =>
@@ -168,13 +185,19 @@ export function registerWorkspaceGitIpcHandlers(
       await news.fetchWhenDue(rootPath);
       return { ok: true } as const;
     }),
-    pullGit: exchanging('both', (root, _, signal) => pullWorkspaceGit(root, signal)),
+    pullGit: exchanging(
+      'both',
+      replacing((root, _, signal) => pullWorkspaceGit(root, signal)),
+    ),
     pushGit: exchanging('repository', (root, _, signal) => pushWorkspaceGit(root, signal)),
     pushGitCommitToRemote: exchanging('repository', pushWorkspaceGitCommitToRemote),
     publishGitBranch: exchanging('repository', (root, { remoteName }, signal) =>
       publishWorkspaceGitBranch(root, remoteName, signal),
     ),
-    syncGit: exchanging('both', (root, _, signal) => syncWorkspaceGit(root, signal)),
+    syncGit: exchanging(
+      'both',
+      replacing((root, _, signal) => syncWorkspaceGit(root, signal)),
+    ),
 
     initGitRepository: changing('both', initializeWorkspaceGitRepository),
     removeGitRemote: changing('repository', (root, { remoteName }) =>

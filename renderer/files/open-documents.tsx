@@ -2,6 +2,7 @@ import { memo, useEffect, useMemo, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { getAiEditFileForPath } from '#shared/files/ai-edits/ai-edit-records.ts';
 import { AgentFilePresenceBadge } from '../agents/agent-file-presence-badge.tsx';
 import { InlineLoading } from '#ui/kit/controls/loading-indicator.tsx';
 import { getDataResourceName } from '#ui/core/data-resource-path.ts';
@@ -18,6 +19,7 @@ import { EditorSplitView } from '#ui/editor-area/panes/editor-split-view.tsx';
 import type { EditorWorkbench } from '#ui/editor-area/panes/use-editor-workbench.ts';
 import { EditorFindContributionProvider } from '#ui/viewers/find/editor-find-context.tsx';
 import { getEditorProviderPolicy } from '#ui/viewers/viewer-registry.ts';
+import { useKnownAiEditRequest } from '../git/ai-changes/use-latest-ai-edit-request.ts';
 import { agentFilePresenceStore } from '../agents/agent-file-presence-store.ts';
 import { createDocumentNode } from './document-node.ts';
 import { useExternalOpening } from './use-external-opening.ts';
@@ -103,19 +105,18 @@ interface EditorPaneDocumentProps extends Shown {
 /** Does not render again when only the layout of the panes changes. */
 const EditorPaneDocument = memo(({ editor, reports, ...preview }: EditorPaneDocumentProps): ReactNode => {
   const { t } = useLocalization();
+  const path = (editor.rootUri && getWorkspaceResourcePath(editor.rootUri, editor.resourceUri)) ?? '';
+  const edits = useKnownAiEditRequest(preview.workspace.path);
   return (
     <EditorFindContributionProvider onCommandChange={reports.onFindCommandChange}>
       <EditorPaneMenuContributionProvider onContributionChange={reports.onMenuContributionChange}>
         {agentFilePresenceStore && editor.rootUri && (
-          <AgentFilePresenceBadge
-            path={getWorkspaceResourcePath(editor.rootUri, editor.resourceUri) ?? ''}
-            store={agentFilePresenceStore}
-          />
+          <AgentFilePresenceBadge path={path} store={agentFilePresenceStore} />
         )}
         <FilePreview
           {...preview}
           node={createDocumentNode(editor.resource, editor.label)}
-          aiEditFile={null} // comes with the review of agents' edits
+          aiEditFile={getAiEditFileForPath(edits, path)}
           viewerExtensionAdapter={null} // comes with the viewer packs
           showHeader={false}
           saveMode="auto"

@@ -6,6 +6,7 @@ import type {
   WorkbenchItemPresentation,
 } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
+import { AiResponseChanges } from '../../git/ai-changes/ai-response-changes.tsx';
 import { ApprovalCard } from '../dock/approval-card.tsx';
 import { Composer } from '../dock/composer.tsx';
 import { QuestionCard } from '../dock/question-card.tsx';
@@ -75,7 +76,17 @@ export function ConversationPane({
     <div className="agent-conversation">
       {snapshot && presentation.isVisible ? (
         <AgentLinkContext value={openLink}>
-          <Transcript display={snapshot.display} agentName={agentName} />
+          <Transcript
+            display={snapshot.display}
+            agentName={agentName}
+            endSlot={
+              <AiResponseChanges
+                desktop={desktop}
+                rootPath={project.rootPath}
+                isAnswered={activeTurnId === null}
+              />
+            }
+          />
         </AgentLinkContext>
       ) : (
         <div className="agent-conversation-empty" aria-busy={phase === 'starting'} />

@@ -12,10 +12,12 @@ import './transcript.css';
 interface TranscriptProps {
   readonly display: AgentProjection;
   readonly agentName: string;
+  /** Stands behind the last answer. */
+  readonly endSlot?: ReactNode;
 }
 
 /** All that was said and done. It follows its end until somebody looks at what came before. */
-export function Transcript({ display, agentName }: TranscriptProps): ReactNode {
+export function Transcript({ display, agentName, endSlot }: TranscriptProps): ReactNode {
   const { t } = useLocalization();
   const rows = buildTranscriptRows(display);
   const { area, content, isAtEnd, goToEnd } = useFollowedEnd();
@@ -41,6 +43,7 @@ export function Transcript({ display, agentName }: TranscriptProps): ReactNode {
             <Row key={row.id} row={row} />
           ))}
           <RunStatus display={display} agentName={agentName} />
+          {endSlot}
         </div>
       </div>
       {!isAtEnd && (

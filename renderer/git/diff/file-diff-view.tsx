@@ -9,6 +9,7 @@ import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
 import { FileGlyphIcon } from '#ui/kit/file-icons/file-icons.tsx';
 import { describeResourcePath, splitPath } from '../resource-paths.ts';
 import { BinaryDiffSummary } from './binary-diff-summary.tsx';
+import { LineCounts } from './line-counts.tsx';
 import { ProseDiff, TextDiffLines } from './text-diff-lines.tsx';
 import './file-diff-view.css';
 
@@ -25,7 +26,7 @@ interface FileDiffViewProps {
 
 /** One changed file: its name, how much has changed, and what. */
 export function FileDiffView({ file, onOpenFile, contentMode = 'diff' }: FileDiffViewProps): ReactNode {
-  const { t, formatNumber } = useLocalization();
+  const { t } = useLocalization();
   const { fileIconTheme } = useAppearance();
   const { name, folder } = splitPath(file.path);
   const format = resolveFileFormat({ name, mimeType: file.mimeType });
@@ -40,16 +41,7 @@ export function FileDiffView({ file, onOpenFile, contentMode = 'diff' }: FileDif
         </h3>
         {folder !== '' && <bdi className="file-diff-folder">{folder}</bdi>}
         <StatusBadge>{t(`source-control.diff.change.${file.status}`)}</StatusBadge>
-        {additions !== null && deletions !== null && (
-          <span
-            className="file-diff-counts"
-            role="img"
-            aria-label={t('source-control.diff.changeStats', { additions, deletions })}
-          >
-            <span className="add">+{formatNumber(additions)}</span>
-            <span className="remove">−{formatNumber(deletions)}</span>
-          </span>
-        )}
+        {additions !== null && deletions !== null && <LineCounts {...{ additions, deletions }} />}
       </header>
       {contentMode === 'diff' && <DiffBody {...{ file, format, isProse, onOpenFile }} />}
     </section>

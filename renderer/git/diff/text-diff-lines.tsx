@@ -34,7 +34,7 @@ interface DiffLineProps {
   readonly segments?: readonly { readonly className: string | null; readonly text: string }[] | undefined;
 }
 
-function DiffLine({ line, segments }: DiffLineProps): ReactNode {
+export function DiffLine({ line, segments }: DiffLineProps): ReactNode {
   const { kind, text, oldLine, newLine } = line;
   if (kind === 'hunk') return <div className="text-diff-gap" aria-hidden />;
   return (

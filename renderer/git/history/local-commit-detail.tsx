@@ -6,6 +6,7 @@ import type { GitDiffDetail, GitFileDiff, GitHistoryCommit } from '#shared/git/w
 import { Button } from '#ui/kit/controls/button.tsx';
 import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
 import { FileDiffView } from '../diff/file-diff-view.tsx';
+import { LineCounts } from '../diff/line-counts.tsx';
 import { GitLoadingState } from '../views/operation-button.tsx';
 import { sumLines } from './local-history-commit-row.tsx';
 
@@ -26,10 +27,9 @@ export function LocalCommitDetail({
   error,
   isHead,
 }: LocalCommitDetailProps): ReactNode {
-  const { t, formatNumber, formatDate } = useLocalization();
+  const { t, formatDate } = useLocalization();
   const files = detail?.files ?? [];
   const counted = files.length > 0 ? files : commit.changes;
-  const { additions, deletions } = sumLines(counted);
   const date = new Date(commit.created_at ?? '');
   return (
     <>
@@ -49,10 +49,7 @@ export function LocalCommitDetail({
         <p>
           <CommitId id={commit.commit_id} />
           <span>{t('source-control.commit.filesChanged', { count: counted.length })}</span>
-          <span className="file-diff-counts">
-            <span className="add">+{formatNumber(additions)}</span>
-            <span className="remove">−{formatNumber(deletions)}</span>
-          </span>
+          <LineCounts {...sumLines(counted)} />
         </p>
       </header>
       {loading && <GitLoadingState label={t('source-control.status.loadingDiff')} />}

@@ -4,6 +4,7 @@ import type { GitCommitChange, GitHistoryCommit } from '#shared/git/workspace-gi
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
 import { FileGlyphIcon } from '#ui/kit/file-icons/file-icons.tsx';
+import { LineCounts } from '../diff/line-counts.tsx';
 import { describeResourcePath, splitPath } from '../resource-paths.ts';
 
 const MAX_LISTED_FILES = 3;
@@ -32,15 +33,8 @@ export function LocalHistoryCommitRow({
   isSelected,
   onClick,
 }: LocalHistoryCommitRowProps): ReactNode {
-  const { t, formatNumber } = useLocalization();
+  const { t } = useLocalization();
   const { message, changes } = commit;
-  const { additions, deletions } = sumLines(changes);
-  const counts = [
-    { sign: '+', kind: 'add', count: additions },
-    { sign: '−', kind: 'remove', count: deletions },
-  ].filter(({ count }) => count > 0);
-  const inFull = counts.map(({ sign, count }) => `${sign}${formatNumber(count)}`).join(' ');
-  const compact = { notation: 'compact', compactDisplay: 'short', maximumFractionDigits: 1 } as const;
   return (
     <button
       type="button"
@@ -50,16 +44,7 @@ export function LocalHistoryCommitRow({
     >
       <span className="git-history-message">
         <bdi>{message || t('source-control.commit.noMessage')}</bdi>
-        {counts.length > 0 && (
-          <span className="file-diff-counts" role="img" title={inFull} aria-label={inFull}>
-            {counts.map(({ sign, kind, count }) => (
-              <span key={kind} className={kind}>
-                {sign}
-                {formatNumber(count, compact)}
-              </span>
-            ))}
-          </span>
-        )}
+        <LineCounts {...sumLines(changes)} isCompact />
       </span>
       {changes.slice(0, MAX_LISTED_FILES).map((change) => (
         <HistoryChangeRow key={`${change.status}:${change.oldPath}:${change.path}`} change={change} />

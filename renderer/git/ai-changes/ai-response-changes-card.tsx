@@ -1,0 +1,119 @@
+import { X } from 'lucide-react';
+import { useRef, useState, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { AiEditHunk, AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
+import type { GitDiffLine } from '#shared/git/workspace-git-history.ts';
+import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
+import { IconButton } from '#ui/kit/controls/button.tsx';
+import { FileGlyphIcon } from '#ui/kit/file-icons/file-icons.tsx';
+import { AnchoredMenu } from '#ui/kit/overlays/anchored-menu.tsx';
+import { LineCounts } from '../diff/line-counts.tsx';
+import { DiffLine } from '../diff/text-diff-lines.tsx';
+import { splitPath } from '../resource-paths.ts';
+import './ai-response-changes-card.css';
+
+interface AiResponseChangesCardProps {
+  readonly request: AiEditRequest;
+}
+
+/** The list stands in a conversation, where it must not push the answer out of sight. */
+const MAX_FILES = 12;
+/** Of both sides of a change together. */
+const MAX_HUNK_LINES = 80;
+
+/** The files that an agent has changed, and what in each. */
+export function AiResponseChangesCard({ request: { files } }: AiResponseChangesCardProps): ReactNode {
+  const { t } = useLocalization();
+  const { fileIconTheme } = useAppearance();
+  const card = useRef<HTMLElement>(null);
+  const [openId, setOpenId] = useState<string | null>(null);
+  const open = files.find(({ id }) => id === openId);
+  if (files.length === 0) return null;
+  return (
+    <section ref={card} className="ai-changes" aria-label={t('source-control.aiChanges.ariaLabel')}>
+      {files.slice(0, MAX_FILES).map((file) => (
+        <button
+          key={file.id}
+          type="button"
+          className={file === open ? 'active' : undefined}
+          title={file.path}
+          aria-haspopup="dialog"
+          aria-expanded={file === open}
+          onClick={() => setOpenId(file === open ? null : file.id)}
+        >
+          <FileGlyphIcon name={splitPath(file.path).name} size={16} theme={fileIconTheme} />
+          <bdi dir="ltr">{file.path}</bdi>
+          <LineCounts {...file} />
+        </button>
+      ))}
+      {files.length > MAX_FILES && (
+        <p>{t('source-control.aiChanges.moreFiles', { count: files.length - MAX_FILES })}</p>
+      )}
+      {open && (
+        <AnchoredMenu
+          open
+          role="dialog"
+          className="ai-review"
+          anchorRef={card}
+          preferredWidth={480}
+          ariaLabel={t('source-control.aiChanges.reviewFile', { path: bidiIsolate(open.path) })}
+          onDismiss={() => setOpenId(null)}
+        >
+          <header>
+            <strong title={open.path} dir="ltr">
+              {open.path}
+            </strong>
+            <LineCounts {...open} />
+            <IconButton
+              label={t('source-control.aiChanges.closeReview')}
+              icon={<X size={14} strokeWidth={1.75} />}
+              onClick={() => setOpenId(null)}
+            />
+          </header>
+          {open.hunks.map((hunk) => (
+            <AiEditReviewHunk key={hunk.id} hunk={hunk} />
+          ))}
+        </AnchoredMenu>
+      )}
+    </section>
+  );
+}
+
+function AiEditReviewHunk({ hunk }: { readonly hunk: AiEditHunk }): ReactNode {
+  const { t } = useLocalization();
+  const lines = listLines(hunk);
+  return (
+    <section>
+      <h4>
+        {t(`source-control.aiChanges.${hunk.kind}`)}
+        <small>{t('source-control.aiChanges.line', { line: hunk.newRange.startLine })}</small>
+      </h4>
+      <div className="text-diff" dir="ltr" data-mv-scrollbar="menu">
+        <div>
+          {lines.slice(0, MAX_HUNK_LINES).map((line) => (
+            <DiffLine key={`${line.kind}${line.oldLine ?? line.newLine}`} line={line} />
+          ))}
+        </div>
+      </div>
+      {lines.length > MAX_HUNK_LINES && <p>{t('source-control.diff.truncated')}</p>}
+    </section>
+  );
+}
+
+/** What was there before comes first. */
+function listLines({ oldText, newText, oldRange, newRange }: AiEditHunk): readonly GitDiffLine[] {
+  const split = (text: string, count: number): readonly string[] => (count === 0 ? [] : text.split('\n'));
+  return [
+    ...split(oldText, oldRange.lineCount).map((text, index): GitDiffLine => ({
+      kind: 'remove',
+      text,
+      oldLine: oldRange.startLine + index,
+    })),
+    ...split(newText, newRange.lineCount).map((text, index): GitDiffLine => ({
+      kind: 'add',
+      text,
+      newLine: newRange.startLine + index,
+    })),
+  ];
+}
