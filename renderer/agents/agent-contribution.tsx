@@ -13,6 +13,10 @@ const ConversationPane = lazy(() =>
   import('./conversation/conversation-pane.tsx').then((module) => ({ default: module.ConversationPane })),
 );
 
+const HistoryBrowser = lazy(() =>
+  import('./history/history-browser.tsx').then((module) => ({ default: module.HistoryBrowser })),
+);
+
 /** Conversations with agents as tabs of the workbench. Null in a build without them. */
 export function createAgentContribution(
   desktop: DesktopBridge,
@@ -32,6 +36,14 @@ export function createAgentContribution(
     maximumItems: 12,
     minimumSize: { width: 280, height: 220 },
     recipes,
+    history: {
+      title: 'agent.history.title',
+      renderBrowser: (history) => (
+        <Suspense>
+          <HistoryBrowser {...history} desktop={desktop} />
+        </Suspense>
+      ),
+    },
     initialSnapshot(recipeId) {
       const recipe = recipes.getSnapshot().find(({ id }) => id === recipeId);
       const iconKey = recipe?.iconKey ?? recipeId;

@@ -34,12 +34,26 @@ export interface WorkbenchCreationRecipe {
   readonly unavailable?: string;
 }
 
+/** Where what was closed can be opened again. */
+export interface WorkbenchHistory {
+  readonly title: PageMessageId;
+  renderBrowser(history: {
+    readonly project: ProjectSessionContext;
+    /** What is open in other tabs. */
+    readonly openIds: readonly string[];
+    readonly onOpen: (recipeId: string, target: string) => void;
+    readonly onBack: () => void;
+  }): ReactNode;
+}
+
 /** An item as its kind sees it. */
 export interface WorkbenchItemContext {
   readonly item: AuxiliaryWorkbenchItem;
   readonly project: ProjectSessionContext;
   /** What it was created with: it survives a reload of the page. */
   readonly recipeId: string | null;
+  /** What it goes on with: an entry of the history. */
+  readonly target: string | null;
   readonly snapshot: WorkbenchItemSnapshot;
   updateSnapshot(snapshot: WorkbenchItemSnapshot): void;
 }
@@ -73,6 +87,7 @@ export interface WorkbenchItemContribution {
     readonly subscribe: (listener: () => void) => Unsubscribe;
     readonly getSnapshot: () => readonly WorkbenchCreationRecipe[];
   };
+  readonly history?: WorkbenchHistory;
   initialSnapshot(recipeId: string | null, project: ProjectSessionContext): WorkbenchItemSnapshot;
   /** Mounted as long as the tab exists, in sight or not. */
   renderItem(context: WorkbenchItemContext, presentation: WorkbenchItemPresentation): ReactNode;

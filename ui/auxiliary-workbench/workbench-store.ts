@@ -1,5 +1,5 @@
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
-import { fieldsOf, isFields, parseFields } from '#shared/fields.ts';
+import { fieldsOf, isFields, parseFields, usableText } from '#shared/fields.ts';
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
 import type {
   WorkbenchItemContext,
@@ -30,7 +30,15 @@ export interface AuxiliaryWorkbenchSnapshot {
 export interface WorkbenchItemEntry {
   readonly item: AuxiliaryWorkbenchItem;
   readonly recipeId: string | null;
+  readonly target: string | null;
   readonly snapshot: WorkbenchItemSnapshot;
+}
+
+/** Where a new tab comes, and what it goes on with. */
+interface CreationOptions {
+  readonly launcherId?: string | null;
+  readonly groupId?: string;
+  readonly target?: string | null;
 }
 
 interface StoreOptions {
@@ -55,9 +63,12 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
 
   function commit(next: Partial<AuxiliaryWorkbenchSnapshot>): void {
     state = { ...state, ...next };
-    const recipes = Object.fromEntries([...state.items].map(([id, { recipeId }]) => [id, recipeId]));
+    const starts = [...state.items].map(([id, { recipeId, target }]) => [id, { recipeId, target }] as const);
     try {
-      storage.setItem(storageKey, JSON.stringify({ topology: state.topology, recipes }));
+      storage.setItem(
+        storageKey,
+        JSON.stringify({ topology: state.topology, starts: Object.fromEntries(starts) }),
+      );
     } catch {
       // A full storage costs the layout after a reload, nothing else.
     }
@@ -68,7 +79,7 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
     const topology = auxiliaryWorkbenchReducer(state.topology, action);
     if (topology === state.topology) return false;
     const items = new Map(
-      topology.items.map((item) => [item.id, state.items.get(item.id) ?? entryOf(item, null)]),
+      topology.items.map((item) => [item.id, state.items.get(item.id) ?? entryOf(item, null, null)]),
     );
     commit({ topology, items });
     return true;
@@ -82,8 +93,12 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
     return contributionOf(kind)?.initialSnapshot(recipeId, context) ?? LAUNCHER_SNAPSHOT;
   }
 
-  function entryOf(item: AuxiliaryWorkbenchItem, recipeId: string | null): WorkbenchItemEntry {
-    return { item, recipeId, snapshot: initialSnapshotOf(item.kind, recipeId) };
+  function entryOf(
+    item: AuxiliaryWorkbenchItem,
+    recipeId: string | null,
+    target: string | null,
+  ): WorkbenchItemEntry {
+    return { item, recipeId, target, snapshot: initialSnapshotOf(item.kind, recipeId) };
   }
 
   function canCreate(kind: string): boolean {
@@ -92,26 +107,21 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
   }
 
   /** In the place of the launcher from which it was chosen, else at the end of the group. */
-  function create(
-    kind: string,
-    recipeId: string | null,
-    at: { launcherId?: string; groupId?: string } = {},
-  ): string | null {
-    if (!canCreate(kind)) return null;
-    return add(kind, recipeId, at);
+  function create(kind: string, recipeId: string | null, options: CreationOptions = {}): string | null {
+    return canCreate(kind) ? add(kind, recipeId, options) : null;
   }
 
   function add(
     kind: string,
     recipeId: string | null,
-    { launcherId, groupId }: { launcherId?: string; groupId?: string },
+    { launcherId = null, groupId, target = null }: CreationOptions,
   ): string | null {
     const id = crypto.randomUUID();
     const item = { id, kind };
-    const entry = entryOf(item, recipeId);
+    const entry = entryOf(item, recipeId, target);
     state = { ...state, items: new Map(state.items).set(id, entry) };
     const isPlaced =
-      (launcherId !== undefined && dispatch({ type: 'replace-item', itemId: launcherId, item })) ||
+      (launcherId !== null && dispatch({ type: 'replace-item', itemId: launcherId, item })) ||
       dispatch({ type: 'create', item, groupId: groupId ?? null, newGroupId: crypto.randomUUID() });
     return isPlaced ? id : null;
   }
@@ -172,21 +182,21 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
 
 type StoredState = Pick<AuxiliaryWorkbenchSnapshot, 'topology' | 'items'>;
 
-/** Whatever cannot be read counts as an empty workbench: what still runs is found again by `restore`. */
+/** Whatever cannot be read counts as an empty workbench. */
 function readStored(
   text: string | null,
   initialSnapshot: (kind: string, recipeId: string | null) => WorkbenchItemSnapshot,
 ): StoredState {
   const stored = parseFields(text);
   const topology = fieldsOf(stored?.['topology']) as unknown as AuxiliaryWorkbenchState;
-  const recipes = fieldsOf(stored?.['recipes']);
+  const starts = fieldsOf(stored?.['starts']);
   if (!Array.isArray(topology.items) || !isFields(topology.root)) {
     return { topology: EMPTY_AUXILIARY_WORKBENCH, items: new Map() };
   }
   const entries = topology.items.map((item): [string, WorkbenchItemEntry] => {
-    const recipe = recipes[item.id];
-    const recipeId = typeof recipe === 'string' ? recipe : null;
-    return [item.id, { item, recipeId, snapshot: initialSnapshot(item.kind, recipeId) }];
+    const start = fieldsOf(starts[item.id]);
+    const [recipeId, target] = [usableText(start['recipeId']), usableText(start['target'])];
+    return [item.id, { item, recipeId, target, snapshot: initialSnapshot(item.kind, recipeId) }];
   });
   return { topology, items: new Map(entries) };
 }

@@ -61,6 +61,7 @@ export interface ConversationRecord extends Omit<AgentSessionMetadata, 'activeTu
 const MAX_BUFFERED_EVENTS = 1_000;
 const HISTORY_MS = 30_000;
 const INTERRUPT_MS = 5_000;
+const MAX_TITLE_LENGTH = 80;
 
 export type Conversation = Awaited<ReturnType<typeof startConversation>>;
 
@@ -80,7 +81,8 @@ export async function startConversation(start: ConversationStart) {
   const createdAt = stored?.createdAt ?? new Date().toISOString();
   let buffered: AgentReportedEvent[] | null = [];
   let session: AgentProviderSession | null = null;
-  let title = stored?.title ?? `${label} session`;
+  const untitled = `${label} session`;
+  let title = stored?.title ?? untitled;
   let updatedAt = createdAt;
   let choices: Choices = { effort: null, mode: null, ...start.choices };
   let inspection: AgentRuntimeInspection | null = null;
@@ -350,6 +352,11 @@ export async function startConversation(start: ConversationStart) {
     requireConnected(): void {
       if (actor.control().connection.status !== 'exited' && !closing) return;
       throw new Error(`${label} is disconnected. Refresh to resume the saved session.`);
+    },
+    /** Until the agent has a better name for it. */
+    nameAfter(prompt: string): void {
+      const [firstLine = ''] = prompt.trim().split('\n');
+      if (title === untitled && firstLine !== '') title = firstLine.slice(0, MAX_TITLE_LENGTH);
     },
     expectInterrupt,
     retire,

@@ -97,6 +97,7 @@ export function createAgentTurns(conversation: Conversation) {
       throw new Error('An Agent turn is already running or stopping.');
     }
     if (isBusy && queue.length >= MAX_QUEUED) throw new Error(`Agent prompt queue is full (${MAX_QUEUED}).`);
+    conversation.nameAfter(request.prompt);
     const { commandId, operationId } = start;
     if (isBusy) waiting.set(commandId, start);
     receive({

@@ -63,6 +63,8 @@ interface AgentConversationOptions {
   readonly project: ProjectSessionContext;
   readonly itemId: string;
   readonly runtimeId: string;
+  /** The conversation of an earlier day that goes on. */
+  readonly target: string | null;
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 }
 
@@ -73,12 +75,12 @@ type Wish = AgentCommandRequest extends infer Each
   : never;
 
 export function createAgentConversation(options: AgentConversationOptions): AgentConversation {
-  const { desktop, project, itemId, runtimeId, storage } = options;
+  const { desktop, project, itemId, runtimeId, target, storage } = options;
   const { rootPath } = project;
   const storageKey = `marrovek-agent:${itemId}`;
   const stored = parseFields(storage.getItem(storageKey)) ?? {};
   const listeners = new Set<() => void>();
-  let sessionId = usableText(stored['sessionId']);
+  let sessionId = usableText(stored['sessionId']) ?? target;
   let choices: ConversationChoices = {};
   let link: ConversationLink | null = null;
   let creationId: string | null = null;

@@ -31,13 +31,14 @@ export function ConversationPane({
   conversations,
 }: ConversationPaneProps): ReactNode {
   const { t } = useLocalization();
-  const { item, project, recipeId } = context;
+  const { item, project, recipeId, target } = context;
   const [conversation] = useState(() =>
     createAgentConversation({
       desktop,
       project,
       itemId: item.id,
       runtimeId: recipeId ?? '',
+      target,
       storage: sessionStorage,
     }),
   );

@@ -1,7 +1,8 @@
-import { useSyncExternalStore, type ReactNode } from 'react';
+import { History } from 'lucide-react';
+import { useEffect, useEffectEvent, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { WorkbenchItemGlyph } from '../tabs/workbench-item-glyph.tsx';
-import type { WorkbenchItemContribution } from '../workbench-item.ts';
+import type { WorkbenchHistory, WorkbenchItemContribution } from '../workbench-item.ts';
 import type { AuxiliaryWorkbenchStore } from '../workbench-store.ts';
 import './workbench-launcher.css';
 
@@ -11,18 +12,41 @@ interface WorkbenchLauncherProps {
   readonly itemId: string | null;
 }
 
-/** What can be begun here. The new tab takes the place of the launcher's. */
+/** What can be begun here, or gone on with. The new tab takes the place of the launcher's. */
 export function WorkbenchLauncher({ store, itemId }: WorkbenchLauncherProps): ReactNode {
+  const { t } = useLocalization();
+  const { items } = useSyncExternalStore(store.subscribe, store.getSnapshot);
+  const [browsed, setBrowsed] = useState<{
+    readonly kind: string;
+    readonly history: WorkbenchHistory;
+  } | null>(null);
+  const title = t(browsed?.history.title ?? 'workspace.workbench.newTab');
+  const iconKey = browsed ? 'history' : null;
+  const report = useEffectEvent(() => {
+    if (itemId !== null)
+      store.itemContext(itemId)?.updateSnapshot({ title, iconKey, status: 'idle', running: false });
+  });
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- this is what it reports
+  useEffect(() => report(), [title]);
+
+  if (browsed) {
+    const { kind, history } = browsed;
+    return history.renderBrowser({
+      project: store.context,
+      openIds: [...items.values()].flatMap(({ snapshot }) => snapshot.resourceId ?? []),
+      onOpen: (recipeId, target) => store.create(kind, recipeId, { launcherId: itemId, target }),
+      onBack: () => setBrowsed(null),
+    });
+  }
   return (
     <div className="desktop-workbench-launcher" data-mv-scrollbar="panel">
       {store.contributions.map((contribution) => (
         <LauncherSection
           key={contribution.kind}
-          store={store}
           contribution={contribution}
-          onChoose={(recipeId) =>
-            store.create(contribution.kind, recipeId, itemId === null ? {} : { launcherId: itemId })
-          }
+          canCreate={store.canCreate(contribution.kind)}
+          onChoose={(recipeId) => store.create(contribution.kind, recipeId, { launcherId: itemId })}
+          onBrowse={(history) => setBrowsed({ kind: contribution.kind, history })}
         />
       ))}
     </div>
@@ -30,17 +54,16 @@ export function WorkbenchLauncher({ store, itemId }: WorkbenchLauncherProps): Re
 }
 
 interface LauncherSectionProps {
-  readonly store: AuxiliaryWorkbenchStore;
   readonly contribution: WorkbenchItemContribution;
+  readonly canCreate: boolean;
   readonly onChoose: (recipeId: string) => void;
+  readonly onBrowse: (history: WorkbenchHistory) => void;
 }
 
-function LauncherSection({ store, contribution, onChoose }: LauncherSectionProps): ReactNode {
+function LauncherSection({ contribution, canCreate, onChoose, onBrowse }: LauncherSectionProps): ReactNode {
   const { t } = useLocalization();
-  useSyncExternalStore(store.subscribe, store.getSnapshot);
-  const { kind, launcherTitle } = contribution;
+  const { kind, launcherTitle, history } = contribution;
   const recipes = useSyncExternalStore(contribution.recipes.subscribe, contribution.recipes.getSnapshot);
-  const canCreate = store.canCreate(kind);
   if (recipes.length === 0) return null;
   return (
     <section aria-label={t(launcherTitle)}>
@@ -57,6 +80,12 @@ function LauncherSection({ store, contribution, onChoose }: LauncherSectionProps
           {(unavailable ?? detail) !== undefined && <small>{unavailable ?? detail}</small>}
         </button>
       ))}
+      {history && (
+        <button type="button" onClick={() => onBrowse(history)}>
+          <History size={16} strokeWidth={1.75} aria-hidden />
+          <span>{t(history.title)}</span>
+        </button>
+      )}
     </section>
   );
 }
