@@ -178,9 +178,10 @@ function findElement(view: EditorView, { from }: SourceRange): HTMLElement | und
 function findFieldPosition(field: HTMLTextAreaElement, isFirstLine: boolean, x?: number): number {
   const end = isFirstLine ? 0 : field.value.length;
   if (x === undefined) return end;
-  const { top, bottom } = field.getBoundingClientRect();
+  const { left, right, top, bottom } = field.getBoundingClientRect();
   const y = isFirstLine ? top + 1 : bottom - 1;
-  const place = field.ownerDocument.caretPositionFromPoint(x, y);
+  const inside = Math.max(left + 1, Math.min(x, right - 1)); // text around may begin further out
+  const place = field.ownerDocument.caretPositionFromPoint(inside, y);
   return place?.offsetNode === field ? place.offset : end;
 }
 

@@ -144,8 +144,10 @@ const diagramBlock: BlockKind<Diagram> = {
     });
     element.addEventListener('focusin', ({ target }) => {
       if (target !== source) return;
-      isWanted = true;
       showEditing(true);
+      if (isWanted) return;
+      isWanted = true;
+      draw(0);
     });
     element.addEventListener('focusout', ({ relatedTarget }) => {
       if (!element.contains(relatedTarget as Node | null)) showEditing(false);
