@@ -30,6 +30,15 @@ test.each([
   expect(view.state.doc.toString()).toBe(edited);
 });
 
+test('a press on a formula in a table means its cell', async () => {
+  const view = await open('| a |\n|--|\n| $x$ |');
+  const { left, top } = document.querySelector('.katex')!.getBoundingClientRect();
+  const cell = document.elementFromPoint(left + 3, top + 3)!; // what takes a press there
+  await userEvent.dblClick(cell);
+  await press('{End}!');
+  expect(view.state.doc.toString()).toBe('| a |\n|--|\n| $x$! |');
+});
+
 test('macros that multiply a long text hold up nobody', async () => {
   await open('$x$');
   const start = performance.now();
