@@ -32,8 +32,8 @@ export interface MermaidRenderService {
 interface Job {
   readonly result: Promise<SVGSVGElement>;
   users: number;
-  /** Aborted when nobody wants it any more. */
-  readonly end: AbortController;
+  /** While it is being drawn. */
+  cancel: (() => Promise<void>) | null;
 }
 
 interface Drawing {
@@ -43,13 +43,15 @@ interface Drawing {
 }
 
 const MAX_DRAWINGS = 48;
+/** What nobody waits for any more is mostly done soon, and may be seen again; only what takes longer is worth an end. */
+const PATIENCE_MS = 3000;
 const MAX_DRAWINGS_LENGTH = 16 * 1024 * 1024;
 
 export function createMermaidRenderService(sanitize: (svg: string) => SVGSVGElement): MermaidRenderService {
   /** The one that was used last comes last. */
   const drawings = new Map<string, Drawing>();
   const jobs = new Map<string, Job>();
-  /** One at a time: those that nobody waits for any more never reach the transport. */
+  /** One at a time: what nobody waits for any more never reaches the transport. */
   const queue = createKeyedQueue<string>();
   let transport: MermaidRenderTransport | null = null;
 
@@ -75,27 +77,34 @@ export function createMermaidRenderService(sanitize: (svg: string) => SVGSVGElem
 
   function startJob(source: string, theme: MermaidThemeSnapshot): Job {
     const key = keyOf(source, theme);
-    const end = new AbortController();
-    const result = queue.run('diagrams', async () => {
-      end.signal.throwIfAborted();
-      if (!transport) throw new Error('Mermaid render host is unavailable.');
-      const run = transport.start({ source: normalize(source), config: theme.config });
-      end.signal.addEventListener('abort', () => {
-        run.cancel().catch((error: unknown) => console.warn('A diagram is still being drawn:', error));
-      });
-      const text = await run.result;
-      end.signal.throwIfAborted();
-      const svg = sanitize(text);
-      keep(key, { svg, length: text.length });
-      return svg;
-    });
-    const job = { result, users: 0, end };
+    const job: Job = { result: queue.run('diagrams', draw), users: 0, cancel: null };
     const forget = () => {
       if (jobs.get(key) === job) jobs.delete(key);
     };
     jobs.set(key, job);
-    result.then(forget, forget);
+    job.result.then(forget, forget);
     return job;
+
+    async function draw(): Promise<SVGSVGElement> {
+      await Promise.resolve(); // who has asked for it waits from then on
+      if (job.users === 0) throw new DOMException('Nobody waits for the diagram.', 'AbortError');
+      if (!transport) throw new Error('Mermaid render host is unavailable.');
+      const run = transport.start({ source: normalize(source), config: theme.config });
+      job.cancel = run.cancel;
+      try {
+        const text = await run.result;
+        const svg = sanitize(text);
+        keep(key, { svg, length: text.length });
+        return svg;
+      } finally {
+        job.cancel = null;
+      }
+    }
+  }
+
+  function endUnused(job: Job): void {
+    if (job.users > 0) return;
+    job.cancel?.().catch((error: unknown) => console.warn('A diagram is still being drawn:', error));
   }
 
   return Object.freeze({
@@ -115,10 +124,7 @@ export function createMermaidRenderService(sanitize: (svg: string) => SVGSVGElem
         return await until(job.result, signal);
       } finally {
         job.users -= 1;
-        if (job.users === 0 && jobs.get(key) === job) {
-          jobs.delete(key);
-          job.end.abort();
-        }
+        if (job.users === 0) setTimeout(() => endUnused(job), PATIENCE_MS);
       }
     },
   } satisfies MermaidRenderService);
