@@ -27,11 +27,17 @@ export function prepareGitChanges(): void {
   readEnvironment().catch(() => {}); // the change tells why
 }
 
+interface ChangeOptions extends Pick<GitOptions, 'endsWhenSilent'> {
+  readonly paths?: readonly string[];
+  /** False for a command of several steps, of which a lock may stop any: it cannot simply be repeated. */
+  readonly isOneStep?: boolean;
+}
+
 /** Changes a repository as the user has asked, with all the hooks and filters that it has. */
 export async function changeGit(
   rootPath: string,
   args: readonly string[],
-  options: Pick<GitOptions, 'endsWhenSilent'> & { readonly paths?: readonly string[] } = {},
+  { isOneStep = true, ...options }: ChangeOptions = {},
 ): Promise<GitOutput> {
   const run = { ...options, timeout: GIT_MUTATION_TIMEOUT_MS, environment: await readEnvironment() };
   const patience = Date.now() + LOCK_PATIENCE_MS;
@@ -40,12 +46,18 @@ export async function changeGit(
       return await execGit(rootPath, args, run);
     } catch (error) {
       // Git takes the locks before it changes anything, so nothing has happened yet.
-      const [, lock] = /Unable to create '(.+\.lock)': File exists/.exec(getGitErrorOutput(error)) ?? [];
-      if (lock === undefined || Date.now() > patience) throw error;
-      if (!(await removeDeadLock(lock)) && !lock.endsWith('index.lock')) throw error;
+      const lock = findLock(error);
+      if (lock === null || Date.now() > patience) throw error;
+      const mayRepeat = isOneStep && lock.endsWith('index.lock');
+      if (!(await removeDeadLock(lock)) && !mayRepeat) throw error;
       await delay(LOCK_RETRY_MS);
     }
   }
+}
+
+/** The lock of somebody else that has stopped a command. */
+export function findLock(error: unknown): string | null {
+  return /Unable to create '(.+\.lock)': File exists/.exec(getGitErrorOutput(error))?.[1] ?? null;
 }
 
 /** After a power cut, nobody is left who would remove it. */

@@ -1,35 +1,44 @@
-import { copyFile, rm } from 'node:fs/promises';
+import { copyFile, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { askGit } from './ask-git.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 import { commitTree, storeStash } from './stash-changes.ts';
 
 /**
- * Puts a copy of all tracked files into the stash if somebody has written in them since git stopped for a conflict. Git
- * itself can only stash what has no conflicts. Answers whether there was anything to keep.
+ * Puts a copy of all tracked files into the stash if somebody has worked on them since git stopped for a conflict. Git
+ * itself can only stash what has no conflicts, and forgets what was committed meanwhile. Answers whether there was
+ * anything to keep.
  */
 export async function keepUnfinishedWork(rootPath: string, message: string): Promise<boolean> {
   const ask = (...args: string[]) => askGit(rootPath, args);
-  const [gitDir, topLevel, head, merged] = await Promise.all([
+  const [gitDir, topLevel, head, merged, known] = await Promise.all([
     ask('rev-parse', '--absolute-git-dir'),
     ask('rev-parse', '--show-toplevel'),
     ask('rev-parse', '--verify', '--quiet', 'HEAD'),
     ask('rev-parse', '--verify', '--quiet', 'AUTO_MERGE'), // the files as git has left them, marks and all
+    ask('for-each-ref', '--contains', 'HEAD', '--count=1'),
   ]);
   const indexFile = path.join(gitDir, `marrovek-index-${crypto.randomUUID()}`);
   try {
     await copyFile(path.join(gitDir, 'index'), indexFile);
     await execInIndex('add', '--update', '--', '.');
     const tree = await execInIndex('write-tree');
-    if (tree === (await ask('rev-parse', `${merged || head}^{tree}`))) return false;
-    const staged = await commitTree(topLevel, `${head}^{tree}`, [head], message);
-    await storeStash(topLevel, tree, [head, staged], message);
+    const isUnchanged = tree === (await ask('rev-parse', `${merged || head}^{tree}`));
+    if (isUnchanged && (merged || known)) return false;
+    // The form that git gives its own entries, so that it fits the commit to which the user goes back.
+    const goal = await readFile(path.join(gitDir, 'rebase-merge/orig-head'), 'utf8').then(
+      (id) => id.trim(),
+      () => head,
+    );
+    const staged = await commitTree(topLevel, `${goal}^{tree}`, [...new Set([goal, head])], message);
+    await storeStash(topLevel, tree, [goal, staged], message);
     return true;
   } finally {
     await rm(indexFile, { force: true });
   }
 
   async function execInIndex(...args: string[]): Promise<string> {
-    return (await execGit(topLevel, args, { indexFile, timeout: GIT_MUTATION_TIMEOUT_MS })).stdout.trim();
+    const run = { indexFile, timeout: GIT_MUTATION_TIMEOUT_MS };
+    return (await execGit(topLevel, args, run)).stdout.trim();
   }
 }

@@ -204,6 +204,24 @@ test('a stash leaves alone what somebody writes meanwhile, and takes it with the
   expect(git('show', 'stash@{0}:a')).toBe('early\nlate 1\nlate 2\nlate 3\nlate 4');
 });
 
+test('a stash that the lock of an agent stops halfway begins anew', async () => {
+  commit('a', 'b');
+  write('b', 'staged');
+  git('add', 'b');
+  write('a', 'changed');
+  // The lock appears when git has already put the changes into an entry.
+  const lock = path.join(root, '.git/index.lock');
+  const hook = `#!/bin/sh\n[ $(echo . | tee -a .git/calls | wc -l) ] && [ $(wc -l <.git/calls) = 1 ] && touch '${lock}'\n`;
+  writeFileSync(path.join(root, '.git/hooks/post-index-change'), hook, { mode: 0o755 });
+  setTimeout(() => rmSync(lock, { force: true }), 1_000);
+  await stashWorkspaceGitChanges(root);
+  expect(existsSync(path.join(root, '.git/calls'))).toBe(true);
+  rmSync(path.join(root, '.git/hooks/post-index-change'));
+  expect(git('stash', 'list').split('\n')).toHaveLength(1);
+  git('stash', 'pop', '--quiet', '--index');
+  expect(status()).toEqual(['M a', 'M  b']);
+});
+
 test('a switch that does not come about leaves everything as it was, staged work too', async () => {
   commit('a', 'b');
   write('a', 'staged');

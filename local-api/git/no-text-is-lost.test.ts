@@ -111,6 +111,15 @@ function isRunning(id: number): boolean {
   return existsSync(`/proc/${id}`) && !/^State:\s+Z/m.test(readFileSync(`/proc/${id}/status`, 'utf8'));
 }
 
+/** Commits at the same time, or tries to. */
+function startAgent(): Promise<unknown> {
+  const agent = spawn('sh', ['-c', 'git add --all; git commit --quiet --message Agent'], {
+    cwd: root,
+    stdio: 'ignore',
+  });
+  return once(agent, 'exit');
+}
+
 /** Every text in a file, a commit or the stash, and what git gives back at the end of a rebase. */
 function collectTexts(): string {
   const files = git('ls-files', '-z', '--cached', '--others').split('\0').filter(Boolean);
@@ -171,11 +180,13 @@ test.runIf(process.platform === 'linux')(
         if (repository.repository) await recoverChangesAside(repository).catch(() => {});
       } else {
         const name = pick(Object.keys(CHANGES) as (keyof typeof CHANGES)[]);
+        const agent = random(3) === 0 ? startAgent() : null;
         const result = await CHANGES[name]().then(
           () => 'done',
           (error: Error) => error.message.split('\n')[0],
         );
-        story.push(`${name}: ${result}`);
+        await agent;
+        story.push(`${name}${agent ? ' beside an agent' : ''}: ${result}`);
       }
       if (step % 5 === 4) {
         const texts = collectTexts();

@@ -1,5 +1,6 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { askGit } from './ask-git.ts';
-import { changeGit } from './change-git.ts';
+import { changeGit, findLock } from './change-git.ts';
 import { readCurrentSyncTarget } from './current-sync-target.ts';
 import { fetchRemote } from './fetch-remotes.ts';
 import { explainedByGit, getGitErrorOutput, GitFailure } from './git-failure.ts';
@@ -74,16 +75,24 @@ async function hasArrived({ topLevel }: GitRepository, theirs: string, error: un
   throw error;
 }
 
+/** How often a rebase begins again when somebody works in the repository at the same time. */
+const ATTEMPTS = 3;
+
 /** Puts the commits made here on top of those that came. */
 async function rebase({ topLevel }: GitRepository, theirs: string): Promise<void> {
   const args = ['rebase', '--no-autostash', '--no-fork-point', theirs];
-  try {
-    await changeGit(topLevel, args, { endsWhenSilent: true });
-  } catch (error) {
-    // A conflict waits for the user. For anything else, such as a missing name, there is nothing to resolve.
-    const isOurs = !getGitErrorOutput(error).includes('already a rebase-');
-    const { kind, hasConflicts } = await readGitOperation(topLevel);
-    if (isOurs && kind === 'rebase' && !hasConflicts) await abortWorkspaceGitOperation(topLevel);
-    throw error;
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      await changeGit(topLevel, args, { endsWhenSilent: true, isOneStep: false });
+      return;
+    } catch (error) {
+      // A conflict waits for the user. For anything else, such as a missing name, there is nothing to resolve.
+      const isOurs = !getGitErrorOutput(error).includes('already a rebase-');
+      const { kind, hasConflicts } = await readGitOperation(topLevel);
+      if (!isOurs || hasConflicts) throw error;
+      if (kind === 'rebase') await abortWorkspaceGitOperation(topLevel);
+      if (findLock(error) === null || attempt === ATTEMPTS) throw error;
+      await delay(500);
+    }
   }
 }

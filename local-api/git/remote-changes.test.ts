@@ -100,6 +100,25 @@ test('commits made here go on top, and a conflict can be given up or resolved wi
   expect([read('a'), read('b')]).toEqual([lines('both'), 'open']);
 });
 
+test('what was resolved before a pull is given up can be had again', async () => {
+  receive('a', lines('theirs'));
+  commit(root, 'a', lines('ours'));
+  await expect(pullWorkspaceGit(root)).rejects.toThrow();
+  write('a', lines('resolved'));
+  expect(await abortWorkspaceGitOperation(root)).toBe(true);
+  expect(read('a')).toBe(lines('ours'));
+  git('stash', 'pop', '--quiet');
+  expect(read('a')).toBe(lines('resolved'));
+  git('checkout', '--quiet', 'a');
+
+  await expect(pullWorkspaceGit(root)).rejects.toThrow();
+  write('a', lines('by an agent'));
+  git('commit', '--quiet', '--all', '-m', 'Agent');
+  await abortWorkspaceGitOperation(root);
+  git('stash', 'pop', '--quiet');
+  expect(read('a')).toBe(lines('by an agent'));
+});
+
 test('a pull that stops for anything but a conflict leaves everything as it was', async () => {
   receive('a', lines('theirs'));
   commit(root, 'b', 'mine');

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { askGit } from './ask-git.ts';
-import { changeGit } from './change-git.ts';
+import { changeGit, findLock } from './change-git.ts';
 import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
 import { specifyOwnFiles } from './untracked-files.ts';
 
@@ -19,8 +19,8 @@ export async function restoreWorkspaceGitStash(rootPath: string): Promise<boolea
   return !(await popStash(rootPath, newest));
 }
 
-/** How often a stash begins again when somebody writes in the files at the same time. */
-const ATTEMPTS = 5;
+/** How often a stash begins again when somebody works in the repository at the same time. */
+const ATTEMPTS = 6;
 
 interface StashOptions {
   readonly includesNewFiles: boolean;
@@ -33,7 +33,11 @@ export async function pushStash(
   { includesNewFiles }: StashOptions,
 ): Promise<string | null> {
   await forgetAnnouncedFiles(rootPath);
-  const newest = () => askGit(rootPath, ['rev-parse', '--verify', '--quiet', 'refs/stash']);
+  /** Agents and other worktrees use the same stash. */
+  async function newest(): Promise<string | null> {
+    const entry = await askGit(rootPath, ['log', '--max-count=1', '--format=%H %s', 'refs/stash', '--']);
+    return entry.endsWith(`: ${message}`) ? entry.slice(0, entry.indexOf(' ')) : null;
+  }
   const options = includesNewFiles ? ['--include-untracked'] : [];
   for (let attempt = 1; ; attempt += 1) {
     const before = await newest();
@@ -41,16 +45,23 @@ export async function pushStash(
       // With paths, git takes back only what it has just put into the entry. Without, it resets every file, and what an
       // agent has written in that moment is gone.
       const paths = includesNewFiles ? await specifyOwnFiles(rootPath) : ['.'];
-      await changeGit(rootPath, ['stash', 'push', ...options, '--message', message, '--', ...paths]);
+      const args = ['stash', 'push', ...options, '--message', message, '--', ...paths];
+      await changeGit(rootPath, args, { isOneStep: false });
       const after = await newest();
       return after === before ? null : after;
     } catch (error) {
       const entry = await newest();
-      const isUntouched = /: (?:does not match index|patch does not apply)$/m.test(getGitErrorOutput(error));
-      if (entry === before || !isUntouched) throw error; // whatever it is, the entry holds the text
-      // Git has taken nothing out of the files, but all of them are staged now.
-      await changeGit(rootPath, ['read-tree', `${entry}^2^{tree}`]);
-      await dropStash(rootPath, entry);
+      const reason = getGitErrorOutput(error);
+      const isUntouched =
+        /: (?:does not match index|patch does not apply)$/m.test(reason) ||
+        findLock(error) !== null ||
+        (entry === before && /^Git exited with code 1\.$/.test(reason)); // all that it says of a lock at its start
+      if (!isUntouched) throw error; // whatever it is, the text is in the files or in the entry
+      if (entry !== null && entry !== before) {
+        // Git has taken nothing out of the files, but all of them are staged now.
+        await changeGit(rootPath, ['read-tree', `${entry}^2^{tree}`]);
+        await dropStash(rootPath, entry);
+      }
       if (attempt === ATTEMPTS) throw error;
       await delay(100 * attempt);
     }

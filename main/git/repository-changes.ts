@@ -35,7 +35,7 @@ const SLOW_READ_MS = 2_000;
 const REFRESH_INTERVAL_MS = 10 * 60_000;
 
 export function createRepositoryChanges(coordinator: GitOperationCoordinator): RepositoryChanges {
-  const quitting = new AbortController();
+  let quitting = new AbortController();
   const recovered = new Set<string>();
   const lastRefreshes = new Map<string, number>();
 
@@ -52,11 +52,12 @@ export function createRepositoryChanges(coordinator: GitOperationCoordinator): R
     domain: LockDomain,
     change: (signal: AbortSignal) => Promise<Result>,
   ): Promise<Result> {
+    const { signal } = quitting;
     const { worktree, repository } = await readKeys(rootPath);
     const keys = { worktree: [worktree], repository: [repository], both: [worktree, repository] }[domain];
     return coordinator.runAll(keys, () => {
-      quitting.signal.throwIfAborted();
-      return change(quitting.signal);
+      signal.throwIfAborted();
+      return change(signal);
     });
   }
 
@@ -93,6 +94,7 @@ export function createRepositoryChanges(coordinator: GitOperationCoordinator): R
     recover,
     quit() {
       quitting.abort();
+      quitting = new AbortController(); // the application may stay after all
       return coordinator.whenAllIdle();
     },
   });

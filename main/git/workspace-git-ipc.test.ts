@@ -104,6 +104,22 @@ test('readers wait for changes of the files, and not for those of branches and r
   expect(order).toEqual(['status', 'push', 'switch', 'late status']);
 });
 
+test('quitting waits for what changes files, ends talks with remotes, and may come to nothing', async () => {
+  const order: string[] = [];
+  const talking = changes.run(root, 'repository', (signal) =>
+    delay(60_000, null, { signal }).catch(() => order.push('talk')),
+  );
+  const switching = changes.run(root, 'worktree', () => delay(500).then(() => order.push('switch')));
+  const waiting = changes.run(root, 'worktree', async () => order.push('never'));
+  waiting.catch(() => {});
+  await delay(200);
+  await changes.quit();
+  expect(order).toEqual(['talk', 'switch']);
+  await expect(waiting).rejects.toThrow('aborted');
+  await Promise.all([talking, switching]);
+  expect(await changes.run(root, 'both', async () => 'goes on')).toBe('goes on');
+});
+
 test('a folder of a repository and its top take turns', async () => {
   const folder = path.join(root, 'in');
   git('commit', '--quiet', '--allow-empty', '-m', 'First');
