@@ -40,7 +40,7 @@ const htmlBlock: BlockKind<HtmlBlock> = {
     toggle.addEventListener('click', showSource, { signal });
     const surface = append(element, 'div', 'cm-md-html-rendered-surface');
     surface.dir = 'auto';
-    surface.dataset['mvScrollbar'] = 'content';
+    surface.dataset['mvScrollbar'] = 'horizontal';
     // A press in what is drawn does what it does on a page: it selects text, or opens what can be opened.
     for (const press of ['mousedown', 'click']) {
       surface.addEventListener(press, (event) => event.stopPropagation(), { signal });
@@ -81,6 +81,7 @@ const htmlBlock: BlockKind<HtmlBlock> = {
         return;
       }
       surface.replaceChildren(html.fragment);
+      for (const code of surface.querySelectorAll('pre')) code.dataset['mvScrollbar'] = 'horizontal';
       const opened = seen.get(source)?.opened;
       for (const [index, fold] of getFolds().entries()) fold.open = opened?.[index] ?? fold.open;
       loadHtmlMedia(view, html.media, drawing.signal);

@@ -67,6 +67,7 @@ const HOSTILE: readonly string[] = [
   `<dialog open style="${COVER}">a</dialog>`,
   `<div popover id="root" class="cm-editor mv-modal" style="${COVER}">a</div>`,
   `<constructor>a</constructor>`,
+  `| <b style="${COVER}" onclick="document.title='evil'">a</b> <img src="${EVIL}"> |\n|---|`,
   `<table><tr><td background="${EVIL}">a</td></tr></table>`,
   `<p>a <b onclick="document.title='evil'" style="${COVER}">b</b> <img src="${EVIL}"> <span style="background-color:url(${EVIL})">c</span></p>`,
   `text <b style="${COVER}" onclick="document.title='evil'">b</b> <img src="${EVIL}" onerror="document.title='evil'"> <a href="javascript:1">c</a>`,

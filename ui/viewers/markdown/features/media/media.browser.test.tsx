@@ -74,7 +74,8 @@ test('the line that somebody reads stays where it is when the pictures above it 
   arrive();
   await vi.waitFor(() => expect(document.querySelector('.is-loading')).toBeNull());
   expect(pictures().length).toBeGreaterThan(0);
-  expect(Math.abs(top('The line') - before)).toBeLessThan(2);
+  // The editor measures before the next frame is painted.
+  await vi.waitFor(() => expect(Math.abs(top('The line') - before)).toBeLessThan(2));
 });
 
 test('writing above, below and beside a picture leaves it as it is', async () => {
