@@ -4,15 +4,25 @@ import type { MarkdownTable } from '../../contract/feature-data.ts';
 import type { MarkdownTableFocusTarget } from './table-operations.ts';
 import { readTableCells } from './table-text.ts';
 
-/**
- * Where in the document the cell begins in which somebody writes. When others change the table, this tells which cell it
- * is afterwards; null when it has gone.
- */
-export const tableCaretPlace = ViewPlugin.define(() => ({
+/** Follows the cell in which somebody writes. */
+export const tableCaretPlace = ViewPlugin.define((view) => ({
+  /**
+   * Where it begins in the document. When others change the table, this tells which cell it is afterwards; null when it
+   * has gone.
+   */
   position: null as number | null,
+  readCaret: (): number => 0,
   update({ docChanged, changes }: ViewUpdate) {
     if (!docChanged || this.position === null) return;
     this.position = changes.mapPos(this.position, 1, MapMode.TrackDel);
+  },
+  /** The source takes the place of all drawings: there the caret stands in the same text. */
+  destroy() {
+    const caret = this.position === null ? null : this.position + this.readCaret();
+    queueMicrotask(() => {
+      if (caret === null || !view.dom.isConnected) return;
+      view.dispatch({ selection: { anchor: Math.min(caret, view.state.doc.length) }, scrollIntoView: true });
+    });
   },
 }));
 

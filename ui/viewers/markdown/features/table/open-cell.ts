@@ -42,6 +42,10 @@ export class OpenCell {
     );
   }
 
+  get caret(): number {
+    return this.#text.selectionStart;
+  }
+
   /** What the document holds now. */
   show(text: string): void {
     if (readWrittenCell(this.#text.value) !== text) this.#field.show(text); // a space at the end is still being typed

@@ -128,7 +128,9 @@ export class TableView {
     const place = this.#open && this.getPlace(this.#open.element);
     const start = this.#findSource();
     const follower = view.plugin(tableCaretPlace);
-    if (place && start !== null && follower) follower.position = start + getCellOffset(this.table, place);
+    if (!place || start === null || !follower) return;
+    follower.position = start + getCellOffset(this.table, place);
+    follower.readCaret = () => this.#open?.caret ?? 0;
   }
 
   /** Of the open cell, after others have changed the table. */
@@ -316,6 +318,8 @@ export class TableView {
     if (!open) return;
     this.#open = null;
     open.end();
+    const follower = this.block.view.plugin(tableCaretPlace);
+    if (follower) follower.position = null;
     showInlineText(this.block.view, open.element, this.#texts.get(open.element) ?? '');
     this.columns.remember(this.table);
   }

@@ -11,17 +11,19 @@ import { MarkdownEditor } from '../../editor/markdown-editor.tsx';
 
 async function open(content: string) {
   const text = { models: new DocumentModelOwner() } as EditedText;
-  render(
+  const draw = (livePreview: boolean) => (
     <div style={{ display: 'flex', width: 900, height: 700 }}>
       <EditedTextProvider value={text}>
-        <MarkdownEditor content={content} readOnly={false} livePreview />
+        <MarkdownEditor content={content} readOnly={false} livePreview={livePreview} />
       </EditedTextProvider>
-    </div>,
+    </div>
   );
+  const redraw = render(draw(true));
   const view = EditorView.findFromDOM(document.querySelector('.cm-editor')!)!;
   await new Promise(requestAnimationFrame);
   return {
     view,
+    showSource: () => redraw(draw(false)),
     model: text.models.getOrCreate('text-view-code', () => new TextViewDocumentModel('')),
     get text() {
       return view.state.doc.toString();
@@ -67,6 +69,16 @@ test('keys lead through the cells, add rows and go on in the text', async () => 
   expect(editor.text).toMatch(/\*\*4\*\* 5 \|\n\| E<br>F *\| +\|\n\nG\nBelow$/);
   await press(undoKey, undoKey, undoKey, undoKey);
   expect(editor.text).toContain('5 |\n\nBelow');
+});
+
+test('who writes in a cell writes on in its source', async () => {
+  const editor = await open(`Above\n\n${TABLE}`);
+  await userEvent.click(cell(2, 1));
+  await press('{Home}{ArrowRight}{ArrowRight}{ArrowRight}x');
+  editor.showSource();
+  await new Promise(requestAnimationFrame);
+  await press('y');
+  expect(editor.text).toContain('| 3 | **4xy** 5 |');
 });
 
 test('formats work on the text of the cell', async () => {
