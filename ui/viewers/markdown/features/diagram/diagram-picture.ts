@@ -11,6 +11,8 @@ const MAX_EDGE = 4096;
 
 const STYLES = `
   svg { display: block; width: 100% !important; max-width: none !important; height: auto !important; }
+  /* Mermaid puts these words where their middle belongs. */
+  .mindmap-node > .label[transform^='translate(0,'] text { text-anchor: middle; }
   [data-md-href] { cursor: pointer; }
   [data-md-href]:focus-visible { outline: 2px solid; }
 `;

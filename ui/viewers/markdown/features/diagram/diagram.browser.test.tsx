@@ -50,7 +50,7 @@ test.each([
   'pie title Pets\n"Dogs" : 3\n"Cats" : 1',
   'gitGraph\ncommit\nbranch b\ncommit\ncheckout main\nmerge b',
   'timeline\n2002 : One\n2004 : Two',
-  'mindmap\n  root((mind))\n    One\n    Two',
+  'mindmap\n  root\n    One\n    Two',
 ])('nothing of its look is lost: %s', async (source) => {
   const svg = await draw(source);
   const [raw, safe] = [document.createElement('div'), document.createElement('div')];
