@@ -250,7 +250,8 @@ export function createTextViewViewportLayout(view: EditorView): TextViewViewport
       }
       if (docChanged) invalidate('content');
       else if (transactions.some(({ reconfigured }) => reconfigured)) invalidate('appearance');
-      if (geometryChanged && hasSettledSize() && revision === settled.revision) invalidate('geometry');
+      // The size comes last: asking for it costs a layout of the page.
+      if (geometryChanged && revision === settled.revision && hasSettledSize()) invalidate('geometry');
     },
     navigation() {
       if (!committing) anchor = null;
