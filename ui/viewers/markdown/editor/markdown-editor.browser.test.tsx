@@ -373,9 +373,11 @@ test('marks of an agent stay at their lines, and show what was there before', as
   await userEvent.keyboard('{Enter}{Enter}');
   expect(marked()).toEqual(marks);
 
-  const { right, top } = document.querySelector('.cm-ai-edit-line-modified')!.getBoundingClientRect();
-  await userEvent.hover(document.body, { position: { x: right - 4, y: top + 8 } });
-  await expect.poll(() => document.querySelector('.cm-tooltip')?.textContent).toContain('was **this**');
+  const line = document.querySelector<HTMLElement>('.cm-ai-edit-line-modified')!;
+  await userEvent.hover(line, { position: { x: line.clientWidth / 2, y: 8 } });
+  expect(document.querySelector('.cm-tooltip')).toBeNull();
+  await userEvent.hover(line, { position: { x: line.clientWidth - 4, y: 8 } });
+  await expect.poll(() => document.querySelector('.cm-tooltip')?.textContent ?? '').toContain('was **this**');
   await type('x');
   expect(document.querySelector('.cm-tooltip')).toBeNull();
   expect(editor.text).toContain('x‸Changed');
