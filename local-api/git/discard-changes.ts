@@ -9,7 +9,7 @@ import { listUntrackedFiles } from './untracked-files.ts';
 export async function discardWorkspaceGitPaths(rootPath: string, paths: unknown): Promise<void> {
   const wanted = normalizeGitPathList(paths);
   async function discard(): Promise<void> {
-    const untracked = new Set((await listUntrackedFiles(rootPath)).files);
+    const untracked = new Set((await listUntrackedFiles(rootPath, wanted)).files);
     const tracked = wanted.filter((name) => !untracked.has(name));
     if (tracked.length > 0) await changeGit(rootPath, ['restore', '--worktree'], { paths: tracked });
     await deleteFiles(

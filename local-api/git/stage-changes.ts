@@ -7,7 +7,7 @@ import { listUntrackedFiles, specifyOwnFiles } from './untracked-files.ts';
 export async function stageWorkspaceGitPaths(rootPath: string, paths: unknown): Promise<void> {
   const wanted = normalizeGitPathList(paths);
   async function stage(): Promise<void> {
-    const { repositories } = await listUntrackedFiles(rootPath);
+    const { repositories } = await listUntrackedFiles(rootPath, wanted);
     const repository = wanted.find((name) => repositories.includes(name));
     if (repository !== undefined) throw new Error(`"${repository}" is a repository of its own.`);
     await changeGit(rootPath, ['add', '--all'], { paths: wanted });

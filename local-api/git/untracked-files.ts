@@ -10,11 +10,21 @@ interface UntrackedFiles {
   readonly repositories: readonly string[];
 }
 
-/** All that git does not know in the folder and is not told to ignore, by its path from there. */
-export async function listUntrackedFiles(rootPath: string): Promise<UntrackedFiles> {
+/** More do not fit into every command line. */
+const MOST_PATHS = 100;
+
+/**
+ * All that git does not know in the folder and is not told to ignore, by its path from there. With `wanted`, what is
+ * not among these may be missing.
+ */
+export async function listUntrackedFiles(
+  rootPath: string,
+  wanted: readonly string[] = [],
+): Promise<UntrackedFiles> {
+  const paths = wanted.length <= MOST_PATHS ? wanted : [];
   const { stdout, didHitLimit } = await execGitStreaming(
     rootPath,
-    ['ls-files', '-z', '--others', '--exclude-standard'],
+    ['--literal-pathspecs', 'ls-files', '-z', '--others', '--exclude-standard', '--', ...paths],
     { ...UNASKED, timeout: GIT_MUTATION_TIMEOUT_MS, maxBytes: 256 * 1024 * 1024 },
   );
   if (didHitLimit) throw new Error('There are too many new files.');
