@@ -98,6 +98,12 @@ test.each([
   expect(inView.pointer({ kind: 'move', x: 0, y: 0 })).toBe(true);
 });
 
+test('the wheel turns what lies below, where the view has nothing to scroll', () => {
+  surfaces.pointer.register(surface());
+  inView.pointer({ kind: 'wheel', x: 5, y: 6, movementY: 120 });
+  expect(page.pointerInputs).toEqual([{ kind: 'wheel', x: 105, y: 56, movementY: 120 }]);
+});
+
 test('a list of edges with a fault in it is ignored as a whole', () => {
   surfaces.pointer.register(surface());
   sendRegions(edge);

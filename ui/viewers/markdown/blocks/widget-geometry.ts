@@ -5,9 +5,9 @@ const HIDDEN_TEXT = '.cm-md-hidden-syntax, .cm-md-task-checkbox-widget';
 /** Text on the same line counts before nearer text above or below. */
 const VERTICAL_WEIGHT = 4;
 
-export function getInlineWidgetEdgeX(element: Element, position: number, side: number): number {
+export function getInlineWidgetEdgeX(element: Element, position: number): number {
   const { left, right } = element.getBoundingClientRect();
-  return position <= 0 || side < 0 ? left : right;
+  return position <= 0 ? left : right;
 }
 
 /** The caret before or behind a block: as high as text, and beside what is drawn. */

@@ -67,6 +67,7 @@ export function showMarkdownPicture(
     if (isLoaded) await image.decode().catch(() => {}); // a huge one may still be shown
     if (latest !== image) return;
     if (!isLoaded) return fail();
+    image.style.setProperty('--md-natural-width', `${image.naturalWidth}px`);
     rememberSize(href, image);
     put(image);
   }

@@ -56,9 +56,9 @@ export class HiddenMarkdownSyntaxWidget extends WidgetType {
     return element;
   }
 
-  override coordsAt(element: HTMLElement, position: number, side: number): Rect | null {
+  override coordsAt(element: HTMLElement, position: number): Rect | null {
     const isBeforeText = LINE_SYNTAX.has(this.#kind);
-    const x = isBeforeText ? getLineTextStart(element) : getInlineWidgetEdgeX(element, position, side);
+    const x = isBeforeText ? getLineTextStart(element) : getInlineWidgetEdgeX(element, position);
     return x === null ? null : getInlineWidgetTextCoords(element, x);
   }
 

@@ -43,8 +43,8 @@ export class MathInlineWidget extends WidgetType {
     return element;
   }
 
-  override coordsAt(element: HTMLElement, position: number, side: number): Rect | null {
-    return getInlineWidgetTextCoords(element, getInlineWidgetEdgeX(element, position, side));
+  override coordsAt(element: HTMLElement, position: number): Rect | null {
+    return getInlineWidgetTextCoords(element, getInlineWidgetEdgeX(element, position));
   }
 
   override ignoreEvent(): boolean {

@@ -80,8 +80,9 @@ export class ImagePreviewWidget extends WidgetType {
     mounted.delete(element);
   }
 
-  override coordsAt(element: HTMLElement, position: number, side: number): Rect | null {
-    return getInlineWidgetTextCoords(element, getInlineWidgetEdgeX(element, position, side));
+  override coordsAt(element: HTMLElement, position: number): Rect | null {
+    const picture = element.firstElementChild ?? element;
+    return getInlineWidgetTextCoords(element, getInlineWidgetEdgeX(picture, position));
   }
 
   /** The link around it opens as any other. */

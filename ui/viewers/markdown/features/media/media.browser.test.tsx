@@ -16,6 +16,8 @@ async function open(content: string, ...names: readonly string[]) {
   const canvas = new OffscreenCanvas(300, 200);
   canvas.getContext('2d');
   const picture = URL.createObjectURL(await canvas.convertToBlob());
+  const shapes = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 400 100" />';
+  const drawing = URL.createObjectURL(new Blob([shapes], { type: 'image/svg+xml' }));
   const arrival = Promise.withResolvers<void>();
   const openExternalUrl = vi.fn<(href: string) => void>();
   const draw = (...files: readonly string[]) => {
@@ -45,7 +47,8 @@ async function open(content: string, ...names: readonly string[]) {
   const known = new Set(names);
   const resolver = async (_: string, href: string) => {
     await arrival.promise;
-    return known.has(href) ? picture : null;
+    if (!known.has(href)) return null;
+    return href.endsWith('.svg') ? drawing : picture;
   };
   const redraw = render(draw(...names));
   const view = EditorView.findFromDOM(document.querySelector('.cm-editor')!)!;
@@ -74,8 +77,8 @@ test('the line that somebody reads stays where it is when the pictures above it 
   arrive();
   await vi.waitFor(() => expect(document.querySelector('.is-loading')).toBeNull());
   expect(pictures().length).toBeGreaterThan(0);
-  // The editor measures before the next frame is painted.
-  await vi.waitFor(() => expect(Math.abs(top('The line') - before)).toBeLessThan(2));
+  await new Promise(requestAnimationFrame); // the text is moved before anybody sees it
+  expect(Math.abs(top('The line') - before)).toBeLessThan(2);
 });
 
 test('writing above, below and beside a picture leaves it as it is', async () => {
@@ -90,6 +93,18 @@ test('writing above, below and beside a picture leaves it as it is', async () =>
     expect(pictures()[0]).toBe(picture);
   }
   expect(view.state.doc.toString()).toContain('![a](a.png)more');
+  const caret = view.coordsAtPos(view.state.doc.line(3).to - 'more'.length, -1);
+  expect(caret?.left).toBeCloseTo(picture!.getBoundingClientRect().right, 0);
+});
+
+test('a drawing without a size of its own is as wide as the text, or as the browser draws it within a line', async () => {
+  const { arrive } = await open('![](a.svg)\n\nin ![](a.svg) a line', 'a.svg');
+  arrive();
+  await vi.waitFor(() => expect(pictures()).toHaveLength(2));
+  const [alone, within] = Array.from(pictures(), (picture) => picture.getBoundingClientRect().width);
+  expect(alone).toBeGreaterThan(600);
+  expect(within).toBeGreaterThan(100);
+  expect(within).toBeLessThan(500);
 });
 
 test('a picture in a link opens the link, and any other one its source', async () => {
