@@ -118,6 +118,12 @@ test('a block is drawn over its blank lines, with its pictures and with words fo
   await expect.poll(() => surface()?.textContent.trim()).toBe('Logo Fast');
 });
 
+test('a long line in HTML leaves the text as wide as it is', async () => {
+  const view = await open(`text\n\n<pre>${'long '.repeat(200)}</pre>`);
+  expect(surface()!.querySelector('pre')!.scrollWidth).toBeGreaterThan(2000);
+  expect(view.contentDOM.offsetWidth).toBeLessThanOrEqual(view.scrollDOM.clientWidth);
+});
+
 test('HTML is typed by hand: letters follow in order', async () => {
   const view = await open('');
   for (const keys of [
