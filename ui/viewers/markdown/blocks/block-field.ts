@@ -21,6 +21,10 @@ export interface EditableField {
 export interface BlockField {
   /** What the document holds now. */
   show(text: string): void;
+  /** False while the parser lags behind, and the document can't take the latest letters. */
+  isWritten(): boolean;
+  /** Writes them, now that it can. */
+  finish(): void;
   /** Writes like somebody who types, and leaves the caret behind it. */
   replace(from: number, to: number, text: string): void;
 }
@@ -138,6 +142,8 @@ export function connectBlockField(
       if (field.value === given) showText();
       else queueMicrotask(() => commitRest('input')); // nothing can be written while the editor draws
     },
+    isWritten: () => field.value === given,
+    finish: () => commitRest('input'),
     replace(from, to, text) {
       field.setRangeText(text, from, to, 'end');
       commit('input');

@@ -1,4 +1,7 @@
+import { forceParsing } from '@codemirror/language';
+import { findDrawnBlock } from '../../blocks/block-edges.ts';
 import { connectBlockField, type BlockField } from '../../blocks/block-field.ts';
+import type { MountedBlock } from '../../blocks/block-widget.ts';
 import { drawInlineText } from '../../blocks/inline-text.ts';
 import { CellField } from './cell-field.ts';
 import { listenToFormatKeys } from './cell-formats.ts';
@@ -44,6 +47,15 @@ export class OpenCell {
 
   get caret(): number {
     return this.#text.selectionStart;
+  }
+
+  /** Nothing that has been typed may go with the field. */
+  finish({ view, getPosition }: MountedBlock): void {
+    const position = getPosition();
+    const block = position === null ? null : findDrawnBlock(view.state, position);
+    if (this.#field.isWritten() || !block) return;
+    forceParsing(view, block.to, Infinity); // no further
+    this.#field.finish();
   }
 
   /** What the document holds now. */

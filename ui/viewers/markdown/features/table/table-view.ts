@@ -43,8 +43,8 @@ export class TableView {
   readonly #texts = new WeakMap<HTMLElement, string>();
   #shown: ShownTable;
   #open: OpenCell | null = null;
-  #isWriting = false;
-  #isWritingCell = false;
+  /** What the table itself is changing in the document. */
+  #writing: 'cell' | 'lines' | null = null;
   #hasMenu = false;
 
   constructor(block: MountedBlock, shown: ShownTable) {
@@ -105,8 +105,8 @@ export class TableView {
     const isFocused = open?.element === document.activeElement;
     const hasOtherAlignments = String(this.table.alignments) !== String(next.table.alignments);
     this.#shown = next;
-    if (!this.#isWritingCell) this.columns.show(next.table);
-    const target = this.#isWriting ? place : this.#findCaretPlace();
+    if (this.#writing !== 'cell') this.columns.show(next.table); // else they could move while somebody types
+    const target = this.#writing ? place : this.#findCaretPlace();
     const isSameCell =
       target?.columnIndex === place?.columnIndex && (target?.rowIndex === 0) === (place?.rowIndex === 0);
     if (open && !isSameCell) this.#close();
@@ -118,7 +118,7 @@ export class TableView {
     else if (open) {
       // Others have taken the cell away, or it is another one now.
       this.#close();
-      if (isFocused && !this.#isWriting) queueMicrotask(() => this.focusCell(target ?? place!));
+      if (isFocused && !this.#writing) queueMicrotask(() => this.focusCell(target ?? place!));
     }
   }
 
@@ -202,7 +202,7 @@ export class TableView {
     const before = source.slice(0, delimiter.from);
     const next = lines.join(before.slice(before.lastIndexOf('\n'))); // in a list or a quote, each line has a prefix
     const change = findTextChange(source, next);
-    return this.#write(change ? [change] : [], 'input');
+    return this.#write('lines', change ? [change] : [], 'input');
   }
 
   /** From above and below into the column where the caret was. */
@@ -306,7 +306,9 @@ export class TableView {
       element,
       (text, userEvent) => this.#writeCell(element, text, userEvent),
       () => {
-        if (!this.#hasMenu) this.#close(); // a menu gives the focus back
+        if (this.#hasMenu) return; // it gives the focus back
+        this.#open?.finish(this.block);
+        this.#close();
       },
     );
     this.#rememberPlace();
@@ -328,25 +330,25 @@ export class TableView {
     const place = this.getPlace(cell);
     if (!place) return false;
     const row = this.table.rows[place.rowIndex - 1] ?? this.table.header;
-    this.#isWritingCell = true;
-    const isWritten = this.#write(changeTableCell(this.table, row, place.columnIndex, text), userEvent);
-    this.#isWritingCell = false;
-    return isWritten;
+    return this.#write('cell', changeTableCell(this.table, row, place.columnIndex, text), userEvent);
   }
 
   /** @param changes Of the table's source. */
-  #write(changes: readonly TextChange[], userEvent: string): boolean {
+  #write(part: 'cell' | 'lines', changes: readonly TextChange[], userEvent: string): boolean {
     const { view } = this.block;
     const start = this.#findSource();
     if (start === null || view.state.readOnly) return false;
     if (changes.length === 0) return true;
-    this.#isWriting = true;
-    view.dispatch({
-      changes: changes.map(({ from, to, insert }) => ({ from: start + from, to: start + to, insert })),
-      annotations: embeddedEdit.of(true),
-      userEvent,
-    });
-    this.#isWriting = false;
+    this.#writing = part;
+    try {
+      view.dispatch({
+        changes: changes.map(({ from, to, insert }) => ({ from: start + from, to: start + to, insert })),
+        annotations: embeddedEdit.of(true),
+        userEvent,
+      });
+    } finally {
+      this.#writing = null;
+    }
     return true;
   }
 

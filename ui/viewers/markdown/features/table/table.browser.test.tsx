@@ -174,7 +174,7 @@ test('what is typed while the parser falls behind is in the text a moment later'
   await vi.waitUntil(() => document.querySelector('td') !== null);
   await userEvent.click(cell(2, 0));
   let time = Date.now();
-  const clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += 1000));
+  let clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += 1000));
   await press(' one', ' two');
   clock.mockRestore();
   await press(' three ');
@@ -182,4 +182,8 @@ test('what is typed while the parser falls behind is in the text a moment later'
   expect(cell(2, 0)).toBe(document.activeElement);
   await press('four');
   await expect.poll(() => editor.text).toContain('| 3 one two three four |');
+  clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += 1000));
+  await press(' five{Enter}');
+  clock.mockRestore();
+  await expect.poll(() => editor.text).toContain('| 3 one two three four five |');
 });
