@@ -122,11 +122,10 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
         desktop,
         project,
         session: { sessionId: id, instanceId },
-        onSnapshot: (next) =>
-          change({
-            phase: next.session.terminalState === 'provider-exited' ? 'ended' : 'open',
-            snapshot: next,
-          }),
+        onSnapshot(next) {
+          if (next.session.terminalState === 'provider-exited') lose(null);
+          change({ phase: state.phase === 'ended' ? 'ended' : 'open', snapshot: next });
+        },
         onLost: () => lose(null),
       });
       if (isDisposed) link.close();
@@ -157,7 +156,6 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   /** Prompts that no agent has taken existed only there: they go back to where they were written. */
   function lose(reason: string | null): void {
     if (state.phase === 'ended' || state.phase === 'failed') return;
-    link?.close();
     const waiting = (state.snapshot?.display.messages ?? [])
       .filter(({ role, deliveryStatus }) => role === 'user' && deliveryStatus === 'queued')
       .map(({ text }) => text);

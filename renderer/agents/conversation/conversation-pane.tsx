@@ -6,6 +6,7 @@ import type {
   WorkbenchItemPresentation,
 } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
+import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
 import { AiResponseChanges } from '../../git/ai-changes/ai-response-changes.tsx';
 import { ApprovalCard } from '../dock/approval-card.tsx';
 import { Composer } from '../dock/composer.tsx';
@@ -102,6 +103,12 @@ export function ConversationPane({
               </Button>
             )}
           </div>
+        )}
+        {phase === 'starting' && snapshot && (
+          <p className="agent-run-status" role="status">
+            <PulseGridLoader size="xs" ariaHidden />
+            {t('agent.connection.reconnecting')}
+          </p>
         )}
         {(phase === 'ended' || phase === 'failed') && (
           <div className="agent-notice">
