@@ -13,23 +13,29 @@ import { recoverChangesAside, withChangesAside } from './put-aside.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
 import { readGitAheadBehindCounts } from './sync-target.ts';
 
+interface PullOptions {
+  readonly signal?: AbortSignal;
+  /** The news of the remote have just been fetched. */
+  readonly isFetched?: boolean;
+}
+
 /**
  * Brings in what the remote branch has. Everything that takes long comes first, while the files are as they were; what
  * has changed here is moved as little as possible. Answers whether text that was put aside stays in the stash.
  */
-export async function pullWorkspaceGit(rootPath: string, signal?: AbortSignal): Promise<boolean> {
+export async function pullWorkspaceGit(rootPath: string, options: PullOptions = {}): Promise<boolean> {
   await assertNoInProgressGitOperation(rootPath, 'pull');
-  return explainedByGit('Unable to pull changes', pull(rootPath, signal));
+  return explainedByGit('Unable to pull changes', pull(rootPath, options));
 }
 
-async function pull(rootPath: string, signal: AbortSignal | undefined): Promise<boolean> {
+async function pull(rootPath: string, { signal, isFetched = false }: PullOptions): Promise<boolean> {
   const repository = await resolveGitRepositoryIdentity(rootPath);
   if (!repository.repository) throw new Error('Current workspace is not a Git repository.');
   const hasRecovered = await recoverChangesAside(repository);
   const target = await readCurrentSyncTarget(rootPath);
   if (!target) throw new Error('no Git remote is configured.');
   const { remote, branch } = target;
-  await fetchRemote(rootPath, remote, { signal });
+  if (!isFetched) await fetchRemote(rootPath, remote, { signal });
 
   const theirs = `refs/remotes/${remote}/${branch}`;
   if (!(await askGit(rootPath, ['rev-parse', '--verify', '--quiet', theirs]))) {

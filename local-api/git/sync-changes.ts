@@ -12,7 +12,7 @@ export async function syncWorkspaceGit(rootPath: string, signal?: AbortSignal): 
   const theirs = target && `refs/remotes/${target.remote}/${target.branch}`;
   const isPublished =
     theirs !== null && (await askGit(rootPath, ['rev-parse', '--verify', '--quiet', theirs])) !== '';
-  const leftInStash = isPublished && (await pullWorkspaceGit(rootPath, signal));
+  const leftInStash = isPublished && (await pullWorkspaceGit(rootPath, { ...(signal && { signal }) }));
   const { ahead } = isPublished ? await readGitAheadBehindCounts(rootPath, theirs) : { ahead: 1 };
   if (ahead > 0) await pushWorkspaceGit(rootPath, signal);
   return leftInStash;

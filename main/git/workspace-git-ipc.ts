@@ -187,7 +187,9 @@ export function registerWorkspaceGitIpcHandlers(
     }),
     pullGit: exchanging(
       'both',
-      replacing((root, _, signal) => pullWorkspaceGit(root, signal)),
+      replacing((root, { isFetched }: { readonly isFetched?: unknown }, signal) =>
+        pullWorkspaceGit(root, { signal, isFetched: isFetched === true }),
+      ),
     ),
     pushGit: exchanging('repository', (root, _, signal) => pushWorkspaceGit(root, signal)),
     pushGitCommitToRemote: exchanging('repository', pushWorkspaceGitCommitToRemote),

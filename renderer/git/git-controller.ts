@@ -214,7 +214,8 @@ export function createGitController({
     change('pull', async (folder) => {
       const remoteName = store.getState().status?.syncTarget?.remote;
       if (remoteName) await port.fetchGit({ rootPath: folder, remoteName }); // takes longest, and one can type
-      return withFrozenDocuments(() => port.pullGit({ rootPath: folder }))(folder);
+      const isFetched = Boolean(remoteName);
+      return withFrozenDocuments(() => port.pullGit({ rootPath: folder, isFetched }))(folder);
     });
 
   async function push(operation: 'push' | 'publish'): Promise<boolean> {

@@ -136,7 +136,8 @@ export const gitBridge = {
    * repository.
    */
   fetchGitWhenDue: request<Folder, Done>('workspace:git-fetch-when-due'),
-  pullGit: request<Folder, GitChangeAnswer>('workspace:git-pull'),
+  /** With `isFetched` it works with what `fetchGit` has just brought, and waits for no network. */
+  pullGit: request<Folder & { isFetched?: boolean }, GitChangeAnswer>('workspace:git-pull'),
   pushGit: request<Folder, GitChangeAnswer>('workspace:git-push'),
   pushGitCommitToRemote: request<
     Folder & {
