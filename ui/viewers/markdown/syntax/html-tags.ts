@@ -19,7 +19,7 @@ const VOID_TAGS: ReadonlySet<string> = new Set(
 const NAME = /<(\/?)([a-z][a-z\d-]*)(?=[\t\n\f\r />])/iy;
 const ATTRIBUTE =
   /[\t\n\f\r ]*([^\t\n\f\r "'<>/=]+)(?:[\t\n\f\r ]*=[\t\n\f\r ]*(?:"([^"]*)"|'([^']*)'|([^\t\n\f\r "'<=`>]+)))?/y;
-const END = /[\t\n\f\r ]*(\/?)[\t\n\f\r ]*>/y;
+const END = /[\t\n\f\r ]*(?:(\/)[\t\n\f\r ]*)?>/y;
 
 /** The tag that begins there; null for anything that a reader would not take for one. */
 export function readHtmlTag(source: string, from: number): MarkdownHtmlTagToken | null {

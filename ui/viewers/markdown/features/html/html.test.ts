@@ -59,6 +59,29 @@ test.each([
   expect(readSafeStyle(style, true).text).toBe(safe);
 });
 
+test.each([
+  ' ',
+  'a ',
+  'a = ',
+  'a\n',
+  '<',
+  '<a ',
+  '<a b="',
+  "<a b='",
+  '<a b=',
+  '<!--',
+  '<?',
+  '<p>',
+  '</p>',
+  '<img ',
+  '<table>a',
+  '/ ',
+])('a text that goes on with %j holds up nobody', (piece) => {
+  const start = performance.now();
+  list(`<p ${piece.repeat(100_000 / piece.length)}`);
+  expect(performance.now() - start).toBeLessThan(2000);
+});
+
 test('a name leads to the first tag that has it', () => {
   const state = read('a <a id="x"></a> b\n\n`<a id="y"></a>`\n\n# c <b id="x">d</b> <b id="z">e</b>');
   expect([...getMarkdownInlineHtmlAnchors(state)]).toEqual([
