@@ -2,6 +2,7 @@ import { selectAll } from '@codemirror/commands';
 import type { EditorView } from '@codemirror/view';
 import { leaveBlock } from '../../blocks/block-edges.ts';
 import type { CellField } from './cell-field.ts';
+import type { CaretGoal } from './open-cell.ts';
 import type { TableView } from './table-view.ts';
 
 /** What the keys do that lead from one cell to another, or out of the table. */
@@ -23,22 +24,22 @@ export function listenToCellKeys(
     const lastColumn = alignments.length - 1;
     const isMod = ctrlKey || metaKey;
     const leave = (side: 'before' | 'after') => leaveBlock(view, getPosition(), side);
-    const goTo = (row: number, column: number, isAtStart = false) =>
-      table.focusCell({ rowIndex: row, columnIndex: column }, isAtStart);
+    const goTo = (row: number, column: number, goal?: CaretGoal) =>
+      table.focusCell({ rowIndex: row, columnIndex: column }, goal);
     const goBack = () => {
       if (columnIndex > 0) goTo(rowIndex, columnIndex - 1);
       else if (rowIndex > 0) goTo(rowIndex - 1, lastColumn);
       else leave('before');
     };
-    const goOn = (isAtStart: boolean, leaveTable: () => void) => {
-      if (columnIndex < lastColumn) goTo(rowIndex, columnIndex + 1, isAtStart);
-      else if (rowIndex < rows.length) goTo(rowIndex + 1, 0, isAtStart);
+    const goOn = (goal: CaretGoal, leaveTable: () => void) => {
+      if (columnIndex < lastColumn) goTo(rowIndex, columnIndex + 1, goal);
+      else if (rowIndex < rows.length) goTo(rowIndex + 1, 0, goal);
       else leaveTable();
     };
 
-    if (key === 'Tab') {
+    if (key === 'Tab' && !isMod && !altKey) {
       if (shiftKey) goBack();
-      else goOn(false, () => table.operate({ type: 'insert-row-below', ...place }));
+      else goOn('end', () => table.operate({ type: 'insert-row-below', ...place }));
       return true;
     }
     if (key === 'Enter') {
@@ -59,21 +60,21 @@ export function listenToCellKeys(
     const caret = text.selectionStart;
     switch (key) {
       case 'ArrowLeft':
-        if (caret > 0) return false;
-        goBack();
+      case 'ArrowRight': {
+        const isForward = (key === 'ArrowRight') === (getComputedStyle(text.element).direction === 'ltr');
+        if (caret !== (isForward ? text.value.length : 0)) return false;
+        if (isForward) goOn('start', () => leave('after'));
+        else goBack();
         return true;
-      case 'ArrowRight':
-        if (caret < text.value.length) return false;
-        goOn(true, () => leave('after'));
-        return true;
+      }
       case 'ArrowUp':
         if (!isCaretInLine(text.element, 'first')) return false;
-        if (rowIndex > 0) goTo(rowIndex - 1, columnIndex);
+        if (rowIndex > 0) goTo(rowIndex - 1, columnIndex, { x: getCaretX(text), line: 'last' });
         else leave('before');
         return true;
       case 'ArrowDown':
         if (!isCaretInLine(text.element, 'last')) return false;
-        if (rowIndex < rows.length) goTo(rowIndex + 1, columnIndex);
+        if (rowIndex < rows.length) goTo(rowIndex + 1, columnIndex, { x: getCaretX(text), line: 'first' });
         else leave('after');
         return true;
       default:
@@ -97,10 +98,18 @@ function selectDocument(view: EditorView): void {
   selectAll(view);
 }
 
+function getCaretBox(): DOMRect | undefined {
+  const selection = getSelection()!;
+  return selection.rangeCount > 0 ? selection.getRangeAt(0).getClientRects()[0] : undefined;
+}
+
+function getCaretX({ element }: CellField): number {
+  return getCaretBox()?.left ?? element.getBoundingClientRect().left;
+}
+
 /** Of a text that wraps. */
 function isCaretInLine(cell: HTMLElement, line: 'first' | 'last'): boolean {
-  const selection = getSelection()!;
-  const caret = selection.rangeCount > 0 ? selection.getRangeAt(0).getClientRects()[0] : undefined;
+  const caret = getCaretBox();
   if (!caret) return true; // an empty cell
   const all = document.createRange();
   all.selectNodeContents(cell);

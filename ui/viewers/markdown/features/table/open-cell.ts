@@ -10,6 +10,12 @@ import { readPastedTable } from './paste-table.ts';
 import { readWrittenCell } from './table-text.ts';
 import type { TableView } from './table-view.ts';
 
+/** Where the caret goes in a cell; from above and below it stays in its column. */
+export type CaretGoal = 'start' | 'end' | { readonly x: number; readonly line: 'first' | 'last' };
+
+/** From the edge of a cell to the middle of its first or last line. */
+const LINE_MIDDLE = 17;
+
 /** The cell in which somebody writes: it shows its text as it is written. */
 export class OpenCell {
   readonly element: HTMLElement;
@@ -63,11 +69,17 @@ export class OpenCell {
     if (readWrittenCell(this.#text.value) !== text) this.#field.show(text); // a space at the end is still being typed
   }
 
-  focus(isAtStart: boolean): void {
+  focus(goal: CaretGoal): void {
     this.element.focus({ preventScroll: true });
     this.#text.redraw();
-    const caret = isAtStart ? 0 : this.#text.value.length;
+    const caret = goal === 'start' ? 0 : this.#text.value.length;
     this.#text.setSelectionRange(caret, caret);
+    if (typeof goal === 'string') return;
+    const { top, bottom } = this.element.getBoundingClientRect();
+    const y = goal.line === 'first' ? top + LINE_MIDDLE : bottom - LINE_MIDDLE;
+    const place = document.caretPositionFromPoint(goal.x, y);
+    if (place && this.element.contains(place.offsetNode))
+      getSelection()?.collapse(place.offsetNode, place.offset);
   }
 
   /** The browser is about to put the caret where somebody presses; until then, nothing may move. */

@@ -11,7 +11,7 @@ import { markdownOverlayFacet } from '../../contract/overlay-host.ts';
 import { openDrawnLink } from '../../links/open-links.ts';
 import { findCellAt, getCellOffset, tableCaretPlace } from './caret-place.ts';
 import { listenToColumnResize } from './column-resize.ts';
-import { OpenCell } from './open-cell.ts';
+import { OpenCell, type CaretGoal } from './open-cell.ts';
 import { keepScrollPlace } from './scroll-places.ts';
 import { TableBody, type DrawnRow } from './table-body.ts';
 import { TableColumns } from './table-columns.ts';
@@ -148,12 +148,12 @@ export class TableView {
     return { rowIndex: row === this.#header ? 0 : this.#body.indexOf(row) + 1, columnIndex: box.cellIndex };
   }
 
-  /** Puts the caret into a cell, behind its text. */
-  focusCell({ rowIndex, columnIndex }: MarkdownTableFocusTarget, isAtStart = false): void {
+  /** Puts the caret into a cell. */
+  focusCell({ rowIndex, columnIndex }: MarkdownTableFocusTarget, goal: CaretGoal = 'end'): void {
     const cell = this.getCell({ rowIndex: Math.min(rowIndex, this.table.rows.length), columnIndex });
     if (!cell) return;
-    this.#openCell(cell).focus(isAtStart);
     cell.parentElement!.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    this.#openCell(cell).focus(goal);
   }
 
   getCell({ rowIndex, columnIndex }: MarkdownTableFocusTarget): HTMLElement | null {
@@ -212,12 +212,11 @@ export class TableView {
     const { rows, alignments } = this.table;
     const columns = [...this.#header.cells].map((cell) => cell.getBoundingClientRect());
     const column = columns.findIndex(({ left, right }) => x !== undefined && left <= x && x <= right);
+    const columnIndex = column >= 0 ? column : isForward ? 0 : alignments.length - 1;
+    const atEdge = isForward ? 'start' : 'end';
     this.focusCell(
-      {
-        rowIndex: isForward ? 0 : rows.length,
-        columnIndex: column >= 0 ? column : isForward ? 0 : alignments.length - 1,
-      },
-      isForward,
+      { rowIndex: isForward ? 0 : rows.length, columnIndex },
+      x === undefined ? atEdge : { x, line: isForward ? 'first' : 'last' },
     );
   }
 
