@@ -82,3 +82,25 @@ test('texts in another encoding and long ones can be read, but not edited', asyn
     await page.getByText('You can only read this file here').waitFor();
   }
 });
+
+test('a note shows the pictures of its project, and each new state of them', async () => {
+  const project = path.join(makeTestFolder(), 'garden');
+  mkdirSync(path.join(project, 'my pictures'), { recursive: true });
+  const drawRose = (width: number) =>
+    writeFileSync(
+      path.join(project, 'my pictures/rose.svg'),
+      `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="20" />`,
+    );
+  drawRose(40);
+  writeFileSync(path.join(project, 'notes.md'), '![](my%20pictures/rose.svg) ![[rose.svg]]\n');
+  const application = await startApplication({ arguments: [project] });
+  const page = await application.window();
+  await page.getByRole('treeitem', { name: 'notes' }).click();
+  const widths = async () =>
+    page
+      .locator('.cm-content img[src]')
+      .evaluateAll((images) => images.map((image) => (image as HTMLImageElement).naturalWidth));
+  await expect.poll(widths).toEqual([40, 40]);
+  drawRose(60);
+  await expect.poll(widths).toEqual([60, 60]);
+});
