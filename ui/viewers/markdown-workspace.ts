@@ -12,8 +12,6 @@ export interface MarkdownWorkspaceEnvironment {
   readonly linkGraph: MarkdownLinkGraph | null;
   readonly linkCommands: MarkdownLinkCommands;
   readonly assetUrlResolver: MarkdownAssetUrlResolver | null;
-  /** Another one means that assets may be found elsewhere now. */
-  readonly assetResolverRevision: number;
 }
 
 export interface MarkdownLinkGraph {
@@ -88,5 +86,4 @@ export const EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT: MarkdownWorkspaceEnvironment 
   linkGraph: null,
   linkCommands: EMPTY_MARKDOWN_LINK_COMMANDS,
   assetUrlResolver: null,
-  assetResolverRevision: 0,
 });

@@ -95,28 +95,20 @@ export function useWorkspaceLinks(options: WorkspaceLinksOptions): WorkspaceLink
       }),
     [resolveWorkspaceReference, external, openMarkdownLinkCandidates],
   );
-  const assets = useMadeFor([dataPort], () => createAssetResolver(dataPort));
+  const assetUrlResolver = useMadeFor([dataPort], () => createAssetResolver(dataPort));
   const markdownEnvironment = useMemo(
-    () => ({ linkGraph, linkCommands, ...assets }),
-    [linkGraph, linkCommands, assets],
+    () => ({ linkGraph, linkCommands, assetUrlResolver }),
+    [linkGraph, linkCommands, assetUrlResolver],
   );
   return { documentNavigation, markdownEnvironment };
 }
 
-let lastResolverRevision = 0;
-
-function createAssetResolver(
-  port: DataPort,
-): Pick<MarkdownWorkspaceEnvironment, 'assetUrlResolver' | 'assetResolverRevision'> {
-  lastResolverRevision += 1;
-  /** A picture that changes gets another address, of which its viewer hears. */
-  const assetUrlResolver: MarkdownAssetUrlResolver = async (sourcePath, href, signal) => {
+/** A picture that changes gets another address, of which its viewer hears. */
+function createAssetResolver(port: DataPort): MarkdownAssetUrlResolver | null {
+  if (!port.getFileUrl) return null;
+  return async (sourcePath, href, signal) => {
     const path = resolveMarkdownAssetPath(sourcePath, href);
     if (path === null) return null;
     return acquireFileResource(port, path, { purpose: 'markdown-asset' }, signal).catch(() => null);
-  };
-  return {
-    assetUrlResolver: port.getFileUrl ? assetUrlResolver : null,
-    assetResolverRevision: lastResolverRevision,
   };
 }

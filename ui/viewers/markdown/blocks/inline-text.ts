@@ -1,11 +1,8 @@
 import { language } from '@codemirror/language';
 import { EditorState, RangeSet, type Range, type Transaction } from '@codemirror/state';
 import type { Decoration, EditorView, WidgetType } from '@codemirror/view';
-import type { MarkdownAssetUrlResolver } from '../../markdown-workspace.ts';
 import { markdownFeatureCompositionFacet, type MarkdownFeatureComposition } from '../contract/feature.ts';
-import { markdownAssetUrlResolverFacet } from '../contract/host-context.ts';
 import { drawInlineMarkdown } from '../live-preview/draw-inline.ts';
-import { getMarkdownWidgetContext } from '../live-preview/draw-lines.ts';
 import { MarkdownDrawing } from '../live-preview/drawing.ts';
 import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
@@ -48,9 +45,8 @@ export function drawInlineText(view: EditorView, text: string, isEdited: boolean
   }
   const state = readText(view.state, text).state;
   const drawing = new MarkdownDrawing(state.doc);
-  const context = getMarkdownWidgetContext(view.state);
   for (const plan of getMarkdownPlansInRange(state, START.length, state.doc.length)) {
-    drawInlineMarkdown(state, plan, getMarkdownReveal(state), context, drawing, view.state);
+    drawInlineMarkdown(state, plan, getMarkdownReveal(state), drawing, view.state);
   }
   appendDrawing(fragment, state, drawing.inline, isEdited ? null : view);
   return fragment;
@@ -59,7 +55,6 @@ export function drawInlineText(view: EditorView, text: string, isEdited: boolean
 /** Reads texts as the page does. */
 interface Reader {
   readonly features: MarkdownFeatureComposition | null;
-  readonly assets: MarkdownAssetUrlResolver | null;
   readonly state: EditorState;
 }
 
@@ -91,14 +86,12 @@ export function editInlineText(
 
 function readText(page: EditorState, text: string): Transaction {
   const features = page.facet(markdownFeatureCompositionFacet);
-  const assets = page.facet(markdownAssetUrlResolverFacet);
-  if (lastReader?.features !== features || lastReader.assets !== assets) {
+  if (lastReader?.features !== features) {
     const extensions = [
       page.facet(language) ?? [],
       features ? markdownFeatureCompositionFacet.of(features) : [],
-      markdownAssetUrlResolverFacet.of(assets),
     ];
-    lastReader = { features, assets, state: EditorState.create({ doc: START, extensions }) };
+    lastReader = { features, state: EditorState.create({ doc: START, extensions }) };
   }
   return lastReader.state.update({ changes: { from: START.length, insert: text } });
 }

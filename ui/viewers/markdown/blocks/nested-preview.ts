@@ -3,14 +3,10 @@ import { Compartment, EditorState, type Extension, type Facet } from '@codemirro
 import { EditorView } from '@codemirror/view';
 import { markdownFeatureCompositionFacet } from '../contract/feature.ts';
 import {
-  markdownAssetResolverRevisionFacet,
   markdownAssetUrlResolverFacet,
   markdownDocumentPathFacet,
-  markdownHtmlTrustModeFacet,
   markdownLinkCommandsFacet,
   markdownLinkGraphFacet,
-  markdownWorkspaceIdFacet,
-  markdownWorkspaceRootFacet,
 } from '../contract/host-context.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
 import { markdownEmbeds } from '../embeds/asset-broker.ts';
@@ -19,15 +15,11 @@ import { markdownProjectionExtension } from '../live-preview/projection.ts';
 
 /** What a part of a document knows of the place of the document. */
 const CONTEXT = [
-  markdownAssetResolverRevisionFacet,
   markdownAssetUrlResolverFacet,
   markdownDocumentPathFacet,
-  markdownHtmlTrustModeFacet,
   markdownLinkCommandsFacet,
   markdownLinkGraphFacet,
   markdownLocalizationFacet,
-  markdownWorkspaceIdFacet,
-  markdownWorkspaceRootFacet,
 ] as unknown as readonly Facet<unknown, unknown>[];
 
 const context = new Compartment();

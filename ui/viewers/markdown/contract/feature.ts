@@ -2,11 +2,6 @@ import { Facet, type EditorState, type Extension } from '@codemirror/state';
 import type { WidgetType } from '@codemirror/view';
 import type { SyntaxNode } from '@lezer/common';
 import type { MarkdownConfig } from '@lezer/markdown';
-import type {
-  MarkdownAssetUrlResolver,
-  MarkdownHtmlTrustMode,
-  MarkdownLinkGraph,
-} from '../../markdown-workspace.ts';
 import type { MarkdownElement, MarkdownElementKind, MarkdownElementOf } from './elements.ts';
 import type {
   BlockEmbedKind,
@@ -26,15 +21,6 @@ import type { MarkdownDocumentProfile } from './render-budget.ts';
 
 export interface MarkdownFeatureCompileContext {
   readonly documentProfile: MarkdownDocumentProfile;
-  /** The host can find pictures and videos. */
-  readonly assetBrokerAvailable: boolean;
-}
-
-export interface MarkdownFeatureWidgetContext {
-  readonly htmlTrustMode: MarkdownHtmlTrustMode;
-  readonly markdownLinkGraph: MarkdownLinkGraph | null;
-  readonly documentPath: string;
-  readonly markdownAssetUrlResolver: MarkdownAssetUrlResolver | null;
 }
 
 export interface MarkdownFeatureDefinition<
@@ -57,8 +43,8 @@ export interface MarkdownFeatureDefinition<
   collectInline?(container: SyntaxNode, state: EditorState): readonly MarkdownElementOf<Semantic>[];
   /** Source for whatever cannot be drawn. */
   compile?(element: MarkdownElementOf<Semantic>, context: MarkdownFeatureCompileContext): MarkdownElementPlan;
-  createInlineWidget?(plan: MarkdownInlineAtomPlan<Atom>, context: MarkdownFeatureWidgetContext): WidgetType;
-  createBlockWidget?(plan: MarkdownBlockAtomPlan<Embed>, context: MarkdownFeatureWidgetContext): WidgetType;
+  createInlineWidget?(plan: MarkdownInlineAtomPlan<Atom>): WidgetType;
+  createBlockWidget?(plan: MarkdownBlockAtomPlan<Embed>): WidgetType;
 }
 
 /** A feature whose kinds are no longer told apart: each of its hooks gets only what the feature owns. */
@@ -93,8 +79,8 @@ export interface MarkdownFeatureComposition {
     element: MarkdownElement,
     context: MarkdownFeatureCompileContext,
   ): MarkdownElementPlan | null;
-  createInlineWidget(plan: MarkdownInlineAtomPlan, context: MarkdownFeatureWidgetContext): WidgetType | null;
-  createBlockWidget(plan: MarkdownBlockAtomPlan, context: MarkdownFeatureWidgetContext): WidgetType | null;
+  createInlineWidget(plan: MarkdownInlineAtomPlan): WidgetType | null;
+  createBlockWidget(plan: MarkdownBlockAtomPlan): WidgetType | null;
 }
 
 /** The features of an editor; the last provider counts. */

@@ -2,7 +2,6 @@ import { Facet } from '@codemirror/state';
 import {
   EMPTY_MARKDOWN_LINK_COMMANDS,
   type MarkdownAssetUrlResolver,
-  type MarkdownHtmlTrustMode,
   type MarkdownLinkCommands,
   type MarkdownLinkGraph,
 } from '../../markdown-workspace.ts';
@@ -12,15 +11,10 @@ import {
  * of the editor; of each value the last provider counts.
  */
 
-export const markdownHtmlTrustModeFacet = lastOr<MarkdownHtmlTrustMode>('safe');
 export const markdownLinkGraphFacet = lastOr<MarkdownLinkGraph | null>(null);
 export const markdownLinkCommandsFacet = lastOr<MarkdownLinkCommands>(EMPTY_MARKDOWN_LINK_COMMANDS);
 export const markdownDocumentPathFacet = lastOr('');
 export const markdownAssetUrlResolverFacet = lastOr<MarkdownAssetUrlResolver | null>(null);
-/** Another one means that pictures may be found elsewhere now. */
-export const markdownAssetResolverRevisionFacet = lastOr(0);
-export const markdownWorkspaceIdFacet = lastOr('');
-export const markdownWorkspaceRootFacet = lastOr<string | null>(null);
 
 function lastOr<Value>(otherwise: Value): Facet<Value, Value> {
   return Facet.define<Value, Value>({

@@ -7,7 +7,6 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import {
   EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT,
   type MarkdownDialectId,
-  type MarkdownHtmlTrustMode,
   type MarkdownWorkspaceEnvironment,
 } from '../../markdown-workspace.ts';
 import { ownLineDirections } from '../../text/line-directions.ts';
@@ -20,14 +19,10 @@ import { markdownKeptFocus } from '../blocks/kept-focus.ts';
 import { markdownSelectedBlocks } from '../blocks/selected-blocks.ts';
 import { markdownDialectFacet, resolveMarkdownDialect } from '../contract/dialect.ts';
 import {
-  markdownAssetResolverRevisionFacet,
   markdownAssetUrlResolverFacet,
   markdownDocumentPathFacet,
-  markdownHtmlTrustModeFacet,
   markdownLinkCommandsFacet,
   markdownLinkGraphFacet,
-  markdownWorkspaceIdFacet,
-  markdownWorkspaceRootFacet,
 } from '../contract/host-context.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
 import { markdownOverlayFacet } from '../contract/overlay-host.ts';
@@ -59,9 +54,6 @@ interface MarkdownEditorProps extends TextViewProps {
   readonly blockDragEnabled?: boolean;
   /** A rail beside the text leads to its headings. */
   readonly headingOutlineEnabled?: boolean;
-  readonly htmlTrustMode?: MarkdownHtmlTrustMode;
-  readonly workspaceId?: string | undefined;
-  readonly workspaceRoot?: string | null | undefined;
   readonly environment?: MarkdownWorkspaceEnvironment | null | undefined;
   /** What an agent has changed in the text, to be looked through. */
   readonly aiEditFile?: AiEditFile | null | undefined;
@@ -110,11 +102,10 @@ function createLivePreview(dialect: MarkdownDialectId): Extension {
 
 /** Writes markdown: what is written looks as it will read, and its marks show only around the caret. */
 export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
-  const { readOnly = true, livePreview, documentPath = '', markdownDialect, htmlTrustMode = 'safe' } = props;
-  const { workspaceId = '', workspaceRoot = null } = props;
+  const { readOnly = true, livePreview, documentPath = '', markdownDialect } = props;
   const { blockDragEnabled = false, headingOutlineEnabled = false } = props;
   const environment = props.environment ?? EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT;
-  const { linkGraph, linkCommands, assetUrlResolver, assetResolverRevision } = environment;
+  const { linkGraph, linkCommands, assetUrlResolver } = environment;
   const [overlay, showOverlay] = useState<ReactNode>(null);
   const localization = useLocalization();
   const { t, locale } = localization;
@@ -124,25 +115,12 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
 
   const context = useMemo(
     () => [
-      markdownHtmlTrustModeFacet.of(htmlTrustMode),
       markdownLinkGraphFacet.of(linkGraph),
       markdownLinkCommandsFacet.of(linkCommands),
       markdownDocumentPathFacet.of(documentPath),
       markdownAssetUrlResolverFacet.of(assetUrlResolver),
-      markdownAssetResolverRevisionFacet.of(assetResolverRevision),
-      markdownWorkspaceIdFacet.of(workspaceId),
-      markdownWorkspaceRootFacet.of(workspaceRoot),
     ],
-    [
-      htmlTrustMode,
-      linkGraph,
-      linkCommands,
-      documentPath,
-      assetUrlResolver,
-      assetResolverRevision,
-      workspaceId,
-      workspaceRoot,
-    ],
+    [linkGraph, linkCommands, documentPath, assetUrlResolver],
   );
   const { aiEditFile } = props;
   const aiEdits = useMemo(() => markdownAiEditExtension(aiEditFile), [aiEditFile]);

@@ -11,9 +11,6 @@ export default function MarkdownViewer({
   hideSourceView,
   editorInteractionPreferences,
   aiEditFile,
-  htmlTrustMode,
-  workspaceId,
-  workspaceRoot,
   markdownEnvironment,
 }: PresetViewerRenderContext): ReactNode {
   const renderAs = (livePreview: boolean) => (text: string, controls: TextEditorControls) => (
@@ -27,9 +24,6 @@ export default function MarkdownViewer({
       blockDragEnabled={editorInteractionPreferences.markdownBlockDragEnabled}
       headingOutlineEnabled={editorInteractionPreferences.markdownHeadingOutlineEnabled === true}
       aiEditFile={aiEditFile}
-      htmlTrustMode={htmlTrustMode}
-      workspaceId={workspaceId}
-      workspaceRoot={workspaceRoot}
       environment={markdownEnvironment}
       onSourceRevisionChange={controls.onSourceRevisionChange}
       onSnapshotPortChange={controls.onSnapshotPortChange}

@@ -3,7 +3,6 @@ import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view';
 import { isDataResourceUri } from '../../../core/data-resource-path.ts';
 import type { MarkdownMediaReferenceKind } from '../contract/feature-data.ts';
 import {
-  markdownAssetResolverRevisionFacet,
   markdownAssetUrlResolverFacet,
   markdownDocumentPathFacet,
   markdownLinkGraphFacet,
@@ -58,7 +57,7 @@ class AssetBroker {
   }
 
   update({ startState, state }: ViewUpdate): void {
-    const isOtherHost = [markdownAssetResolverRevisionFacet, markdownDocumentPathFacet].some(
+    const isOtherHost = [markdownAssetUrlResolverFacet, markdownDocumentPathFacet].some(
       (facet) => startState.facet<unknown>(facet) !== state.facet<unknown>(facet),
     );
     const [before, after] = [startState, state].map((each) => each.facet(markdownLinkGraphFacet)?.revision);

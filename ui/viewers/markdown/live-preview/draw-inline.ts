@@ -3,7 +3,7 @@ import type { Decoration } from '@codemirror/view';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import type { MarkdownWikiLinkResolvedTarget } from '../../markdown-workspace.ts';
 import type { MarkdownElement } from '../contract/elements.ts';
-import { markdownFeatureCompositionFacet, type MarkdownFeatureWidgetContext } from '../contract/feature.ts';
+import { markdownFeatureCompositionFacet } from '../contract/feature.ts';
 import {
   markdownDocumentPathFacet,
   markdownLinkCommandsFacet,
@@ -33,7 +33,6 @@ export function drawInlineMarkdown(
   state: EditorState,
   { element, plan }: IndexedMarkdownPlan,
   reveal: Reveal,
-  context: MarkdownFeatureWidgetContext,
   drawing: MarkdownDrawing,
   page = state,
 ): void {
@@ -45,7 +44,7 @@ export function drawInlineMarkdown(
       if (isSameRange(sourceRange, reveal.inline)) drawing.addSyntax(sourceRange, 'inline-html', true);
       else drawing.replaceInline(sourceRange, new InlineHtmlLineBreakWidget());
     } else {
-      const widget = state.facet(markdownFeatureCompositionFacet)?.createInlineWidget(plan, context);
+      const widget = state.facet(markdownFeatureCompositionFacet)?.createInlineWidget(plan);
       if (widget) drawing.replaceInline(sourceRange, widget);
     }
     return;

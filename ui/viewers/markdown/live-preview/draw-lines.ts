@@ -7,13 +7,7 @@ import type {
   MarkdownElementOf,
   SourceRange,
 } from '../contract/elements.ts';
-import { markdownFeatureCompositionFacet, type MarkdownFeatureWidgetContext } from '../contract/feature.ts';
-import {
-  markdownAssetUrlResolverFacet,
-  markdownDocumentPathFacet,
-  markdownHtmlTrustModeFacet,
-  markdownLinkGraphFacet,
-} from '../contract/host-context.ts';
+import { markdownFeatureCompositionFacet } from '../contract/feature.ts';
 import type { MarkdownBlockAtomPlan } from '../contract/plans.ts';
 import { getHeadingLevel } from '../links/heading-index.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
@@ -31,7 +25,6 @@ const MAX_FORMATS = 20;
 export function drawMarkdownLines(state: EditorState, from: number, to: number): MarkdownDrawing {
   const drawing = new MarkdownDrawing(state.doc);
   const reveal = getMarkdownReveal(state);
-  const context = getMarkdownWidgetContext(state);
   const region = { from, to };
   const containers = new MarkdownContainers(state.doc, from, drawing);
   let blockTo = -1;
@@ -43,7 +36,7 @@ export function drawMarkdownLines(state: EditorState, from: number, to: number):
     if (element.from < blockTo) continue;
     if (plan.presentation === 'blockAtom' || SOURCE_BLOCKS.has(element.kind)) {
       containers.drawTo(state.doc.lineAt(element.from).from);
-      const widget = plan.presentation === 'blockAtom' ? createWidget(state, plan, reveal, context) : null;
+      const widget = plan.presentation === 'blockAtom' ? createWidget(state, plan, reveal) : null;
       if (widget) {
         const block = { from: state.doc.lineAt(element.from).from, to: element.to };
         drawing.replaceBlock(
@@ -67,29 +60,15 @@ export function drawMarkdownLines(state: EditorState, from: number, to: number):
       while (formats.length > 0 && formats.at(-1)! <= element.from) formats.pop();
       if (formats.push(element.to) > MAX_FORMATS) continue;
     }
-    drawInlineMarkdown(state, indexed, reveal, context, drawing);
+    drawInlineMarkdown(state, indexed, reveal, drawing);
   }
   containers.drawTo(to + 1);
   drawGaps(state, region, reveal, drawing);
   return drawing.finish();
 }
 
-export function getMarkdownWidgetContext(state: EditorState): MarkdownFeatureWidgetContext {
-  return {
-    htmlTrustMode: state.facet(markdownHtmlTrustModeFacet),
-    markdownLinkGraph: state.facet(markdownLinkGraphFacet),
-    documentPath: state.facet(markdownDocumentPathFacet),
-    markdownAssetUrlResolver: state.facet(markdownAssetUrlResolverFacet),
-  };
-}
-
 /** Null for a block that stays source. */
-function createWidget(
-  state: EditorState,
-  plan: MarkdownBlockAtomPlan,
-  reveal: Reveal,
-  context: MarkdownFeatureWidgetContext,
-): WidgetType | null {
+function createWidget(state: EditorState, plan: MarkdownBlockAtomPlan, reveal: Reveal): WidgetType | null {
   const { from, to } = plan.sourceRange;
   const isOpen = [reveal.block, reveal.source].some((range) => range && range.from <= to && range.to >= from);
   const line = state.doc.lineAt(from);
@@ -97,7 +76,7 @@ function createWidget(
   const isAlone = /^[\s>]*$/.test(line.text.slice(0, from - line.from)) && state.doc.lineAt(to).to === to;
   if (isOpen || !isAlone) return null;
   if (plan.embed.kind === 'horizontalRule') return new HorizontalRuleWidget(plan.layout.estimatedHeight);
-  return state.facet(markdownFeatureCompositionFacet)?.createBlockWidget(plan, context) ?? null;
+  return state.facet(markdownFeatureCompositionFacet)?.createBlockWidget(plan) ?? null;
 }
 
 /** What is no text, and looks like code where it is not drawn as what it means. */

@@ -12,9 +12,7 @@ import { syntaxTree } from '@codemirror/language';
 import { Decoration, EditorView, type BlockWrapper, type DecorationSet } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import {
-  markdownAssetResolverRevisionFacet,
   markdownDocumentPathFacet,
-  markdownHtmlTrustModeFacet,
   markdownLinkCommandsFacet,
   markdownLinkGraphFacet,
 } from '../contract/host-context.ts';
@@ -237,13 +235,7 @@ function mergeRanges(ranges: readonly SourceRange[]): readonly SourceRange[] {
 }
 
 function hasOtherContext(before: EditorState, after: EditorState): boolean {
-  return (
-    [
-      markdownHtmlTrustModeFacet,
-      markdownDocumentPathFacet,
-      markdownAssetResolverRevisionFacet,
-      markdownLinkCommandsFacet,
-      markdownLocalizationFacet,
-    ] as const
-  ).some((facet) => before.facet<unknown>(facet) !== after.facet<unknown>(facet));
+  return ([markdownDocumentPathFacet, markdownLinkCommandsFacet, markdownLocalizationFacet] as const).some(
+    (facet) => before.facet<unknown>(facet) !== after.facet<unknown>(facet),
+  );
 }

@@ -96,10 +96,9 @@ export function createMarkdownFeatureComposition(
       inlineReaders.flatMap((feature) => feature.collectInline!(container, state)),
     compileElement: (element, context) =>
       compilers.get(element.kind)?.compile!(element as never, context) ?? null,
-    createInlineWidget: (plan, context) =>
-      inlineWidgets.get(plan.atom.kind)?.createInlineWidget!(plan as never, context) ?? null,
-    createBlockWidget: (plan, context) =>
-      blockWidgets.get(plan.embed.kind)?.createBlockWidget!(plan as never, context) ?? null,
+    createInlineWidget: (plan) =>
+      inlineWidgets.get(plan.atom.kind)?.createInlineWidget!(plan as never) ?? null,
+    createBlockWidget: (plan) => blockWidgets.get(plan.embed.kind)?.createBlockWidget!(plan as never) ?? null,
   } satisfies MarkdownFeatureComposition);
 }
 

@@ -3,7 +3,6 @@ import type { EditorState, Text } from '@codemirror/state';
 import type { Tree } from '@lezer/common';
 import type { MarkdownElement, SourceRange } from '../contract/elements.ts';
 import { markdownFeatureCompositionFacet, type MarkdownFeatureComposition } from '../contract/feature.ts';
-import { markdownAssetUrlResolverFacet } from '../contract/host-context.ts';
 import type { MarkdownElementPlan, MarkdownInlineAtomPlan } from '../contract/plans.ts';
 import { getMarkdownDocumentProfile } from '../contract/render-budget.ts';
 import { getMarkdownElementsInRange } from '../syntax/collect-elements.ts';
@@ -18,7 +17,6 @@ export interface IndexedMarkdownPlan {
 interface Recent {
   readonly tree: Tree;
   readonly features: MarkdownFeatureComposition | null;
-  readonly assetBrokerAvailable: boolean;
   readonly byRange: Map<string, readonly IndexedMarkdownPlan[]>;
 }
 
@@ -33,14 +31,13 @@ export function getMarkdownPlansInRange(
   from: number,
   to: number,
 ): readonly IndexedMarkdownPlan[] {
-  const { byRange, features, assetBrokerAvailable } = recallPlans(state);
+  const { byRange, features } = recallPlans(state);
   const key = `${from}:${to}`;
   const known = byRange.get(key);
   if (known) return known;
   const { length: sourceUnits, lines } = state.doc;
   const context = {
     documentProfile: getMarkdownDocumentProfile({ sourceUnits, lines }),
-    assetBrokerAvailable,
   };
   const plans = getMarkdownElementsInRange(state, from, to).map((element) => ({
     element,
@@ -53,14 +50,10 @@ export function getMarkdownPlansInRange(
 function recallPlans(state: EditorState): Recent {
   const tree = syntaxTree(state);
   const features = state.facet(markdownFeatureCompositionFacet);
-  const assetBrokerAvailable = state.facet(markdownAssetUrlResolverFacet) !== null;
   const known = recent.get(state.doc);
-  const isCurrent =
-    known?.tree === tree &&
-    known.features === features &&
-    known.assetBrokerAvailable === assetBrokerAvailable;
+  const isCurrent = known?.tree === tree && known.features === features;
   if (isCurrent) return known;
-  const fresh = { tree, features, assetBrokerAvailable, byRange: new Map() };
+  const fresh = { tree, features, byRange: new Map() };
   recent.set(state.doc, fresh);
   return fresh;
 }
