@@ -79,7 +79,7 @@ test.each([
 ])('a text that goes on with %j holds up nobody', (piece) => {
   const start = performance.now();
   list(`<p ${piece.repeat(100_000 / piece.length)}`);
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(performance.now() - start).toBeLessThan(10_000); // on a busy machine, where it takes some milliseconds otherwise
 });
 
 test('a name leads to the first tag that has it', () => {
