@@ -23,6 +23,8 @@ export interface GitOptions {
    * what it lacks.
    */
   readonly isolated?: boolean;
+  /** Git may fetch what a partial clone lacks all the same. */
+  readonly mayFetch?: boolean;
   /** Another index than that of the checkout, by its absolute path. */
   readonly indexFile?: string | null;
   /** That of this process unless given. */
@@ -221,6 +223,7 @@ async function runGit(
 function buildGitEnvironment({
   optionalLocks = true,
   isolated = false,
+  mayFetch = !isolated,
   indexFile = null,
   environment: base = process.env,
 }: GitOptions): NodeJS.ProcessEnv {
@@ -234,7 +237,7 @@ function buildGitEnvironment({
     GIT_EDITOR: 'true',
     GIT_SEQUENCE_EDITOR: 'true',
     ...(!optionalLocks && { GIT_OPTIONAL_LOCKS: '0' }),
-    ...(isolated && { GIT_ALLOW_PROTOCOL: '' }),
+    ...(!mayFetch && { GIT_ALLOW_PROTOCOL: '' }),
   };
   for (const name of REDIRECTIONS) delete environment[name];
   if (indexFile !== null) {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { hideCredentials } from './hide-credentials.ts';
 import { getGitErrorOutput, GitFailure } from './git-failure.ts';
 import {
   assertSafeCommitId,
@@ -73,4 +74,15 @@ test('a failure speaks in the words of git, and says when git was too slow', () 
     /^out\n.* timed out after 60s\./,
   );
   expect(getGitErrorOutput('gone')).toBe('gone');
+});
+
+test.each([
+  ["access 'https://t0ken@github.com/ada/notes'", "access 'https://***@github.com/ada/notes'"],
+  ['http://ada:s3:cret@[::1]:80/x y', 'http://***@[::1]:80/x y'],
+  ['ssh://git@github.com/ada and git@github.com:ada', null],
+  ['ssh://ada:s3cret@example.org/x', 'ssh://ada:***@example.org/x'],
+  ['to https://cloud.example/git/ap/0123456789.git', 'to https://cloud.example/git/ap/0123...6789.git'],
+  ['https://example.org/a@b', null],
+])('what git says of %j gives no secret away', (said, shown) => {
+  expect(hideCredentials(said)).toBe(shown ?? said);
 });

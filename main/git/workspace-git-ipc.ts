@@ -138,7 +138,8 @@ export function registerWorkspaceGitIpcHandlers(
       const root = await authorizeWorkspaceRoot(event, rootPath);
       return diffReads.run(event.page, requestId, async (signal) => {
         await changes.whenIdle(root, signal);
-        const detail = await getWorkspaceGitFileDiff(root, path, scope as GitDiffScope, { signal });
+        const mayFetch = await news.isTrusted(root);
+        const detail = await getWorkspaceGitFileDiff(root, path, scope as GitDiffScope, { signal, mayFetch });
         signal.throwIfAborted();
         const session = isSessionId(sessionId) ? sessionId : `git-diff-session:${crypto.randomUUID()}`;
         return resources.issueDetail(detail, { pageId: event.page.id, sessionId: session });

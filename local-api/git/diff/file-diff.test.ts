@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { GitDiffScope } from '#shared/git/git-revision.ts';
 import { makeTestFolder } from '../../test-folder.ts';
 import { runTestGit } from '../run-test-git.ts';
+import { getWorkspaceGitCommitDetail } from './commit-detail.ts';
 import { getWorkspaceGitFileDiff } from './file-diff.ts';
 
 let root: string;
@@ -141,4 +142,19 @@ test('a document that is compared as a whole comes with both sides, or with the 
   rmSync(path.join(root, 'a.docx'));
   write('a.docx', new Uint8Array(26 * 2 ** 20));
   expect(await sides('unstaged')).toEqual(['two\0', 'size-limit']);
+});
+
+test('a partial clone fetches what is shown, where that is allowed', async () => {
+  write('a', 'one\n');
+  commit();
+  write('a', 'two\n');
+  commit();
+  for (const key of ['allowFilter', 'allowAnySHA1InWant']) git('config', `uploadpack.${key}`, 'true');
+  const clone = makeTestFolder();
+  runTestGit(clone, ['clone', '--quiet', '--filter=blob:none', `file://${root}`, '.']);
+  const id = git('rev-parse', 'HEAD');
+  await expect(getWorkspaceGitCommitDetail(clone, id)).rejects.toThrow('not allowed');
+  expect((await getWorkspaceGitCommitDetail(clone, id, true)).files).toMatchObject([
+    { path: 'a', additions: 1 },
+  ]);
 });

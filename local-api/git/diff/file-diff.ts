@@ -5,7 +5,7 @@ import { askGit, UNASKED } from '../ask-git.ts';
 import { readChangedFiles } from '../changed-files.ts';
 import { readCurrentSyncTarget } from '../current-sync-target.ts';
 import { withoutFolderFilters } from '../folder-filters.ts';
-import { GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
+import { GIT_MUTATION_TIMEOUT_MS, type GitOptions } from '../git-command.ts';
 import { getGitErrorOutput } from '../git-failure.ts';
 import { normalizeGitPath } from '../git-paths.ts';
 import { readGitComparison } from '../sync-target.ts';
@@ -46,15 +46,15 @@ export async function getWorkspaceGitFileDiff(
   rootPath: string,
   selectedPath: unknown,
   scope: GitDiffScope = 'unstaged',
-  options: { readonly signal?: AbortSignal } = {},
+  options: { readonly signal?: AbortSignal; readonly mayFetch?: boolean } = {},
 ): Promise<GitReadSelectionDiff> {
-  const { signal } = options;
+  const { signal, mayFetch = false } = options;
   const path = normalizeGitPath(selectedPath);
   const comparison = await compare(rootPath, scope, signal);
   const files =
     scope === 'untracked'
       ? [await buildUntrackedFileDiff(rootPath, path)]
-      : await readFile(rootPath, path, scope, comparison, signal).catch((error: unknown) => {
+      : await readFile(rootPath, path, scope, comparison, { signal, mayFetch }).catch((error: unknown) => {
           signal?.throwIfAborted();
           throw new Error(explainFailure(scope, error), { cause: error });
         });
@@ -115,10 +115,11 @@ async function readFile(
   path: string,
   scope: GitDiffScope,
   { args }: Comparison,
-  signal: AbortSignal | undefined,
+  run: Pick<GitOptions, 'signal' | 'mayFetch'>,
 ): Promise<readonly GitFileDiff[]> {
+  const { signal } = run;
   const filters = scope === 'unstaged' ? await withoutFolderFilters(rootPath, signal) : [];
-  const options = { ...UNASKED, signal, filters, timeout: GIT_MUTATION_TIMEOUT_MS };
+  const options = { ...UNASKED, ...run, filters, timeout: GIT_MUTATION_TIMEOUT_MS };
   const read = (...paths: string[]) => readGitPatch(rootPath, ['diff', ...args, '--', ...paths], options);
   const files = await read(path);
   if (scope === 'unstaged' || files[0]?.status !== 'added') return files;
