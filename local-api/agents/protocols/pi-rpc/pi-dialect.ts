@@ -1,4 +1,5 @@
-import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
+import { fieldsOf } from '#shared/fields.ts';
+import { recordsOf } from '../agent-records.ts';
 import type { AgentDialect } from '../../transports/agent-connection.ts';
 
 /** Pi's own records: commands with an id, one "response" to each, and everything else as events. */
@@ -12,14 +13,6 @@ export const piDialect: AgentDialect = {
     return { id, error: { message: typeof error === 'string' && error ? error : 'Unknown Pi RPC error' } };
   },
 };
-
-export function textOf(value: unknown, limit = 32_768): string {
-  return typeof value === 'string' ? value.slice(0, limit) : '';
-}
-
-export function recordsOf(value: unknown): readonly Fields[] {
-  return Array.isArray(value) ? value.filter(isFields) : [];
-}
 
 /** The words of a message or a result, which stand in parts. */
 export function contentText(content: unknown): string {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import type { Fields } from '#shared/fields.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
-import { textOf } from './pi-dialect.ts';
+import { textOf } from '../agent-records.ts';
 
 /* Pi's extensions ask the user things. Pi waits until each is answered. */
 

@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
-import { contentText, recordsOf, textOf } from './pi-dialect.ts';
+import { recordsOf, textOf } from '../agent-records.ts';
+import { contentText } from './pi-dialect.ts';
 import { canonicalTool, pathOf, resultText, toolPayload, type PiTool } from './pi-tools.ts';
 
 /*

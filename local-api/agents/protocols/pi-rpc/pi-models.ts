@@ -5,7 +5,7 @@ import type {
   AgentModel,
 } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
-import { recordsOf, textOf } from './pi-dialect.ts';
+import { recordsOf, textOf } from '../agent-records.ts';
 
 const MAX_MODELS = 500;
 const MAX_COMMANDS = 500;

@@ -24,7 +24,8 @@ import {
 } from '../../runtimes/runtime-port.ts';
 import { unwrapPrompt, type ProjectInstructions } from '../../security/prompt-wrapping.ts';
 import { startAgentConnection, type AgentConnection } from '../../transports/agent-connection.ts';
-import { piDialect, recordsOf, textOf } from './pi-dialect.ts';
+import { recordsOf, textOf } from '../agent-records.ts';
+import { piDialect } from './pi-dialect.ts';
 import { cancelDialog, createPiDialogs, isDialog } from './pi-dialogs.ts';
 import { createPiTurn, normalizePiHistory, type PiTurn } from './pi-events.ts';
 import {

@@ -1,7 +1,8 @@
 import type { AgentFileChangeEvidence } from '#shared/agents/contract/agent-event.ts';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
 import { createAgentFileChangeEvidence } from '../../agent-events/file-change-evidence.ts';
-import { contentText, recordsOf, textOf } from './pi-dialect.ts';
+import { recordsOf, textOf } from '../agent-records.ts';
+import { contentText } from './pi-dialect.ts';
 
 /* What Pi's tools do, in the words of a conversation. */
 

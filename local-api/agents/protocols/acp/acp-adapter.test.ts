@@ -1,0 +1,124 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { makeTestFolder } from '../../../test-folder.ts';
+import { createAgentSessionActor } from '../../domain/session-actor.ts';
+import { OPENCODE_RUNTIME } from '../../runtimes/opencode/opencode-runtime.ts';
+import { runtimeDescriptorFromManifest } from '../../runtimes/runtime-manifest.ts';
+import { assertAgentRuntimeInspection } from '../../runtimes/runtime-port.ts';
+import { createAcpAdapter } from './acp-adapter.ts';
+import { createAcpFiles } from './acp-files.ts';
+
+/** An agent on the protocol's own library, and a conversation that listens to it. */
+function prepareAgent() {
+  const home = makeTestFolder();
+  const workspaceRoot = makeTestFolder();
+  const descriptor = runtimeDescriptorFromManifest(OPENCODE_RUNTIME.manifest);
+  return () => {
+    const actor = createAgentSessionActor({});
+    const source = { sessionId: 's', runtimeId: descriptor.id, providerSessionId: null };
+    const adapter = createAcpAdapter(
+      {
+        workspaceRoot,
+        readiness: {
+          provider: descriptor.id,
+          status: 'ready',
+          code: 'READY',
+          version: '1.0.0',
+          minimumVersion: null,
+          message: '',
+          executablePath: process.execPath,
+          environment: { PATH: process.env['PATH'], HOME: home },
+        },
+        onEvent: (event) => void actor.appendEvent(source, event),
+        onExit: () => {},
+      },
+      {
+        descriptor,
+        sourceScopeId: 'default',
+        args: [fileURLToPath(new URL('test-protocol-agent.ts', import.meta.url))],
+      },
+    );
+    actor.dispatch({ type: 'adapter.attached' });
+    onTestFinished(() => adapter.dispose());
+    const say = (prompt: string) =>
+      adapter.startTurn({ prompt, clientUserMessageId: 'm', references: [], model: null });
+    const state = () => actor.display().terminalState;
+    return { actor, adapter, say, state };
+  };
+}
+
+test(
+  'an agent answers, asks, is stopped while it waits, and tells the conversation again',
+  { timeout: 40_000 },
+  async () => {
+    const connect = prepareAgent();
+    const { actor, adapter, say, state } = connect();
+    const opened = await adapter.bootstrapSession!({
+      kind: 'create',
+      threadId: null,
+      model: 'test/two',
+      mode: 'plan',
+    });
+    const inspection = assertAgentRuntimeInspection(adapter, opened.inspection);
+    expect(inspection.models.map(({ model }) => model)).toEqual(['test/one', 'test/two']);
+
+    await say('Hello there');
+    await vi.waitUntil(() => state() === 'completed');
+    expect(actor.display().messages.at(-1)?.text).toBe('Hello there');
+
+    const { turnId } = await say('run rm -rf build');
+    await vi.waitUntil(() => actor.display().approvals.length === 1);
+    const [approval] = actor.display().approvals;
+    expect(approval).toMatchObject({
+      command: 'rm -rf build',
+      availableDecisions: ['accept', 'decline', 'cancel'],
+    });
+    const answer = { requestId: approval!.requestId, threadId: '', decision: 'accept' as const };
+    expect(() => adapter.resolveApproval!({ ...answer, turnId: 'another' })).toThrow('stale');
+    await adapter.resolveApproval!({ ...answer, turnId });
+    await vi.waitUntil(() => actor.display().activities.at(-1)?.status === 'completed');
+    await vi.waitUntil(() => actor.display().runningTurnId === null);
+
+    const waiting = await say('run something else');
+    await vi.waitUntil(() => actor.display().runningTurnId === waiting.turnId);
+    await new Promise((resolve) => void setTimeout(resolve, 200));
+    await adapter.interruptTurn(waiting);
+    await vi.waitUntil(() => state() === 'interrupted');
+
+    const threadId = opened.providerSession!.providerSessionId;
+    await adapter.dispose();
+    const again = connect();
+    await again.adapter.bootstrapSession!({ kind: 'resume', threadId, model: null });
+    const read = await again.adapter.getSessionHistoryPort!().hydrate!({
+      signal: AbortSignal.timeout(5_000),
+    });
+    const prompts = read.events
+      .filter(({ type }) => type === 'turn.started')
+      .map(({ payload }) => (payload as { prompt?: unknown }).prompt);
+    expect(prompts).toEqual(['Hello there', 'run rm -rf build', 'run something else']);
+    await expect(
+      connect().adapter.bootstrapSession!({ kind: 'resume', threadId: 'gone', model: null }),
+    ).rejects.toThrow('no longer available');
+  },
+);
+
+test('an agent reads and writes text of the project, and nothing else', async () => {
+  const root = makeTestFolder();
+  const outside = path.join(makeTestFolder(), 'secret.txt');
+  writeFileSync(outside, 'one\ntwo\nthree');
+  writeFileSync(path.join(root, 'picture.png'), Buffer.from([0x89, 0x50, 0, 1, 2, 3]));
+  const reference = { path: outside, entryType: 'file' } as never;
+  const files = createAcpFiles(root, () => []);
+  await files.write({ path: 'new/note.md', content: 'Hello' });
+  expect(readFileSync(path.join(root, 'new/note.md'), 'utf8')).toBe('Hello');
+  await expect(files.read({ path: outside })).rejects.toThrow('must stay inside');
+  await expect(files.write({ path: '../x.md', content: '' })).rejects.toThrow('must stay inside');
+  await expect(files.write({ path: 'picture.png', content: 'text' })).rejects.toThrow('binary');
+  await expect(
+    createAcpFiles(root, () => [reference]).read({ path: outside, line: 2, limit: 1 }),
+  ).resolves.toEqual({
+    content: 'two',
+  });
+});

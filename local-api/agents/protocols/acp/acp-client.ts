@@ -1,0 +1,148 @@
+import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { redactSecretText } from '../../agent-events/redaction.ts';
+import {
+  AgentErrorResponse,
+  startAgentConnection,
+  type AgentConnection,
+  type AgentConnectionOptions,
+  type AgentDialect,
+} from '../../transports/agent-connection.ts';
+
+/*
+ * The client's end of the Agent Client Protocol: JSON-RPC in lines. The agent asks too, for permission and for files, and
+ * waits for each answer.
+ */
+
+const PROTOCOL_VERSION = 1;
+const METHOD_NOT_FOUND = -32_601;
+const INTERNAL_ERROR = -32_603;
+const REQUEST_MS = 30_000;
+
+const dialect: AgentDialect = {
+  name: 'ACP',
+  request: (id, method, params) => ({ jsonrpc: '2.0', id, method, params }),
+  readAnswer(record) {
+    if ('method' in record || !('id' in record)) return null;
+    const { id, result, error } = record;
+    if (error === undefined) return { id, value: result };
+    const { message, code, data } = fieldsOf(error);
+    return {
+      id,
+      error: { message: typeof message === 'string' ? message : 'The agent refused.', code, data },
+    };
+  },
+};
+
+/** As agents named them before the protocol was settled. */
+const FORMER_NAMES = new Map([
+  ['session/new', 'newSession'],
+  ['session/load', 'loadSession'],
+  ['session/resume', 'resumeSession'],
+  ['session/list', 'listSessions'],
+  ['session/fork', 'forkSession'],
+  ['session/delete', 'deleteSession'],
+  ['session/prompt', 'prompt'],
+  ['session/set_model', 'setSessionModel'],
+  ['session/set_mode', 'setSessionMode'],
+  ['session/set_config_option', 'setSessionConfigOption'],
+]);
+const CURRENT_NAMES = new Map([
+  ['sessionUpdate', 'session/update'],
+  ['requestPermission', 'session/request_permission'],
+  ['fs/readTextFile', 'fs/read_text_file'],
+  ['fs/writeTextFile', 'fs/write_text_file'],
+]);
+
+interface AcpClientOptions extends Omit<AgentConnectionOptions, 'dialect' | 'onRecord'> {
+  readonly appVersion: string;
+  onUpdate(notification: Fields): void;
+  /** By their names in the protocol. Whatever is not here is refused. */
+  readonly answers: Readonly<Record<string, (params: Fields) => Promise<unknown>>>;
+}
+
+export interface AcpClient extends Omit<AgentConnection, 'request' | 'send'> {
+  readonly agent: {
+    readonly capabilities: Fields;
+    readonly version: string | null;
+    readonly protocolVersion: number;
+    readonly authMethods: readonly Fields[];
+  };
+  /** Under the agent's own name for it. A prompt may take as long as it likes. */
+  request(method: string, params: object, options?: { readonly timeoutMs: number }): Promise<Fields>;
+  notify(method: string, params: object): void;
+}
+
+export async function startAcpClient(options: AcpClientOptions): Promise<AcpClient> {
+  const { onUpdate, answers, appVersion, ...program } = options;
+  const connection = startAgentConnection({ ...program, dialect, onRecord: receive });
+  const names = new Map<string, string>();
+
+  function receive(record: Fields): void {
+    const { id, method, params } = record;
+    const name = CURRENT_NAMES.get(String(method)) ?? String(method);
+    // An agent's first request has the id 0.
+    if ('id' in record) void answer(id, name, fieldsOf(params));
+    else if (name === 'session/update') onUpdate(fieldsOf(params));
+  }
+
+  async function answer(id: unknown, name: string, params: Fields): Promise<void> {
+    const reply = (content: object) => {
+      if (connection.isOpen()) connection.send({ jsonrpc: '2.0', id, ...content });
+    };
+    if (!Object.hasOwn(answers, name)) {
+      reply({ error: { code: METHOD_NOT_FOUND, message: 'ACP client method is not supported.' } });
+      return;
+    }
+    try {
+      reply({ result: await answers[name]!(params) });
+    } catch (error) {
+      reply({ error: { code: INTERNAL_ERROR, message: redactSecretText(error) } });
+    }
+  }
+
+  async function request(
+    method: string,
+    params: object,
+    { timeoutMs } = { timeoutMs: REQUEST_MS },
+  ): Promise<Fields> {
+    const known = names.get(method);
+    const former = FORMER_NAMES.get(method);
+    try {
+      const result = await connection.request(known ?? method, params, { timeoutMs });
+      names.set(method, known ?? method);
+      return fieldsOf(result);
+    } catch (error) {
+      const isUnknown = error instanceof AgentErrorResponse && error.code === METHOD_NOT_FOUND;
+      if (!isUnknown || known !== undefined || former === undefined) throw error;
+      const result = await connection.request(former, params, { timeoutMs });
+      names.set(method, former);
+      return fieldsOf(result);
+    }
+  }
+
+  try {
+    const told = await request('initialize', {
+      protocolVersion: PROTOCOL_VERSION,
+      clientInfo: { name: 'marrovek-desktop', title: 'MarroVek Desktop', version: appVersion },
+      clientCapabilities: { fs: { readTextFile: true, writeTextFile: true } },
+    });
+    const { protocolVersion, agentCapabilities, agentInfo, authMethods } = told;
+    const version = fieldsOf(agentInfo)['version'];
+    return {
+      ...connection,
+      request,
+      notify: (method, params) => connection.send({ jsonrpc: '2.0', method, params }),
+      agent: {
+        capabilities: fieldsOf(agentCapabilities),
+        version: typeof version === 'string' ? version : null,
+        protocolVersion: Number.isSafeInteger(protocolVersion) ? Number(protocolVersion) : PROTOCOL_VERSION,
+        authMethods: Array.isArray(authMethods) ? authMethods.slice(0, 32).map(fieldsOf) : [],
+      },
+    };
+  } catch (error) {
+    const diagnostics = connection.getDiagnostics();
+    connection.close('ACP startup failed.', false);
+    const message = [redactSecretText(error), diagnostics].filter(Boolean).join(' ');
+    throw new Error(message, { cause: error });
+  }
+}

@@ -1,0 +1,100 @@
+import { lstat, mkdir, realpath } from 'node:fs/promises';
+import path from 'node:path';
+import type { Fields } from '#shared/fields.ts';
+import { allowMissing } from '../../../files/allow-missing.ts';
+import { decodeText } from '../../../files/decode-text.ts';
+import { isSameOrInsidePath } from '../../../files/path-policy.ts';
+import { readRegularFile } from '../../../files/regular-file.ts';
+import { replaceFile } from '../../../files/replace-file.ts';
+import { serializeWorkspaceWrite } from '../../../files/versioned-write.ts';
+import type { AgentPreparedReference } from '../../runtimes/runtime-port.ts';
+
+/*
+ * Files that an agent has read or written for it. Nothing outside the project, but for what a prompt has named; and a file
+ * is replaced whole or not at all.
+ */
+
+const MAX_BYTES = 4 * 1024 * 1024;
+const MAX_LINES = 100_000;
+const NEW_FILE_MODE = 0o644;
+
+export function createAcpFiles(workspaceRoot: string, referencesOf: () => readonly AgentPreparedReference[]) {
+  const canonicalRoot = realpath(workspaceRoot);
+  canonicalRoot.catch(() => {}); // each request hears of it
+
+  async function targetOf(given: unknown): Promise<{ readonly root: string; readonly target: string }> {
+    const root = await canonicalRoot;
+    if (typeof given !== 'string' || given === '' || given.length > 4_096) {
+      throw new Error('ACP workspace path is invalid.');
+    }
+    return { root, target: path.resolve(root, given) };
+  }
+
+  async function read({ path: given, line, limit }: Fields): Promise<object> {
+    const { root, target } = await targetOf(given);
+    const file = await realpath(target).catch(() => {
+      throw new Error('ACP workspace file does not exist.');
+    });
+    const isNamed = ({ path: named, entryType }: AgentPreparedReference) =>
+      entryType === 'directory' ? isSameOrInsidePath(named, file) : named === file;
+    if (!isSameOrInsidePath(root, file) && !referencesOf().some(isNamed)) {
+      throw new Error(
+        'ACP file access must stay inside the authorized workspace or a referenced read scope.',
+      );
+    }
+    const text = decodeText(await readRegularFile(file, MAX_BYTES));
+    if (text === null) throw new Error('ACP cannot read a binary file through the text-file delegate.');
+    if (isNone(line) && isNone(limit)) return { content: text };
+    const first = Math.max(1, Math.trunc(Number(line)) || 1) - 1;
+    const count = Math.min(MAX_LINES, Math.max(0, Math.trunc(Number(limit)) || 0)) || undefined;
+    const lines = text.split(/\r?\n/u).slice(first, count && first + count);
+    return { content: lines.join('\n') };
+  }
+
+  async function write({ path: given, content }: Fields): Promise<object> {
+    if (typeof content !== 'string') throw new Error('ACP text-file writes require text content.');
+    const bytes = Buffer.from(content);
+    if (bytes.length > MAX_BYTES) throw new Error('ACP text-file write exceeds the 4 MB safety limit.');
+    const { root, target } = await targetOf(given);
+    const assertInside = (place: string) => {
+      if (isSameOrInsidePath(root, place)) return;
+      throw new Error('ACP file access must stay inside the authorized workspace.');
+    };
+    assertInside(target);
+    await serializeWorkspaceWrite(target, async () => {
+      await makeRealFolder(root, path.dirname(target), assertInside);
+      const status = await lstat(target).catch(allowMissing);
+      if (status && !status.isFile()) throw new Error('ACP can only write regular workspace files.');
+      const holdsText =
+        !status || decodeText(await readRegularFile(target, Number.MAX_SAFE_INTEGER)) !== null;
+      if (!holdsText) throw new Error('ACP cannot replace a binary file through the text-file delegate.');
+      await replaceFile(target, bytes, (status?.mode ?? NEW_FILE_MODE) & 0o777);
+    });
+    return {};
+  }
+
+  return { read, write };
+}
+
+/** Folders that are missing are made, one below the other; none on the way may lead elsewhere. */
+async function makeRealFolder(
+  root: string,
+  folder: string,
+  assertInside: (place: string) => void,
+): Promise<void> {
+  let place = root;
+  for (const name of path.relative(root, folder).split(path.sep).filter(Boolean)) {
+    place = path.join(place, name);
+    await mkdir(place).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EEXIST') throw error;
+    });
+    if (!(await lstat(place)).isDirectory()) {
+      throw new Error('ACP write parent must remain a real workspace directory.');
+    }
+    assertInside(await realpath(place));
+  }
+}
+
+function isNone(value: unknown): boolean {
+  return value === undefined || value === null;
+}

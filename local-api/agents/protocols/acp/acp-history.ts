@@ -1,0 +1,117 @@
+import {
+  historyCursor,
+  historyDate,
+  historyLocators,
+  historyNativeId,
+} from '#shared/agents/contract/history.ts';
+import { fieldsOf, type Fields } from '#shared/fields.ts';
+import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import { MAX_HISTORY_EVENTS, type AgentHistoryPage } from '../../runtimes/history-port.ts';
+import { unwrapPrompt } from '../../security/prompt-wrapping.ts';
+import { recordsOf, textOf } from '../agent-records.ts';
+import type { AcpClient } from './acp-client.ts';
+import { contentText, createAcpTurn, type AcpTurn } from './acp-turn.ts';
+
+/* The conversations that an agent keeps: its list, and one of them as it tells it again when it is opened. */
+
+export function canListSessions({ capabilities }: AcpClient['agent']): boolean {
+  const { list } = fieldsOf(capabilities['sessionCapabilities']);
+  return (list !== undefined && list !== null) || capabilities['listSessions'] === true;
+}
+
+export async function listAcpSessions(
+  client: AcpClient,
+  workspaceRoot: string,
+  fallbackTitle: string,
+  cursor: string | null,
+): Promise<AgentHistoryPage> {
+  if (!canListSessions(client.agent)) return { supported: false, sessions: [], nextCursor: null };
+  const page = await client.request('session/list', {
+    cwd: workspaceRoot,
+    ...(cursor !== null && { cursor }),
+  });
+  const sessions = recordsOf(page['sessions']);
+  if (
+    !Array.isArray(page['sessions']) ||
+    sessions.some(({ sessionId }) => historyNativeId(sessionId) === null)
+  ) {
+    throw new TypeError('ACP history returned an invalid session page.');
+  }
+  const ours = sessions.filter(({ cwd }) => cwd === undefined || cwd === null || cwd === workspaceRoot);
+  const locators = ours.map(({ sessionId, title, createdAt, updatedAt }) => {
+    const isKnown = updatedAt !== undefined && updatedAt !== null;
+    return {
+      providerSessionId: sessionId,
+      title: title || fallbackTitle,
+      createdAt: historyDate(createdAt) ?? historyDate(updatedAt),
+      updatedAt: isKnown ? historyDate(updatedAt) : new Date(0).toISOString(),
+      updatedAtKnown: isKnown,
+    };
+  });
+  return {
+    supported: true,
+    sessions: historyLocators(locators, 1_000),
+    nextCursor: historyCursor(page['nextCursor']),
+  };
+}
+
+interface ToldTurn {
+  readonly turn: AcpTurn;
+  prompt: string;
+  readonly events: AgentReportedEvent[];
+}
+
+const MAX_PROMPT = 32_768;
+
+/** Collects what an agent tells while it opens a conversation. When it is too much, the newest turns are those that stay. */
+export function createAcpReplay(providerSessionId: string) {
+  const turns: ToldTurn[] = [];
+  const byMessage = new Map<string, ToldTurn>();
+  let current: ToldTurn | null = null;
+  let isSpeaking = false;
+
+  function openTurn(): ToldTurn {
+    const turn = {
+      turn: createAcpTurn(`history-${turns.length + 1}`, providerSessionId),
+      prompt: '',
+      events: [],
+    };
+    turns.push(turn);
+    return turn;
+  }
+
+  function accept(update: Fields): void {
+    if (update['sessionUpdate'] !== 'user_message_chunk') {
+      isSpeaking = false;
+      const { turn, events } = (current ??= openTurn());
+      events.push(...turn.receive(update));
+      return;
+    }
+    const id = textOf(update['messageId']);
+    const known = id === '' ? (isSpeaking ? current : null) : byMessage.get(id);
+    current = known ?? openTurn();
+    if (id !== '') byMessage.set(id, current);
+    isSpeaking = id === '';
+    current.prompt += contentText(update['content']);
+  }
+
+  function read(): { readonly events: readonly AgentReportedEvent[]; readonly isCut: boolean } {
+    const told = turns
+      .filter(({ prompt, events }) => prompt !== '' || events.length > 0)
+      .map(({ turn, prompt, events }) => {
+        const own = unwrapPrompt(prompt).slice(0, MAX_PROMPT);
+        const started = turn.event('turn.started', { status: 'running', prompt: own });
+        const completed = turn.event('turn.completed', { status: 'completed' });
+        return [started, ...events, ...turn.complete(), completed].map((event) => ({
+          ...event,
+          payload: { ...event.payload, restored: true },
+        }));
+      });
+    let count = told.reduce((sum, events) => sum + events.length, 0);
+    const isCut = count > MAX_HISTORY_EVENTS;
+    while (count > MAX_HISTORY_EVENTS) count -= told.shift()?.length ?? count;
+    return { events: told.flat(), isCut };
+  }
+
+  return { accept, read };
+}

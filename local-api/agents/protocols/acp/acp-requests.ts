@@ -1,0 +1,160 @@
+import { randomUUID } from 'node:crypto';
+import { AgentErrorResponse } from '../../transports/agent-connection.ts';
+import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import { isOpaqueId } from '#shared/agents/contract/validation.ts';
+import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { redactSecrets } from '../../agent-events/redaction.ts';
+import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import { recordsOf, textOf } from '../agent-records.ts';
+
+/* What an agent asks during a turn. It waits for each answer, also while it is being stopped. */
+
+const CANCELLED = { outcome: { outcome: 'cancelled' } };
+const QUESTION_CANCELLED = { outcome: 'cancelled' };
+
+/** The kinds of options that fit a decision, the best first. */
+const FITTING: Readonly<Record<AgentApprovalDecision, readonly string[]>> = {
+  accept: ['allow_once', 'allow_always'],
+  acceptForSession: ['allow_always', 'allow_once'],
+  decline: ['reject_once', 'reject_always'],
+  cancel: [],
+};
+const KINDS = new Map([
+  ['edit', 'file-change'],
+  ['delete', 'file-change'],
+  ['move', 'file-change'],
+]);
+
+interface OpenRequest<Answer> {
+  readonly turnId: string;
+  settle(answer: Answer | null): void;
+}
+
+interface Asking {
+  readonly turnId: string;
+  readonly event: (
+    type: AgentReportedEvent['type'],
+    payload: object,
+    itemId: string | null,
+  ) => AgentReportedEvent;
+}
+
+export function createAcpRequests(label: string, onEvent: (event: AgentReportedEvent) => void) {
+  const approvals = new Map<string, OpenRequest<AgentApprovalDecision>>();
+  const questions = new Map<string, OpenRequest<readonly (readonly string[])[]>>();
+
+  async function askPermission(request: Fields, turn: Asking): Promise<object> {
+    const toolCall = fieldsOf(request['toolCall']);
+    const options = recordsOf(request['options']);
+    const kinds = options.map(({ kind }) => kind);
+    const input = fieldsOf(toolCall['rawInput']);
+    const title = textOf(toolCall['title'], 300).trim();
+    const isCommand = toolCall['kind'] === 'execute';
+    const requestId = randomUUID();
+    const answer = new Promise<AgentApprovalDecision | null>((settle) => {
+      approvals.set(requestId, { turnId: turn.turnId, settle });
+    });
+    const fits = (decision: AgentApprovalDecision) => FITTING[decision].some((kind) => kinds.includes(kind));
+    const canAlways = kinds.includes('allow_always');
+    onEvent(
+      turn.event(
+        'approval.requested',
+        {
+          requestId,
+          title: title || 'Approval required',
+          kind: isCommand ? 'command' : (KINDS.get(textOf(toolCall['kind'])) ?? 'tool'),
+          // Agents say the command in either place; people must see it.
+          command: textOf(input['command'], 32_768) || (isCommand ? title : null) || null,
+          cwd: textOf(input['cwd'], 4_096) || null,
+          reason: textOf(input['description'], 2_000) || null,
+          availableDecisions: [
+            ...(fits('accept') ? ['accept'] : []),
+            ...(canAlways ? ['acceptForSession'] : []),
+            ...(fits('decline') ? ['decline'] : []),
+            'cancel',
+          ],
+          arguments: redactSecrets(input),
+        },
+        isOpaqueId(toolCall['toolCallId']) ? toolCall['toolCallId'] : null,
+      ),
+    );
+    const decision = await answer;
+    const chosen = decision && chooseOption(options, decision);
+    return chosen ? { outcome: { outcome: 'selected', optionId: chosen['optionId'] } } : CANCELLED;
+  }
+
+  /** Not of the protocol itself: some agents ask so. */
+  async function askQuestions(request: Fields, turn: Asking): Promise<object> {
+    const asked = recordsOf(request['questions']).slice(0, 16);
+    const requestId = randomUUID();
+    const answer = new Promise<readonly (readonly string[])[] | null>((settle) => {
+      questions.set(requestId, { turnId: turn.turnId, settle });
+    });
+    const item = request['toolCallId'];
+    const payload = { requestId, questions: asked.map(questionOf) };
+    onEvent(turn.event('question.requested', payload, isOpaqueId(item) ? item : null));
+    const rows = await answer;
+    if (!rows) return QUESTION_CANCELLED;
+    const answers = asked.map(({ id }, index) => [textOf(id) || `question-${index + 1}`, rows[index] ?? []]);
+    return { outcome: 'answered', answers: Object.fromEntries(answers) };
+  }
+
+  function close<Answer>(
+    open: Map<string, OpenRequest<Answer>>,
+    requestId: string,
+    turnId: string,
+    answer: Answer | null,
+  ): void {
+    const request = open.get(requestId);
+    if (request?.turnId !== turnId) throw new Error(`This ${label} request is stale or already resolved.`);
+    open.delete(requestId);
+    request.settle(answer);
+  }
+
+  return {
+    askPermission,
+    askQuestions,
+    decide: (requestId: string, turnId: string, decision: AgentApprovalDecision) =>
+      close(approvals, requestId, turnId, decision),
+    answer: (requestId: string, turnId: string, rows: readonly (readonly string[])[] | null) =>
+      close(questions, requestId, turnId, rows),
+    cancelAll(): void {
+      for (const request of [...approvals.values(), ...questions.values()]) request.settle(null);
+      approvals.clear();
+      questions.clear();
+    },
+  };
+}
+
+function chooseOption(options: readonly Fields[], decision: AgentApprovalDecision): Fields | undefined {
+  const forSession = options.find(({ optionId }) => optionId === 'allow_session');
+  if (decision === 'acceptForSession' && forSession) return forSession;
+  const kinds = FITTING[decision].map((kind) => options.find((option) => option['kind'] === kind));
+  return kinds.find(Boolean);
+}
+
+function questionOf(question: Fields, index: number): object {
+  const { header, title, question: text, prompt, multiple, multiSelect, custom, options } = question;
+  return {
+    header: textOf(header || title, 160).trim() || `Question ${index + 1}`,
+    question: textOf(text || prompt, 2_000).trim() || 'Input required',
+    multiple: Boolean(multiple || multiSelect),
+    custom: custom !== false,
+    options: recordsOf(options)
+      .slice(0, 64)
+      .map((option) => ({
+        label: textOf(option['label'] || option['name'] || option['value'], 300).trim(),
+        description: textOf(option['description'], 1_000).trim(),
+      }))
+      .filter(({ label }) => label !== ''),
+  };
+}
+
+/** The conversation is gone. "Invalid parameters" alone may mean anything. */
+export function isGoneSession(error: unknown, sessionId: string): boolean {
+  if (!(error instanceof AgentErrorResponse)) return false;
+  const said = `${error.message} ${JSON.stringify(error.data ?? '')}`;
+  if (error.code === -32_002) return true;
+  if (error.code === -32_602) return said.includes(sessionId) || /session/iu.test(said);
+  return /unknown session|session.{0,32}(?:not found|does not exist|unavailable)/isu.test(said);
+}

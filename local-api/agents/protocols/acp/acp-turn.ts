@@ -1,0 +1,250 @@
+import { randomUUID } from 'node:crypto';
+import { isOpaqueId } from '#shared/agents/contract/validation.ts';
+import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
+import { createAgentFileChangeEvidence } from '../../agent-events/file-change-evidence.ts';
+import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import { recordsOf, textOf } from '../agent-records.ts';
+
+/*
+ * Turns what an agent reports of one turn into the events of a conversation. What a model thinks stays with it: only that
+ * it thinks is told.
+ */
+
+const MAX_OUTPUT = 32_768;
+const MAX_ANSWER = 512 * 1024;
+const MAX_ENTRIES = 100;
+
+interface Tool {
+  readonly status: string;
+  readonly kind: string;
+  readonly tool: string;
+  readonly label: string;
+  readonly input: Fields;
+  readonly output: string;
+  readonly path: string | null;
+  readonly changes: ReturnType<typeof createAgentFileChangeEvidence>;
+}
+
+const NEW_TOOL: Tool = {
+  status: 'pending',
+  kind: 'tool',
+  tool: 'tool',
+  label: 'Tool',
+  input: {},
+  output: '',
+  path: null,
+  changes: [],
+};
+const KINDS = new Map([
+  ['execute', 'command'],
+  ['edit', 'file-change'],
+  ['delete', 'file-change'],
+  ['move', 'file-change'],
+  ['read', 'read'],
+  ['search', 'search'],
+  ['fetch', 'network'],
+]);
+const TOOLS_OF_KINDS = new Map([
+  ['command', 'bash'],
+  ['read', 'read'],
+  ['network', 'webfetch'],
+  ['file-change', 'edit'],
+  ['search', 'grep'],
+]);
+const KNOWN_TOOLS = [
+  'bash',
+  'shell',
+  'read',
+  'write',
+  'edit',
+  'grep',
+  'glob',
+  'webfetch',
+  'websearch',
+  'skill',
+];
+
+export type AcpTurn = ReturnType<typeof createAcpTurn>;
+
+export function createAcpTurn(turnId: string, providerSessionId: string | null) {
+  const answers = new Map<string, string>();
+  const thoughts = new Set<string>();
+  const tools = new Map<string, Tool>();
+  /** Agents' names for their calls may hold any sign; ours may not. */
+  const toolIds = new Map<string, string>();
+
+  function event(
+    type: AgentReportedEvent['type'],
+    payload: object,
+    itemId: string | null = null,
+  ): AgentReportedEvent {
+    return { type, providerSessionId, turnId, itemId, payload: { ...payload } };
+  }
+
+  const itemOf = (kind: string, id: unknown) => (isOpaqueId(id) ? id : `${kind}:${turnId}`);
+
+  function receive(update: Fields): AgentReportedEvent[] {
+    switch (update['sessionUpdate']) {
+      case 'agent_message_chunk': {
+        const delta = contentText(update['content']);
+        if (delta === '') return [];
+        const id = itemOf('assistant', update['messageId']);
+        answers.set(id, ((answers.get(id) ?? '') + delta).slice(0, MAX_ANSWER));
+        return [event('assistant.delta', { delta }, id)];
+      }
+      case 'agent_thought_chunk': {
+        const id = itemOf('reasoning', update['messageId']);
+        if (thoughts.has(id)) return [];
+        thoughts.add(id);
+        return [event('reasoning.summary.delta', { delta: '', boundary: true }, id)];
+      }
+      case 'tool_call':
+      case 'tool_call_update':
+        return updateTool(update);
+      case 'plan':
+        return [event('plan.updated', { steps: stepsOf(update['entries']) }, 'current-plan')];
+      case 'usage_update': {
+        const { size, used } = update;
+        return [event('usage.updated', { contextWindow: { size: amountOf(size), used: amountOf(used) } })];
+      }
+      case 'session_info_update':
+        return [event('session.updated', { title: textOf(update['title'], 300) || null })];
+      default:
+        return [];
+    }
+  }
+
+  function toolIdOf(id: unknown): string {
+    const name = textOf(id) || `unnamed:${tools.size + 1}`;
+    const known = toolIds.get(name) ?? (isOpaqueId(name) ? name : `tool:${randomUUID()}`);
+    toolIds.set(name, known);
+    return known;
+  }
+
+  /** An update is a patch: what it does not say stays as it was. */
+  function updateTool(update: Fields): AgentReportedEvent[] {
+    const id = toolIdOf(update['toolCallId']);
+    const old = tools.get(id);
+    const tool = patchTool(old ?? NEW_TOOL, update);
+    tools.set(id, tool);
+    const isOver = tool.status === 'completed' || tool.status === 'failed';
+    const isCommand = tool.kind === 'command';
+    const { status, kind, label, input, path, changes } = tool;
+    const activity = {
+      kind,
+      tool: tool.tool,
+      label,
+      status: isOver || status === 'pending' ? status : 'running',
+      input,
+      path,
+      command: isCommand ? textOf(input['command'], 8_192) || label : null,
+      outputPreview: tool.output,
+      ...(changes.length > 0 && { changes }),
+    };
+    const events = isOver ? [] : [event(old ? 'tool.progress' : 'tool.started', activity, id)];
+    if (isCommand && tool.output !== (old?.output ?? '')) {
+      events.push(event('command.output.delta', { delta: tool.output, updateMode: 'replace' }, id));
+    }
+    if (changes.length > 0 && changes !== old?.changes) {
+      events.push(event('file.change.updated', { status: activity.status, changes }, id));
+    }
+    if (isOver) events.push(event('tool.completed', activity, id));
+    return events;
+  }
+
+  return {
+    turnId,
+    event,
+    receive,
+    /** The answers as they are in the end. */
+    complete: () => [...answers].map(([id, text]) => event('assistant.completed', { text }, id)),
+  };
+}
+
+function patchTool(old: Tool, update: Fields): Tool {
+  const { title, status, rawInput, rawOutput, content, locations } = update;
+  const kind = KINDS.get(textOf(update['kind']).toLowerCase()) ?? (update['kind'] ? 'tool' : old.kind);
+  const label = typeof title === 'string' ? title.slice(0, 300) : old.label;
+  const input = isFields(rawInput) ? rawInput : isNone(rawInput) ? old.input : { value: rawInput };
+  const given = recordsOf(content).slice(0, MAX_ENTRIES);
+  const diffs = given.filter(({ type }) => type === 'diff');
+  const [location] = recordsOf(locations);
+  const path = [location?.['path'], input['path'], input['file_path'], input['filePath']].find(
+    (each) => typeof each === 'string' && each !== '',
+  );
+  return {
+    kind,
+    label,
+    input,
+    tool: toolOf(kind, label, input, old.tool),
+    status: textOf(status, 40) || old.status,
+    path: typeof path === 'string' ? path.slice(0, 4_096) : old.path,
+    output: isNone(content) && isNone(rawOutput) ? old.output : outputOf(given, rawOutput).slice(-MAX_OUTPUT),
+    changes:
+      diffs.length === 0
+        ? old.changes
+        : createAgentFileChangeEvidence(
+            diffs.map(({ path: file, oldText, newText }) => ({
+              path: textOf(file),
+              kind: isNone(oldText) ? 'add' : 'update',
+              before: oldText ?? '',
+              after: newText,
+              basis: 'native',
+            })),
+          ),
+  };
+}
+
+/** Null says "as before". */
+function isNone(value: unknown): value is null | undefined {
+  return value === undefined || value === null;
+}
+
+function toolOf(kind: string, label: string, input: Fields, old: string): string {
+  const word = /^[a-z][\w-]*/u.exec(label.trim().toLowerCase())?.[0].replaceAll(/[_-]/gu, '') ?? '';
+  if (KNOWN_TOOLS.includes(word)) return word === 'shell' ? 'bash' : word;
+  const isWrite = kind === 'file-change' && typeof input['content'] === 'string';
+  return isWrite ? 'write' : (TOOLS_OF_KINDS.get(kind) ?? old);
+}
+
+function outputOf(parts: readonly Fields[], rawOutput: unknown): string {
+  const said = parts.map((part) => (part['type'] === 'content' ? contentText(part['content']) : ''));
+  const text = said.filter((each) => each !== '').join('\n\n');
+  if (text !== '' || isNone(rawOutput)) return text;
+  const { output } = fieldsOf(rawOutput);
+  if (typeof output === 'string') return output;
+  return typeof rawOutput === 'string' ? rawOutput : JSON.stringify(rawOutput, null, 2);
+}
+
+/** Of one block of a message. */
+export function contentText(content: unknown): string {
+  const { type, text, resource, title, name, uri, mimeType } = fieldsOf(content);
+  switch (type) {
+    case 'text':
+      return textOf(text, Number.POSITIVE_INFINITY);
+    case 'resource':
+      return textOf(fieldsOf(resource)['text'], MAX_ANSWER);
+    case 'resource_link':
+      return textOf(title || name || uri, 4_096);
+    case 'image':
+    case 'audio':
+      return `[${type}: ${textOf(uri || mimeType, 4_096)}]`;
+    default:
+      return '';
+  }
+}
+
+function stepsOf(entries: unknown): object[] {
+  return recordsOf(entries)
+    .slice(0, MAX_ENTRIES)
+    .map(({ content, status }) => ({
+      step: textOf(content, 4_000),
+      status: status === 'completed' || status === 'in_progress' ? status : 'pending',
+    }))
+    .filter(({ step }) => step !== '');
+}
+
+export function amountOf(value: unknown): number {
+  const amount = Number(value ?? 0);
+  return Number.isFinite(amount) && amount >= 0 ? amount : 0;
+}
