@@ -83,7 +83,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     surfaces: windows.nativeSurfaces,
     externalNavigation: platform.externalNavigation,
   });
-  const menu = startNativeMenu({ runtime, appName, locale, windows, themes });
+  const menu = startNativeMenu({ runtime, appName, locale, windows, themes, hosts });
 
   await startLaunches({ ...setup, windows, projects, locale });
 }

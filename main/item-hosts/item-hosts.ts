@@ -4,7 +4,7 @@ import type { Projects } from '../projects/projects.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import { createHostStarts, type HostStarts } from './host-starts.ts';
 import { registerItemLifecycleIpc } from './item-lifecycle-ipc.ts';
-import { createItemLifecycleManager } from './item-lifecycle-manager.ts';
+import { createItemLifecycleManager, type ItemLifecycleManager } from './item-lifecycle-manager.ts';
 import { createItemLifecycleSupervisor, type ItemLifecycleSupervisor } from './item-lifecycle-supervisor.ts';
 import { createItemHostBudget, type ItemHostBudget } from './resource-budget.ts';
 
@@ -20,6 +20,8 @@ export interface ItemHosts {
   readonly budget: ItemHostBudget;
   readonly starts: HostStarts;
   readonly lifecycle: ItemLifecycleSupervisor;
+  /** Lets the user end what a window runs. */
+  readonly manage: ItemLifecycleManager;
 }
 
 export function startItemHosts({ runtime, ipc, projects, locale }: ItemHostsSetup): ItemHosts {
@@ -30,5 +32,6 @@ export function startItemHosts({ runtime, ipc, projects, locale }: ItemHostsSetu
     budget: createItemHostBudget(runtime.usage),
     starts: createHostStarts(),
     lifecycle,
+    manage,
   });
 }

@@ -54,7 +54,7 @@ test('a page that is asleep holds up nothing, and gets the whole screen when it 
 });
 
 test('closing a terminal ends what runs in it, and nothing else', async () => {
-  const { open, service, lifecycle, pids } = setUp();
+  const { open, service, lifecycle, pids, rootPath } = setUp();
   const [one, other] = await Promise.all([open(), open()]);
   const start = async ({ type, shows, text }: typeof one) => {
     await type('sleep 1000 & sleep 1001 | sleep 1002 & echo "pids-$((1+1))" $(jobs -p) .; sleep 1003\r');
@@ -68,6 +68,10 @@ test('closing a terminal ends what runs in it, and nothing else', async () => {
   expect(countLiving([other.session.pid!, ...ofOther])).toBe(3);
   expect(pids()).toHaveLength(1);
   expect(lifecycle.list(1).map(({ summary }) => summary.cleanup)).toEqual(['confirmed', 'pending']);
+  await service.closeProject(2, rootPath); // in another window
+  expect(countLiving([other.session.pid!, ...ofOther])).toBe(3);
+  await service.closeProject(1, rootPath);
+  expect(countLiving([other.session.pid!, ...ofOther])).toBe(0);
 });
 
 test('a process that is killed takes its shell along, and the page hears of it', async () => {

@@ -39,7 +39,12 @@ export function useWorkbenchTools(
   return {
     titlebar,
     panel: store && (
-      <AuxiliaryWorkbench key={store.context.generation} store={store} isOpen={titlebar.sidebarOpen} />
+      <AuxiliaryWorkbench
+        key={store.context.generation}
+        store={store}
+        isOpen={titlebar.sidebarOpen}
+        onManage={desktop.openItemExecutionManager && (() => void desktop.openItemExecutionManager?.())}
+      />
     ),
   };
 }

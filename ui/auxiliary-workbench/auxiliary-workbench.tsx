@@ -37,6 +37,8 @@ interface AuxiliaryWorkbenchProps {
   readonly store: AuxiliaryWorkbenchStore;
   /** False while its pane is closed. */
   readonly isOpen: boolean;
+  /** Offered when a tab cannot be closed: what runs in it can also be ended elsewhere. */
+  readonly onManage?: (() => void) | undefined;
 }
 
 const DIVIDER_SIZE = 1;
@@ -46,7 +48,7 @@ const LAUNCHER_SIZE = { width: 220, height: 140 };
  * Terminals, conversations with agents and whatever else runs beside the documents of a project. Each tab is drawn into an
  * element of its own, which the layout only moves: it keeps running wherever it goes, in sight or not.
  */
-export function AuxiliaryWorkbench({ store, isOpen }: AuxiliaryWorkbenchProps): ReactNode {
+export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkbenchProps): ReactNode {
   const { t, direction: textDirection } = useLocalization();
   const area = useRef<HTMLDivElement>(null);
   const workbench = useSyncExternalStore(store.subscribe, store.getSnapshot);
@@ -176,6 +178,7 @@ export function AuxiliaryWorkbench({ store, isOpen }: AuxiliaryWorkbenchProps): 
             title: workbench.items.get(close.failure.itemId)?.snapshot.title ?? '',
           })}
           detail={close.failure.detail}
+          onManage={onManage}
           onDismiss={close.dismissFailure}
         />
       )}

@@ -131,16 +131,23 @@ function CloseDialog({ pending, onConfirm, onDismiss }: CloseDialogProps): React
 export function WorkbenchFailure({
   message,
   detail,
+  onManage,
   onDismiss,
 }: {
   readonly message: string;
   readonly detail: string;
+  readonly onManage: (() => void) | undefined;
   readonly onDismiss: () => void;
 }): ReactNode {
   const { t } = useLocalization();
   return (
     <div className="desktop-terminal-failure" role="alert" title={detail} data-native-surface-occluder="true">
       <span>{message}</span>
+      {onManage && (
+        <Button tone="quiet" onClick={onManage}>
+          {t('terminal.workbench.manage')}
+        </Button>
+      )}
       <Button tone="quiet" onClick={onDismiss}>
         {t('common.action.close')}
       </Button>

@@ -1,6 +1,7 @@
 import type { DesktopRuntime } from '#runtime/port.ts';
 import { themeBridge } from '#shared/appearance/theme-bridge.ts';
 import type { ThemeService } from '../../appearance/themes/theme-service.ts';
+import type { ItemHosts } from '../../item-hosts/item-hosts.ts';
 import type { DesktopLocaleService } from '../../localization/desktop-locale-service.ts';
 import { tellPage } from '../../page-bridge.ts';
 import type { Windows } from '../windows.ts';
@@ -12,10 +13,11 @@ interface NativeMenuSetup {
   readonly locale: DesktopLocaleService;
   readonly windows: Windows;
   readonly themes: Pick<ThemeService, 'openDirectory'>;
+  readonly hosts: Pick<ItemHosts, 'manage'>;
 }
 
 export function startNativeMenu(setup: NativeMenuSetup): Pick<DesktopNativeMenuService, 'setThemeState'> {
-  const { runtime, appName, locale, windows, themes } = setup;
+  const { runtime, appName, locale, windows, themes, hosts } = setup;
   const menu = createDesktopNativeMenuService({
     appName,
     menus: runtime.extras.menus,
@@ -26,6 +28,10 @@ export function startNativeMenu(setup: NativeMenuSetup): Pick<DesktopNativeMenuS
       if (window) tellPage(window.page, themeBridge.themes.onSelectionRequested, request);
     },
     onOpenThemesDirectory: themes.openDirectory,
+    onManageExecutions() {
+      const window = windows.getLastFocusedWindow();
+      return window && hosts.manage(window.page.id);
+    },
   });
   menu.refresh();
   locale.onDidChange(menu.refresh);
