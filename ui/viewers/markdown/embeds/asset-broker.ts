@@ -34,9 +34,9 @@ export interface MarkdownAssetRequest {
 type Places = { readonly url: string } | { readonly references: readonly string[] };
 
 interface Search {
-  readonly places: Places;
   readonly end: AbortController;
-  isFound: boolean;
+  /** The place where the file is; null while there is none. */
+  found: string | null;
 }
 
 /** Each is looked for in storage. */
@@ -62,12 +62,10 @@ class AssetBroker {
     );
     const [before, after] = [startState, state].map((each) => each.facet(markdownLinkGraphFacet)?.revision);
     if (!isOtherHost && before === after) return;
-    for (const [request, { places, isFound }] of this.#searches) {
-      const next = findPlaces(state, request);
-      // With other documents there may be one that was missing.
-      if (isOtherHost || !isFound || JSON.stringify(next) !== JSON.stringify(places)) {
-        this.#search(request, next);
-      }
+    for (const [request, { found }] of this.#searches) {
+      const places = findPlaces(state, request);
+      const isThere = found !== null && (!('references' in places) || places.references.includes(found));
+      if (isOtherHost || !isThere) this.#search(request, places);
     }
   }
 
@@ -83,12 +81,12 @@ class AssetBroker {
 
   #search(request: MarkdownAssetRequest, places: Places): void {
     this.#searches.get(request)?.end.abort();
-    const search = { places, end: new AbortController(), isFound: false };
+    const search: Search = { end: new AbortController(), found: null };
     const { signal } = search.end;
     this.#searches.set(request, search);
-    const show = (url: string | null) => {
+    const show = (url: string | null, place: string | null) => {
       if (signal.aborted) return;
-      search.isFound = url !== null;
+      search.found = url === null ? null : place;
       request.show(url);
     };
     void findAsset(this.#view.state, request.kind, places, signal, show);
@@ -132,16 +130,17 @@ async function findAsset(
   kind: MarkdownAssetKind,
   places: Places,
   signal: AbortSignal,
-  show: (url: string | null) => void,
+  show: (url: string | null, place: string | null) => void,
 ): Promise<void> {
   await Promise.resolve(); // the editor may be updating
-  if ('url' in places) return show(places.url);
+  if ('url' in places) return show(places.url, places.url);
   const resolve = state.facet(markdownAssetUrlResolverFacet);
   const documentPath = state.facet(markdownDocumentPathFacet);
-  const showSafe = (url: string | null) => show(url !== null && isSafeAssetUrl(url, kind) ? url : null);
   for (const reference of places.references) {
     const answer = await Promise.resolve(resolve?.(documentPath, reference, signal)).catch(() => null);
     if (!answer) continue;
+    const showSafe = (url: string | null) =>
+      show(url !== null && isSafeAssetUrl(url, kind) ? url : null, reference);
     const asset = typeof answer === 'string' ? { url: answer } : answer;
     const revoke = () => void asset.revoke?.();
     if (signal.aborted) return revoke();
@@ -150,5 +149,5 @@ async function findAsset(
     if (stop) signal.addEventListener('abort', stop, { once: true });
     return showSafe(asset.url);
   }
-  show(null);
+  show(null, null);
 }
