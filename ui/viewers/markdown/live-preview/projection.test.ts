@@ -35,13 +35,13 @@ const blockFeature = defineMarkdownFeature({
   blockWidgetKinds: ['mathBlock'],
   parserExtensions: [htmlGrammar, mathGrammar, mdxComponentGrammar],
   syntaxNodes: ['FencedCode', 'Table', 'MathBlock', 'MdxComponentBlock'],
-  collectNode: ({ from, to }, { doc }) => ({
-    kind: 'mathBlock',
-    from,
-    to,
-    markerRanges: [],
-    blockData: { kind: 'mathBlock', source: doc.sliceString(from, to) },
-  }),
+  collectNode(node, { doc }) {
+    const { from } = node;
+    // The rest of a table is text.
+    const to = node.getChild('TableDelimiter')?.to ?? node.to;
+    const source = doc.sliceString(from, to);
+    return { kind: 'mathBlock', from, to, markerRanges: [], blockData: { kind: 'mathBlock', source } };
+  },
   compile: ({ from, to, blockData: { source } }) => ({
     presentation: 'blockAtom',
     sourceRange: { from, to },
