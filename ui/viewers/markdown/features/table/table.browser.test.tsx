@@ -81,6 +81,17 @@ test('who writes in a cell writes on in its source', async () => {
   expect(editor.text).toContain('| 3 | **4xy** 5 |');
 });
 
+test('a press on a picture in a cell means the cell', async () => {
+  const editor = await open('| a |\n|---|\n| ![b](c.png) |');
+  const picture = await vi.waitUntil(() =>
+    document.querySelector('.cm-md-image-placeholder:not(.is-loading)'),
+  );
+  const { left, top } = picture.getBoundingClientRect();
+  await userEvent.click(document.elementFromPoint(left + 2, top + 2)!); // what takes a press there
+  await press('{End}!');
+  expect(editor.text).toContain('| ![b](c.png)! |');
+});
+
 test('formats work on the text of the cell', async () => {
   const editor = await open(TABLE);
   await userEvent.click(cell(1, 1));
