@@ -118,3 +118,8 @@ export function classifyGitOperationError(failure: unknown, operation: string): 
     ? { code: known[1], detail: null }
     : { code: CODES[operation] ?? 'generic', detail: text || null };
 }
+
+/** Other operations cannot be told who makes their commits. */
+export function asksForAuthor({ code, operation }: GitOperationErrorRecord): boolean {
+  return code === 'author-unknown' && (operation === 'commit' || operation === 'stage-commit');
+}

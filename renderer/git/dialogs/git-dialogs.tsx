@@ -1,6 +1,7 @@
 import { useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { describeGitFailure } from '../describe-git-failure.ts';
+import { asksForAuthor } from '../git-failures.ts';
 import type { GitController } from '../git-controller.ts';
 import { BranchSwitchDialog } from './branch-switch-dialog.tsx';
 import { CommitAuthorDialog } from './commit-author-dialog.tsx';
@@ -57,7 +58,7 @@ export function GitDialogs({
       />
     );
   }
-  if (failure?.code === 'author-unknown' && ['commit', 'stage-commit'].includes(failure.operation)) {
+  if (failure && asksForAuthor(failure)) {
     return (
       <CommitAuthorDialog
         onCancel={controller.clearFailure}

@@ -48,7 +48,8 @@ export function GitOperationErrorDialog({ error, onClose, onPull }: GitOperation
           {error.raw !== null && (
             <>
               <p>{t('source-control.dialog.error.rawOutput')}</p>
-              <pre className="git-dialog-output" dir="ltr" data-mv-scrollbar="content">
+              {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- keys scroll it */}
+              <pre className="git-dialog-output" tabIndex={0} dir="ltr" data-mv-scrollbar="content">
                 {error.raw}
               </pre>
             </>

@@ -106,7 +106,6 @@ function CommitId({ id }: { readonly id: string }): ReactNode {
       tone="quiet"
       className="git-operation-button git-commit-id"
       title={label}
-      aria-label={label}
       onClick={() => {
         navigator.clipboard.writeText(id).then(
           () => setIsCopied(true),

@@ -41,7 +41,8 @@ async function show(repository: Parameters<typeof createFakeGit>[0]) {
 }
 
 const button = (name: string | RegExp) => page.getByRole('button', { name });
-const focused = () => document.activeElement?.getAttribute('aria-label');
+const row = (name: string) => page.getByRole('button', { name, exact: true });
+const focused = () => document.activeElement?.ariaLabel ?? document.activeElement?.textContent;
 
 test('the keys stage one file after the other, commit them, and go back to the list', async () => {
   const { calls } = await show({ changed: ['a.md', 'b.md', 'c.md'] });
@@ -58,12 +59,11 @@ test('the keys stage one file after the other, commit them, and go back to the l
   await expect.element(button('Unstage \u2068b.md\u2069')).not.toBeInTheDocument();
   expect(calls).toContain('commit Move the pond');
 
-  const row = button('a.md, Modified');
-  (row.element() as HTMLElement).focus();
+  (row('a.md').element() as HTMLElement).focus();
   await userEvent.keyboard('{Enter}');
   await expect.poll(focused).toBe('Back');
   await userEvent.keyboard('{Escape}');
-  await expect.poll(focused).toBe('a.md, Modified');
+  await expect.poll(focused).toBe('a.md');
 });
 
 test('nothing is discarded before the user knows which files are lost for good', async () => {
@@ -78,16 +78,16 @@ test('nothing is discarded before the user knows which files are lost for good',
     .getByRole('alertdialog', { name: /^Delete/ })
     .getByRole('button', { name: 'Delete' })
     .click();
-  await expect.element(button('new b.md, New')).not.toBeInTheDocument();
+  await expect.element(row('new b.md')).not.toBeInTheDocument();
 });
 
 test('what a program changes shows, in a list of any length', async () => {
   const { change } = await show({});
   await expect.element(page.getByText('No changes')).toBeVisible();
   change({ changed: Array.from({ length: 10_000 }, (_, index) => `${index}.md`) });
-  await expect.element(button('0.md, Modified')).toBeVisible();
+  await expect.element(row('0.md')).toBeVisible();
   const list = page.getByRole('list', { name: 'Changed' }).element();
   list.scrollTop = list.scrollHeight;
-  await expect.element(button('9999.md, Modified')).toBeVisible();
+  await expect.element(row('9999.md')).toBeVisible();
   expect(document.querySelectorAll('.git-resource-row').length).toBeLessThan(60);
 });

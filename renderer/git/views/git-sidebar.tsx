@@ -7,6 +7,7 @@ import { Button } from '#ui/kit/controls/button.tsx';
 import { EmptyState } from '#ui/kit/controls/empty-state.tsx';
 import { SidebarEmptyState } from '#ui/kit/sidebar/sidebar.tsx';
 import { isLongOperation, type GitController, type GitControllerState } from '../git-controller.ts';
+import { asksForAuthor } from '../git-failures.ts';
 import { describeGitFailure } from '../describe-git-failure.ts';
 import { getOperationPaths } from '../resource-paths.ts';
 import type { WorkingFileSelection } from '../selected-change.ts';
@@ -84,6 +85,9 @@ function RepositoryChanges({
           : canPull
             ? 'sync'
             : 'push';
+  /** By the list of conflicts, or by a dialog. */
+  const isToldElsewhere =
+    (failure?.code === 'pull-conflict' && model.hasConflicts) || (failure !== null && asksForAuthor(failure));
   const commit = (): void => void (canCommit ? actions.commitStaged() : actions.stageAndCommit());
 
   return (
@@ -139,7 +143,7 @@ function RepositoryChanges({
             {explainFailure(statusError, t)}
           </p>
         )}
-        {failure && !(failure.code === 'pull-conflict' && model.hasConflicts) && (
+        {failure && !isToldElsewhere && (
           <div className="git-note danger" role="alert" dir="auto">
             {describeGitFailure(failure, t)}
             <Button tone="quiet" onClick={onShowFailure}>

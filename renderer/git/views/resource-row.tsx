@@ -53,11 +53,13 @@ export const ResourceRow = memo(function ResourceRow({
           </>
         }
         meta={
-          <span className={joinClassNames('git-resource-letter', resource.status)} aria-hidden>
-            {resource.status === 'untracked' ? 'A' : resource.letter /* as in the list of files */}
-          </span>
+          <span
+            className={joinClassNames('git-resource-letter', resource.status)}
+            data-letter={resource.status === 'untracked' ? 'A' : resource.letter} // as in the list of files
+            aria-hidden
+          />
         }
-        aria-label={`${resource.path}, ${t(`source-control.diff.change.${resource.status}`)}`}
+        aria-description={t(`source-control.diff.change.${resource.status}`)}
         onClick={() => onSelect(resource)}
       />
       {actions && (

@@ -112,6 +112,7 @@ export function RightSidebarPanel({
 
   return (
     <CollapsiblePaneFrame
+      aria-label={t('shell.sidebar.tools')}
       ref={setFrame}
       className={joinClassNames('desktop-right-sidebar', isVisible && 'is-open')}
       viewportClassName="desktop-right-sidebar-viewport"

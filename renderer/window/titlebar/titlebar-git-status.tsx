@@ -62,7 +62,8 @@ function TitlebarGitIndicator({
   return (
     <span className={joinClassNames('desktop-titlebar-git-indicator', kind, isIdle && 'idle')}>
       <Icon size={15} strokeWidth={isArrow ? 2 : 1.9} />
-      {count}
+      {/* Drawn by the style sheet: the name of the button says it in words. */}
+      <span data-count={count} />
     </span>
   );
 }

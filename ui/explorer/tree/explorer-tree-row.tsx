@@ -80,7 +80,10 @@ export const TreeNodeRow = memo(
     const isRoot = node.workspaceFolderRoot === true;
     const { extension, hidden } = getExplorerDisplayName(node);
     const hover = useHoverExpansion(props);
-    const fullName = hidden && !showsExtension(row, extension) ? node.name : undefined;
+    const hint = isRoot ? undefined : exportHint;
+    const fullName = hint || (hidden && !showsExtension(row, extension)) ? node.name : undefined;
+    const status = node.status && node.status !== 'clean' && t(`shared-ui.status.${node.status}`);
+    const tooltip = [fullName, status, hint].filter(Boolean).join('\n');
 
     const onClick = (event: MouseEvent): void => {
       event.stopPropagation();
@@ -134,7 +137,7 @@ export const TreeNodeRow = memo(
         aria-label={
           interaction.cut ? t('shared-ui.explorer.cutLabel', { name: bidiIsolate(node.name) }) : node.name
         }
-        title={exportHint && !isRoot ? `${node.name}\n${exportHint}` : fullName}
+        title={tooltip || undefined}
         style={{ '--depth': depth } as CSSProperties}
         onClick={onClick}
         onDoubleClick={() => !isFolder && actions.enterDocument(node)}
@@ -225,7 +228,7 @@ function TreeRowContent({
         )}
       </bdi>
       {isHeader && <span className="tree-workspace-group-divider" aria-hidden />}
-      {letter && <span className={`tree-status ${node.status}`}>{letter}</span>}
+      {letter && <span className={`tree-status ${node.status}`} data-letter={letter} aria-hidden />}
     </>
   );
 }

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { TextEditorFrame, type TextEditorControls } from '../../text/text-editor-frame.tsx';
+import { useConflictBanner } from '../../text/use-conflict-banner.tsx';
 import type { PresetViewerRenderContext } from '../../viewer-contract.ts';
 import { MarkdownEditor } from './markdown-editor.tsx';
 
@@ -13,21 +14,28 @@ export default function MarkdownViewer({
   aiEditFile,
   markdownEnvironment,
 }: PresetViewerRenderContext): ReactNode {
+  const conflicts = useConflictBanner(canEdit);
   const renderAs = (livePreview: boolean) => (text: string, controls: TextEditorControls) => (
-    <MarkdownEditor
-      content={text}
-      nodeName={document.name}
-      readOnly={!controls.canEdit}
-      livePreview={livePreview}
-      documentPath={document.path}
-      markdownDialect={document.markdownDialect}
-      blockDragEnabled={editorInteractionPreferences.markdownBlockDragEnabled}
-      headingOutlineEnabled={editorInteractionPreferences.markdownHeadingOutlineEnabled === true}
-      aiEditFile={aiEditFile}
-      environment={markdownEnvironment}
-      onSourceRevisionChange={controls.onSourceRevisionChange}
-      onSnapshotPortChange={controls.onSnapshotPortChange}
-    />
+    <>
+      {conflicts.draw(text)}
+      <MarkdownEditor
+        content={text}
+        nodeName={document.name}
+        readOnly={!controls.canEdit}
+        livePreview={livePreview}
+        documentPath={document.path}
+        markdownDialect={document.markdownDialect}
+        blockDragEnabled={editorInteractionPreferences.markdownBlockDragEnabled}
+        headingOutlineEnabled={editorInteractionPreferences.markdownHeadingOutlineEnabled === true}
+        aiEditFile={aiEditFile}
+        environment={markdownEnvironment}
+        onSourceRevisionChange={controls.onSourceRevisionChange}
+        onSnapshotPortChange={(port) => {
+          controls.onSnapshotPortChange(port);
+          conflicts.follow(port);
+        }}
+      />
+    </>
   );
   return (
     <TextEditorFrame

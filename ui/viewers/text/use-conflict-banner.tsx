@@ -1,0 +1,44 @@
+import { useMemo, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { ConflictMarkerBanner } from '../../documents/editing/conflict-marker-banner.tsx';
+import { hasConflictMarkers } from '../../documents/editing/conflict-markers.ts';
+import { findTextChange } from '../../documents/editing/text-changes.ts';
+import { TextViewDocumentModel } from '../../documents/editing/text-view-document-model.ts';
+import type { TextEditorControls } from './text-editor-frame.tsx';
+
+type SnapshotPort = Parameters<TextEditorControls['onSnapshotPortChange']>[0];
+
+/** Helps with a text that git could not merge, above the editor that holds it. */
+export function useConflictBanner(canEdit: boolean) {
+  const [model, setModel] = useState<TextViewDocumentModel | null>(null);
+  return {
+    /** Told of the editor's text whenever it is another one. */
+    follow(port: SnapshotPort): void {
+      const source = port?.retainedSource;
+      setModel(source instanceof TextViewDocumentModel ? source : null);
+    },
+    draw: (text: string): ReactNode =>
+      model && hasConflictMarkers(text) && <Conflicts model={model} canEdit={canEdit} />,
+  };
+}
+
+/** Follows the text while it is edited; resolving a conflict is an edit that undo takes back. */
+function Conflicts({
+  model,
+  canEdit,
+}: {
+  readonly model: TextViewDocumentModel;
+  readonly canEdit: boolean;
+}): ReactNode {
+  const text = useSyncExternalStore(
+    (listener) => model.subscribeTransactions(listener),
+    () => model.editorState.doc,
+  );
+  const content = useMemo(() => text.toString(), [text]);
+  const resolve = (resolved: string): void => {
+    const change = findTextChange(content, resolved);
+    if (!change) return;
+    const edit = { ...change, expectedText: content.slice(change.from, change.to) };
+    model.applyLocalEdits(model.revision, [edit], crypto.randomUUID());
+  };
+  return <ConflictMarkerBanner content={content} onResolve={canEdit ? resolve : undefined} />;
+}
