@@ -40,7 +40,11 @@ export function createAgentContribution(
       title: 'agent.history.title',
       renderBrowser: (history) => (
         <Suspense>
-          <HistoryBrowser {...history} desktop={desktop} />
+          <HistoryBrowser
+            {...history}
+            desktop={desktop}
+            runtimeIds={recipes.getSnapshot().map(({ id }) => id)}
+          />
         </Suspense>
       ),
     },

@@ -2,6 +2,10 @@ import type { AgentHostCalls, AgentHostReports } from '#local-api/agents/convers
 import { startConversation, type Conversation } from '#local-api/agents/conversation/conversation.ts';
 import { createAgentTurns, type AgentTurns } from '#local-api/agents/conversation/turns.ts';
 import { findAgentRuntime } from '#local-api/agents/runtimes/agent-runtimes.ts';
+import {
+  resolveAgentSessionHistoryPort,
+  type AgentHistoryPage,
+} from '#local-api/agents/runtimes/history-port.ts';
 import { runtimeDescriptorFromManifest } from '#local-api/agents/runtimes/runtime-manifest.ts';
 import { observeStartedPrograms } from '#local-api/programs/start-program.ts';
 import type { Port, Wire } from '#runtime/port.ts';
@@ -9,6 +13,9 @@ import type { AgentDisplayCalls, AgentFrameNotice } from '#shared/agents/agent-d
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import { createHostRpc, hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { ItemHost, ItemHostService } from '../item-hosts/item-host-runtime.ts';
+
+const HISTORY_PAGE = 100;
+const HISTORY_MS = 20_000;
 
 /** The one conversation of this process. The main process says what is done in it, and a page follows it. */
 export function createAgentHostService(host: ItemHost): ItemHostService {
@@ -45,8 +52,23 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
     return conversation.snapshot();
   }
 
+  async function discover(request: AgentHostCalls['discover'][0]): Promise<AgentHistoryPage> {
+    const { runtimeId, cursor, ...place } = request;
+    const adapter = findAgentRuntime(runtimeId)?.createAdapter({ ...place, onEvent() {}, onExit() {} });
+    const port = adapter && resolveAgentSessionHistoryPort(adapter);
+    const page = await port?.discover?.({
+      cursor,
+      limit: HISTORY_PAGE,
+      signal: AbortSignal.timeout(HISTORY_MS),
+    });
+    return page
+      ? { sourceScopeId: port?.sourceScopeId ?? 'default', ...page }
+      : { supported: false, sessions: [], nextCursor: null };
+  }
+
   const methods: { readonly [Name in keyof AgentHostCalls]: (...args: AgentHostCalls[Name]) => unknown } = {
     start,
+    discover,
     snapshot: () => require().conversation.snapshot(),
     command: (request) => require().turns.dispatch(request),
     async compact() {

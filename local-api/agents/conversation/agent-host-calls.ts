@@ -1,6 +1,7 @@
 import type { AgentCommandRequest } from '#shared/agents/contract/requests.ts';
 import type { AgentCommandReceipt } from '#shared/agents/contract/responses.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
+import type { AgentHistoryPage } from '../runtimes/history-port.ts';
 import type { AgentPreparedReference } from '../runtimes/runtime-port.ts';
 import type { ConversationRecord, ConversationStart } from './conversation.ts';
 
@@ -12,6 +13,13 @@ export interface AgentHostCalls {
       readonly runtimeId: string;
     },
   ];
+  /** One page of the conversations that the agent itself keeps for this project. Nothing else is done in such a process. */
+  discover: [
+    Pick<ConversationStart, 'readiness' | 'workspaceRoot'> & {
+      readonly runtimeId: string;
+      readonly cursor: string | null;
+    },
+  ];
   snapshot: [];
   /** With the references that the main process has authorised. */
   command: [AgentCommandRequest & { readonly preparedReferences?: readonly AgentPreparedReference[] }];
@@ -20,6 +28,7 @@ export interface AgentHostCalls {
 
 export interface AgentHostAnswers {
   start: AgentSessionSnapshot;
+  discover: AgentHistoryPage;
   snapshot: AgentSessionSnapshot;
   command: AgentCommandReceipt;
   compact: void;

@@ -101,16 +101,28 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
       await service.compact(service.require(ownerId, context.rootPath, request));
       return { commandId: request.commandId ?? '', turnId: null, status: 'accepted' };
     }),
-    listAgentSessions: answer('agent:sessions-list', async ({ runtimeId }, { context }) => {
-      const records = await catalog.list(context.rootPath);
+    listAgentSessions: answer('agent:sessions-list', async (request, operation) => {
+      const { rootPath } = operation.context;
+      const { runtimeId = null, cursor = null, discoverNative = false } = request;
+      const isAsked = discoverNative && runtimeId !== null;
+      const page = isAsked ? await service.discover(runtimeId, cursor, operation) : null;
+      if (page && runtimeId !== null) await catalog.addFound(runtimeId, rootPath, page);
+      const records = await catalog.list(rootPath);
+      const nextCursor = page?.nextCursor ?? null;
       return {
-        sessions: records.filter(({ provider }) => runtimeId === undefined || provider === runtimeId),
+        sessions: records.filter(({ provider }) => runtimeId === null || provider === runtimeId),
         discovery: {
-          runtimeId: runtimeId ?? null,
-          status: 'not-requested',
-          nextCursor: null,
+          runtimeId,
+          status: !page
+            ? 'not-requested'
+            : !page.supported
+              ? 'unsupported'
+              : nextCursor
+                ? 'partial'
+                : 'complete',
+          nextCursor,
           scanId: null,
-          indexed: 0,
+          indexed: page?.sessions.length ?? 0,
           warnings: [],
         },
         warnings: [],

@@ -4,6 +4,7 @@ import type {
   AgentHostCalls,
   AgentHostReports,
 } from '#local-api/agents/conversation/agent-host-calls.ts';
+import type { AgentHistoryPage } from '#local-api/agents/runtimes/history-port.ts';
 import type { AgentRuntimeFinding } from '#local-api/agents/runtimes/runtime-manifest.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { AgentRequestOf } from '#shared/agents/contract/requests.ts';
@@ -47,6 +48,7 @@ interface ServiceOptions {
 /** An agent's own start, and all that it remembers of a long conversation. */
 const START_MS = 90_000;
 const COMPACT_MS = 150_000;
+const DISCOVER_MS = 60_000;
 
 /** Every conversation runs in a process of its own; here is known to whom it belongs. */
 export function createAgentProcessService(options: ServiceOptions) {
@@ -145,6 +147,39 @@ export function createAgentProcessService(options: ServiceOptions) {
     }
   }
 
+  /** A process of its own looks into what the agent keeps, and is gone again. */
+  async function discover(
+    runtimeId: string,
+    cursor: string | null,
+    { context }: ProjectOperation,
+  ): Promise<AgentHistoryPage> {
+    const { ownerId, projectId, rootPath } = context;
+    const readiness = await options.findRuntime(runtimeId);
+    const identity = { key: randomUUID(), ownerId, projectId, kind: 'agent' } as const;
+    const host = await hosts.starts.run(async () => {
+      const { runtime, module } = options;
+      const { budget } = hosts;
+      const unheard = () => {};
+      const started = createUtilityHost({
+        runtime,
+        module,
+        identity,
+        budget,
+        initialize: {},
+        onEvent: unheard,
+        onExit: unheard,
+      });
+      await started.ready;
+      return started;
+    });
+    try {
+      const request = { runtimeId, cursor, readiness, workspaceRoot: rootPath };
+      return await call(host, 'discover', [request], DISCOVER_MS);
+    } finally {
+      host.close().catch(() => {});
+    }
+  }
+
   function startHost(process: ConversationProcess, projectId: string): UtilityHost {
     const { ownerId, execution, rootPath, sessionId } = process;
     const reports: { readonly [Name in keyof AgentHostReports]: (...args: AgentHostReports[Name]) => void } =
@@ -206,6 +241,7 @@ export function createAgentProcessService(options: ServiceOptions) {
   return Object.freeze({
     create,
     resume,
+    discover,
     require,
     command: ({ host }: RunningConversation, ...request: AgentHostCalls['command']) =>
       call(host, 'command', request),

@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import { readFile, rename } from 'node:fs/promises';
 import type { ConversationRecord } from '#local-api/agents/conversation/conversation.ts';
+import type { AgentHistoryPage } from '#local-api/agents/runtimes/history-port.ts';
 import { allowMissing } from '#local-api/files/allow-missing.ts';
 import { writeDurableFile } from '#local-api/files/durable-file.ts';
 import { describeError } from '#shared/describe-error.ts';
@@ -14,6 +16,8 @@ export interface ConversationCatalog {
   /** Newest first. */
   list(rootPath: string): Promise<readonly ConversationRecord[]>;
   keep(record: ConversationRecord): void;
+  /** Takes up what an agent keeps itself, and was never opened here. */
+  addFound(runtimeId: string, rootPath: string, page: AgentHistoryPage): Promise<void>;
   remove(sessionId: string): void;
   /** Completes when all is on the disk. */
   flush(): Promise<void>;
@@ -78,6 +82,36 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
       change((known) => {
         known.delete(record.id);
         known.set(record.id, record);
+      });
+    },
+    async addFound(
+      runtimeId: string,
+      rootPath: string,
+      { sessions, sourceScopeId = 'default' }: AgentHistoryPage,
+    ) {
+      const known = await records;
+      const native = new Set([...known.values()].map(({ providerSessionId }) => providerSessionId));
+      const found = sessions.filter(({ providerSessionId }) => !native.has(providerSessionId));
+      if (found.length === 0) return;
+      change(() => {
+        for (const { providerSessionId, title, createdAt, updatedAt } of found) {
+          const id = randomUUID();
+          known.set(id, {
+            id,
+            runtimeId,
+            provider: runtimeId,
+            providerSessionId,
+            sourceScopeId,
+            workspaceRoot: rootPath,
+            title,
+            createdAt,
+            updatedAt,
+            terminalState: 'idle',
+            selectedModel: null,
+            lastSequence: 0,
+            isConfirmed: true,
+          });
+        }
       });
     },
     remove: (sessionId: string) => change((known) => void known.delete(sessionId)),

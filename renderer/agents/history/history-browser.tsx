@@ -1,22 +1,23 @@
 import { ArrowLeft, RefreshCw, Trash2 } from 'lucide-react';
-import { useEffect, useState, type ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { readAgentOperationFailure } from '#shared/agents/contract/operation-failure.ts';
-import type {
-  AgentSessionListItem,
-  AgentSessionsListResponse,
-} from '#shared/agents/contract/session-lists.ts';
+import type { AgentSessionListItem } from '#shared/agents/contract/session-lists.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import { WorkbenchItemGlyph } from '#ui/auxiliary-workbench/tabs/workbench-item-glyph.tsx';
-import { IconButton } from '#ui/kit/controls/button.tsx';
+import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
 import type { AgentDesktop } from '../conversation/agent-conversation.ts';
+import { usePreference } from '../../preferences/preference.ts';
+import { agentPreferences } from '../../preferences/preferences.ts';
 import './history-browser.css';
+import { useHistory } from './use-history.ts';
 
 interface HistoryBrowserProps {
   readonly desktop: AgentDesktop;
   readonly project: ProjectSessionContext;
   readonly openIds: readonly string[];
+  /** The agents whose own histories can be looked into. */
+  readonly runtimeIds: readonly string[];
   readonly onOpen: (runtimeId: string, sessionId: string) => void;
   readonly onBack: () => void;
 }
@@ -26,28 +27,15 @@ export function HistoryBrowser({
   desktop,
   project,
   openIds,
+  runtimeIds,
   onOpen,
   onBack,
 }: HistoryBrowserProps): ReactNode {
   const { t, formatDate } = useLocalization();
-  const [sessions, setSessions] = useState<readonly AgentSessionListItem[] | null>(null);
-  const [failure, setFailure] = useState<string | null>(null);
+  const { sessions, failures, isLooking, look } = useHistory(desktop, project, runtimeIds);
+  const { chatHistoryDiscoveryEnabled: isAllowed } = usePreference(agentPreferences);
   const [search, setSearch] = useState('');
   const [deleted, setDeleted] = useState<AgentSessionListItem | null>(null);
-
-  const [asked, setAsked] = useState(0);
-  useEffect(() => {
-    let isCurrent = true;
-    void desktop.listAgentSessions({ rootPath: project.rootPath, projectContext: project }).then((answer) => {
-      if (!isCurrent) return;
-      const refused = readAgentOperationFailure(answer);
-      setFailure(refused?.message ?? null);
-      if (!refused) setSessions((answer as AgentSessionsListResponse).sessions);
-    });
-    return () => void (isCurrent = false);
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each time somebody asks
-  }, [desktop, project, asked]);
-  const load = () => setAsked((count) => count + 1);
 
   const wanted = search.trim().toLowerCase();
   const closed = (sessions ?? []).filter(({ id }) => !openIds.includes(id));
@@ -72,10 +60,10 @@ export function HistoryBrowser({
         <IconButton
           label={t('common.action.refresh')}
           icon={<RefreshCw size={14} strokeWidth={1.75} aria-hidden />}
-          onClick={load}
+          onClick={look}
         />
       </header>
-      <ul data-mv-scrollbar="panel" aria-busy={sessions === null && failure === null}>
+      <ul data-mv-scrollbar="panel" aria-busy={isLooking}>
         {shown.map((session) => (
           <li key={session.id}>
             <button type="button" onClick={() => onOpen(session.provider, session.id)}>
@@ -99,11 +87,22 @@ export function HistoryBrowser({
           <li className="agent-history-empty">{t('agent.history.empty')}</li>
         )}
       </ul>
-      {(failure !== null || openCount > 0) && (
-        <footer role={failure === null ? undefined : 'alert'} dir="auto">
-          {failure ?? t('agent.history.open', { count: openCount })}
-        </footer>
-      )}
+      <footer>
+        {openCount > 0 && <p>{t('agent.history.open', { count: openCount })}</p>}
+        {failures.map((failure) => (
+          <p key={failure} role="alert" dir="auto">
+            {failure}
+          </p>
+        ))}
+        {!isAllowed && runtimeIds.length > 0 && (
+          <p>
+            <span>{t('agent.history.permission.question')}</span>
+            <Button onClick={() => agentPreferences.set({ chatHistoryDiscoveryEnabled: true })}>
+              {t('agent.history.permission.allow')}
+            </Button>
+          </p>
+        )}
+      </footer>
       {deleted && (
         <ConfirmDialog
           destructive
@@ -114,7 +113,7 @@ export function HistoryBrowser({
           onConfirm={() => {
             setDeleted(null);
             const request = { rootPath: project.rootPath, sessionId: deleted.id, projectContext: project };
-            void desktop.deleteAgentSession(request).then(load);
+            void desktop.deleteAgentSession(request).then(look);
           }}
         />
       )}
