@@ -46,6 +46,13 @@ test.each<[string, string, Partial<RunOptions>, object]>([
   expect(await run(script, options)).toMatchObject({ stopped: null, ...expected });
 });
 
+test('a program may take its time as long as it says something', async () => {
+  const options = { timeoutMs: 1_500, endsWhenSilent: true };
+  const talk = 'for word in 1 2 3 4 5 6; do echo $word >&2; sleep 0.4; done';
+  expect(await run(talk, options)).toMatchObject({ stopped: null, code: 0 });
+  expect(await run('echo 1; sleep 60', options)).toMatchObject({ stopped: 'late', stdout: '1\n' });
+});
+
 test.each([
   ['ignores the request to end', 'trap "" TERM; echo $$ >id; while :; do sleep 0.1; done'],
   ['has left its work to a child', 'sleep 60 & echo $! >id; wait'],

@@ -8,7 +8,7 @@ export interface RunOptions extends ProgramOptions {
   readonly maxOutputBytes: number;
   /** Called with each part of the output: whether what has come is all that is wanted. */
   readonly isEnough?: (part: Buffer) => boolean;
-  readonly input?: string | Uint8Array;
+  readonly input?: string;
 }
 
 export interface ProgramResult extends ProgramEnd {

@@ -1,8 +1,10 @@
+import { GIT_MUTATION_TIMEOUT_MS } from '#local-api/git/git-command.ts';
 import { recoverChangesAside } from '#local-api/git/put-aside.ts';
 import { refreshGitIndex } from '#local-api/git/refresh-index.ts';
 import { resolveGitRepositoryIdentity } from '#local-api/git/repository-identity.ts';
 import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import {
   repositoryLockKey,
   worktreeLockKey,
@@ -26,7 +28,7 @@ export interface RepositoryChanges {
   readStatus(rootPath: string, signal: AbortSignal): Promise<WorkspaceGitStatus>;
   /** Once for each folder: the application may have been killed in the middle of a pull. */
   recover(rootPath: string): Promise<void>;
-  /** Completes when no change is left halfway. */
+  /** Completes when no change is left halfway, or when one goes on without end. */
   quit(): Promise<void>;
 }
 
@@ -92,10 +94,12 @@ export function createRepositoryChanges(coordinator: GitOperationCoordinator): R
     whenIdle,
     readStatus,
     recover,
-    quit() {
+    async quit() {
       quitting.abort();
       quitting = new AbortController(); // the application may stay after all
-      return coordinator.whenAllIdle();
+      await waitAtMost(coordinator.whenAllIdle(), GIT_MUTATION_TIMEOUT_MS, 'Git goes on.').catch(() => {
+        // It ends with the application, whose next start brings back what was put aside.
+      });
     },
   });
 }
