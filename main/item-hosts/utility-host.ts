@@ -61,10 +61,10 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
   const generation = randomUUID();
   const lease = budget.reserve(identity);
   const natives = createNativeProcessOwner();
-  const process = startProcess();
+  const child = startProcess();
   const rpc = createHostRpc({
     generation,
-    send: (message) => process.post(message as unknown as Wire),
+    send: (message) => child.post(message as unknown as Wire),
     ...(options.handle && { handle: options.handle }),
     timeoutMs: policy.startupTimeoutMs,
   });
@@ -81,10 +81,10 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
     fail(hostError('HOST_UNRESPONSIVE', 'The execution host stopped responding.'));
   }, HEARTBEAT_MS).unref();
 
-  process.on('spawned', () => lease.bindProcess(process.pid!, fail));
-  process.on('failed', () => fail(hostError('HOST_CRASHED', 'The execution host crashed.')));
-  process.on('message', ({ data }) => receive(data));
-  process.on('exited', (code) => void takeExit(code));
+  child.on('spawned', () => lease.bindProcess(child.pid!, fail));
+  child.on('failed', () => fail(hostError('HOST_CRASHED', 'The execution host crashed.')));
+  child.on('message', ({ data }) => receive(data));
+  child.on('exited', (code) => void takeExit(code));
   const ready = rpc.call('initialize', [options.initialize]).then(
     () => {},
     (error: unknown) => {
@@ -110,7 +110,7 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
   }
 
   function order(message: HostOrder): void {
-    process.post(message as unknown as Wire);
+    child.post(message as unknown as Wire);
   }
 
   function receive(data: Wire): void {
@@ -151,14 +151,14 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
     failure = error;
     rpc.close(error);
     onEvent({ type: 'host-failed', code: error.code, message: error.message });
-    process.kill();
+    child.kill();
     setTimeout(forceExit, MERCY_MS).unref(); // a host that hangs does not hear the request to end
   }
 
   function forceExit(): void {
-    if (state === 'exited' || process.pid === null) return;
+    if (state === 'exited' || child.pid === null) return;
     try {
-      globalThis.process.kill(process.pid, 'SIGKILL');
+      process.kill(child.pid, 'SIGKILL');
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
       if (code !== 'ESRCH') console.warn('Unable to force execution exit:', code);
@@ -226,15 +226,13 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
       port.close();
       throw refusal;
     }
-    process.post({ type: 'display-port', generation, binding } satisfies HostOrder as unknown as Wire, [
-      port,
-    ]);
+    child.post({ type: 'display-port', generation, binding } satisfies HostOrder as unknown as Wire, [port]);
   }
 
   return Object.freeze({
     generation,
     get pid() {
-      return process.pid;
+      return child.pid;
     },
     get exited() {
       return state === 'exited';
@@ -245,7 +243,7 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
     close,
     diagnostics: () => ({
       generation,
-      pid: process.pid,
+      pid: child.pid,
       state,
       failure: failure?.code ?? null,
       nativeProcesses: natives.snapshot(),
