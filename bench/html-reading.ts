@@ -18,7 +18,7 @@ export async function measure(): Promise<Figure> {
   const browser = await chromium.launch({ executablePath: findBrowser() });
   try {
     const page = await browser.newPage();
-    await page.setContent(await buildPage('html-reading.ts'));
+    await page.setContent(await buildPage('ui/fixtures/html-reading.ts'));
     await page.waitForFunction(() => htmlReading !== undefined);
     const { value, limit } = await page.evaluate(
       ({ source, rounds }) => {

@@ -38,7 +38,7 @@ export async function measure(): Promise<readonly Figure[]> {
   const browser = await chromium.launch({ executablePath: findBrowser() });
   try {
     const page = await browser.newPage();
-    await page.setContent(await buildPage('markdown-editors.tsx'));
+    await page.setContent(await buildPage('ui/fixtures/markdown-editors.tsx'));
     await page.waitForFunction(() => 'markdownEditors' in globalThis);
     return [...(await measureEditors(page)), await measureSave()];
   } finally {

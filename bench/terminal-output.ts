@@ -24,7 +24,7 @@ export async function measure(): Promise<Figure> {
   const browser = await chromium.launch({ executablePath: findBrowser() });
   try {
     const bare = await browser.newPage();
-    await bare.setContent(await buildPage('bare-terminal.ts'));
+    await bare.setContent(await buildPage('ui/fixtures/bare-terminal.ts'));
     await bare.waitForFunction(() => bareTerminal !== undefined);
     const ours: number[] = [];
     const limits: number[] = [];

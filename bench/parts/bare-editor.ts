@@ -11,7 +11,7 @@ declare global {
 export async function showBareEditor(): Promise<{ readonly page: Page; close(): Promise<void> }> {
   const browser = await chromium.launch({ executablePath: findBrowser() });
   const page = await browser.newPage();
-  await page.setContent(await buildPage('bare-editor.ts'));
+  await page.setContent(await buildPage('ui/fixtures/bare-editor.ts'));
   await page.waitForFunction(() => bareEditor !== undefined);
   return { page, close: () => browser.close() };
 }

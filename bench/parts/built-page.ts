@@ -1,6 +1,6 @@
 import { build, type Rolldown } from 'vite';
 
-/** A page with one of the fixtures, whole in itself. */
+/** A page with one of the fixtures, by its path, whole in itself. */
 export async function buildPage(fixture: string): Promise<string> {
   const built = (await build({
     configFile: false,
@@ -8,7 +8,7 @@ export async function buildPage(fixture: string): Promise<string> {
     build: {
       write: false,
       rolldownOptions: {
-        input: `ui/fixtures/${fixture}`,
+        input: fixture,
         output: { codeSplitting: false },
       },
     },

@@ -1,0 +1,81 @@
+import { createAgentSessionActor, type AgentReportedEvent } from '#local-api/agents/domain/session-actor.ts';
+import { createEmptyAgentDisplay } from '#shared/agents/contract/display.ts';
+import { applyAgentDisplayPatch, type AgentDisplayPatch } from '#shared/agents/contract/display-patch.ts';
+import { median, type Figure } from './parts/figure.ts';
+
+const TURNS = 180;
+const ANSWER = 'The ground is thin and chalky, as the notes say. '.repeat(640);
+const ROUNDS = 200;
+const MOST_IN_HOST = 0.1;
+const MOST_IN_PAGE = 0.25;
+
+/** What one more word costs in a conversation that is as long as it can be. */
+export function measure(): readonly Figure[] {
+  const actor = createAgentSessionActor({});
+  const source = { sessionId: 's', runtimeId: 'pi', providerSessionId: null };
+  const history = Array.from({ length: TURNS }, (_, index): AgentReportedEvent[] => {
+    const turnId = `turn-${index}`;
+    return [
+      { type: 'turn.started', turnId, payload: { status: 'running', prompt: 'Go on' } },
+      { type: 'assistant.completed', turnId, itemId: `answer-${index}`, payload: { text: ANSWER } },
+      { type: 'turn.completed', turnId, payload: { status: 'completed' } },
+    ];
+  });
+  actor.dispatch({ type: 'adapter.attached' });
+  actor.appendHistory(source, history.flat());
+  actor.appendEvent(source, { type: 'turn.started', turnId: 'now', payload: { status: 'running' } });
+  const text = JSON.stringify(actor.display());
+  let page = applyWhole(text);
+  const patches: AgentDisplayPatch[] = [];
+  actor.subscribe(({ displayPatch }) => patches.push(displayPatch));
+
+  const times = Array.from({ length: ROUNDS }, () => {
+    const inHost = time(() => {
+      const event = {
+        type: 'assistant.delta',
+        turnId: 'now',
+        itemId: 'new',
+        payload: { delta: 'word ' },
+      } as const;
+      actor.appendEvent(source, event);
+    });
+    const inPage = time(() => {
+      for (const patch of patches.splice(0)) page = applyAgentDisplayPatch(page, patch);
+    });
+    return [inHost, inPage] as const;
+  });
+  const writing = median(Array.from({ length: 9 }, () => time(() => JSON.stringify(page))));
+  const reading = median(Array.from({ length: 9 }, () => time(() => JSON.parse(text))));
+  const size = `${(text.length / 1e6).toFixed(1)} MB`;
+  return [
+    figure(
+      `A word into a conversation of ${size}, in its process`,
+      0,
+      writing,
+      MOST_IN_HOST,
+      'written as JSON',
+    ),
+    figure('The same word in the page', 1, reading, MOST_IN_PAGE, 'read as JSON'),
+  ];
+
+  function figure(name: string, index: 0 | 1, limit: number, most: number, how: string): Figure {
+    const value = median(times.map((pair) => pair[index]));
+    return {
+      name,
+      unit: 'ms',
+      value,
+      limit: { value: limit, of: `the whole conversation, ${how}` },
+      wanted: { text: `at most ${most} times that`, reached: value <= most * limit },
+    };
+  }
+}
+
+function applyWhole(text: string) {
+  return { ...createEmptyAgentDisplay(), ...(JSON.parse(text) as object) };
+}
+
+function time(work: () => unknown): number {
+  const start = performance.now();
+  work();
+  return performance.now() - start;
+}
