@@ -261,6 +261,18 @@ export function createGitController({
     initialize: () => change('init', (folder) => port.initGitRepository({ rootPath: folder })),
     stagePaths: (paths: readonly string[]) =>
       change('stage', (folder) => port.stageGitPaths({ rootPath: folder, paths })),
+    /** Null when the file cannot be read that way. */
+    async hasConflictMarks(path: string): Promise<boolean | null> {
+      try {
+        await documents.save();
+        const { files } = await port.getGitFileDiff({ rootPath, path, scope: 'unstaged' });
+        return files.some(({ lines }) =>
+          lines.some(({ kind, text }) => kind === 'add' && text.startsWith('<<<<<<< ')),
+        );
+      } catch {
+        return null;
+      }
+    },
     unstagePaths: (paths: readonly string[]) =>
       change('unstage', (folder) => port.unstageGitPaths({ rootPath: folder, paths })),
     discardPaths: (paths: readonly string[]) =>

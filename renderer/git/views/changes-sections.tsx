@@ -1,10 +1,12 @@
 import { Fragment, useState, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { GitSourceControlResource } from '#shared/git/workspace-git-status.ts';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
+import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
 import { SidebarResizeHandle } from '#ui/kit/panes/sidebar-resize-handle.tsx';
 import type { GitController, GitOperation } from '../git-controller.ts';
-import { getOperationPaths } from '../resource-paths.ts';
+import { getOperationPaths, splitPath } from '../resource-paths.ts';
 import type { WorkingFileSelection } from '../selected-change.ts';
 import type { GitPrimaryAction, SourceControlSidebarModel } from '../sidebar-model.ts';
 import { GitLocalSection } from './disclosure-section.tsx';
@@ -45,8 +47,17 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
   const isExpanded = (id: string): boolean => CLOSED_AT_FIRST.includes(id) === toggled.includes(id);
   const { mergeResources, stagedResources, workingResources, committedResources, sectionContext } = model;
 
+  const stage = (resource: GitSourceControlResource): void =>
+    void actions.stagePaths(getOperationPaths(resource));
+  /** A file that looks unfinished. */
+  const [doubtful, setDoubtful] = useState<GitSourceControlResource | null>(null);
+  async function resolve(resource: GitSourceControlResource): Promise<void> {
+    if (await actions.hasConflictMarks(resource.path)) setDoubtful(resource);
+    else stage(resource);
+  }
   const rowActions = {
-    onStage: (resource: GitSourceControlResource) => void actions.stagePaths(getOperationPaths(resource)),
+    onStage: (resource: GitSourceControlResource) =>
+      resource.conflict ? void resolve(resource) : stage(resource),
     onUnstage: (resource: GitSourceControlResource) => void actions.unstagePaths(getOperationPaths(resource)),
     onDiscard: (resource: GitSourceControlResource) => onDiscard([resource]),
   };
@@ -168,6 +179,20 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
   const resizing = useResizableGitSections(sections.map(({ id, rows }) => `${id}${rows}`).join());
   return (
     <div ref={resizing.sidebarListRef} className="git-sections">
+      {doubtful && (
+        <ConfirmDialog
+          question={t('source-control.conflict.markedQuestion', {
+            name: bidiIsolate(splitPath(doubtful.path).name),
+          })}
+          detail={t('source-control.conflict.markedDetail')}
+          confirmLabel={t('source-control.action.markResolved')}
+          onCancel={() => setDoubtful(null)}
+          onConfirm={() => {
+            setDoubtful(null);
+            stage(doubtful);
+          }}
+        />
+      )}
       {sections.map(({ id, rows, body, ...header }, index) => {
         const expanded = isExpanded(id);
         const above = sections[index - 1];

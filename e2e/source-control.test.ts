@@ -1,0 +1,54 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { runTestGit } from '#local-api/git/run-test-git.ts';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { startApplication } from './application.ts';
+
+test('what is typed is in the commit that follows, and goes with the changes that are discarded or put aside', async () => {
+  const project = makeTestFolder();
+  const git = (...args: readonly string[]) => runTestGit(project, args);
+  const file = path.join(project, 'notes.md');
+  git('init', '--quiet');
+  git('config', 'user.name', 'Ada');
+  git('config', 'user.email', 'ada@example.test');
+  writeFileSync(file, 'Notes\n');
+  git('add', '--all');
+  git('commit', '--quiet', '--message', 'Start');
+
+  const application = await startApplication({ arguments: [project] });
+  const window = await application.window();
+  await window.getByRole('button', { name: /^Changes/ }).click();
+  const pane = window.getByRole('region', { name: 'Changes' });
+  const text = window.locator('.cm-content').first();
+  await window.getByRole('treeitem', { name: 'notes' }).click();
+  async function type(words: string): Promise<void> {
+    await text.click();
+    await window.keyboard.press('ControlOrMeta+End');
+    await window.keyboard.type(words);
+    await pane.getByRole('button', { name: 'notes.md', exact: true }).waitFor();
+  }
+
+  await type('one');
+  await text.click();
+  await window.keyboard.press('ControlOrMeta+End');
+  await window.keyboard.type(' two');
+  await pane.getByRole('button', { name: 'Commit all' }).click();
+  await pane.getByText('No changes').waitFor();
+  expect(git('show', 'HEAD:notes.md')).toBe('Notes\none two');
+
+  await type(' discarded');
+  await pane.getByRole('button', { name: /^Discard the changes in/ }).click();
+  await window.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
+  await pane.getByText('No changes').waitFor();
+  await vi.waitFor(async () => expect(await text.innerText()).not.toContain('discarded'));
+
+  await type(' aside');
+  await pane.getByRole('button', { name: 'More actions' }).click();
+  await window.getByRole('menuitem', { name: 'Put all changes aside' }).click();
+  await pane.getByText('No changes').waitFor();
+  await vi.waitFor(async () => expect(await text.innerText()).not.toContain('aside'));
+  await pane.getByRole('button', { name: /^Bring back/ }).click();
+  await vi.waitFor(async () => expect(await text.innerText()).toContain('one two aside'));
+  expect(readFileSync(file, 'utf8')).toBe('Notes\none two aside');
+});

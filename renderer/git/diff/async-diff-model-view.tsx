@@ -1,0 +1,76 @@
+import { useEffect, useEffectEvent, useState, type ComponentType, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { describeError } from '#shared/describe-error.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { GitLoadingState } from '../views/operation-button.tsx';
+
+interface DiffErrorProps {
+  readonly message: string;
+  readonly onRetry: () => void;
+}
+
+/** A comparison that takes a while to make. */
+export interface DiffModelDefinition<Props, Model> {
+  /** The same for props that ask for the same model. */
+  readonly loadIdentity: (props: Props) => string;
+  readonly load: (props: Props, signal: AbortSignal) => Promise<Model>;
+  readonly renderModel: ComponentType<{ readonly props: Props; readonly model: Model }>;
+  /** Our own unless given. */
+  readonly renderError?: ComponentType<DiffErrorProps>;
+}
+
+type LoadState<Model> =
+  | { readonly kind: 'ready'; readonly key: string; readonly model: Model }
+  | { readonly kind: 'error'; readonly key: string; readonly message: string };
+
+/**
+ * Shows a model once it is there, and never that of another file.
+ *
+ * @public for the comparison of Word documents
+ */
+export function AsyncDiffModelView<Props, Model>({
+  definition,
+  props,
+}: {
+  readonly definition: DiffModelDefinition<Props, Model>;
+  readonly props: Props;
+}): ReactNode {
+  const { t } = useLocalization();
+  const [tries, setTries] = useState(0);
+  const [state, setState] = useState<LoadState<Model> | null>(null);
+  const key = `${tries}:${definition.loadIdentity(props)}`;
+  const load = useEffectEvent((signal: AbortSignal) => definition.load(props, signal));
+  useEffect(() => {
+    const left = new AbortController();
+    void (async () => {
+      try {
+        const model = await load(left.signal);
+        if (!left.signal.aborted) setState({ kind: 'ready', key, model });
+      } catch (error) {
+        if (!left.signal.aborted) setState({ kind: 'error', key, message: describeError(error) });
+      }
+    })();
+    return () => left.abort();
+  }, [key]);
+
+  if (state?.key !== key) return <GitLoadingState label={t('source-control.status.loadingDiff')} />;
+  const { renderModel: Shown, renderError: Failure = DiffLoadError } = definition;
+  return state.kind === 'ready' ? (
+    <Shown props={props} model={state.model} />
+  ) : (
+    <Failure message={state.message} onRetry={() => setTries(tries + 1)} />
+  );
+}
+
+function DiffLoadError({ message, onRetry }: DiffErrorProps): ReactNode {
+  const { t } = useLocalization();
+  return (
+    <div className="git-note danger" role="alert" dir="auto">
+      {t('source-control.diff.loadFailedDetail', { detail: bidiIsolate(message) })}
+      <Button tone="quiet" onClick={onRetry}>
+        {t('source-control.diff.retry')}
+      </Button>
+    </div>
+  );
+}
