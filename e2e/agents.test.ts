@@ -17,29 +17,46 @@ function installPrograms(home: string, programs: Readonly<Record<string, string>
   writeFileSync(path.join(home, '.bash_profile'), `export PATH="${folder}:$PATH"\n`);
 }
 
+/** The application with the real Pi, whose model answers as told, and an open conversation with it. */
+async function talkToPi(
+  answer: Parameters<typeof preparePi>[0],
+  files: Readonly<Record<string, string>> = {},
+) {
+  const { readiness, workspaceRoot, requests } = await preparePi(answer);
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(path.join(workspaceRoot, path.dirname(name)), { recursive: true });
+    writeFileSync(path.join(workspaceRoot, name), text);
+  }
+  const home = readiness.environment['HOME']!;
+  const command = [readiness.executablePath, ...readiness.argsPrefix!].map((word) => `'${word}'`).join(' ');
+  installPrograms(home, { pi: `PI_OFFLINE=1 exec ${command} "$@"` });
+  return { ...(await talkTo('Pi', home, workspaceRoot)), workspaceRoot, requests };
+}
+
+/** The application in this project, with an open conversation. */
+async function talkTo(agent: string, home: string, project: string) {
+  const application = await startApplication({
+    arguments: [project],
+    environment: { HOME: home, SHELL: '/bin/bash' },
+  });
+  const window = await application.window();
+  await window.getByRole('button', { name: 'Terminal', exact: true }).click();
+  const launcher = window.getByRole('region', { name: 'Talk to an agent' });
+  await launcher.getByRole('button', { name: agent }).click();
+  const field = window.getByRole('textbox', { name: /^Message/ });
+  const conversation = window.getByRole('log', { name: 'Conversation' });
+  return { window, launcher, field, conversation };
+}
+
 test(
   'somebody talks with an agent, reloads the page, closes the tab, and goes on',
   { timeout: 90_000 },
   async () => {
-    const { readiness, workspaceRoot } = await preparePi((_, index) => ({
+    const { window, launcher, field, conversation } = await talkToPi((_, index) => ({
       text: `**Answer** ${index + 1}.`,
     }));
-    const home = readiness.environment['HOME']!;
-    const command = [readiness.executablePath, ...readiness.argsPrefix!].map((word) => `'${word}'`).join(' ');
-    installPrograms(home, { pi: `PI_OFFLINE=1 exec ${command} "$@"` });
-
-    const application = await startApplication({
-      arguments: [workspaceRoot],
-      environment: { HOME: home, SHELL: '/bin/bash' },
-    });
-    const window = await application.window();
-    await window.getByRole('button', { name: 'Terminal', exact: true }).click();
-    const launcher = window.getByRole('region', { name: 'Talk to an agent' });
-    await launcher.getByRole('button', { name: 'Pi' }).click();
-    const field = window.getByRole('textbox', { name: /^Message/ });
     await field.fill('Hello');
     await window.keyboard.press('Enter');
-    const conversation = window.getByRole('log', { name: 'Conversation' });
     await conversation.getByText('Answer 1.').waitFor();
 
     await window.evaluate(() => location.reload());
@@ -80,16 +97,7 @@ test(
       path.join(home, 'conversations.json'),
       JSON.stringify({ older: { cwd: project, updates } }),
     );
-    const application = await startApplication({
-      arguments: [project],
-      environment: { HOME: home, SHELL: '/bin/bash' },
-    });
-    const window = await application.window();
-    await window.getByRole('button', { name: 'Terminal', exact: true }).click();
-    const launcher = window.getByRole('region', { name: 'Talk to an agent' });
-    await launcher.getByRole('button', { name: 'OpenCode' }).click();
-    const field = window.getByRole('textbox', { name: /^Message/ });
-    const conversation = window.getByRole('log', { name: 'Conversation' });
+    const { window, launcher, field, conversation } = await talkTo('OpenCode', home, project);
     for (const [answer, status] of [
       ['Deny', 'failed'],
       ['Allow once', 'completed'],
@@ -105,5 +113,39 @@ test(
     await window.getByRole('button', { name: 'Look', exact: true }).click();
     await window.getByRole('button', { name: /^OpenCode session/ }).click();
     await conversation.getByText('Said there.').waitFor();
+  },
+);
+
+test(
+  'a file of the explorer is dropped on a prompt, survives a reload, and is read',
+  { timeout: 90_000 },
+  async () => {
+    const { window, field, conversation, workspaceRoot, requests } = await talkToPi(
+      ({ messages }) =>
+        messages.at(-1)!.role === 'tool'
+          ? { text: 'I have read it.' }
+          : { tools: [{ name: 'read', arguments: { path: path.join(workspaceRoot, 'docs/plan.md') } }] },
+      { 'docs/plan.md': 'Sow the beans.' },
+    );
+    await field.click();
+    await window.keyboard.type('Read ');
+    await window.getByRole('treeitem', { name: 'docs' }).click();
+    const row = window.getByRole('treeitem', { name: 'plan' });
+    await row.dragTo(field);
+    await row.dragTo(field);
+    await window.keyboard.type('and tell');
+    await window.evaluate(() => location.reload());
+    await field.locator('.desktop-agent-prompt-mention').waitFor();
+    expect(await field.innerText()).toBe('Read @docs/plan.md and tell');
+
+    await field.press('Enter');
+
+    await conversation.getByText('I have read it.').waitFor();
+    await conversation.locator('mark', { hasText: '@docs/plan.md' }).waitFor();
+    const [prompt, , read] = requests.at(-1)!.messages.slice(1);
+    expect(JSON.stringify(prompt)).toContain(
+      JSON.stringify(JSON.stringify(path.join(workspaceRoot, 'docs/plan.md'))).slice(1, -1),
+    );
+    expect(read!.content).toBe('Sow the beans.');
   },
 );

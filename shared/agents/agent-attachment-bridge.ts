@@ -1,4 +1,6 @@
 import { request } from '../bridge-member.ts';
+import type { AgentFailureEnvelope } from './contract/operation-failure.ts';
+import type { AgentDraftReference } from './contract/references.ts';
 import type { ProjectSessionContext } from '../projects/project-session-contract.ts';
 
 interface AttachmentTarget {
@@ -14,13 +16,16 @@ export type AttachmentSource =
 
 export interface AgentAttachmentBridge {
   /** Files from disk are named by their paths; what was made or pasted in the page is sent as it is. */
-  stageAgentAttachments(request: AttachmentTarget & { readonly files: readonly File[] }): Promise<unknown>;
+  stageAgentAttachments(
+    request: AttachmentTarget & { readonly files: readonly File[] },
+  ): Promise<readonly AgentDraftReference[] | AgentFailureEnvelope>;
 }
 
 /** The requests behind `stageAgentAttachments`. */
 export const agentAttachmentBridge = {
   stage: request<
     AttachmentTarget &
-      ({ readonly sourcePaths: readonly string[] } | { readonly sources: readonly AttachmentSource[] })
+      ({ readonly sourcePaths: readonly string[] } | { readonly sources: readonly AttachmentSource[] }),
+    readonly AgentDraftReference[] | AgentFailureEnvelope
   >('agent:reference-stage'),
 };

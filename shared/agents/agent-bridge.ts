@@ -29,6 +29,10 @@ export const agentBridge = {
   compactAgentSession: agentRequest('agent:session-compact'),
   listAgentSessions: agentRequest('agent:sessions-list'),
   deleteAgentSession: agentRequest('agent:session-delete'),
+  /** Paths and resources of the project, as prompts name them. */
+  resolveAgentWorkspaceReferences: agentRequest('agent:reference-resolve-workspace'),
+  pickAgentWorkspaceReferences: agentRequest('agent:reference-pick-workspace'),
+  revokeAgentAttachments: agentRequest('agent:reference-revoke'),
   connectAgentSession: request<SessionConnectionRequest & { readonly sessionId: string }, SessionConnection>(
     'agent:session-connect',
   ),

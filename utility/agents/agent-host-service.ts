@@ -44,7 +44,7 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
       descriptor: runtimeDescriptorFromManifest(runtime.manifest),
       onChanged: (record) => report('keepRecord', record),
       onRuntimeFailure: () => {},
-      onReferencesDone: () => report('releaseReferences'),
+      onReferencesDone: (paths) => report('releaseReferences', paths),
       onWarning: (message) => console.warn(message),
     });
     started = { conversation, turns: createAgentTurns(conversation) };

@@ -36,6 +36,6 @@ export interface AgentHostAnswers {
 
 export interface AgentHostReports {
   keepRecord: [ConversationRecord];
-  /** The turn has ended, and with it the need for what it was given to read. */
-  releaseReferences: [];
+  /** The turn has ended, and with it the need for the attachments at these paths. */
+  releaseReferences: [readonly string[]];
 }

@@ -40,8 +40,8 @@ export interface ConversationStart {
   onChanged(record: ConversationRecord): void;
   /** The agent has gone by itself. */
   onRuntimeFailure(): void;
-  /** Nothing of what the agent was given to read is needed any longer. */
-  onReferencesDone(): void;
+  /** The attachments at these paths are not needed any longer. */
+  onReferencesDone(paths: readonly string[]): void;
   onWarning(message: string): void;
 }
 
@@ -219,9 +219,13 @@ export async function startConversation(start: ConversationStart) {
 
   function endTurn(): void {
     clearTimeout(interruptTimer);
-    privatePaths.clear();
-    start.onReferencesDone();
+    finishReferences();
     start.onChanged(record());
+  }
+
+  function finishReferences(): void {
+    if (privatePaths.size > 0) start.onReferencesDone([...privatePaths.keys()]);
+    privatePaths.clear();
   }
 
   /** The agent is no longer to be spoken to; the conversation stays to be read, and can be resumed. */
@@ -316,7 +320,7 @@ export async function startConversation(start: ConversationStart) {
       start.onChanged(record());
       actor.appendEvent(journal.source(), { type: 'session.closed', payload: {} });
       feed.close();
-      start.onReferencesDone();
+      finishReferences();
       await adapter.dispose();
     })();
     await closing;

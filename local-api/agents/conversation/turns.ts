@@ -1,3 +1,4 @@
+import { checkReferenceCapabilities } from '#shared/agents/contract/reference-input.ts';
 import type { AgentCommandRequest, AgentCommandRequestOf } from '#shared/agents/contract/requests.ts';
 import type { AgentCommandReceipt } from '#shared/agents/contract/responses.ts';
 import type { AgentCommandKind, AgentControlStartIntent } from '#shared/agents/contract/session-control.ts';
@@ -66,6 +67,7 @@ export function createAgentTurns(conversation: Conversation) {
   async function startTurn(request: Given<'start'>): Promise<AgentCommandReceipt> {
     conversation.requireConnected();
     const { preparedReferences: references = [], promptMentions = [] } = request;
+    requireSupported(references);
     const { model = null, effort = null, mode = null } = request;
     const choices = conversation.choose({ model, effort, mode });
     const intent: AgentControlStartIntent = {
@@ -175,6 +177,7 @@ export function createAgentTurns(conversation: Conversation) {
         actor.dispatch({ type: 'submission.outcome-unknown', ...identity, error: message });
         return { commandId, turnId: null, status: 'outcome-unknown' };
       }
+      forgetPrivatePaths(references);
       actor.dispatch({ type: 'submission.abandoned', ...identity });
       actor.dispatch({ type: 'command.rejected', commandId, operationId, error: message });
       throw new Error(message, { cause: error });
@@ -189,6 +192,21 @@ export function createAgentTurns(conversation: Conversation) {
     for (const { kind, path, displayName } of references) {
       if (kind === 'staged-attachment') privatePaths.set(path, displayName);
     }
+  }
+
+  /** What the agent has refused goes back to the draft. */
+  function forgetPrivatePaths(references: readonly AgentPreparedReference[]): void {
+    for (const { path } of references) privatePaths.delete(path);
+  }
+
+  function requireSupported(references: readonly AgentPreparedReference[]): void {
+    if (references.length === 0) return;
+    const displays = references.map(({ display, ...reference }) => ({ ...display, ...reference }));
+    const [refusal] = checkReferenceCapabilities(
+      displays,
+      conversation.capabilities()?.referenceInputs,
+    ).filter((each) => each !== null);
+    if (refusal) throw Object.assign(new Error(refusal.message), { code: refusal.code });
   }
 
   interface Command {
@@ -256,13 +274,22 @@ export function createAgentTurns(conversation: Conversation) {
       intent: { turnId, message, promptMentions, references: references.map(({ id }) => id) },
       check() {
         requireActiveTurn(turnId);
+        requireSupported(references);
+        if (references.length > 0 && !conversation.capabilities()?.referenceInputs.steer) {
+          throw new Error('The active Agent runtime does not support references while steering.');
+        }
         if (conversation.capabilities()?.steer && adapter.steerTurn) return;
         throw new Error('The active Agent runtime does not support steering a running turn.');
       },
       async send() {
         notePrivatePaths(references);
         const text = compilePrompt(message, promptMentions, references, adapter);
-        await adapter.steerTurn?.({ turnId, message: text, references });
+        try {
+          await adapter.steerTurn?.({ turnId, message: text, references });
+        } catch (error) {
+          if (!isDeliveryOutcomeUnknown(error)) forgetPrivatePaths(references);
+          throw error;
+        }
       },
     });
   }

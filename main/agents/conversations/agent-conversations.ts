@@ -1,5 +1,6 @@
 import path from 'node:path';
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
+import { agentAttachmentBridge } from '#shared/agents/agent-attachment-bridge.ts';
 import { agentBridge } from '#shared/agents/agent-bridge.ts';
 import {
   parseAgentIpcRequest,
@@ -7,6 +8,7 @@ import {
   type AgentRequestOf,
 } from '#shared/agents/contract/requests.ts';
 import { assertAgentIpcResponse, type AgentResponses } from '#shared/agents/contract/responses.ts';
+import { fieldsOf } from '#shared/fields.ts';
 import { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ItemHosts } from '../../item-hosts/item-hosts.ts';
 import { connectPageToHost } from '../../item-hosts/session-connection.ts';
@@ -19,6 +21,7 @@ import type { Windows } from '../../windows/windows.ts';
 import { agentFailure } from './agent-failure.ts';
 import { createAgentProcessService } from './agent-process-service.ts';
 import type { InstalledAgents } from '../installed/installed-agents.ts';
+import { startAgentReferences } from '../references/agent-references.ts';
 import { findAgentRuntimeProgram } from './runtime-program.ts';
 import { createConversationCatalog } from './conversation-catalog.ts';
 
@@ -27,7 +30,7 @@ interface AgentConversationsSetup {
   readonly ipc: TrustedIpcMain;
   readonly userDataPath: string;
   readonly locale: Pick<DesktopLocaleService, 't'>;
-  readonly windows: Pick<Windows, 'quitting'>;
+  readonly windows: Pick<Windows, 'quitting' | 'getDialogOwnerWindow'>;
   readonly projects: Pick<Projects, 'sessions'>;
   readonly hosts: ItemHosts;
   readonly agents: InstalledAgents;
@@ -43,11 +46,13 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
   const { t } = setup.locale;
   const { sessions } = projects;
   const catalog = createConversationCatalog(path.join(userDataPath, 'agent-conversations.json'));
+  const references = startAgentReferences(setup);
   const service = createAgentProcessService({
     runtime,
     module: path.join(runtime.facts.folders.application, 'out/utility/agent.js'),
     hosts,
     catalog,
+    references,
     findRuntime: (runtimeId) => findAgentRuntimeProgram(agents, runtimeId),
     onFailure(ownerId, failure) {
       const page = runtime.findPage(ownerId);
@@ -71,14 +76,14 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
     act: (
       request: AgentRequestOf<Channel>,
       operation: ProjectOperation,
-      ownerId: number,
+      event: RequestEvent,
     ) => Promise<AgentResponses[Channel]>,
   ) {
-    return async ({ page }: RequestEvent, given: Asked) => {
+    return async (event: RequestEvent, given: Asked) => {
       try {
         const request = parseAgentIpcRequest(channel, given);
-        return await sessions.run(page.id, given.projectContext, async (operation) =>
-          assertAgentIpcResponse(channel, await act(request, operation, page.id)),
+        return await sessions.run(event.page.id, given.projectContext, async (operation) =>
+          assertAgentIpcResponse(channel, await act(request, operation, event)),
         );
       } catch (error) {
         return agentFailure(error);
@@ -86,19 +91,30 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
     };
   }
 
+  answerRequests(ipc, agentAttachmentBridge, { stage: answer('agent:reference-stage', references.stage) });
   answerRequests(ipc, agentBridge, {
     createAgentSession: answer('agent:session-create', service.create),
     resumeAgentSession: answer('agent:session-resume', service.resume),
-    closeAgentSession: answer('agent:session-close', async (request, { context }, ownerId) => {
-      await service.close(service.require(ownerId, context.rootPath, request));
+    closeAgentSession: answer('agent:session-close', async (request, { context }) => {
+      await service.close(service.require(context.ownerId, context.rootPath, request));
       if (request.removePersistence) catalog.remove(request.sessionId);
       return { sessionId: request.sessionId, closed: true };
     }),
-    dispatchAgentCommand: answer('agent:command-dispatch', async (request, { context }, ownerId) =>
-      service.command(service.require(ownerId, context.rootPath, request), request),
-    ),
-    compactAgentSession: answer('agent:session-compact', async (request, { context }, ownerId) => {
-      await service.compact(service.require(ownerId, context.rootPath, request));
+    dispatchAgentCommand: answer('agent:command-dispatch', async (request, operation, event) => {
+      const { ownerId, rootPath } = operation.context;
+      const conversation = service.require(ownerId, rootPath, request);
+      if (request.kind !== 'start' && request.kind !== 'steer') return service.command(conversation, request);
+      const { preparedReferences, release } = await references.prepare(request, operation, event);
+      try {
+        return await service.command(conversation, { ...request, preparedReferences });
+      } catch (error) {
+        // Without an answer, the agent may be reading them.
+        if (fieldsOf(error)['code'] !== 'HOST_DELIVERY_UNKNOWN') release();
+        throw error;
+      }
+    }),
+    compactAgentSession: answer('agent:session-compact', async (request, { context }) => {
+      await service.compact(service.require(context.ownerId, context.rootPath, request));
       return { commandId: request.commandId ?? '', turnId: null, status: 'accepted' };
     }),
     listAgentSessions: answer('agent:sessions-list', async (request, operation) => {
@@ -128,13 +144,16 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
         warnings: [],
       };
     }),
-    deleteAgentSession: answer('agent:session-delete', async ({ sessionId }, { context }, ownerId) => {
+    deleteAgentSession: answer('agent:session-delete', async ({ sessionId }, { context }) => {
       if (service.isRunning(sessionId)) {
-        await service.close(service.require(ownerId, context.rootPath, { sessionId }));
+        await service.close(service.require(context.ownerId, context.rootPath, { sessionId }));
       }
       if (await catalog.find(sessionId, context.rootPath)) catalog.remove(sessionId);
       return { sessionId, deleted: true };
     }),
+    resolveAgentWorkspaceReferences: answer('agent:reference-resolve-workspace', references.resolve),
+    pickAgentWorkspaceReferences: answer('agent:reference-pick-workspace', references.pick),
+    revokeAgentAttachments: answer('agent:reference-revoke', references.revoke),
     connectAgentSession: (event, request) =>
       sessions.run(event.page.id, request.projectContext, async ({ assertCurrent, context }) => {
         const { host } = service.require(event.page.id, context.rootPath, request);

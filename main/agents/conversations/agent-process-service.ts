@@ -15,6 +15,7 @@ import type { ItemHosts } from '../../item-hosts/item-hosts.ts';
 import type { Execution } from '../../item-hosts/item-lifecycle-supervisor.ts';
 import { createUtilityHost, type UtilityHost } from '../../item-hosts/utility-host.ts';
 import type { ProjectOperation } from '../../projects/sessions/project-operation-registry.ts';
+import type { AgentReferences } from '../references/agent-references.ts';
 import type { ConversationCatalog } from './conversation-catalog.ts';
 
 export interface RunningConversation {
@@ -40,6 +41,7 @@ interface ServiceOptions {
   readonly module: string;
   readonly hosts: Pick<ItemHosts, 'budget' | 'lifecycle' | 'starts'>;
   readonly catalog: ConversationCatalog;
+  readonly references: Pick<AgentReferences, 'finish' | 'release'>;
   /** Fails with what the user can do when the agent cannot be started. */
   readonly findRuntime: (runtimeId: string) => Promise<AgentRuntimeFinding>;
   readonly onFailure: (ownerId: number, failure: SessionRuntimeFailure) => void;
@@ -52,7 +54,7 @@ const DISCOVER_MS = 60_000;
 
 /** Every conversation runs in a process of its own; here is known to whom it belongs. */
 export function createAgentProcessService(options: ServiceOptions) {
-  const { hosts, catalog, onFailure } = options;
+  const { hosts, catalog, references, onFailure } = options;
   const { lifecycle } = hosts;
   /** By their conversations. */
   const running = new Map<string, ConversationProcess>();
@@ -123,6 +125,7 @@ export function createAgentProcessService(options: ServiceOptions) {
     running.set(sessionId, process);
     const release = () => {
       if (running.get(sessionId) === process) running.delete(sessionId);
+      references.release(sessionId);
     };
     lifecycle.attach(execution, { release });
     try {
@@ -187,7 +190,7 @@ export function createAgentProcessService(options: ServiceOptions) {
         keepRecord(record) {
           if (record.workspaceRoot === rootPath && record.id === sessionId) catalog.keep(record);
         },
-        releaseReferences() {},
+        releaseReferences: (paths) => references.finish(sessionId, paths),
       };
     return createUtilityHost({
       runtime: options.runtime,

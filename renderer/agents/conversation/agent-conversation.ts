@@ -1,21 +1,36 @@
 import type { MembersOf } from '#shared/bridge-member.ts';
 import type { agentBridge } from '#shared/agents/agent-bridge.ts';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
-import {
-  readAgentOperationFailure,
-  type AgentFailureEnvelope,
-  type AgentOperationFailure,
-} from '#shared/agents/contract/operation-failure.ts';
+import type { AgentOperationFailure } from '#shared/agents/contract/operation-failure.ts';
+import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
 import type { AgentCommandRequest } from '#shared/agents/contract/requests.ts';
+import type { AgentReferenceInputCapabilities } from '#shared/agents/contract/runtime.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import { parseFields, usableText } from '#shared/fields.ts';
 import type { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
 import { endItemExecution } from '../../item-hosts/end-execution.ts';
+import {
+  EMPTY_DRAFT,
+  joinDrafts,
+  readStoredDraft,
+  submissionOf,
+  visibleReferences,
+  type DraftReference,
+  type PromptDraft,
+} from '../references/prompt-draft.ts';
+import {
+  createReferenceDrafts,
+  type ReferenceDesktop,
+  type ReferenceDrafts,
+} from '../references/reference-drafts.ts';
+import { answerOf, failureOf } from './agent-answers.ts';
 import { linkConversation, type ConversationLink } from './conversation-link.ts';
 
-export type AgentDesktop = MembersOf<typeof agentBridge> & MembersOf<typeof itemExecutionBridge>;
+export type AgentDesktop = MembersOf<typeof agentBridge> &
+  MembersOf<typeof itemExecutionBridge> &
+  ReferenceDesktop;
 
 export interface ConversationState {
   /** "ended": the agent is gone, and what was said stays to be read. */
@@ -23,7 +38,7 @@ export interface ConversationState {
   /** What was last known. */
   readonly snapshot: AgentSessionSnapshot | null;
   readonly failure: AgentOperationFailure | null;
-  readonly draft: string;
+  readonly draft: PromptDraft;
 }
 
 /** What the next prompt runs with; what is missing stays as it was. */
@@ -39,7 +54,14 @@ export interface AgentConversation {
   readonly subscribe: (listener: () => void) => Unsubscribe;
   /** Begins, or goes on. */
   readonly start: () => Promise<void>;
-  readonly setDraft: (text: string) => void;
+  readonly setDraft: (text: string, mentions?: readonly AgentPromptReferenceMention[]) => void;
+  /** What was dropped and names no file. */
+  readonly appendText: (text: string) => void;
+  /** The files in the draft. */
+  readonly references: ReferenceDrafts;
+  /** What would be sent, with what the agent does not take marked as an error. */
+  readonly draftReferences: () => readonly DraftReference[];
+  readonly canSend: () => boolean;
   /** Sends the draft. While the agent works, the prompt waits for its turn. */
   readonly send: () => Promise<void>;
   readonly choose: (choices: ConversationChoices) => void;
@@ -83,15 +105,18 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   let sessionId = usableText(stored['sessionId']) ?? target;
   let choices: ConversationChoices = {};
   let link: ConversationLink | null = null;
-  let creationId: string | null = null;
+  /** Set while a conversation begins, also by the page before this one. */
+  let creationId = usableText(stored['creationId']);
   /** The user has sent the draft before the agent was ready. */
   let isSendAwaited = false;
   let isDisposed = false;
+  /** Prompts that may come back, by their commands. */
+  const sent = new Map<string, PromptDraft>();
   let state: ConversationState = {
     phase: 'starting',
     snapshot: null,
     failure: null,
-    draft: usableText(stored['draft']) ?? '',
+    draft: readStoredDraft(stored['draft']),
   };
 
   const stopListening = desktop.onSessionRuntimeFailure(({ kind, id, message }) => {
@@ -104,15 +129,39 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     for (const listener of listeners) listener();
   }
 
+  const references = createReferenceDrafts({
+    desktop,
+    project,
+    epoch: itemId,
+    readDraft: () => state.draft,
+    changeReferences(next) {
+      change({ draft: { ...state.draft, references: next(state.draft.references) } });
+      remember();
+    },
+  });
+
+  function draftReferences(): readonly DraftReference[] {
+    return visibleReferences(state.draft, referenceInputsOf(state));
+  }
+
+  function canSend(): boolean {
+    const files = draftReferences();
+    if (files.some(({ status }) => status !== 'ready')) return false;
+    const mayBeWordless = files.length > 0 && referenceInputsOf(state)?.attachmentOnly;
+    return state.draft.text.trim() !== '' || mayBeWordless === true;
+  }
+
   function remember(): void {
-    storage.setItem(storageKey, JSON.stringify({ sessionId, draft: state.draft }));
+    storage.setItem(storageKey, JSON.stringify({ sessionId, creationId, draft: state.draft }));
   }
 
   async function start(): Promise<void> {
     link?.close();
     change({ phase: 'starting', failure: null });
     try {
+      if (creationId !== null) await endCreation(creationId); // nobody can be told how it went
       creationId = crypto.randomUUID();
+      remember();
       const snapshot = (sessionId && (await resume(sessionId, creationId))) || (await create(creationId));
       creationId = null;
       const { id, instanceId = '' } = snapshot.session;
@@ -129,11 +178,15 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
         onLost: () => lose(null),
       });
       if (isDisposed) link.close();
-      else if (isSendAwaited) void conversation.send();
+      else if (isSendAwaited) void send();
       isSendAwaited = false;
     } catch (error) {
       change({ phase: 'failed', failure: failureOf(error) });
     }
+  }
+
+  async function endCreation(id: string): Promise<void> {
+    await endItemExecution(desktop, { kind: 'agent', itemId, creationId: id, projectContext: project });
   }
 
   async function create(id: string): Promise<AgentSessionSnapshot> {
@@ -158,20 +211,19 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     if (state.phase === 'ended' || state.phase === 'failed') return;
     const waiting = (state.snapshot?.display.messages ?? [])
       .filter(({ role, deliveryStatus }) => role === 'user' && deliveryStatus === 'queued')
-      .map(({ text }) => text);
+      .map(({ submissionId = '', text }) => sent.get(submissionId) ?? { ...EMPTY_DRAFT, text });
     change({
       phase: 'ended',
-      draft: [...waiting, state.draft].filter((text) => text !== '').join('\n\n'),
+      draft: joinDrafts(...waiting, state.draft),
       failure: reason === null ? state.failure : failureOf(new Error(reason)),
     });
     remember();
   }
 
-  async function tell(wish: Wish): Promise<void> {
+  async function tell(wish: Wish, commandId: string = crypto.randomUUID()) {
     const { session } = state.snapshot ?? {};
-    if (!session?.instanceId) return;
+    if (!session?.instanceId) throw new Error('This conversation is not open.');
     const request = { rootPath, sessionId: session.id, instanceId: session.instanceId };
-    const commandId = crypto.randomUUID();
     answerOf(
       await desktop.dispatchAgentCommand({
         ...wish,
@@ -194,9 +246,34 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     }
   }
 
-  function setDraft(text: string): void {
-    change({ draft: text });
+  function setDraft(draft: PromptDraft): void {
+    change({ draft });
     remember();
+  }
+
+  function isReceived(commandId: string): boolean {
+    const { messages = [] } = state.snapshot?.display ?? {};
+    return messages.some(({ submissionId }) => submissionId === commandId);
+  }
+
+  async function send(): Promise<void> {
+    if (!canSend()) return;
+    if (state.phase !== 'open') {
+      isSendAwaited = state.phase === 'starting';
+      return;
+    }
+    const { draft } = state;
+    const commandId = crypto.randomUUID();
+    setDraft(EMPTY_DRAFT);
+    sent.set(commandId, draft);
+    const wish = { kind: 'start', prompt: draft.text, ...choices, referenceEpoch: itemId } as const;
+    if (await attempt(() => tell({ ...wish, ...submissionOf(draft) }, commandId))) {
+      references.finish(draft);
+      return;
+    }
+    sent.delete(commandId);
+    if (state.failure?.code === 'HOST_DELIVERY_UNKNOWN' && isReceived(commandId)) return;
+    setDraft(joinDrafts(draft, state.draft));
   }
 
   const conversation: AgentConversation = Object.freeze({
@@ -206,18 +283,15 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       return () => void listeners.delete(listener);
     },
     start,
-    setDraft,
-    async send() {
-      const prompt = state.draft;
-      if (prompt.trim() === '') return;
-      if (state.phase !== 'open') {
-        isSendAwaited = state.phase === 'starting';
-        return;
-      }
-      setDraft('');
-      if (await attempt(() => tell({ kind: 'start', prompt, ...choices }))) return;
-      setDraft([prompt, state.draft].filter((text) => text !== '').join('\n\n'));
+    setDraft(text: string, mentions: readonly AgentPromptReferenceMention[] = []) {
+      isSendAwaited = false; // who writes on has not finished
+      setDraft({ ...state.draft, text, mentions });
     },
+    appendText: (text: string) => setDraft(joinTexts(state.draft, text)),
+    references,
+    draftReferences,
+    canSend,
+    send,
     choices: () => choices,
     choose(next: ConversationChoices) {
       // Another model thinks in other ways.
@@ -243,8 +317,9 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     },
     dismissFailure: () => change({ failure: null }),
     async close() {
+      references.discard();
       if (creationId !== null) {
-        await endItemExecution(desktop, { kind: 'agent', itemId, creationId, projectContext: project });
+        await endCreation(creationId);
       } else if (sessionId !== null && state.phase === 'open') {
         link?.close();
         answerOf(await desktop.closeAgentSession({ rootPath, sessionId, projectContext: project }));
@@ -255,19 +330,19 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       isDisposed = true;
       stopListening();
       link?.close();
+      references.dispose();
     },
   });
   return conversation;
 }
 
-function answerOf<Answer>(answer: Answer): Exclude<Answer, AgentFailureEnvelope> {
-  const failure = readAgentOperationFailure(answer);
-  if (failure) throw Object.assign(new Error(failure.message), { failure });
-  return answer as Exclude<Answer, AgentFailureEnvelope>;
+/** The files that the agent takes: null for none, undefined while it starts and nobody knows. */
+export function referenceInputsOf({
+  snapshot,
+}: ConversationState): AgentReferenceInputCapabilities | null | undefined {
+  return snapshot ? (snapshot.capabilities?.referenceInputs ?? null) : undefined;
 }
 
-function failureOf(error: unknown): AgentOperationFailure {
-  const known = (error as { readonly failure?: AgentOperationFailure }).failure;
-  const message = error instanceof Error ? error.message : String(error);
-  return known ?? { schemaVersion: 1, code: 'unknown', message, retryable: true, actions: [] };
+function joinTexts({ text, ...draft }: PromptDraft, added: string): PromptDraft {
+  return { ...draft, text: /\S$/.test(text) ? `${text} ${added}` : text + added };
 }

@@ -11,9 +11,15 @@ import { AiResponseChanges } from '../../git/ai-changes/ai-response-changes.tsx'
 import { ApprovalCard } from '../dock/approval-card.tsx';
 import { Composer } from '../dock/composer.tsx';
 import { QuestionCard } from '../dock/question-card.tsx';
+import { useReferenceDrop } from '../references/use-reference-drop.ts';
 import { AgentLinkContext } from '../transcript/agent-markdown.tsx';
 import { Transcript } from '../transcript/transcript.tsx';
-import { createAgentConversation, type AgentConversation, type AgentDesktop } from './agent-conversation.ts';
+import {
+  createAgentConversation,
+  referenceInputsOf,
+  type AgentConversation,
+  type AgentDesktop,
+} from './agent-conversation.ts';
 import './conversation-pane.css';
 
 interface ConversationPaneProps {
@@ -45,6 +51,7 @@ export function ConversationPane({
   );
   const state = useSyncExternalStore(conversation.subscribe, conversation.getState);
   const { phase, snapshot, failure } = state;
+  const drop = useReferenceDrop(desktop, conversation, project.projectId, referenceInputsOf(state));
 
   const begin = useEffectEvent(() => {
     conversations.set(item.id, conversation);
@@ -75,7 +82,7 @@ export function ConversationPane({
   const approval = snapshot?.display.approvals[0];
   const question = snapshot?.display.questions[0];
   return (
-    <div className="agent-conversation">
+    <div className="agent-conversation" onDragOver={drop.onDragOver} onDrop={drop.onDrop}>
       {snapshot && presentation.isVisible ? (
         <AgentLinkContext value={openLink}>
           <Transcript
@@ -131,6 +138,11 @@ export function ConversationPane({
             question={question}
             onAnswer={(answers) => void conversation.answerQuestion(question.requestId, answers)}
           />
+        )}
+        {drop.failure !== null && (
+          <div className="agent-notice" role="alert">
+            {drop.failure}
+          </div>
         )}
         <Composer
           conversation={conversation}

@@ -1,8 +1,24 @@
-import { ArrowUp, Square } from 'lucide-react';
-import { useEffect, useRef, type ReactNode } from 'react';
+import { ArrowUp, Plus, Square } from 'lucide-react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import {
+  acceptedAgentAttachmentPickerTypes,
+  hasAgentAttachmentSupport,
+} from '#shared/agents/contract/reference-input.ts';
 import { IconButton } from '#ui/kit/controls/button.tsx';
-import type { AgentConversation, ConversationState } from '../conversation/agent-conversation.ts';
+import {
+  referenceInputsOf,
+  type AgentConversation,
+  type ConversationState,
+} from '../conversation/agent-conversation.ts';
+import { describeReference } from '../references/describe-reference.ts';
+import { isPicture, type DraftReference } from '../references/prompt-draft.ts';
+import { pastedFiles } from '../references/use-reference-drop.ts';
+import { CommandList, useCommandList } from './composer-commands.tsx';
+import { createPromptEditor, type PromptEditor } from './composer-editor.ts';
+import type { MentionChip } from './composer-mentions.ts';
+import { ComposerPictures } from './composer-pictures.tsx';
+import './composer.css';
 
 interface ComposerProps {
   readonly conversation: AgentConversation;
@@ -12,18 +28,70 @@ interface ComposerProps {
   readonly isFocused: boolean;
 }
 
-/** Where the user writes to the agent. */
+/** Where the user writes to the agent, and puts the files that it should read. */
 export function Composer({ conversation, state, agentName, isFocused }: ComposerProps): ReactNode {
   const { t } = useLocalization();
-  const field = useRef<HTMLTextAreaElement>(null);
   const { snapshot, draft, phase } = state;
-  const isWorking = Boolean(snapshot?.session.activeTurnId);
+  const { references } = conversation;
+  const host = useRef<HTMLDivElement>(null);
+  const editor = useRef<PromptEditor | null>(null);
+  const inputs = referenceInputsOf(state);
   const label = t('agent.composer.message', { agent: agentName });
-  const choices = conversation.choices();
-  const model = choices.model ?? snapshot?.session.selectedModel ?? '';
-  const variants = snapshot?.models.find((each) => each.model === model)?.variants ?? [];
+  const files = conversation.draftReferences();
+  const commands = useCommandList(snapshot?.commands ?? [], draft.text, (text) =>
+    editor.current?.replaceAll(text),
+  );
+
+  const describe = useEffectEvent((reference: DraftReference): MentionChip => {
+    const { id, displayName: name } = reference;
+    const lines = describeReference(reference, t);
+    const place = reference.kind === 'workspace-entry' ? reference.relativePath : name;
+    return {
+      title: [place, ...lines].join('\n'),
+      errorLabel: lines.join(' '),
+      removeLabel: t('agent.reference.remove', { name }),
+      retryLabel: t('agent.reference.retry', { name }),
+      onRetry: references.canRetry(id) ? () => references.retry(id) : null,
+    };
+  });
+  const send = useEffectEvent(() => void conversation.send());
+  const takeListKey = useEffectEvent((key: string) => commands.takeKey(key));
+  const paste = useEffectEvent((clipboard: DataTransfer) => {
+    const pasted = pastedFiles(clipboard, inputs);
+    references.addFiles(pasted);
+    return pasted.length > 0;
+  });
+
+  useLayoutEffect(() => {
+    const created = createPromptEditor({
+      parent: host.current!,
+      draft: conversation.getState().draft,
+      describe: (reference) => describe(reference),
+      onChange: conversation.setDraft,
+      onSend: () => send(),
+      onListKey: (key) => takeListKey(key),
+      onPaste: (clipboard) => paste(clipboard),
+    });
+    editor.current = created;
+    // Not with the next drawing: the editor must never get back what is older than its own text.
+    const follow = () => {
+      const { draft: next } = conversation.getState();
+      const checked = conversation.draftReferences();
+      created.show(
+        next,
+        next.references.map((reference) => checked.find(({ id }) => id === reference.id) ?? reference),
+      );
+    };
+    follow();
+    const stop = conversation.subscribe(follow);
+    return () => {
+      stop();
+      created.destroy();
+    };
+  }, [conversation]);
+  useLayoutEffect(() => editor.current?.setLabel(label), [label]);
   useEffect(() => {
-    if (isFocused) field.current?.focus({ preventScroll: true });
+    if (isFocused) editor.current?.focus();
   }, [isFocused]);
 
   return (
@@ -34,56 +102,138 @@ export function Composer({ conversation, state, agentName, isFocused }: Composer
         void conversation.send();
       }}
     >
-      <textarea
-        ref={field}
-        dir="auto"
-        rows={1}
-        value={draft}
-        aria-label={label}
-        placeholder={label}
-        onChange={({ target }) => conversation.setDraft(target.value)}
-        onKeyDown={(event) => {
-          if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
-          event.preventDefault();
-          void conversation.send();
-        }}
+      <CommandList {...commands} />
+      <ComposerPictures
+        pictures={files.filter(isPicture)}
+        previewUrl={references.previewUrl}
+        onRemove={references.remove}
       />
+      <div ref={host} />
       <div className="agent-composer-controls">
-        <Choice
-          label={t('agent.model.models')}
-          value={model}
-          options={(snapshot?.models ?? []).map(({ model: id, displayName }) => ({ id, name: displayName }))}
-          onChange={(next) => conversation.choose({ model: next })}
-        />
-        <Choice
-          label={t('agent.model.effort')}
-          value={choices.effort ?? snapshot?.session.selectedEffort ?? ''}
-          options={variants.map((id) => ({ id, name: id }))}
-          onChange={(effort) => conversation.choose({ effort })}
-        />
-        <Choice
-          label={t('agent.model.mode')}
-          value={choices.mode ?? snapshot?.session.selectedMode ?? ''}
-          options={(snapshot?.modes ?? []).map(({ id, displayName }) => ({ id, name: displayName }))}
-          onChange={(mode) => conversation.choose({ mode })}
-        />
+        <AddFiles conversation={conversation} inputs={inputs} />
+        <Choices conversation={conversation} state={state} />
+        <span role="status" className="mv-visually-hidden">
+          {files.length > 0 && t('agent.reference.count', { count: files.length })}
+        </span>
         <span />
-        {isWorking && draft.trim() === '' ? (
-          <IconButton
-            label={t('agent.composer.stop')}
-            icon={<Square size={14} strokeWidth={1.75} aria-hidden />}
-            onClick={() => void conversation.stop()}
-          />
-        ) : (
-          <IconButton
-            type="submit"
-            label={t('agent.composer.send')}
-            disabled={phase !== 'open' || draft.trim() === ''}
-            icon={<ArrowUp size={14} strokeWidth={1.75} aria-hidden />}
-          />
-        )}
+        <PrimaryAction
+          {...{ conversation, state, agentName }}
+          isDisabled={phase !== 'open' || !conversation.canSend()}
+        />
       </div>
     </form>
+  );
+}
+
+interface AddFilesProps {
+  readonly conversation: AgentConversation;
+  readonly inputs: ReturnType<typeof referenceInputsOf>;
+}
+
+/** From anywhere on the computer where the agent takes copies, else from the project. */
+function AddFiles({ conversation: { references }, inputs }: AddFilesProps): ReactNode {
+  const { t } = useLocalization();
+  const chooser = useRef<HTMLInputElement>(null);
+  const isAnywhere = inputs ? hasAgentAttachmentSupport(inputs) : false;
+  const isInProject = inputs ? inputs.workspace.files || inputs.workspace.directories : false;
+  return (
+    <>
+      <IconButton
+        label={t(isAnywhere ? 'agent.reference.addFromComputer' : 'agent.reference.addFromWorkspace')}
+        disabled={!isAnywhere && !isInProject}
+        icon={<Plus size={14} strokeWidth={1.75} aria-hidden />}
+        onClick={() => (isAnywhere ? chooser.current?.click() : void references.pick())}
+      />
+      {isAnywhere && (
+        <input
+          ref={chooser}
+          type="file"
+          multiple
+          hidden
+          accept={inputs ? acceptedAgentAttachmentPickerTypes(inputs).join(',') : undefined}
+          onChange={({ currentTarget }) => {
+            references.addFiles([...(currentTarget.files ?? [])]);
+            currentTarget.value = ''; // the same file may be chosen again
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+interface PrimaryActionProps extends Omit<ComposerProps, 'isFocused'> {
+  readonly isDisabled: boolean;
+}
+
+/** What was pressed last cannot be meant for what has just taken its place. */
+const REST_MS = 500;
+
+/** Sends, or stops the agent while it works; Enter sends then too. */
+function PrimaryAction({ conversation, state, agentName, isDisabled }: PrimaryActionProps): ReactNode {
+  const { t } = useLocalization();
+  const turnId = state.phase === 'open' ? (state.snapshot?.session.activeTurnId ?? null) : null;
+  const [stopped, setStopped] = useState<string | null>(null);
+  const changedAt = useRef(0);
+  const isWorking = turnId !== null;
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- this is when the button becomes another one
+  useLayoutEffect(() => void (changedAt.current = performance.now()), [isWorking]);
+  if (!isWorking) {
+    return (
+      <IconButton
+        type="submit"
+        label={t('agent.composer.send')}
+        disabled={isDisabled}
+        icon={<ArrowUp size={14} strokeWidth={1.75} aria-hidden />}
+      />
+    );
+  }
+  const isStopping = stopped === turnId;
+  return (
+    <IconButton
+      className="is-stop"
+      label={t(isStopping ? 'agent.composer.stopping' : 'agent.composer.stop', { agent: agentName })}
+      aria-busy={isStopping}
+      disabled={isStopping}
+      icon={<Square size={12} fill="currentColor" aria-hidden />}
+      onClick={() => {
+        if (performance.now() - changedAt.current < REST_MS) return;
+        setStopped(turnId);
+        void conversation.stop().finally(() => setStopped(null));
+      }}
+    />
+  );
+}
+
+/** With what the next prompt runs. */
+function Choices({
+  conversation,
+  state: { snapshot },
+}: Pick<ComposerProps, 'conversation' | 'state'>): ReactNode {
+  const { t } = useLocalization();
+  const choices = conversation.choices();
+  const model = choices.model ?? snapshot?.session.selectedModel ?? '';
+  const variants = snapshot?.models.find((each) => each.model === model)?.variants ?? [];
+  return (
+    <>
+      <Choice
+        label={t('agent.model.models')}
+        value={model}
+        options={(snapshot?.models ?? []).map(({ model: id, displayName }) => ({ id, name: displayName }))}
+        onChange={(next) => conversation.choose({ model: next })}
+      />
+      <Choice
+        label={t('agent.model.effort')}
+        value={choices.effort ?? snapshot?.session.selectedEffort ?? ''}
+        options={variants.map((id) => ({ id, name: id }))}
+        onChange={(effort) => conversation.choose({ effort })}
+      />
+      <Choice
+        label={t('agent.model.mode')}
+        value={choices.mode ?? snapshot?.session.selectedMode ?? ''}
+        options={(snapshot?.modes ?? []).map(({ id, displayName }) => ({ id, name: displayName }))}
+        onChange={(mode) => conversation.choose({ mode })}
+      />
+    </>
   );
 }
 

@@ -42,6 +42,8 @@ export function TranscriptPart({ part }: { readonly part: AgentPart }): ReactNod
 function UserMessage({ part }: { readonly part: AgentPartOf<'user'> }): ReactNode {
   const { t } = useLocalization();
   const { text, deliveryStatus, references = [], promptMentions = [] } = part;
+  const isMentioned = (id: string) => promptMentions.some(({ referenceId }) => referenceId === id);
+  const beside = references.filter(({ id }) => !isMentioned(id));
   const isWaiting = deliveryStatus === 'queued';
   const isLost = deliveryStatus === 'rejected' || deliveryStatus === 'cancelled';
   return (
@@ -55,9 +57,9 @@ function UserMessage({ part }: { readonly part: AgentPartOf<'user'> }): ReactNod
       {isLost && <small>{t('agent.status.notSent')}</small>}
       {deliveryStatus === 'outcome-unknown' && <small>{t('agent.status.deliveryUnknown')}</small>}
       <div>
-        {references.length > 0 && (
+        {beside.length > 0 && (
           <ul>
-            {references.map(({ id, displayName }) => (
+            {beside.map(({ id, displayName }) => (
               <li key={id}>{displayName}</li>
             ))}
           </ul>

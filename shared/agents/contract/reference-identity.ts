@@ -10,6 +10,8 @@ export const agentReferenceIdentityLimits = Object.freeze({
   maxReferenceLabelLength: 4_096,
 });
 
+const MAX_DISPLAY_NAME_LENGTH = 512;
+
 // oxlint-disable-next-line no-control-regex -- these are what it looks for
 const CONTROL_CHARACTERS = /[\u0000-\u001f\u007f]/g;
 const ABSOLUTE_PATH = /^(?:[/\\]|[a-z]:)/i;
@@ -37,6 +39,11 @@ export function agentReferenceMentionLabel(reference: NamedReference): string {
 
 export function agentReferenceMentionText(reference: NamedReference): string {
   return `@${agentReferenceMentionLabel(reference)}`;
+}
+
+/** What a file is called wherever a prompt speaks of it. */
+export function agentReferenceDisplayName(fileName: string): string {
+  return safeName(fileName).slice(0, MAX_DISPLAY_NAME_LENGTH);
 }
 
 function safeName(value: unknown): string {

@@ -1,3 +1,4 @@
+import type { AgentDraftReference, AgentReferenceError } from './references.ts';
 import type { AgentAttachmentInputCapability, AgentReferenceInputCapabilities } from './runtime.ts';
 
 /* Which attachments an agent takes. The page refuses early what the main process would refuse. */
@@ -70,6 +71,64 @@ export function acceptedAgentAttachmentPickerTypes(capabilities: AgentReferenceI
   ]);
   if (lists.some((list) => list.length === 0)) return [];
   return [...new Set(lists.flat().map(lowered).filter(Boolean))];
+}
+
+/** Why this agent does not take the reference; null when it does. */
+export function checkReferenceCapability(
+  reference: Pick<AgentDraftReference, 'kind' | 'displayName' | 'mime' | 'size'> & {
+    readonly entryType?: 'file' | 'directory' | undefined;
+    readonly workspaceName?: string | undefined;
+  },
+  inputs: AgentReferenceInputCapabilities | null | undefined,
+): AgentReferenceError | null {
+  if (!inputs) return refuse('capability-unreported');
+  const { mime, displayName: name, size = 0 } = reference;
+  if (size > inputs.limits.maxBytesPerReference) return refuse('reference-size');
+  if (reference.kind === 'workspace-entry') {
+    const { crossRoots, directories, files } = inputs.workspace;
+    if (reference.workspaceName && !crossRoots) return refuse('workspace-cross-root-unsupported');
+    const isDirectory = reference.entryType === 'directory';
+    if (isDirectory) return directories ? null : refuse('workspace-directory-unsupported');
+    return files ? null : refuse('workspace-file-unsupported');
+  }
+  const kind = classifyAgentAttachment({ mime, name });
+  if (size > (inputs.attachments[kind].maxBytes ?? Infinity)) return refuse('reference-size');
+  if (acceptsAgentAttachment(inputs, { mime, name })) return null;
+  return refuse(kind === 'image' ? 'image-unsupported' : 'file-unsupported');
+}
+
+/** The same for each of several, which also share a limit. */
+export function checkReferenceCapabilities(
+  references: readonly Parameters<typeof checkReferenceCapability>[0][],
+  inputs: AgentReferenceInputCapabilities | null | undefined,
+): (AgentReferenceError | null)[] {
+  let total = 0;
+  let count = 0;
+  return references.map((reference) => {
+    const refusal = checkReferenceCapability(reference, inputs);
+    if (refusal || !inputs) return refusal;
+    count += 1;
+    total += reference.size ?? 0;
+    if (count > inputs.limits.maxCount) return refuse('reference-limit');
+    return total > inputs.limits.maxTotalBytes ? refuse('reference-total-size') : null;
+  });
+}
+
+/** Why a reference is not taken. People read these; the page has words of its own for each. */
+const REFUSALS = {
+  'capability-unreported': 'The selected Agent has not reported reference input support.',
+  'reference-size': "This reference exceeds the selected Agent's size limit.",
+  'workspace-cross-root-unsupported': 'The selected Agent does not accept references from another project.',
+  'workspace-directory-unsupported': 'The selected Agent does not accept workspace directories.',
+  'workspace-file-unsupported': 'The selected Agent does not accept workspace files.',
+  'image-unsupported': 'The selected Agent does not accept image attachments.',
+  'file-unsupported': 'The selected Agent does not accept this file type.',
+  'reference-limit': "This Agent's reference count limit was reached.",
+  'reference-total-size': "This Agent's total reference size limit was reached.",
+} as const;
+
+function refuse(code: keyof typeof REFUSALS): AgentReferenceError {
+  return { code, message: REFUSALS[code] };
 }
 
 function acceptedKinds(

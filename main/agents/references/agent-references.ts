@@ -1,0 +1,161 @@
+import path from 'node:path';
+import type { AgentPreparedReference } from '#local-api/agents/runtimes/runtime-port.ts';
+import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
+import { agentReferenceMentionText } from '#shared/agents/contract/reference-identity.ts';
+import type {
+  AgentDraftReference,
+  AgentPromptReferenceMention,
+  AgentReferenceDisplay,
+} from '#shared/agents/contract/references.ts';
+import type { AgentCommandRequest, AgentRequestOf } from '#shared/agents/contract/requests.ts';
+import { createSenderWorkspaceAuthorization } from '../../files/sender-workspace-authorization.ts';
+import { createWorkspaceResourceResolver } from '../../files/transfer/workspace-resource-resolver.ts';
+import type { Projects } from '../../projects/projects.ts';
+import type { ProjectOperation } from '../../projects/sessions/project-operation-registry.ts';
+import type { Windows } from '../../windows/windows.ts';
+import { createAttachmentStore } from './attachment-store.ts';
+import {
+  authorizeWorkspaceReferences,
+  createReferenceBudget,
+  spend,
+  type AuthorizedReference,
+} from './workspace-references.ts';
+
+interface AgentReferencesSetup {
+  readonly runtime: DesktopRuntime;
+  readonly userDataPath: string;
+  readonly windows: Pick<Windows, 'getDialogOwnerWindow'>;
+  readonly projects: Pick<Projects, 'sessions'>;
+}
+
+/** A prompt's files, ready for its agent. */
+interface PreparedReferences {
+  readonly preparedReferences: readonly AgentPreparedReference[];
+  /** The agent has not taken them. */
+  release(): void;
+}
+
+export type AgentReferences = ReturnType<typeof startAgentReferences>;
+
+/** What prompts point at. Pages name files and folders; where these lie is found, and allowed, here, for each turn anew. */
+export function startAgentReferences({ runtime, userDataPath, windows, projects }: AgentReferencesSetup) {
+  const { sessions } = projects;
+  const store = createAttachmentStore(path.join(userDataPath, 'agent-runtime/attachments'));
+  const resolveResource = createWorkspaceResourceResolver({
+    getWindowFolders: sessions.folders,
+    authorizeWorkspaceRoot: createSenderWorkspaceAuthorization({
+      getWorkspaceRootsForSender: ({ id }) => sessions.roots(id),
+    }),
+  });
+  sessions.join({ name: 'agent-reference', closed: store.closeProject });
+  runtime.on('quitting', store.close);
+
+  const resolverOf = (event: RequestEvent, rootPath: string) => (resource: string) =>
+    resolveResource(event, resource, { legacyRoot: rootPath });
+
+  async function findEntries(
+    paths: readonly string[],
+    { context: { rootPath } }: ProjectOperation,
+    event: RequestEvent,
+  ): Promise<readonly AgentDraftReference[]> {
+    const found = await authorizeWorkspaceReferences(paths, rootPath, resolverOf(event, rootPath));
+    return found.map(({ draft }) => draft);
+  }
+
+  async function prepare(
+    request: AgentCommandRequest & { readonly kind: 'start' | 'steer' },
+    { context: { ownerId, rootPath } }: ProjectOperation,
+    event: RequestEvent,
+  ): Promise<PreparedReferences> {
+    const { references = [], promptMentions = [], referenceEpoch: epoch = '', sessionId } = request;
+    const budget = createReferenceBudget();
+    const entries = await authorizeWorkspaceReferences(
+      references.filter((reference) => reference.kind === 'workspace-entry'),
+      rootPath,
+      resolverOf(event, rootPath),
+      budget,
+    );
+    const attached = references.filter((reference) => reference.kind === 'staged-attachment');
+    const attachments = await store.claim({ ownerId, rootPath, epoch }, attached, sessionId);
+    const release = () =>
+      store.release(
+        sessionId,
+        attached.map(({ token = '' }) => token),
+      );
+    try {
+      for (const { draft } of attachments) spend(budget, draft.size);
+      const authorized: readonly AuthorizedReference[] = [...entries, ...attachments];
+      assertMentions(request.kind === 'start' ? request.prompt : request.message, promptMentions, authorized);
+      return { preparedReferences: authorized.map(prepareReference), release };
+    } catch (error) {
+      release();
+      throw error;
+    }
+  }
+
+  return Object.freeze({
+    stage: (request: AgentRequestOf<'agent:reference-stage'>, { context }: ProjectOperation) => {
+      const sources =
+        'sources' in request
+          ? request.sources
+          : request.sourcePaths.map((sourcePath) => ({ path: sourcePath }));
+      const { ownerId, rootPath } = context;
+      return store.stage({ ownerId, rootPath, epoch: request.epoch }, sources);
+    },
+    async revoke({ tokens }: AgentRequestOf<'agent:reference-revoke'>, { context }: ProjectOperation) {
+      return { revoked: store.revoke(context, tokens) };
+    },
+    resolve: (
+      { paths }: AgentRequestOf<'agent:reference-resolve-workspace'>,
+      operation: ProjectOperation,
+      event: RequestEvent,
+    ) => findEntries(paths, operation, event),
+    async pick(
+      _: AgentRequestOf<'agent:reference-pick-workspace'>,
+      operation: ProjectOperation,
+      event: RequestEvent,
+    ) {
+      const picked = await runtime.dialogs.pick(
+        { kind: 'any', several: true, startIn: operation.context.rootPath },
+        windows.getDialogOwnerWindow(event.page),
+      );
+      return findEntries(picked, operation, event);
+    },
+    prepare,
+    /** The agent has read these, or nobody will. */
+    finish: store.finish,
+    /** The process of the conversation has gone. */
+    release: (sessionId: string) => store.release(sessionId),
+  });
+}
+
+/** What the user reads in a prompt is what the agent gets. */
+function assertMentions(
+  prompt: string,
+  mentions: readonly AgentPromptReferenceMention[],
+  authorized: readonly AuthorizedReference[],
+): void {
+  let last = 0;
+  for (const { referenceId, start, end } of mentions) {
+    const reference = authorized.find(({ draft }) => draft.id === referenceId)?.draft;
+    const isSame = reference && prompt.slice(start, end) === agentReferenceMentionText(reference);
+    if (!isSame || start < last) throw new Error('A file in this prompt is no longer what the prompt says.');
+    last = end;
+  }
+}
+
+function prepareReference({ draft, path: location }: AuthorizedReference): AgentPreparedReference {
+  const { id, kind, displayName, mime = '', size = 0 } = draft;
+  const common = { id, displayName, mime, size };
+  if (kind === 'staged-attachment') {
+    return { ...common, kind, path: location, display: { ...common, kind: 'attachment' } };
+  }
+  const { entryType, relativePath, workspaceName } = draft;
+  const display: AgentReferenceDisplay = {
+    ...common,
+    kind: entryType === 'file' ? 'workspace-file' : 'workspace-directory',
+    relativePath,
+    ...(workspaceName !== undefined && { workspaceName }),
+  };
+  return { ...common, kind, entryType, relativePath, path: location, display };
+}

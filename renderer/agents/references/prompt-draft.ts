@@ -1,0 +1,119 @@
+import { agentReferenceMentionText } from '#shared/agents/contract/reference-identity.ts';
+import {
+  checkReferenceCapabilities,
+  classifyAgentAttachment,
+} from '#shared/agents/contract/reference-input.ts';
+import type { AgentDraftReference, AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
+import { sanitizeDraftReference } from '#shared/agents/contract/requests.ts';
+import type { AgentReferenceInputCapabilities } from '#shared/agents/contract/runtime.ts';
+import { fieldsOf, usableText } from '#shared/fields.ts';
+
+/** Its `id` is the page's own, and stays when the main process has found the file and calls it by another. */
+export type DraftReference = AgentDraftReference & {
+  readonly knownAs?: string;
+  /** What was dropped or picked: the same once more is nothing new. */
+  readonly source?: string;
+};
+
+/** What the user writes to an agent, and the files in it. */
+export interface PromptDraft {
+  readonly text: string;
+  readonly mentions: readonly AgentPromptReferenceMention[];
+  /** Also files whose mention was deleted, so that undoing brings them back. They are not sent. */
+  readonly references: readonly DraftReference[];
+}
+
+export const EMPTY_DRAFT: PromptDraft = { text: '', mentions: [], references: [] };
+
+/** Pictures stand over the text; all others in it. */
+export function isPicture(reference: DraftReference): boolean {
+  const { mime, displayName: name } = reference;
+  const isFolder = reference.kind === 'workspace-entry' && reference.entryType === 'directory';
+  return !isFolder && classifyAgentAttachment({ mime, name }) === 'image';
+}
+
+/**
+ * What goes along, which is what the user sees, each checked against what the agent takes. `inputs` is undefined while that
+ * is not known yet.
+ */
+export function visibleReferences(
+  { mentions, references }: PromptDraft,
+  inputs?: AgentReferenceInputCapabilities | null,
+): readonly DraftReference[] {
+  const visible = references.filter(
+    (reference) => isPicture(reference) || mentions.some(({ referenceId }) => referenceId === reference.id),
+  );
+  if (inputs === undefined) return visible;
+  const refusals = checkReferenceCapabilities(visible, inputs);
+  return visible.map((reference, index) => {
+    const error = refusals[index];
+    return error && reference.status === 'ready' ? { ...reference, status: 'error', error } : reference;
+  });
+}
+
+/** In the words of the main process. */
+export function submissionOf(draft: PromptDraft) {
+  const visible = visibleReferences(draft);
+  const idOf = ({ id, knownAs = id }: DraftReference) => knownAs;
+  return {
+    references: visible.map((reference): AgentDraftReference => ({ ...reference, id: idOf(reference) })),
+    promptMentions: draft.mentions.flatMap((mention) => {
+      const reference = visible.find(({ id }) => id === mention.referenceId);
+      return reference ? [{ ...mention, referenceId: idOf(reference) }] : [];
+    }),
+  };
+}
+
+/** What came back stands in front of what was written since. */
+export function joinDrafts(...drafts: readonly PromptDraft[]): PromptDraft {
+  return drafts.reduce((first, second) => {
+    const references = [
+      ...first.references,
+      ...second.references.filter(({ id }) => first.references.every((other) => other.id !== id)),
+    ];
+    if (first.text === '' || second.text === '') {
+      const { text, mentions } = first.text === '' ? second : first;
+      return { text, mentions, references };
+    }
+    const start = first.text.length + 2;
+    const moved = second.mentions.map((mention) => ({
+      ...mention,
+      start: mention.start + start,
+      end: mention.end + start,
+    }));
+    return { text: `${first.text}\n\n${second.text}`, mentions: [...first.mentions, ...moved], references };
+  }, EMPTY_DRAFT);
+}
+
+/** As it was stored before the page was loaded again. Files that had not been read by then are gone. */
+export function readStoredDraft(value: unknown): PromptDraft {
+  const { text, mentions, references } = fieldsOf(value);
+  if (typeof text !== 'string') return EMPTY_DRAFT;
+  const known = listOf(references).flatMap((stored): DraftReference[] => {
+    const { knownAs, source } = fieldsOf(stored);
+    try {
+      const reference = sanitizeDraftReference(stored, 'reference', 'ready');
+      return [
+        {
+          ...reference,
+          ...(usableText(knownAs) && { knownAs: String(knownAs) }),
+          ...(usableText(source) && { source: String(source) }),
+        },
+      ];
+    } catch {
+      return [];
+    }
+  });
+  const kept = listOf(mentions).flatMap((stored): AgentPromptReferenceMention[] => {
+    const { referenceId, start, end } = fieldsOf(stored);
+    const reference = known.find(({ id }) => id === referenceId);
+    if (!reference || typeof start !== 'number' || typeof end !== 'number') return [];
+    const isWhole = text.slice(start, end) === agentReferenceMentionText(reference);
+    return isWhole ? [{ referenceId: reference.id, start, end }] : [];
+  });
+  return { text, mentions: kept, references: known };
+}
+
+function listOf(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : [];
+}

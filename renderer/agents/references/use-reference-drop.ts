@@ -1,0 +1,102 @@
+import { useState, type DragEvent } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { AgentReferenceInputCapabilities } from '#shared/agents/contract/runtime.ts';
+import {
+  acceptsAgentAttachment,
+  hasAgentAttachmentSupport,
+} from '#shared/agents/contract/reference-input.ts';
+import type { ResourceTransferBridge } from '#shared/files/resource-transfer-bridge.ts';
+import { isDataResourceUri } from '#ui/core/data-resource-path.ts';
+import {
+  classifyReferenceDataTransfer,
+  hasFileReferenceDataTransferSource,
+  hasReferenceDataTransferSource,
+} from '#ui/explorer/tree/explorer-reference-drag.ts';
+import { resolveDroppedFiles } from '../../files/transfer/dropped-files.ts';
+import type { AgentConversation } from '../conversation/agent-conversation.ts';
+
+type Desktop = Pick<ResourceTransferBridge, 'claimResourceDrop' | 'inspectResourceDrop'>;
+
+/** Takes what is dropped on a conversation into its draft. */
+export function useReferenceDrop(
+  desktop: Desktop,
+  { references, appendText }: AgentConversation,
+  projectId: string,
+  inputs: AgentReferenceInputCapabilities | null | undefined,
+) {
+  const { t } = useLocalization();
+  const [failure, setFailure] = useState<string | null>(null);
+
+  async function take(transfer: DataTransfer): Promise<void> {
+    const source = await resolveDroppedFiles(
+      desktop,
+      classifyReferenceDataTransfer(transfer),
+      'agent-reference',
+    );
+    switch (source.kind) {
+      case 'workspace-entries': {
+        const isElsewhere = source.workspaceId !== null && source.workspaceId !== projectId;
+        if (isElsewhere && !source.entries.every(({ path }) => isDataResourceUri(path))) {
+          return setFailure(t('agent.reference.workspaceMismatch'));
+        }
+        return references.addEntries(source.entries);
+      }
+      case 'local-entries': {
+        references.addFiles(source.entries.filter(isFile).map(({ file }) => file));
+        for (const { path } of source.entries.filter((entry) => !isFile(entry))) {
+          // A folder is not copied: outside of the project, its path must do.
+          if (!(await references.addPath(path))) appendText(path);
+        }
+        return;
+      }
+      case 'files':
+        return references.addFiles(source.files);
+      case 'text':
+        if (!(await references.addPath(source.text))) appendText(source.text);
+        return;
+      case 'none':
+    }
+  }
+
+  return {
+    failure,
+    onDragOver(event: DragEvent) {
+      if (!hasReferenceDataTransferSource(event.dataTransfer)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      const isText = !hasFileReferenceDataTransferSource(event.dataTransfer);
+      event.dataTransfer.dropEffect = isText || takesAnything(inputs) ? 'copy' : 'none';
+    },
+    onDrop(event: DragEvent) {
+      if (!hasReferenceDataTransferSource(event.dataTransfer)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      setFailure(null);
+      take(event.dataTransfer).catch(() => setFailure(t('agent.reference.failed')));
+    },
+  };
+}
+
+function isFile({ entryType }: { readonly entryType: 'file' | 'directory' }): boolean {
+  return entryType === 'file';
+}
+
+/** What exactly is dragged can be seen only when it is dropped. */
+function takesAnything(inputs: AgentReferenceInputCapabilities | null | undefined): boolean {
+  if (!inputs) return inputs === undefined;
+  return inputs.workspace.files || inputs.workspace.directories || hasAgentAttachmentSupport(inputs);
+}
+
+/** The files of the clipboard that go along. A table of a spreadsheet is also there as a picture, and is text. */
+export function pastedFiles(
+  clipboard: DataTransfer,
+  inputs: AgentReferenceInputCapabilities | null | undefined,
+): readonly File[] {
+  const files = [...clipboard.files];
+  const lines = clipboard.getData('text/plain').split('\n');
+  const isText = lines.some(
+    (line) => line.trim() !== '' && !files.some(({ name }) => line.trim().endsWith(name)),
+  );
+  if (isText || inputs === null) return [];
+  return files.filter(({ type: mime, name }) => !inputs || acceptsAgentAttachment(inputs, { mime, name }));
+}
