@@ -11,7 +11,8 @@ function keepFocus(view: EditorView, onKept?: (field: Element) => void): void {
   const field = view.root.activeElement;
   if (!field || field === view.contentDOM || !view.contentDOM.contains(field)) return;
   queueMicrotask(() => {
-    if (field.isConnected || !view.dom.isConnected) return;
+    const isLost = !field.isConnected && document.activeElement === document.body;
+    if (!isLost || !view.dom.isConnected) return;
     view.focus();
     onKept?.(field);
   });

@@ -12,6 +12,7 @@ import { openDrawnLink } from '../../links/open-links.ts';
 import { findCellAt, getCellOffset, tableCaretPlace } from './caret-place.ts';
 import { listenToColumnResize } from './column-resize.ts';
 import { OpenCell, type CaretGoal } from './open-cell.ts';
+import { revealCell } from './reveal-cell.ts';
 import { keepScrollPlace } from './scroll-places.ts';
 import { TableBody, type DrawnRow } from './table-body.ts';
 import { TableColumns } from './table-columns.ts';
@@ -152,7 +153,7 @@ export class TableView {
   focusCell({ rowIndex, columnIndex }: MarkdownTableFocusTarget, goal: CaretGoal = 'end'): void {
     const cell = this.getCell({ rowIndex: Math.min(rowIndex, this.table.rows.length), columnIndex });
     if (!cell) return;
-    cell.parentElement!.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    revealCell(cell.parentElement!, this.scrollport, this.block.view.scrollDOM);
     this.#openCell(cell).focus(goal);
   }
 

@@ -86,6 +86,7 @@ test('a press on a picture in a cell means the cell', async () => {
   const picture = await vi.waitUntil(() =>
     document.querySelector('.cm-md-image-placeholder:not(.is-loading)'),
   );
+  picture.scrollIntoView();
   const { left, top } = picture.getBoundingClientRect();
   await userEvent.click(document.elementFromPoint(left + 2, top + 2)!); // what takes a press there
   await press('{End}!');
@@ -197,4 +198,23 @@ test('what is typed while the parser falls behind is in the text a moment later'
   await press(' five{Enter}');
   clock.mockRestore();
   await expect.poll(() => editor.text).toContain('| 3 one two three four five |');
+});
+
+test('a table that grows long keeps the cell in which somebody writes, and draws only what is in view', async () => {
+  const editor = await open(`| a | b |\n|---|---|\n${'| 1 | 2 |\n'.repeat(119)}| 8 | 9 |\n\nEnd`);
+  await userEvent.click(cell(120, 1));
+  await press('{Tab}new', '{Tab}{Tab}more');
+  expect(editor.text).toMatch(/\| 8 \| 9 \|\n\| new \|     \|\n\| more \| +\|\n\nEnd/);
+  const row = document.activeElement!.closest('tr')!;
+  editor.view.scrollDOM.scrollTop = 0;
+  await vi.waitUntil(() => document.querySelectorAll('tr').length < 100);
+  await press('!');
+  expect(row.isConnected).toBe(true);
+  expect(editor.text).toContain('| more! |');
+  const { top, bottom } = editor.view.scrollDOM.getBoundingClientRect();
+  const drawn = [...document.querySelectorAll('tr:not([aria-hidden])')].map((each) =>
+    each.getBoundingClientRect(),
+  );
+  const inView = drawn.filter((box) => box.bottom > top && box.top < bottom);
+  expect(inView.length).toBeGreaterThan(15);
 });
