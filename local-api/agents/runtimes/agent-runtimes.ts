@@ -1,9 +1,14 @@
+import { CLAUDE_RUNTIME } from './claude/claude-runtime.ts';
 import { OPENCODE_RUNTIME } from './opencode/opencode-runtime.ts';
 import { PI_RUNTIME } from './pi/pi-runtime.ts';
 import type { AgentRuntimeDefinition } from './runtime-manifest.ts';
 
 /** The agents that can take part in a conversation. */
-export const AGENT_RUNTIMES: readonly AgentRuntimeDefinition[] = [OPENCODE_RUNTIME, PI_RUNTIME];
+export const AGENT_RUNTIMES: readonly AgentRuntimeDefinition[] = [
+  CLAUDE_RUNTIME,
+  OPENCODE_RUNTIME,
+  PI_RUNTIME,
+];
 
 export function findAgentRuntime(runtimeId: string): AgentRuntimeDefinition | null {
   return AGENT_RUNTIMES.find(({ manifest }) => manifest.id === runtimeId) ?? null;

@@ -34,6 +34,8 @@ export interface AgentConnectionOptions {
   readonly environment: Readonly<Record<string, string | undefined>>;
   /** Texts that never leave this connection, such as the key that the program was given. */
   readonly sensitiveValues?: readonly string[];
+  /** How long the program may take to end what it has started. */
+  readonly mercyMs?: number;
   /** Whatever the agent says by itself, in its order. */
   onRecord(record: Fields): void;
   onExit(exit: AgentRuntimeExit): void;
@@ -51,8 +53,9 @@ const MAX_UNSENT = 4 * MAX_LINE_TO_AGENT;
 const MAX_DIAGNOSTICS = 64 * 1024;
 const MAX_PENDING = 128;
 const REQUEST_MS = 20_000;
-const EXIT_MS = 3_500;
 const MERCY_MS = 2_000;
+/** After that its end must show. */
+const EXIT_MS = 1_500;
 
 /** Nobody knows whether the agent has done it. */
 export class AgentDeliveryUnknownError extends Error {
@@ -89,11 +92,12 @@ interface PendingRequest {
 export type AgentConnection = ReturnType<typeof startAgentConnection>;
 
 export function startAgentConnection(options: AgentConnectionOptions) {
-  const { dialect, executablePath, args, folder, environment, sensitiveValues = [] } = options;
+  const { dialect, executablePath, args, folder, environment } = options;
+  const { sensitiveValues = [], mercyMs = MERCY_MS } = options;
   if (!isAbsolute(executablePath) || !isAbsolute(folder)) {
     throw new TypeError(`${dialect.name} requires an absolute program and folder.`);
   }
-  const program = startProgram(executablePath, args, { folder, environment, mercyMs: MERCY_MS });
+  const program = startProgram(executablePath, args, { folder, environment, mercyMs });
   const pending = new Map<string, PendingRequest>();
   let nextId = 1;
   let diagnostics = '';
@@ -195,7 +199,7 @@ export function startAgentConnection(options: AgentConnectionOptions) {
   async function closed(): Promise<AgentRuntimeExit> {
     const { promise, reject } = Promise.withResolvers<never>();
     const fail = () => reject(new Error('Native Agent process exit could not be confirmed.'));
-    const timer = setTimeout(fail, EXIT_MS).unref();
+    const timer = setTimeout(fail, mercyMs + EXIT_MS).unref();
     return Promise.race([ended, promise]).finally(() => clearTimeout(timer));
   }
 

@@ -1,0 +1,167 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createAgentSessionActor } from '../../domain/session-actor.ts';
+import { assertAgentRuntimeInspection } from '../runtime-port.ts';
+import { CLAUDE_RUNTIME } from './claude-runtime.ts';
+import { claudeProgram, prepareClaude, type ClaudeModelAnswer } from './test-claude.ts';
+
+/** The real Claude Code, and a conversation that listens to it. */
+async function startClaude(answers: (workspaceRoot: string) => readonly ClaudeModelAnswer[]) {
+  const prepared = await prepareClaude((index) => planned[index] ?? { text: 'That is all.' });
+  const { readiness, workspaceRoot, requests } = prepared;
+  const planned = answers(workspaceRoot);
+  function connect() {
+    const actor = createAgentSessionActor({});
+    const stored = Promise.withResolvers<string>();
+    const source = { sessionId: 's', runtimeId: 'claude', providerSessionId: null };
+    const adapter = CLAUDE_RUNTIME.createAdapter({
+      workspaceRoot,
+      readiness,
+      onEvent: (event) => void actor.appendEvent(source, event),
+      onExit: () => {},
+      onSessionPersisted: ({ providerSessionId }) => stored.resolve(providerSessionId),
+    });
+    actor.dispatch({ type: 'adapter.attached' });
+    onTestFinished(() => adapter.dispose());
+    return {
+      actor,
+      adapter,
+      source,
+      stored: stored.promise,
+      say: (prompt: string) =>
+        adapter.startTurn({ prompt, clientUserMessageId: 'm', references: [], model: null }),
+      ended: async (state = 'completed') => {
+        await vi.waitUntil(
+          () => actor.display().runningTurnId === null && actor.display().terminalState === state,
+          { timeout: 20_000 },
+        );
+      },
+      asked: async (list: 'approvals' | 'questions') => {
+        await vi.waitUntil(() => actor.display()[list].length === 1, { timeout: 20_000 });
+        return actor.display()[list][0]!;
+      },
+    };
+  }
+  return { connect, workspaceRoot, requests };
+}
+
+const create = { kind: 'create', threadId: null, model: 'sonnet', effort: 'low' } as const;
+
+test.skipIf(!claudeProgram)(
+  'Claude Code asks before it acts, does only what was allowed, and tells the conversation again',
+  { timeout: 90_000 },
+  async () => {
+    const touch = (name: string): ClaudeModelAnswer => ({
+      tool: { name: 'Bash', input: { command: `touch ${name}`, description: 'Touches' } },
+    });
+    const question = {
+      question: 'Which one?',
+      header: 'Choice',
+      multiSelect: false,
+      options: [
+        { label: 'One', description: '' },
+        { label: 'Two', description: '' },
+      ],
+    };
+    const { connect, workspaceRoot, requests } = await startClaude((root) => [
+      { ...touch('a'), text: 'I touch it.' },
+      { tool: { name: 'Write', input: { file_path: path.join(root, 'b.md'), content: 'Hello\n' } } },
+      { text: 'You did not want that.' },
+      touch('a'),
+      { tool: { name: 'AskUserQuestion', input: { questions: [question] } } },
+      { text: 'Two it is.' },
+    ]);
+    writeFileSync(path.join(workspaceRoot, 'CLAUDE.md'), 'Answer in rhymes.');
+    const { actor, adapter, source, stored, say, ended, asked } = connect();
+    const { inspection, providerSession } = await adapter.bootstrapSession!(create);
+    assertAgentRuntimeInspection(adapter, inspection, 'claude');
+
+    const { turnId } = await say('Make files');
+    const command = await asked('approvals');
+    expect(command).toMatchObject({ command: 'touch a', kind: 'command' });
+    const answer = { requestId: command.requestId, threadId: '', turnId };
+    expect(() => adapter.resolveApproval!({ ...answer, turnId: 'other', decision: 'accept' })).toThrow(
+      'stale',
+    );
+    await adapter.resolveApproval!({ ...answer, decision: 'acceptForSession' });
+    actor.appendEvent(source, {
+      type: 'approval.resolved',
+      turnId,
+      payload: { requestId: command.requestId },
+    });
+    const change = await asked('approvals');
+    expect(change).toMatchObject({ kind: 'file-change', reason: expect.stringContaining('b.md') as string });
+    await adapter.resolveApproval!({
+      requestId: change.requestId,
+      threadId: '',
+      turnId,
+      decision: 'decline',
+    });
+    await ended();
+    expect([existsSync(path.join(workspaceRoot, 'a')), existsSync(path.join(workspaceRoot, 'b.md'))]).toEqual(
+      [true, false],
+    );
+    expect(actor.display().messages.map(({ text }) => text)).toEqual([
+      'I touch it.',
+      'You did not want that.',
+    ]);
+    expect(JSON.stringify(requests[0]).includes('Answer in rhymes.')).toBe(true);
+    expect(requests[0]).toMatchObject({ output_config: { effort: 'low' } });
+
+    const second = await say('Once more');
+    const { requestId } = await asked('questions');
+    await adapter.resolveQuestion!({ requestId, turnId: second.turnId, answers: [['Two']], rejected: false });
+    await ended();
+    expect(JSON.stringify(requests.at(-1)).includes('=\\"Two\\"')).toBe(true);
+    expect(await stored).toBe(providerSession!.providerSessionId);
+    const said = actor.display().messages.map(({ text }) => text);
+    await adapter.dispose();
+
+    const again = connect();
+    const threadId = providerSession!.providerSessionId;
+    await again.adapter.bootstrapSession!({ ...create, kind: 'resume', threadId });
+    const signal = AbortSignal.timeout(20_000);
+    const read = await again.adapter.getSessionHistoryPort!().hydrate!({ signal });
+    again.actor.appendHistory(source, read.events);
+    const restored = again.actor.display().messages.map(({ text }) => text);
+    expect(restored).toEqual(['Make files', ...said.slice(0, 2), 'Once more', ...said.slice(2)]);
+    const gone = { ...create, kind: 'resume', threadId: crypto.randomUUID() } as const;
+    await expect(connect().adapter.bootstrapSession!(gone)).rejects.toMatchObject({
+      code: 'AGENT_PROVIDER_SESSION_UNAVAILABLE',
+    });
+  },
+);
+
+test.skipIf(!claudeProgram)(
+  'Claude Code stops while it waits for an answer, and speaks up when a command in the background has ended',
+  { timeout: 90_000 },
+  async () => {
+    const run = (command: string, isBehind = false): ClaudeModelAnswer => ({
+      tool: { name: 'Bash', input: { command, description: 'Runs', run_in_background: isBehind } },
+    });
+    const { connect } = await startClaude(() => [
+      run('touch never'),
+      run('sleep 1', true),
+      { text: 'It runs.' },
+      { text: 'It has ended.' },
+    ]);
+    const { actor, adapter, say, ended, asked } = connect();
+    await adapter.bootstrapSession!(create);
+    const stopped = await say('Go');
+    await asked('approvals');
+    await adapter.interruptTurn(stopped);
+    await ended('interrupted');
+    expect(actor.display().approvals).toEqual([]);
+
+    await adapter.interruptTurn(await say('Never mind')); // before it has begun
+    await ended('interrupted');
+
+    const { turnId } = await say('Run it behind');
+    await vi.waitUntil(() => actor.display().messages.some(({ text }) => text === 'It has ended.'), {
+      timeout: 20_000,
+    });
+    await ended();
+    expect(actor.display().messages.at(-1)).not.toMatchObject({ turnId });
+  },
+);

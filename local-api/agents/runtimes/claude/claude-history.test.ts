@@ -1,0 +1,69 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { makeTestFolder } from '../../../test-folder.ts';
+import { createAgentSessionActor } from '../../domain/session-actor.ts';
+import { readClaudeHistory } from './claude-history.ts';
+
+const said = (id: string, text: string) => ({
+  type: 'assistant',
+  message: { id, content: [{ type: 'text', text }] },
+});
+const used = (id: string, tool: string, command: string) => ({
+  type: 'assistant',
+  message: { id, content: [{ type: 'tool_use', id: tool, name: 'Bash', input: { command } }] },
+});
+const result = (tool: string, content: string) => ({
+  type: 'user',
+  message: { content: [{ type: 'tool_result', tool_use_id: tool, content }] },
+});
+const asked = (content: unknown, more: object = {}) => ({ type: 'user', message: { content }, ...more });
+
+test('a saved conversation is told as it was, without what was taken back or never said', async () => {
+  const rows: readonly (readonly [id: string, parent: string | null, row: object])[] = [
+    ['1', null, asked('First')],
+    ['2', '1', said('m1', 'Two commands at once.')],
+    ['3', '2', used('m1', 't1', 'one')],
+    ['4', '3', used('m1', 't2', 'two')],
+    ['5', '4', result('t2', 'second')],
+    ['6', '3', result('t1', 'first')],
+    ['7', '6', said('m2', 'Both ran.')],
+    ['8', '7', asked('Taken back')],
+    ['9', '8', said('m3', 'Nobody reads this.')],
+    ['a', '7', asked([{ type: 'text', text: 'Second' }])],
+    ['b', 'a', asked([{ type: 'text', text: '[Request interrupted by user]' }])],
+    ['c', null, { type: 'system', subtype: 'compact_boundary', logicalParentUuid: 'b' }],
+    ['d', 'c', asked('A summary of all that', { isCompactSummary: true })],
+    ['e', 'd', asked('<task-notification>', { origin: { kind: 'task-notification' } })],
+    ['f', 'e', said('m4', 'It has ended.')],
+    ['g', 'f', asked('<command-name>/cost</command-name>\n<command-args></command-args>')],
+    ['h', 'g', { type: 'system', content: '<local-command-stdout>Nothing</local-command-stdout>' }],
+    ['i', 'h', asked('A helper is told', { isSidechain: true })],
+    ['j', 'h', asked('Last')],
+  ];
+  const file = path.join(makeTestFolder(), 'session.jsonl');
+  const lines = rows.map(([uuid, parentUuid, row]) => JSON.stringify({ uuid, parentUuid, ...row }));
+  writeFileSync(file, `{"type":"mode"}\n${lines.join('\n')}\n{"uuid":"k","type":"us`);
+
+  const { events, coverage } = await readClaudeHistory(file, 'session');
+  const actor = createAgentSessionActor({});
+  actor.appendHistory({ sessionId: 's', runtimeId: 'claude', providerSessionId: null }, events);
+  const { messages, activities } = actor.display();
+  expect(coverage).toBe('complete');
+  expect(messages.map(({ text }) => text)).toEqual([
+    'First',
+    'Two commands at once.',
+    'Both ran.',
+    'Second',
+    'It has ended.',
+    '/cost',
+    'Nothing',
+    'Last',
+  ]);
+  expect(activities.map(({ status, detail }) => [status, detail?.['command']])).toEqual([
+    ['completed', 'one'],
+    ['completed', 'two'],
+  ]);
+  const ends = events.filter(({ type }) => /^turn\.(?!started)/.test(type)).map(({ type }) => type);
+  expect(ends.filter((type) => type === 'turn.interrupted')).toHaveLength(1);
+});

@@ -1,0 +1,109 @@
+import type {
+  AgentAccountState,
+  AgentCommand,
+  AgentMode,
+  AgentModel,
+} from '#shared/agents/contract/runtime.ts';
+import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { recordsOf, textOf } from '../../protocols/agent-records.ts';
+
+/* What Claude Code offers, by what it says of itself when it starts. */
+
+const EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max'];
+
+export const CLAUDE_MODES: readonly AgentMode[] = [
+  {
+    id: 'agent',
+    displayName: 'Agent',
+    description: 'Claude Code’s standard permission flow.',
+    isDefault: true,
+  },
+  {
+    id: 'plan',
+    displayName: 'Plan',
+    description: 'Read-only planning with Claude Code’s native plan mode.',
+    isDefault: false,
+  },
+];
+
+/** `applied` is what the user has configured: it stays until another one is chosen. */
+export function claudeModels(list: unknown, applied: Fields): AgentModel[] {
+  const entries = recordsOf(list)
+    .slice(0, 100)
+    .filter(({ value }) => textOf(value) !== '');
+  const current = textOf(applied['model'], 512);
+  const isCurrent = ({ value, resolvedModel }: Fields) => value === current || resolvedModel === current;
+  const configured = current !== '' && !entries.some(isCurrent) ? [{ value: current }] : [];
+  const all: readonly Fields[] = [...configured, ...entries];
+  const preferred = all.find(isCurrent) ?? all[0];
+  return all.map((entry) => {
+    const { value, displayName, description, supportedEffortLevels: levels } = entry;
+    const model = textOf(value, 512);
+    const variants = Array.isArray(levels) ? EFFORTS.filter((effort) => levels.includes(effort)) : [];
+    const defaultVariant = [applied['effort'], 'high'].find((effort) => variants.includes(textOf(effort)));
+    return {
+      id: model,
+      model,
+      displayName: textOf(displayName, 300) || model,
+      description: textOf(description, 2_000),
+      isDefault: entry === preferred,
+      providerId: 'claude',
+      variants,
+      defaultVariant: textOf(defaultVariant) || variants[0] || null,
+    };
+  });
+}
+
+/** Without the one that would begin another conversation behind this one's back. */
+export function claudeCommands(list: unknown): AgentCommand[] {
+  return recordsOf(list)
+    .slice(0, 500)
+    .map(({ name, description }) => ({
+      name: textOf(name, 160).trim(),
+      description: textOf(description, 1_000).trim(),
+      source: 'claude-code',
+    }))
+    .filter(({ name }) => name !== '' && name !== 'clear');
+}
+
+/** Keys that Anthropic or a gateway accepts from other programs. */
+const KEY_SOURCES = ['ANTHROPIC_AUTH_TOKEN', 'apiKeyHelper'];
+const CONFIGURE = 'Configure an Anthropic API key or a supported cloud provider';
+
+export function claudeAccount(
+  given: unknown,
+  environment: Readonly<Record<string, string | undefined>>,
+): AgentAccountState {
+  const account = fieldsOf(given);
+  const { apiProvider, apiKeySource, tokenSource, subscriptionType, email, organization } = account;
+  const provider = textOf(apiProvider, 80);
+  const hasKey =
+    isSet(apiKeySource) ||
+    Boolean(environment['ANTHROPIC_API_KEY']) ||
+    KEY_SOURCES.includes(textOf(tokenSource));
+  if (hasKey || (provider !== '' && provider !== 'firstParty')) {
+    return {
+      account: {
+        type: provider || 'claude-code',
+        email: textOf(email, 300) || null,
+        planType: textOf(subscriptionType, 160) || null,
+      },
+      requiresOpenaiAuth: false,
+      requiresRuntimeSetup: false,
+    };
+  }
+  const isSignedIn = [tokenSource, subscriptionType, email, organization].some(isSet);
+  return {
+    account: null,
+    requiresOpenaiAuth: false,
+    requiresRuntimeSetup: true,
+    setupReason: 'runtime-setup-required',
+    error: isSignedIn
+      ? `Claude subscription OAuth cannot be used by a third-party product. ${CONFIGURE}, then refresh.`
+      : `${CONFIGURE} for Claude Code, then refresh.`,
+  };
+}
+
+function isSet(value: unknown): boolean {
+  return textOf(value) !== '' && value !== 'none';
+}

@@ -1,0 +1,142 @@
+import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import { isOpaqueId } from '#shared/agents/contract/validation.ts';
+import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { redactSecrets } from '../../agent-events/redaction.ts';
+import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import { recordsOf, textOf } from '../../protocols/agent-records.ts';
+import { claudeAnswer } from './claude-dialect.ts';
+import { toolKind, toolPath } from './claude-tools.ts';
+import type { ClaudeTurn } from './claude-turn.ts';
+
+/* What Claude Code asks before it uses a tool. It waits for each answer; when it is stopped, it withdraws the question. */
+
+interface OpenRequest {
+  readonly nativeId: unknown;
+  readonly turn: ClaudeTurn;
+  readonly itemId: string | null;
+  readonly toolName: string;
+  readonly input: Fields;
+}
+
+/** More than this is shown cut, and what nobody has seen whole is allowed only once. */
+const MAX_SHOWN = 32_768;
+
+export function createClaudeRequests(
+  send: (record: object) => void,
+  onEvent: (event: AgentReportedEvent) => void,
+) {
+  const open = new Map<string, OpenRequest>();
+  /** What may be done again in this conversation without a question. */
+  const allowed = new Set<string>();
+
+  function ask(nativeId: unknown, request: Fields, turn: ClaudeTurn, isReadable: (path: string) => boolean) {
+    const toolName = textOf(request['tool_name'], 160);
+    const input = fieldsOf(request['input']);
+    const isKnown = allowed.has(scopeOf(toolName, input));
+    if (isKnown || (toolName === 'Read' && isReadable(toolPath(input)))) {
+      return send(claudeAnswer(nativeId, { behavior: 'allow', updatedInput: input }));
+    }
+    const item = request['tool_use_id'];
+    const itemId = isOpaqueId(item) ? item : null;
+    const requestId = `claude:${textOf(nativeId, 200)}`;
+    open.set(requestId, { nativeId, turn, itemId, toolName, input });
+    if (toolName === 'AskUserQuestion') {
+      const questions = questionsOf(input).map(questionPayload);
+      return onEvent(turn.event('question.requested', { requestId, questions }, itemId));
+    }
+    const { title, display_name: name, description, decision_reason: reason } = request;
+    const isWhole = scopeOf(toolName, input).length <= MAX_SHOWN;
+    const path = toolPath(input) || null;
+    // A plan is what the user is asked about. Where there is a path, the description only says it again.
+    const subject = path === null ? (input['plan'] ?? description) : null;
+    const payload = {
+      requestId,
+      title: textOf(title, 300) || `Allow ${textOf(name, 160) || toolName}`,
+      kind: toolKind(toolName),
+      command: textOf(input['command'], Number.POSITIVE_INFINITY) || null,
+      path,
+      reason:
+        [subject, reason]
+          .map((text) => textOf(text))
+          .join('\n')
+          .trim() || null,
+      arguments: redactSecrets(input),
+      availableDecisions: ['accept', ...(isWhole ? ['acceptForSession'] : []), 'decline', 'cancel'],
+    };
+    return onEvent(turn.event('approval.requested', payload, itemId));
+  }
+
+  function take(requestId: string, turnId: string): OpenRequest {
+    const request = open.get(requestId);
+    if (request?.turn.turnId !== turnId) {
+      throw new Error('This Claude Code request is stale or already resolved.');
+    }
+    open.delete(requestId);
+    return request;
+  }
+
+  function deny({ nativeId, turn }: OpenRequest, message: string, interrupt: boolean): void {
+    if (interrupt) turn.interrupt();
+    send(claudeAnswer(nativeId, { behavior: 'deny', message, interrupt }));
+  }
+
+  return {
+    ask,
+    decide(requestId: string, turnId: string, decision: AgentApprovalDecision): void {
+      const request = take(requestId, turnId);
+      const { nativeId, toolName, input } = request;
+      if (decision === 'cancel') return deny(request, 'User interrupted.', true);
+      if (decision === 'decline') return deny(request, 'User denied this action.', false);
+      if (decision === 'acceptForSession') allowed.add(scopeOf(toolName, input));
+      return send(claudeAnswer(nativeId, { behavior: 'allow', updatedInput: input }));
+    },
+    answer(requestId: string, turnId: string, rows: readonly (readonly string[])[] | null): void {
+      const request = take(requestId, turnId);
+      if (!rows) return deny(request, 'User declined to answer.', true);
+      const { nativeId, input } = request;
+      const answers = questionsOf(input).map(({ question, multiSelect }, index) => {
+        const row = rows[index] ?? [];
+        return [textOf(question), multiSelect === true ? row : (row[0] ?? '')];
+      });
+      const updatedInput = { ...input, answers: Object.fromEntries(answers) };
+      return send(claudeAnswer(nativeId, { behavior: 'allow', updatedInput }));
+    },
+    /** Claude Code no longer waits for the answer. */
+    withdraw(nativeId: unknown): void {
+      const requestId = `claude:${textOf(nativeId, 200)}`;
+      const request = open.get(requestId);
+      if (!request) return;
+      open.delete(requestId);
+      const type = request.toolName === 'AskUserQuestion' ? 'question.resolved' : 'approval.resolved';
+      onEvent(request.turn.event(type, { requestId, decision: 'cancel', rejected: true }, request.itemId));
+    },
+  };
+}
+
+/** What is allowed with "for this session": changes of this file, or exactly this call. */
+function scopeOf(toolName: string, input: Fields): string {
+  const isChange = toolKind(toolName) === 'file-change';
+  // The model describes the same command in other words each time.
+  const call = JSON.stringify({ ...input, description: undefined });
+  return isChange ? `change ${toolPath(input)}` : `${toolName} ${call}`;
+}
+
+/** Without those that cannot be shown, so that the answers keep their places. */
+function questionsOf(input: Fields): readonly Fields[] {
+  return recordsOf(input['questions'])
+    .slice(0, 8)
+    .filter(({ question }) => textOf(question).trim() !== '');
+}
+
+function questionPayload({ header, question, multiSelect, isOther, options }: Fields): object {
+  return {
+    header: textOf(header, 80).trim(),
+    question: textOf(question, 4_000).trim(),
+    multiple: multiSelect === true,
+    custom: isOther !== false,
+    options: (Array.isArray(options) ? options : []).slice(0, 20).map((option: unknown) => ({
+      label: (textOf(option) || textOf(fieldsOf(option)['label'])).slice(0, 120),
+      description: textOf(fieldsOf(option)['description'], 1_000),
+    })),
+  };
+}
