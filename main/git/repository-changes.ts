@@ -4,6 +4,7 @@ import { refreshGitIndex } from '#local-api/git/refresh-index.ts';
 import { resolveGitRepositoryIdentity } from '#local-api/git/repository-identity.ts';
 import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
+import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { waitAtMost } from '#shared/wait-at-most.ts';
 import {
   repositoryLockKey,
@@ -38,6 +39,8 @@ const REFRESH_INTERVAL_MS = 10 * 60_000;
 
 export function createRepositoryChanges(coordinator: GitOperationCoordinator): RepositoryChanges {
   let quitting = new AbortController();
+  /** Changes of a folder are made in the order in which they were asked for. */
+  const arrivals = createKeyedQueue<string>();
   const recovered = new Set<string>();
   const lastRefreshes = new Map<string, number>();
 
@@ -55,7 +58,7 @@ export function createRepositoryChanges(coordinator: GitOperationCoordinator): R
     change: (signal: AbortSignal) => Promise<Result>,
   ): Promise<Result> {
     const { signal } = quitting;
-    const { worktree, repository } = await readKeys(rootPath);
+    const { worktree, repository } = await arrivals.run(rootPath, () => readKeys(rootPath));
     const keys = { worktree: [worktree], repository: [repository], both: [worktree, repository] }[domain];
     return coordinator.runAll(keys, () => {
       signal.throwIfAborted();

@@ -106,15 +106,20 @@ test('readers wait for changes of the files, and not for those of branches and r
 
 test('quitting waits for what changes files, ends talks with remotes, and may come to nothing', async () => {
   const order: string[] = [];
-  const talking = changes.run(root, 'repository', (signal) =>
-    delay(60_000, null, { signal }).catch(() => order.push('talk')),
-  );
-  const switching = changes.run(root, 'worktree', () => delay(500).then(() => order.push('switch')));
+  const talking = changes.run(root, 'repository', (signal) => {
+    order.push('talk');
+    return delay(60_000, null, { signal }).catch(() => order.push('talk ends'));
+  });
+  const switching = changes.run(root, 'worktree', async () => {
+    order.push('switch');
+    await delay(500);
+    order.push('switch ends');
+  });
   const waiting = changes.run(root, 'worktree', async () => order.push('never'));
   waiting.catch(() => {});
-  await delay(200);
+  await vi.waitUntil(() => order.length === 2, { timeout: 10_000 });
   await changes.quit();
-  expect(order).toEqual(['talk', 'switch']);
+  expect(order).toEqual(['talk', 'switch', 'talk ends', 'switch ends']);
   await expect(waiting).rejects.toThrow('aborted');
   await Promise.all([talking, switching]);
   expect(await changes.run(root, 'both', async () => 'goes on')).toBe('goes on');
