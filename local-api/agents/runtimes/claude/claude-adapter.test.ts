@@ -2,50 +2,43 @@ import { existsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createAgentSessionActor } from '../../domain/session-actor.ts';
+import type { AgentRuntimeFinding } from '../runtime-manifest.ts';
 import { assertAgentRuntimeInspection } from '../runtime-port.ts';
 import { CLAUDE_RUNTIME } from './claude-runtime.ts';
 import { claudeProgram, prepareClaude, type ClaudeModelAnswer } from './test-claude.ts';
 
 /** The real Claude Code, and a conversation that listens to it. */
-async function startClaude(answers: (workspaceRoot: string) => readonly ClaudeModelAnswer[]) {
-  const prepared = await prepareClaude((index) => planned[index] ?? { text: 'That is all.' });
-  const { readiness, workspaceRoot, requests } = prepared;
-  const planned = answers(workspaceRoot);
-  function connect() {
-    const actor = createAgentSessionActor({});
-    const stored = Promise.withResolvers<string>();
-    const source = { sessionId: 's', runtimeId: 'claude', providerSessionId: null };
-    const adapter = CLAUDE_RUNTIME.createAdapter({
-      workspaceRoot,
-      readiness,
-      onEvent: (event) => void actor.appendEvent(source, event),
-      onExit: () => {},
-      onSessionPersisted: ({ providerSessionId }) => stored.resolve(providerSessionId),
-    });
-    actor.dispatch({ type: 'adapter.attached' });
-    onTestFinished(() => adapter.dispose());
-    return {
-      actor,
-      adapter,
-      source,
-      stored: stored.promise,
-      say: (prompt: string) =>
-        adapter.startTurn({ prompt, clientUserMessageId: 'm', references: [], model: null }),
-      ended: async (state = 'completed') => {
-        await vi.waitUntil(
-          () => actor.display().runningTurnId === null && actor.display().terminalState === state,
-          { timeout: 20_000 },
-        );
-      },
-      asked: async (list: 'approvals' | 'questions') => {
-        await vi.waitUntil(() => actor.display()[list].length === 1, { timeout: 20_000 });
-        return actor.display()[list][0]!;
-      },
-    };
-  }
-  return { connect, workspaceRoot, requests };
+function connectTo(readiness: AgentRuntimeFinding, workspaceRoot: string) {
+  const actor = createAgentSessionActor({});
+  const stored = Promise.withResolvers<string>();
+  const adapter = CLAUDE_RUNTIME.createAdapter({
+    workspaceRoot,
+    readiness,
+    onEvent: (event) => void actor.appendEvent(source, event),
+    onExit: () => {},
+    onSessionPersisted: ({ providerSessionId }) => stored.resolve(providerSessionId),
+  });
+  actor.dispatch({ type: 'adapter.attached' });
+  onTestFinished(() => adapter.dispose());
+  const patience = { timeout: 20_000 };
+  return {
+    actor,
+    adapter,
+    stored: stored.promise,
+    say: (prompt: string) =>
+      adapter.startTurn({ prompt, clientUserMessageId: 'm', references: [], model: null }),
+    async ended(state = 'completed') {
+      const isOver = () => actor.display().runningTurnId === null && actor.display().terminalState === state;
+      await vi.waitUntil(isOver, patience);
+    },
+    async asked(kind: 'approvals' | 'questions') {
+      await vi.waitUntil(() => actor.display()[kind].length === 1, patience);
+      return actor.display()[kind][0]!;
+    },
+  };
 }
 
+const source = { sessionId: 's', runtimeId: 'claude', providerSessionId: null };
 const create = { kind: 'create', threadId: null, model: 'sonnet', effort: 'low' } as const;
 
 test.skipIf(!claudeProgram)(
@@ -64,16 +57,20 @@ test.skipIf(!claudeProgram)(
         { label: 'Two', description: '' },
       ],
     };
-    const { connect, workspaceRoot, requests } = await startClaude((root) => [
+    const planned = (root: string): readonly ClaudeModelAnswer[] => [
       { ...touch('a'), text: 'I touch it.' },
       { tool: { name: 'Write', input: { file_path: path.join(root, 'b.md'), content: 'Hello\n' } } },
       { text: 'You did not want that.' },
       touch('a'),
       { tool: { name: 'AskUserQuestion', input: { questions: [question] } } },
       { text: 'Two it is.' },
-    ]);
+    ];
+    const { readiness, workspaceRoot, requests } = await prepareClaude(
+      (index) => planned(workspaceRoot)[index]!,
+    );
+    const connect = () => connectTo(readiness, workspaceRoot);
     writeFileSync(path.join(workspaceRoot, 'CLAUDE.md'), 'Answer in rhymes.');
-    const { actor, adapter, source, stored, say, ended, asked } = connect();
+    const { actor, adapter, stored, say, ended, asked } = connect();
     const { inspection, providerSession } = await adapter.bootstrapSession!(create);
     assertAgentRuntimeInspection(adapter, inspection, 'claude');
 
@@ -140,13 +137,14 @@ test.skipIf(!claudeProgram)(
     const run = (command: string, isBehind = false): ClaudeModelAnswer => ({
       tool: { name: 'Bash', input: { command, description: 'Runs', run_in_background: isBehind } },
     });
-    const { connect } = await startClaude(() => [
+    const planned = [
       run('touch never'),
       run('sleep 1', true),
       { text: 'It runs.' },
       { text: 'It has ended.' },
-    ]);
-    const { actor, adapter, say, ended, asked } = connect();
+    ];
+    const { readiness, workspaceRoot } = await prepareClaude((index) => planned[index]!);
+    const { actor, adapter, say, ended, asked } = connectTo(readiness, workspaceRoot);
     await adapter.bootstrapSession!(create);
     const stopped = await say('Go');
     await asked('approvals');
@@ -163,5 +161,38 @@ test.skipIf(!claudeProgram)(
     });
     await ended();
     expect(actor.display().messages.at(-1)).not.toMatchObject({ turnId });
+  },
+);
+
+test.skipIf(!claudeProgram)(
+  'a helper in the background gets its answer when the turn that sent it is over',
+  { timeout: 90_000 },
+  async () => {
+    const { readiness, workspaceRoot } = await prepareClaude((_, { messages }) => {
+      const said = JSON.stringify(messages);
+      const isAnswered = said.includes('tool_result');
+      const helper = { description: 'Help', prompt: 'Touch it', subagent_type: 'general-purpose' };
+      if (said.includes('Delegate')) {
+        if (isAnswered)
+          return { text: said.includes('task-notification') ? 'It is done.' : 'It works on it.' };
+        return { tool: { name: 'Task', input: { ...helper, run_in_background: true } } };
+      }
+      if (isAnswered) return { text: 'Touched.' };
+      return {
+        text: 'I begin very slowly',
+        pauseMs: 400,
+        tool: { name: 'Bash', input: { command: 'touch late' } },
+      };
+    });
+    const { actor, adapter, say, ended, asked } = connectTo(readiness, workspaceRoot);
+    await adapter.bootstrapSession!(create);
+    await say('Delegate it');
+    await ended();
+    expect(actor.display().messages.at(-1)?.text).toBe('It works on it.');
+    const { requestId, turnId } = await asked('approvals');
+    await adapter.resolveApproval!({ requestId, turnId, threadId: '', decision: 'accept' });
+    await vi.waitUntil(() => actor.display().messages.at(-1)?.text === 'It is done.', { timeout: 20_000 });
+    await ended();
+    expect(existsSync(path.join(workspaceRoot, 'late'))).toBe(true);
   },
 );

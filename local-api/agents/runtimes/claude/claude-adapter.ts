@@ -43,6 +43,8 @@ interface Turn {
   /** Null when Claude Code has begun it by itself. */
   readonly promptId: string | null;
   readonly references: readonly AgentPreparedReference[];
+  /** A helper in the background needs an answer, and nothing else happens: with the answer it is over. */
+  isOnlyQuestion: boolean;
 }
 
 interface Started {
@@ -192,12 +194,13 @@ export function createClaudeAdapter(
   function receive(record: Fields): void {
     const { type, request_id: id, session_id: from } = record;
     if (type === 'control_request') return answer(id, fieldsOf(record['request']));
-    if (type === 'control_cancel_request') return requests.withdraw(id);
-    const isBeginning = type === 'assistant' || fieldsOf(record['event'])['type'] === 'message_start';
-    if (!turn && isBeginning && !record['parent_tool_use_id']) {
-      turn = { told: createClaudeTurn(`claude:${randomUUID()}`, sessionId), promptId: null, references: [] };
-      onEvent(turn.told.event('turn.started', { status: 'running' }));
+    if (type === 'control_cancel_request') {
+      requests.withdraw(id);
+      endQuestion();
+      return;
     }
+    const isBeginning = type === 'assistant' || fieldsOf(record['event'])['type'] === 'message_start';
+    if (isBeginning && !record['parent_tool_use_id']) (turn ??= beginOwnTurn()).isOnlyQuestion = false;
     if (!turn) return;
     const isResult = type === 'result';
     // The end of a run that Claude Code had begun by itself; the answer to the user is still to come.
@@ -210,26 +213,45 @@ export function createClaudeAdapter(
     if (isResult) void persistence.confirm();
   }
 
+  /** Claude Code goes on by itself, such as when a command in the background has ended. */
+  function beginOwnTurn(): Turn {
+    const told = createClaudeTurn(`claude:${randomUUID()}`, sessionId);
+    onEvent(told.event('turn.started', { status: 'running' }));
+    return { told, promptId: null, references: [], isOnlyQuestion: true };
+  }
+
   function answer(id: unknown, request: Fields): void {
-    const { references = [], told } = turn ?? {};
-    if (request['subtype'] !== 'can_use_tool' || !told) {
-      connected().send(claudeRefusal(id, 'No active Claude Code session owns this request.'));
+    if (request['subtype'] !== 'can_use_tool') {
+      connected().send(claudeRefusal(id, 'This client does not answer such requests.'));
       return;
     }
-    requests.ask(id, request, told, (path) =>
+    const { references = [] } = turn ?? {};
+    const isReadable = (path: string) =>
       references.some((reference) =>
         reference.entryType === 'directory'
           ? isSameOrInsidePath(reference.path, path)
           : reference.path === path,
-      ),
-    );
+      );
+    requests.ask(id, request, () => (turn ??= beginOwnTurn()).told, isReadable);
+  }
+
+  function endQuestion(): void {
+    if (!turn?.isOnlyQuestion || requests.isWaiting()) return;
+    const { told } = turn;
+    turn = null;
+    told.settle().forEach(onEvent);
   }
 
   const startTurn: AgentRuntimeAdapter['startTurn'] = async ({ prompt, references, ...choices }) => {
     if (turn) throw new Error('A Claude Code turn is already running.');
     const turnId = `claude:${randomUUID()}`;
     const promptId = randomUUID();
-    const started: Turn = { told: createClaudeTurn(turnId, sessionId), promptId, references };
+    const started: Turn = {
+      told: createClaudeTurn(turnId, sessionId),
+      promptId,
+      references,
+      isOnlyQuestion: false,
+    };
     turn = started;
     try {
       await choose(choices);
@@ -254,6 +276,11 @@ export function createClaudeAdapter(
     const stopped = turn;
     if (stopped?.told.turnId !== turnId) throw new Error('That Claude Code turn is no longer running.');
     stopped.told.interrupt();
+    if (stopped.isOnlyQuestion) {
+      requests.denyAll();
+      endQuestion();
+      return;
+    }
     const { cancelled } = fieldsOf(await connected().request('interrupt', { cancel_queued: true }));
     // Of a prompt that it had not yet begun with, nothing more is said.
     if (turn !== stopped || !Array.isArray(cancelled) || !cancelled.includes(stopped.promptId)) return;
@@ -291,9 +318,14 @@ export function createClaudeAdapter(
     startTurn,
     interruptTurn,
     dispose,
-    resolveApproval: ({ requestId, turnId, decision }) => requests.decide(requestId, turnId, decision),
-    resolveQuestion: ({ requestId, turnId, answers, rejected }) =>
-      requests.answer(requestId, turnId, rejected ? null : answers),
+    resolveApproval({ requestId, turnId, decision }) {
+      requests.decide(requestId, turnId, decision);
+      endQuestion();
+    },
+    resolveQuestion({ requestId, turnId, answers, rejected }) {
+      requests.answer(requestId, turnId, rejected ? null : answers);
+      endQuestion();
+    },
     getSessionHistoryPort: () => ({ sourceScopeId, hydrate }),
     referenceMentionDelivery: ({ mime }) => (CLAUDE_IMAGE_MIME_TYPES.includes(mime) ? 'resource' : 'path'),
     forceTerminate: async (reason) => {

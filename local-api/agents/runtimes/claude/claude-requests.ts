@@ -29,13 +29,19 @@ export function createClaudeRequests(
   /** What may be done again in this conversation without a question. */
   const allowed = new Set<string>();
 
-  function ask(nativeId: unknown, request: Fields, turn: ClaudeTurn, isReadable: (path: string) => boolean) {
+  function ask(
+    nativeId: unknown,
+    request: Fields,
+    turnOf: () => ClaudeTurn,
+    isReadable: (path: string) => boolean,
+  ) {
     const toolName = textOf(request['tool_name'], 160);
     const input = fieldsOf(request['input']);
     const isKnown = allowed.has(scopeOf(toolName, input));
     if (isKnown || (toolName === 'Read' && isReadable(toolPath(input)))) {
       return send(claudeAnswer(nativeId, { behavior: 'allow', updatedInput: input }));
     }
+    const turn = turnOf();
     const item = request['tool_use_id'];
     const itemId = isOpaqueId(item) ? item : null;
     const requestId = `claude:${textOf(nativeId, 200)}`;
@@ -101,6 +107,11 @@ export function createClaudeRequests(
       const updatedInput = { ...input, answers: Object.fromEntries(answers) };
       return send(claudeAnswer(nativeId, { behavior: 'allow', updatedInput }));
     },
+    denyAll(): void {
+      for (const request of open.values()) deny(request, 'User interrupted.', true);
+      open.clear();
+    },
+    isWaiting: () => open.size > 0,
     /** Claude Code no longer waits for the answer. */
     withdraw(nativeId: unknown): void {
       const requestId = `claude:${textOf(nativeId, 200)}`;
