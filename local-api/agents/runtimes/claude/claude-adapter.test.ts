@@ -116,10 +116,15 @@ test.skipIf(!claudeProgram)(
     await adapter.dispose();
 
     const again = connect();
+    const { discover, hydrate } = again.adapter.getSessionHistoryPort!();
+    const signal = AbortSignal.timeout(20_000);
+    const { sessions } = await discover!({ cursor: null, limit: 10, signal });
+    expect(sessions).toMatchObject([
+      { providerSessionId: providerSession!.providerSessionId, title: 'Make files' },
+    ]);
     const threadId = providerSession!.providerSessionId;
     await again.adapter.bootstrapSession!({ ...create, kind: 'resume', threadId });
-    const signal = AbortSignal.timeout(20_000);
-    const read = await again.adapter.getSessionHistoryPort!().hydrate!({ signal });
+    const read = await hydrate!({ signal });
     again.actor.appendHistory(source, read.events);
     const restored = again.actor.display().messages.map(({ text }) => text);
     expect(restored).toEqual(['Make files', ...said.slice(0, 2), 'Once more', ...said.slice(2)]);

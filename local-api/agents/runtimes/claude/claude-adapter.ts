@@ -19,10 +19,11 @@ import {
   type AgentSessionChoices,
 } from '../runtime-port.ts';
 import { claudeDialect, claudeRefusal } from './claude-dialect.ts';
-import { findClaudeTranscript, readClaudeHistory } from './claude-history.ts';
+import { readClaudeHistory } from './claude-history.ts';
 import { CLAUDE_MODES, claudeAccount, claudeCommands, claudeModels } from './claude-models.ts';
 import { buildClaudePrompt, CLAUDE_IMAGE_MIME_TYPES } from './claude-prompt.ts';
 import { createClaudeRequests } from './claude-requests.ts';
+import { findClaudeTranscript, listClaudeSessions } from './claude-sessions.ts';
 import { createClaudeTurn, type ClaudeTurn } from './claude-turn.ts';
 
 /*
@@ -326,7 +327,11 @@ export function createClaudeAdapter(
       requests.answer(requestId, turnId, rejected ? null : answers);
       endQuestion();
     },
-    getSessionHistoryPort: () => ({ sourceScopeId, hydrate }),
+    getSessionHistoryPort: () => ({
+      sourceScopeId,
+      hydrate,
+      discover: (page) => listClaudeSessions(historyRoot, workspaceRoot, page),
+    }),
     referenceMentionDelivery: ({ mime }) => (CLAUDE_IMAGE_MIME_TYPES.includes(mime) ? 'resource' : 'path'),
     forceTerminate: async (reason) => {
       for (const connection of running) connection.close(reason, false);

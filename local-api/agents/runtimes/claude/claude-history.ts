@@ -1,7 +1,4 @@
 import { createReadStream } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
-import path from 'node:path';
-import { allowMissing } from '../../../files/allow-missing.ts';
 import { fieldsOf, parseFields, type Fields } from '#shared/fields.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
@@ -18,16 +15,6 @@ import { createClaudeTurn } from './claude-turn.ts';
 
 const MAX_LINE = 64 * 1024 * 1024;
 const INTERRUPTED = '[Request interrupted by user';
-
-/** Null when Claude Code no longer has it. */
-export async function findClaudeTranscript(root: string, sessionId: string): Promise<string | null> {
-  if (!/^[\w-]+$/.test(sessionId)) return null;
-  const projects = path.join(root, 'projects');
-  const folders = (await readdir(projects).catch(allowMissing)) ?? [];
-  const files = folders.map((folder) => path.join(projects, folder, `${sessionId}.jsonl`));
-  const found = await Promise.all(files.map((file) => stat(file).catch(() => null)));
-  return files[found.findIndex((status) => status?.isFile() && status.size > 0)] ?? null;
-}
 
 export async function readClaudeHistory(file: string, providerSessionId: string): Promise<AgentHistoryRead> {
   const turns = splitTurns(currentBranch(await readRows(file)));
@@ -76,7 +63,7 @@ function currentBranch(rows: readonly Fields[]): readonly Fields[] {
 }
 
 /** The user's own words; null for all else that stands under the user's name. */
-function promptOf({ type, message, origin, isMeta, isCompactSummary }: Fields): string | null {
+export function promptOf({ type, message, origin, isMeta, isCompactSummary }: Fields): string | null {
   const { kind = 'human' } = fieldsOf(origin);
   if (type !== 'user' || isMeta === true || isCompactSummary === true || kind !== 'human') return null;
   const { content } = fieldsOf(message);

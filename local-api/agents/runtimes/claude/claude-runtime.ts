@@ -61,7 +61,7 @@ const CAPABILITIES: AgentCapabilities = {
     forkRequiresIdle: true,
     compactionRequiresIdle: true,
   },
-  history: { discovery: 'unsupported', exactOpen: 'supported', hydration: 'snapshot' },
+  history: { discovery: 'paged', exactOpen: 'supported', hydration: 'snapshot' },
   recovery: { strategy: 'snapshot-reload', activeExecution: 'outcome-unknown', atomicHandoff: false },
   referenceInputs: {
     schemaVersion: 1,

@@ -1,0 +1,109 @@
+import { open, readdir, realpath, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { historyCursor, historyLocators, historyPageSize } from '#shared/agents/contract/history.ts';
+import { parseFields, type Fields } from '#shared/fields.ts';
+import { allowMissing } from '../../../files/allow-missing.ts';
+import type { AgentHistoryPage } from '../history-port.ts';
+import { promptOf } from './claude-history.ts';
+
+/* The conversations that Claude Code keeps: a folder for each project, and in it a file for each conversation. */
+
+const SESSION_FILE = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.jsonl$/u;
+/** The first prompt stands near the beginning, and names near the end. */
+const PEEK_BYTES = 64 * 1024;
+/** Longer names of folders are cut, and end in a sign of their own. */
+const MAX_FOLDER_NAME = 200;
+
+/** Null when Claude Code no longer has it. */
+export async function findClaudeTranscript(root: string, sessionId: string): Promise<string | null> {
+  const name = `${sessionId}.jsonl`;
+  if (!SESSION_FILE.test(name)) return null;
+  const projects = path.join(root, 'projects');
+  const folders = (await readdir(projects).catch(allowMissing)) ?? [];
+  const files = folders.map((folder) => path.join(projects, folder, name));
+  const found = await Promise.all(files.map((file) => stat(file).catch(() => null)));
+  return files[found.findIndex((status) => status?.isFile() && status.size > 0)] ?? null;
+}
+
+/** Those of one project, the newest first. */
+export async function listClaudeSessions(
+  root: string,
+  workspaceRoot: string,
+  {
+    cursor,
+    limit,
+    signal,
+  }: { readonly cursor: string | null; readonly limit: number; readonly signal: AbortSignal },
+): Promise<AgentHistoryPage> {
+  const offset = historyCursor(cursor) ?? '0';
+  if (!/^\d{1,15}$/u.test(offset)) {
+    const message = 'Claude history continuation is invalid. Refresh history.';
+    throw Object.assign(new Error(message), { retryable: false });
+  }
+  const folder = await realpath(workspaceRoot);
+  const files = await listFiles(path.join(root, 'projects'), folder);
+  signal.throwIfAborted();
+  const from = Number(offset);
+  const to = from + historyPageSize(limit);
+  const page = await Promise.all(files.slice(from, to).map((file) => readLocator(file, folder)));
+  signal.throwIfAborted();
+  return {
+    supported: true,
+    sessions: historyLocators(page.filter((locator) => locator !== null)),
+    nextCursor: to < files.length ? String(to) : null,
+  };
+}
+
+interface SessionFile {
+  readonly path: string;
+  readonly size: number;
+  readonly changedAt: Date;
+}
+
+async function listFiles(projects: string, folder: string): Promise<readonly SessionFile[]> {
+  const name = folder.replaceAll(/[^a-z\d]/giu, '-');
+  const isOfProject = (each: string) =>
+    name.length > MAX_FOLDER_NAME ? each.startsWith(name.slice(0, MAX_FOLDER_NAME)) : each === name;
+  const folders = ((await readdir(projects).catch(allowMissing)) ?? []).filter(isOfProject);
+  const names = await Promise.all(
+    folders.map(async (each) =>
+      (await readdir(path.join(projects, each)))
+        .filter((file) => SESSION_FILE.test(file))
+        .map((file) => path.join(projects, each, file)),
+    ),
+  );
+  const files = await Promise.all(
+    names.flat().map(async (file) => {
+      const status = await stat(file).catch(() => null);
+      return status?.isFile() ? [{ path: file, size: status.size, changedAt: status.mtime }] : [];
+    }),
+  );
+  return files.flat().toSorted((one, other) => other.changedAt.getTime() - one.changedAt.getTime());
+}
+
+/** Null for one of another folder, and for one in which nobody has said anything. */
+async function readLocator(file: SessionFile, folder: string): Promise<object | null> {
+  const [beginning = [], end = []] = await peek(file);
+  const first = beginning.find((row) => promptOf(row) !== null);
+  if (!first || first['isSidechain'] === true || (first['cwd'] ?? folder) !== folder) return null;
+  const given = end.findLast(({ type }) => type === 'custom-title')?.['customTitle'];
+  const made = end.findLast(({ type }) => type === 'ai-title')?.['aiTitle'];
+  return {
+    providerSessionId: path.basename(file.path, '.jsonl'),
+    title: given || made || promptOf(first) || 'Claude Code session',
+    createdAt: first['timestamp'],
+    updatedAt: file.changedAt.toISOString(),
+  };
+}
+
+async function peek({ path: file, size }: SessionFile): Promise<readonly (readonly Fields[])[]> {
+  await using handle = await open(file);
+  const length = Math.min(PEEK_BYTES, size);
+  return Promise.all(
+    [0, size - length].map(async (position) => {
+      const { bytesRead, buffer } = await handle.read(Buffer.alloc(length), 0, length, position);
+      const lines = buffer.toString('utf8', 0, bytesRead).split('\n');
+      return lines.map(parseFields).filter((row) => row !== null);
+    }),
+  );
+}
