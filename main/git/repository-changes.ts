@@ -39,13 +39,14 @@ const REFRESH_INTERVAL_MS = 10 * 60_000;
 
 export function createRepositoryChanges(coordinator: GitOperationCoordinator): RepositoryChanges {
   let quitting = new AbortController();
-  /** Changes of a folder are made in the order in which they were asked for. */
+  /** Changes of a folder are made in the order in which they were asked for, and a read sees those before it. */
   const arrivals = createKeyedQueue<string>();
   const recovered = new Set<string>();
   const lastRefreshes = new Map<string, number>();
 
   async function readKeys(rootPath: string): Promise<{ worktree: string; repository: string }> {
-    const { gitDir, commonDir } = await resolveGitRepositoryIdentity(rootPath);
+    const resolve = () => resolveGitRepositoryIdentity(rootPath);
+    const { gitDir, commonDir } = await arrivals.run(rootPath, resolve);
     return {
       worktree: worktreeLockKey(gitDir ?? rootPath),
       repository: repositoryLockKey(commonDir ?? rootPath),
@@ -58,7 +59,7 @@ export function createRepositoryChanges(coordinator: GitOperationCoordinator): R
     change: (signal: AbortSignal) => Promise<Result>,
   ): Promise<Result> {
     const { signal } = quitting;
-    const { worktree, repository } = await arrivals.run(rootPath, () => readKeys(rootPath));
+    const { worktree, repository } = await readKeys(rootPath);
     const keys = { worktree: [worktree], repository: [repository], both: [worktree, repository] }[domain];
     return coordinator.runAll(keys, () => {
       signal.throwIfAborted();
