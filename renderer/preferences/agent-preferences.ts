@@ -2,7 +2,7 @@ import {
   isLocalAgentInstallationId,
   type LocalAgentInstallationId,
 } from '#shared/agents/installed/installation-ids.ts';
-import { fieldsOf, parseFields } from '#shared/fields.ts';
+import { fieldsOf, parseFields, usableText } from '#shared/fields.ts';
 
 /** What the user has decided about the coding agents of this computer. */
 export interface AgentPreferences {
@@ -39,6 +39,27 @@ export function parseAgentPreferences(text: string | null | undefined): AgentPre
     chatHistoryDiscoveryEnabled: chatHistoryDiscoveryEnabled === true,
     ...(setupSuggestions ? { setupSuggestions: parseSetupSuggestionPreferences(setupSuggestions) } : {}),
   };
+}
+
+/** What the next prompt runs with; what is missing stays as it was. */
+export interface AgentRoute {
+  readonly model?: string;
+  readonly effort?: string;
+  readonly mode?: string;
+}
+
+export function parseAgentRoutes(
+  text: string | null | undefined,
+): Readonly<Partial<Record<string, AgentRoute>>> {
+  const routes = Object.entries(parseFields(text) ?? {}).map(([runtimeId, value]): [string, AgentRoute] => {
+    const route = fieldsOf(value);
+    const known = (['model', 'effort', 'mode'] as const).flatMap((name) => {
+      const choice = usableText(route[name]);
+      return choice === null ? [] : [[name, choice]];
+    });
+    return [runtimeId, Object.fromEntries(known)];
+  });
+  return Object.fromEntries(routes);
 }
 
 /** @public for the suggestions themselves */

@@ -1,7 +1,7 @@
 import { parseFields } from '#shared/fields.ts';
 import { parseCreateNewMenuSettings } from '#ui/explorer/entry-actions/create-new-menu-settings.ts';
 import { parseFilesVisibilitySettings } from '#ui/explorer/tree/files-visibility.ts';
-import { parseAgentPreferences } from './agent-preferences.ts';
+import { parseAgentPreferences, parseAgentRoutes } from './agent-preferences.ts';
 import { parseExperimentalSettings } from './experimental-settings.ts';
 import { createPreference } from './preference.ts';
 import { parseTitlebarActionsSettings } from './titlebar-actions-settings.ts';
@@ -13,6 +13,9 @@ export const titlebarActionsSettings = createPreference('titlebarActions', parse
 
 /** @public for terminals and conversations, which offer agents */
 export const agentPreferences = createPreference('agentPreferences', parseAgentPreferences);
+
+/** With what each agent worked last, by its id. */
+export const agentRoutes = createPreference('agentRoutes', parseAgentRoutes);
 
 /** The pane with the explorer. */
 export const explorerPane = createPreference('explorerPane', (text) => {

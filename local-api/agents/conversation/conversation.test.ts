@@ -126,3 +126,19 @@ test(
     expect(again.texts().filter((text) => text === 'Run it')).toHaveLength(1);
   },
 );
+
+test('an agent hears a word in the middle of its work', { timeout: 60_000 }, async () => {
+  const { open, workspaceRoot, requests } = await prepare((_, index) =>
+    index === 0
+      ? { text: 'Wait.', tools: [{ name: 'bash', arguments: { command: 'touch begun; sleep 1' } }] }
+      : { text: 'The roses stay.' },
+  );
+  const { conversation, turns, say, texts } = await open();
+  await say('Cut all');
+  await expect.poll(() => conversation.actor.display().activities.length, patience).toBe(1);
+  const turnId = conversation.actor.control().execution.activeTurnId!;
+  const session = { rootPath: workspaceRoot, sessionId: 's', commandId: 'word' };
+  await turns.dispatch({ kind: 'steer', ...session, turnId, message: 'Not the roses' });
+  await expect.poll(texts, patience).toEqual(['Cut all', 'Wait.', 'Not the roses', 'The roses stay.']);
+  expect(JSON.stringify(requests[1]!.messages)).toContain('Not the roses');
+});

@@ -291,6 +291,18 @@ export function createAgentTurns(conversation: Conversation) {
           throw error;
         }
       },
+      onAccepted() {
+        actor.appendEvent(journal.source(), {
+          type: 'user.message',
+          turnId,
+          payload: {
+            text: message,
+            submissionId: request.commandId,
+            referenceDisplays: references.map(({ display }) => display),
+            promptMentions,
+          },
+        });
+      },
     });
   }
 

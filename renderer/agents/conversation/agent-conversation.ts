@@ -10,6 +10,8 @@ import { parseFields, usableText } from '#shared/fields.ts';
 import type { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
+import type { AgentRoute } from '../../preferences/agent-preferences.ts';
+import { agentRoutes } from '../../preferences/preferences.ts';
 import { endItemExecution } from '../../item-hosts/end-execution.ts';
 import {
   EMPTY_DRAFT,
@@ -41,13 +43,6 @@ export interface ConversationState {
   readonly draft: PromptDraft;
 }
 
-/** What the next prompt runs with; what is missing stays as it was. */
-export interface ConversationChoices {
-  readonly model?: string;
-  readonly effort?: string;
-  readonly mode?: string;
-}
-
 /** The conversation of a tab, from its first word to its last, over every reload of the page. */
 export interface AgentConversation {
   readonly getState: () => ConversationState;
@@ -64,8 +59,12 @@ export interface AgentConversation {
   readonly canSend: () => boolean;
   /** Sends the draft. While the agent works, the prompt waits for its turn. */
   readonly send: () => Promise<void>;
-  readonly choose: (choices: ConversationChoices) => void;
-  readonly choices: () => ConversationChoices;
+  /** Tells the agent the draft in the middle of its work; where it cannot be told, the draft waits like any other. */
+  readonly steer: () => Promise<void>;
+  /** Goes on with a turn that has ended before everything was done. */
+  readonly recover: (turnId: string, prompt: string) => Promise<void>;
+  readonly choose: (choices: AgentRoute) => void;
+  readonly choices: () => AgentRoute;
   readonly stop: () => Promise<void>;
   readonly answerApproval: (requestId: string, decision: AgentApprovalDecision) => Promise<void>;
   /** A row for each question; null refuses to answer. */
@@ -103,7 +102,8 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   const stored = parseFields(storage.getItem(storageKey)) ?? {};
   const listeners = new Set<() => void>();
   let sessionId = usableText(stored['sessionId']) ?? target;
-  let choices: ConversationChoices = {};
+  /** A new conversation begins as the last one was. */
+  let choices: AgentRoute = sessionId === null ? (agentRoutes.get()[runtimeId] ?? {}) : {};
   let link: ConversationLink | null = null;
   /** Set while a conversation begins, also by the page before this one. */
   let creationId = usableText(stored['creationId']);
@@ -251,12 +251,24 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     remember();
   }
 
+  /** An agent may have lost the model that it worked with last. */
+  function offeredChoices(): AgentRoute {
+    const { models = [], modes = [], session } = state.snapshot ?? {};
+    const { model, effort, mode } = choices;
+    const chosen = models.find((each) => each.model === (model ?? session?.selectedModel));
+    return {
+      ...(model !== undefined && chosen?.model === model && { model }),
+      ...(effort !== undefined && chosen?.variants?.includes(effort) && { effort }),
+      ...(mode !== undefined && modes.some(({ id }) => id === mode) && { mode }),
+    };
+  }
+
   function isReceived(commandId: string): boolean {
     const { messages = [] } = state.snapshot?.display ?? {};
     return messages.some(({ submissionId }) => submissionId === commandId);
   }
 
-  async function send(): Promise<void> {
+  async function send(steeredTurnId: string | null = null): Promise<void> {
     if (!canSend()) return;
     if (state.phase !== 'open') {
       isSendAwaited = state.phase === 'starting';
@@ -266,8 +278,12 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     const commandId = crypto.randomUUID();
     setDraft(EMPTY_DRAFT);
     sent.set(commandId, draft);
-    const wish = { kind: 'start', prompt: draft.text, ...choices, referenceEpoch: itemId } as const;
-    if (await attempt(() => tell({ ...wish, ...submissionOf(draft) }, commandId))) {
+    const files = { ...submissionOf(draft), referenceEpoch: itemId };
+    const wish: Wish =
+      steeredTurnId === null
+        ? { kind: 'start', prompt: draft.text, ...offeredChoices(), ...files }
+        : { kind: 'steer', turnId: steeredTurnId, message: draft.text, ...files };
+    if (await attempt(() => tell(wish, commandId))) {
       references.finish(draft);
       return;
     }
@@ -291,12 +307,22 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     references,
     draftReferences,
     canSend,
-    send,
-    choices: () => choices,
-    choose(next: ConversationChoices) {
+    send: () => send(),
+    steer() {
+      const { session, capabilities } = state.snapshot ?? {};
+      const isTold =
+        capabilities?.steer && (state.draft.references.length === 0 || capabilities.referenceInputs.steer);
+      return send(isTold ? session?.activeTurnId : null);
+    },
+    async recover(recoveryOfTurnId: string, prompt: string) {
+      await attempt(() => tell({ kind: 'start', prompt, ...offeredChoices(), recoveryOfTurnId }));
+    },
+    choices: offeredChoices,
+    choose(next: AgentRoute) {
       // Another model thinks in other ways.
       const { effort: _, ...others } = choices;
       choices = next.model === undefined ? { ...choices, ...next } : { ...others, ...next };
+      agentRoutes.set({ [runtimeId]: choices });
       change({});
     },
     async stop() {

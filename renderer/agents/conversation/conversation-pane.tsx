@@ -10,7 +10,8 @@ import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
 import { AiResponseChanges } from '../../git/ai-changes/ai-response-changes.tsx';
 import { ApprovalCard } from '../dock/approval-card.tsx';
 import { Composer } from '../dock/composer.tsx';
-import { QuestionCard } from '../dock/question-card.tsx';
+import { AgentDegradedTurnCard } from '../dock/degraded-turn-card.tsx';
+import { AgentQuestionDock } from '../dock/question-dock.tsx';
 import { useReferenceDrop } from '../references/use-reference-drop.ts';
 import { AgentLinkContext } from '../transcript/agent-markdown.tsx';
 import { Transcript } from '../transcript/transcript.tsx';
@@ -81,6 +82,7 @@ export function ConversationPane({
   const agentName = snapshot?.runtime?.displayName ?? context.snapshot.title;
   const approval = snapshot?.display.approvals[0];
   const question = snapshot?.display.questions[0];
+  const last = snapshot?.display.turns.at(-1);
   return (
     <div className="agent-conversation" onDragOver={drop.onDragOver} onDrop={drop.onDrop}>
       {snapshot && presentation.isVisible ? (
@@ -88,6 +90,7 @@ export function ConversationPane({
           <Transcript
             display={snapshot.display}
             agentName={agentName}
+            iconKey={snapshot.runtime?.iconKey ?? null}
             endSlot={
               <AiResponseChanges
                 desktop={desktop}
@@ -132,11 +135,20 @@ export function ConversationPane({
             onDecide={(decision) => void conversation.answerApproval(approval.requestId, decision)}
           />
         )}
-        {phase === 'open' && question && (
-          <QuestionCard
+        {phase === 'open' && snapshot && question && (
+          <AgentQuestionDock
             key={question.requestId}
-            question={question}
-            onAnswer={(answers) => void conversation.answerQuestion(question.requestId, answers)}
+            request={question}
+            queueLength={snapshot.display.questions.length}
+            onResolve={(answers) => void conversation.answerQuestion(question.requestId, answers)}
+          />
+        )}
+        {phase === 'open' && activeTurnId === null && last?.recovery && (
+          <AgentDegradedTurnCard
+            key={last.id}
+            recovery={last.recovery}
+            agentName={agentName}
+            onContinue={() => conversation.recover(last.id, t('agent.recovery.degraded.prompt'))}
           />
         )}
         {drop.failure !== null && (

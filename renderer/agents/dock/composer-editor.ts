@@ -21,7 +21,8 @@ interface PromptEditorOptions {
   readonly draft: PromptDraft;
   readonly describe: (reference: DraftReference) => MentionChip;
   readonly onChange: (text: string, mentions: Mentions) => void;
-  readonly onSend: () => void;
+  /** "now": also while the agent is at work. */
+  readonly onSend: (when: 'in-turn' | 'now') => void;
   /** Whether a list over the editor has taken the key. */
   readonly onListKey: (key: string) => boolean;
   /** Whether there were files in it that go along. */
@@ -68,10 +69,17 @@ export function createPromptEditor(options: PromptEditorOptions): PromptEditor {
           key: 'Enter',
           run(view) {
             if (view.composing) return false;
-            if (!onListKey('Enter')) onSend();
+            if (!onListKey('Enter')) onSend('in-turn');
             return true;
           },
           shift: insertNewline,
+        },
+        {
+          key: 'Mod-Enter',
+          run(view) {
+            if (!view.composing) onSend('now');
+            return true;
+          },
         },
       ]),
     ),

@@ -1,4 +1,4 @@
-import { ArrowUp, Plus, Square } from 'lucide-react';
+import { ArrowUp, CornerDownRight, Plus, Square } from 'lucide-react';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import {
@@ -54,7 +54,9 @@ export function Composer({ conversation, state, agentName, isFocused }: Composer
       onRetry: references.canRetry(id) ? () => references.retry(id) : null,
     };
   });
-  const send = useEffectEvent(() => void conversation.send());
+  const send = useEffectEvent(
+    (when: 'in-turn' | 'now') => void (when === 'now' ? conversation.steer() : conversation.send()),
+  );
   const takeListKey = useEffectEvent((key: string) => commands.takeKey(key));
   const paste = useEffectEvent((clipboard: DataTransfer) => {
     const pasted = pastedFiles(clipboard, inputs);
@@ -68,7 +70,7 @@ export function Composer({ conversation, state, agentName, isFocused }: Composer
       draft: conversation.getState().draft,
       describe: (reference) => describe(reference),
       onChange: conversation.setDraft,
-      onSend: () => send(),
+      onSend: (when) => send(when),
       onListKey: (key) => takeListKey(key),
       onPaste: (clipboard) => paste(clipboard),
     });
@@ -188,19 +190,29 @@ function PrimaryAction({ conversation, state, agentName, isDisabled }: PrimaryAc
     );
   }
   const isStopping = stopped === turnId;
+  const isTold = state.snapshot?.capabilities?.steer && conversation.canSend();
   return (
-    <IconButton
-      className="is-stop"
-      label={t(isStopping ? 'agent.composer.stopping' : 'agent.composer.stop', { agent: agentName })}
-      aria-busy={isStopping}
-      disabled={isStopping}
-      icon={<Square size={12} fill="currentColor" aria-hidden />}
-      onClick={() => {
-        if (performance.now() - changedAt.current < REST_MS) return;
-        setStopped(turnId);
-        void conversation.stop().finally(() => setStopped(null));
-      }}
-    />
+    <>
+      {isTold && (
+        <IconButton
+          label={t('agent.composer.steer', { agent: agentName })}
+          icon={<CornerDownRight size={14} strokeWidth={1.75} aria-hidden />}
+          onClick={() => void conversation.steer()}
+        />
+      )}
+      <IconButton
+        className="is-stop"
+        label={t(isStopping ? 'agent.composer.stopping' : 'agent.composer.stop', { agent: agentName })}
+        aria-busy={isStopping}
+        disabled={isStopping}
+        icon={<Square size={12} fill="currentColor" aria-hidden />}
+        onClick={() => {
+          if (performance.now() - changedAt.current < REST_MS) return;
+          setStopped(turnId);
+          void conversation.stop().finally(() => setStopped(null));
+        }}
+      />
+    </>
   );
 }
 

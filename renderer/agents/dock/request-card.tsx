@@ -5,7 +5,7 @@ interface RequestCardProps {
   readonly label: string;
   readonly title: string;
   /** What is waited for. */
-  readonly status: string;
+  readonly status?: string;
   readonly children: ReactNode;
   readonly actions: ReactNode;
 }
@@ -29,7 +29,7 @@ export function RequestCard({ label, title, status, children, actions }: Request
     <section ref={card} className="agent-request-card" aria-label={label} aria-live="polite">
       <header>
         <h3 dir="auto">{title}</h3>
-        <small>{status}</small>
+        {status !== undefined && <small>{status}</small>}
       </header>
       {children}
       <footer inert={!isSettled}>{actions}</footer>

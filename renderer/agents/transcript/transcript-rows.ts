@@ -14,15 +14,20 @@ export type TranscriptRow =
 const MAX_TOOLS = 64;
 const RAIL_HEIGHT = 28;
 
+/** Prompts that wait stand at the end: what comes now comes before them. */
 export function buildTranscriptRows({ rows, parts }: AgentProjection): readonly TranscriptRow[] {
   const byId = new Map(parts.map((part) => [part.id, part]));
   const built: TranscriptRow[] = [];
+  const waiting: TranscriptRow[] = [];
   for (const { id, partId, estimatedHeight } of rows) {
     const part = byId.get(partId);
     if (!part || !isShown(part)) continue;
     const last = built.at(-1);
-    if (!isTool(part)) built.push({ id: rowIdOf(id, part), kind: 'part', part, height: estimatedHeight });
-    else if (
+    if (!isTool(part)) {
+      const isWaiting = part.kind === 'user' && part.deliveryStatus === 'queued';
+      const row = { id: rowIdOf(id, part), kind: 'part', part, height: estimatedHeight } as const;
+      (isWaiting ? waiting : built).push(row);
+    } else if (
       last?.kind === 'tools' &&
       last.activities.length < MAX_TOOLS &&
       last.activities[0]!.turnId === part.turnId
@@ -30,7 +35,7 @@ export function buildTranscriptRows({ rows, parts }: AgentProjection): readonly 
       built[built.length - 1] = { ...last, activities: [...last.activities, part] };
     } else built.push({ id: `tools:${id}`, kind: 'tools', activities: [part], height: RAIL_HEIGHT });
   }
-  return built;
+  return [...built, ...waiting];
 }
 
 /** A prompt keeps its row when the agent repeats it. */

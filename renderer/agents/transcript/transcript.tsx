@@ -3,6 +3,7 @@ import { memo, useEffect, useLayoutEffect, useRef, useState, type ReactNode, typ
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentProjection } from '#shared/agents/contract/display.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
+import { AgentEmptyState } from './agent-empty-state.tsx';
 import { RunStatus } from './run-status.tsx';
 import { ToolGroup } from './tool-group.tsx';
 import { TranscriptPart } from './transcript-part.tsx';
@@ -12,12 +13,13 @@ import './transcript.css';
 interface TranscriptProps {
   readonly display: AgentProjection;
   readonly agentName: string;
+  readonly iconKey?: string | null;
   /** Stands behind the last answer. */
   readonly endSlot?: ReactNode;
 }
 
 /** All that was said and done. It follows its end until somebody looks at what came before. */
-export function Transcript({ display, agentName, endSlot }: TranscriptProps): ReactNode {
+export function Transcript({ display, agentName, iconKey = null, endSlot }: TranscriptProps): ReactNode {
   const { t } = useLocalization();
   const rows = buildTranscriptRows(display);
   const { area, content, isAtEnd, goToEnd } = useFollowedEnd();
@@ -39,6 +41,9 @@ export function Transcript({ display, agentName, endSlot }: TranscriptProps): Re
       >
         <div ref={content} className="agent-transcript-content">
           {isPartial && <p className="agent-transcript-notice">{t('agent.transcript.historyPartial')}</p>}
+          {rows.length === 0 && !isPartial && (
+            <AgentEmptyState runtimeIconKey={iconKey} runtimeLabel={agentName} />
+          )}
           {rows.map((row) => (
             <Row key={row.id} row={row} />
           ))}

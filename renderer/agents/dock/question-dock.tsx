@@ -1,0 +1,94 @@
+import { useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { AgentQuestion } from '#shared/agents/contract/display.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { RequestCard } from './request-card.tsx';
+
+interface AgentQuestionDockProps {
+  readonly request: AgentQuestion;
+  /** How many requests wait, with this one. */
+  readonly queueLength: number;
+  /** A row for each question; null refuses to answer. */
+  readonly onResolve: (answers: readonly (readonly string[])[] | null) => void;
+}
+
+interface Answer {
+  readonly chosen: readonly string[];
+  /** Kept apart from the choices, which it may quote. */
+  readonly written: string;
+}
+
+/** What the agent wants to know. */
+export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQuestionDockProps): ReactNode {
+  const { t } = useLocalization();
+  const { requestId, questions, replyStatus } = request;
+  const [answers, setAnswers] = useState<readonly Answer[]>(() =>
+    questions.map(() => ({ chosen: [], written: '' })),
+  );
+  const isAnswered = replyStatus === 'dispatching' || replyStatus === 'accepted';
+  const change = (index: number, next: Partial<Answer>) =>
+    setAnswers(answers.with(index, { ...answers[index]!, ...next }));
+  const rows = answers.map(({ chosen, written }) => (written.trim() === '' ? chosen : [...chosen, written]));
+  const isComplete = rows.length > 0 && rows.every((row) => row.length > 0);
+
+  return (
+    <RequestCard
+      label={t('agent.question.ariaLabel')}
+      title={t('agent.question.ariaLabel')}
+      status={
+        queueLength > 1 ? t('agent.approval.pending', { count: queueLength }) : t('agent.approval.waiting')
+      }
+      actions={
+        <>
+          <Button disabled={isAnswered} onClick={() => onResolve(null)}>
+            {t('agent.question.skip')}
+          </Button>
+          <span />
+          <Button tone="primary" disabled={isAnswered || !isComplete} onClick={() => onResolve(rows)}>
+            {t('agent.question.continue')}
+          </Button>
+        </>
+      }
+    >
+      {questions.map(({ header, question, options, multiple, custom }, index) => {
+        const { chosen, written } = answers[index]!;
+        const hasOptions = options.length > 0;
+        return (
+          // oxlint-disable-next-line react/no-array-index-key -- they never change their places
+          <fieldset key={index} disabled={isAnswered}>
+            <legend dir="auto">{header || t('agent.question.number', { number: index + 1 })}</legend>
+            <p dir="auto">{question}</p>
+            {options.map(({ label, description }) => (
+              <label key={label}>
+                <input
+                  type={multiple ? 'checkbox' : 'radio'}
+                  name={`agent-question-${requestId}-${index}`}
+                  checked={chosen.includes(label)}
+                  onChange={({ target }) => {
+                    const others = chosen.filter((each) => each !== label);
+                    if (multiple) change(index, { chosen: target.checked ? [...others, label] : others });
+                    else change(index, { chosen: [label], written: '' });
+                  }}
+                />
+                <span dir="auto">{label}</span>
+                {description !== '' && <small dir="auto">{description}</small>}
+              </label>
+            ))}
+            {(custom || !hasOptions) && (
+              <input
+                type="text"
+                dir="auto"
+                value={written}
+                aria-label={hasOptions ? t('agent.question.otherFor', { question }) : question}
+                placeholder={t(hasOptions ? 'agent.question.other' : 'agent.question.typeAnswer')}
+                onChange={({ target }) =>
+                  change(index, { written: target.value, ...(!multiple && { chosen: [] }) })
+                }
+              />
+            )}
+          </fieldset>
+        );
+      })}
+    </RequestCard>
+  );
+}
