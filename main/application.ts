@@ -64,7 +64,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   startFiles({ runtime, ipc, applicationUrl, platform, locale, windows, projects, git });
   const hosts = startItemHosts({ runtime, ipc, locale, projects });
   const agents = startInstalledAgents({ runtime, ipc, platform, projects });
-  startTerminals({ runtime, ipc, locale, windows, projects, hosts, agents });
+  startTerminals({ runtime, ipc, userDataPath, locale, windows, projects, hosts, agents });
   startAgentConversations({ runtime, ipc, userDataPath, locale, windows, projects, hosts, agents });
   const themes = startAppearance({
     runtime,

@@ -8,6 +8,7 @@ import type { ItemHosts } from '../item-hosts/item-hosts.ts';
 import type { Execution } from '../item-hosts/item-lifecycle-supervisor.ts';
 import { createUtilityHost, type UtilityHost } from '../item-hosts/utility-host.ts';
 import type { ProjectOperation } from '../projects/sessions/project-operation-registry.ts';
+import type { AgentActivity } from './activity/agent-activity.ts';
 
 /** Every terminal runs in a process of its own; here is known to whom it belongs. */
 export interface TerminalProcessService {
@@ -54,13 +55,14 @@ interface ServiceOptions {
   readonly module: string;
   readonly appVersion: string;
   readonly hosts: Pick<ItemHosts, 'budget' | 'lifecycle' | 'starts'>;
+  readonly activity: Pick<AgentActivity, 'open' | 'close'>;
   readonly onFailure: (ownerId: number, failure: SessionRuntimeFailure) => void;
 }
 
 const ID = /^[\w-]{8,80}$/;
 
 export function createTerminalProcessService(options: ServiceOptions): TerminalProcessService {
-  const { runtime, module, appVersion, hosts, onFailure } = options;
+  const { runtime, module, appVersion, hosts, activity, onFailure } = options;
   const { lifecycle } = hosts;
   /** By the ids of their tabs. */
   const terminals = new Map<string, TerminalRecord>();
@@ -85,7 +87,10 @@ export function createTerminalProcessService(options: ServiceOptions): TerminalP
       creationId,
     });
     const terminal: TerminalRecord = { ownerId, rootPath, execution, host: null, session: null };
-    const release = () => void terminals.delete(id);
+    const release = () => {
+      terminals.delete(id);
+      activity.close(id);
+    };
     terminals.set(id, terminal);
     lifecycle.attach(execution, { release });
     try {
@@ -98,7 +103,9 @@ export function createTerminalProcessService(options: ServiceOptions): TerminalP
         return started;
       });
       const [host, launch] = await Promise.all([starting, findAgent()]);
-      const session = (await host.call('create', [request, rootPath, launch])) as TerminalSession;
+      const place = { terminalSessionId: id, workspaceRoot: rootPath, webContentsId: ownerId };
+      const variables = await activity.open(place, request.launcherId ?? 'shell');
+      const session = (await host.call('create', [request, rootPath, launch, variables])) as TerminalSession;
       operation.assertCurrent();
       lifecycle.markLive(execution);
       terminal.session = session;
@@ -117,6 +124,7 @@ export function createTerminalProcessService(options: ServiceOptions): TerminalP
       identity: { key: execution.itemId, ownerId, projectId, kind: 'terminal' },
       budget: hosts.budget,
       initialize: { appVersion },
+      handle: () => activity.close(execution.itemId), // all it says is that the shell has ended
       onEvent: ({ message }) => tellFailure(terminal, message),
       onExit(expected) {
         lifecycle.observeExit(execution);

@@ -13,11 +13,13 @@ import type { DesktopLocaleService } from '../localization/desktop-locale-servic
 import type { Projects } from '../projects/projects.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { Windows } from '../windows/windows.ts';
+import { startAgentActivity } from './activity/agent-activity.ts';
 import { createTerminalProcessService, type RunningTerminal } from './terminal-process-service.ts';
 
 interface TerminalsSetup {
   readonly runtime: DesktopRuntime;
   readonly ipc: TrustedIpcMain;
+  readonly userDataPath: string;
   readonly locale: Pick<DesktopLocaleService, 't'>;
   readonly windows: Pick<Windows, 'quitting'>;
   readonly projects: Pick<Projects, 'sessions'>;
@@ -36,11 +38,13 @@ export function startTerminals(setup: TerminalsSetup): void {
   const { runtime, ipc, windows, hosts, agents } = setup;
   const { sessions } = setup.projects;
   const { t } = setup.locale;
+  const activity = startAgentActivity(setup);
   const service = createTerminalProcessService({
     runtime,
     module: path.join(runtime.facts.folders.application, 'out/utility/terminal.js'),
     appVersion: runtime.facts.version,
     hosts,
+    activity,
     onFailure(ownerId, failure) {
       const page = runtime.findPage(ownerId);
       if (page) tellPage(page, itemExecutionBridge.onSessionRuntimeFailure, failure);
@@ -48,7 +52,10 @@ export function startTerminals(setup: TerminalsSetup): void {
   });
   sessions.join({ name: 'terminal', endTasks: service.closeProject });
   windows.quitting.join({
-    closeAll: service.closeAll,
+    async closeAll() {
+      await service.closeAll();
+      await activity.closeAll();
+    },
     findRestartBlocker() {
       const count = service.count();
       if (count === 0) return null;

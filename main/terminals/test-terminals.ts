@@ -23,6 +23,7 @@ export function startTestTerminals(rootPath: string, module = 'utility/terminal.
     module,
     appVersion: '1.0.0',
     hosts: { budget: createItemHostBudget(() => []), starts: createHostStarts(), lifecycle },
+    activity: { open: async () => ({}), close() {} },
     onFailure: (_ownerId, failure) => void failures.push(failure),
   });
   const context = { ownerId: 1, projectId: 'project', generation: 'one', rootPath };

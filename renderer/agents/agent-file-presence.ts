@@ -1,4 +1,8 @@
-import type { AgentActivityEvent, AgentActivitySnapshot } from '#shared/agents/agent-activity.ts';
+import {
+  AGENT_ACTIVITY_LIMITS,
+  type AgentActivityEvent,
+  type AgentActivitySnapshot,
+} from '#shared/agents/agent-activity.ts';
 import { resolveAgentBrand } from '#ui/kit/agent-brands/agent-brand-catalog.ts';
 import { canonicalizeResourcePath } from '#ui/core/resource-path.ts';
 
@@ -27,9 +31,6 @@ export interface AgentFilePresenceSnapshot {
   readonly primary: AgentFilePresenceClaim;
   readonly additionalCount: number;
 }
-
-/** How long one still sees who has just been there. */
-const AGENT_FILE_PRESENCE_LINGER_MS = 4000;
 
 /** The agents at the files of a window. Only those who watch a file that is touched hear of it. */
 export class AgentFilePresenceStore {
@@ -79,7 +80,7 @@ export class AgentFilePresenceStore {
     else this.#activities.set(activityId, event);
     if (phase === 'completed' || phase === 'failed') {
       const remove = () => this.apply({ ...event, phase: 'cancelled' });
-      this.#removals.set(activityId, setTimeout(remove, AGENT_FILE_PRESENCE_LINGER_MS));
+      this.#removals.set(activityId, setTimeout(remove, AGENT_ACTIVITY_LIMITS.completedLingerMs));
     }
     this.#publish([...(before?.targets ?? []), ...event.targets]);
   }

@@ -1,5 +1,5 @@
 import { RefreshCw } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import { useCallback, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { PageMessageId } from '#localization/message-ids.ts';
 import type { AgentActivityProviderStatus } from '#shared/agents/agent-activity-enrollment.ts';
@@ -10,50 +10,53 @@ import type { DesktopWith } from './desktop-members.ts';
 import { SettingsPage, SettingsSwitchRow } from './settings-parts.tsx';
 import { useRemoteState } from './use-remote-state.ts';
 
-/** What the search for agent programs has found. */
-export interface LocalAgentsPort {
-  readonly detectedAgentIds: readonly string[];
-  readonly agentPhase: 'idle' | 'loading' | 'ready' | 'error';
-  readonly onRefreshAgents: () => Promise<void>;
-  readonly onActivityIndicatorsEnabledChange: (enabled: boolean) => void;
+interface LocalAgentHooksSectionProps {
+  readonly desktop: DesktopWith<
+    'getAgentActivityEnrollment' | 'setAgentActivityEnrollment' | 'discoverLocalAgentInstallations'
+  >;
 }
 
-interface LocalAgentHooksSectionProps extends LocalAgentsPort {
-  readonly desktop: DesktopWith<'getAgentActivityEnrollment' | 'setAgentActivityEnrollment'>;
+interface LocalAgentHooks {
+  readonly providers: readonly AgentActivityProviderStatus[];
+  readonly installedIds: readonly string[];
 }
 
 /** Which agent programs tell MarroVek what they do to files. */
-export function LocalAgentHooksSection(props: LocalAgentHooksSectionProps): ReactNode {
-  const { desktop, detectedAgentIds, agentPhase } = props;
+export function LocalAgentHooksSection({ desktop }: LocalAgentHooksSectionProps): ReactNode {
   const { t } = useLocalization();
-  const { state, phase, run } = useRemoteState(desktop.getAgentActivityEnrollment);
+  const read = useCallback(
+    async (request = {}): Promise<LocalAgentHooks> => {
+      const [{ providers }, { results }] = await Promise.all([
+        desktop.getAgentActivityEnrollment(),
+        desktop.discoverLocalAgentInstallations(request),
+      ]);
+      const installed = results.filter(({ status }) => status === 'found' || status === 'retained');
+      return { providers, installedIds: installed.map(({ agentId }) => agentId) };
+    },
+    [desktop],
+  );
+  const { state, phase, run } = useRemoteState(read);
   const [failedId, setFailedId] = useState<string | null>(null);
-  const isBusy = phase === 'busy' || agentPhase === 'idle' || agentPhase === 'loading';
+  const isBusy = phase === 'busy';
+  const { providers, installedIds } = state ?? { providers: [], installedIds: [] };
 
   function refresh(): void {
     setFailedId(null);
-    run(async () => {
-      const [snapshot] = await Promise.all([desktop.getAgentActivityEnrollment(), props.onRefreshAgents()]);
-      return snapshot;
-    });
+    run(() => read({ refresh: true }));
   }
 
   function change(providerId: string, enabled: boolean): void {
     run(async () => {
       setFailedId(null);
       await desktop.setAgentActivityEnrollment({ providerId, enabled }).catch(() => setFailedId(providerId));
-      const snapshot = await desktop.getAgentActivityEnrollment();
-      props.onActivityIndicatorsEnabledChange(
-        snapshot.providers.some(({ enrollment }) => enrollment === 'enabled'),
-      );
-      return snapshot;
+      return read();
     });
   }
 
-  const listed = (state?.providers ?? []).filter(
+  const listed = providers.filter(
     ({ providerId, enrollment, configurable }) =>
       configurable &&
-      (detectedAgentIds.includes(providerId) || enrollment === 'enabled' || enrollment === 'needs-repair'),
+      (installedIds.includes(providerId) || enrollment === 'enabled' || enrollment === 'needs-repair'),
   );
   return (
     <SettingsPage
@@ -73,7 +76,7 @@ export function LocalAgentHooksSection(props: LocalAgentHooksSectionProps): Reac
           key={provider.providerId}
           icon={<AgentSign id={provider.providerId} />}
           label={provider.displayName}
-          detail={t(localAgentHookStatusText(provider, detectedAgentIds.includes(provider.providerId)))}
+          detail={t(localAgentHookStatusText(provider, installedIds.includes(provider.providerId)))}
           error={provider.providerId === failedId && t('settings.localAgentHooks.status.error')}
           checked={provider.enrollment === 'enabled'}
           onChange={(enabled) => change(provider.providerId, enabled)}

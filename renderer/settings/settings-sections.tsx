@@ -65,7 +65,7 @@ export function getSettingsSectionGroups({
   titlebarActions,
   features,
 }: SettingsContext): readonly SettingsSectionGroup[] {
-  const { updates, cloud, localAgents, git } = features;
+  const { updates, cloud, git } = features;
   const cloudEnabled = cloud?.enabled ?? false;
   return [
     {
@@ -111,13 +111,17 @@ export function getSettingsSectionGroups({
           disabled: !cloudEnabled,
           view: <AccountSettingsSection account={cloud.account} />,
         },
-        localAgents &&
-          hasMembers(desktop, 'getAgentActivityEnrollment', 'setAgentActivityEnrollment') && {
-            id: 'agents',
-            labelId: 'settings.localAgentHooks.title',
-            icon: Bot,
-            view: <LocalAgentHooksSection desktop={desktop} {...localAgents} />,
-          },
+        hasMembers(
+          desktop,
+          'getAgentActivityEnrollment',
+          'setAgentActivityEnrollment',
+          'discoverLocalAgentInstallations',
+        ) && {
+          id: 'agents',
+          labelId: 'settings.localAgentHooks.title',
+          icon: Bot,
+          view: <LocalAgentHooksSection desktop={desktop} />,
+        },
       ]),
     },
     {

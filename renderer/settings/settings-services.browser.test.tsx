@@ -2,6 +2,7 @@ import { useState, type ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AgentActivityEnrollmentSnapshot } from '#shared/agents/agent-activity-enrollment.ts';
+import type { LocalAgentInstallationSnapshot } from '#shared/agents/installed/installation-snapshot.ts';
 import { parseCloudPublicSession } from '#shared/cloud/cloud-session.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
@@ -18,7 +19,6 @@ const noop = () => {};
 const NO_FEATURES: WindowFeatures = {
   updates: null,
   cloud: null,
-  localAgents: null,
   git: null,
   terminals: null,
   rightSidebar: null,
@@ -142,19 +142,18 @@ test('an agent’s hook that cannot be written stays off and says so', async () 
       { providerId: 'pi', displayName: 'Pi Agent', enrollment: 'basic-only', configurable: false },
     ],
   };
-  const localAgents = {
-    detectedAgentIds: ['codex', 'pi'],
-    agentPhase: 'ready',
-    onRefreshAgents: async () => {},
-    onActivityIndicatorsEnabledChange: noop,
-  } as const;
+  const results = [
+    { agentId: 'codex', status: 'found' },
+    { agentId: 'claude', status: 'not-found' },
+  ];
   const desktop: Partial<DesktopBridge> = {
     getAgentActivityEnrollment: async () => snapshot,
+    discoverLocalAgentInstallations: async () => ({ results }) as unknown as LocalAgentInstallationSnapshot,
     setAgentActivityEnrollment: async () => {
       throw new Error('AGENT_ACTIVITY_CONFIG_CONFLICT');
     },
   };
-  render(<Settings desktop={desktop} features={{ localAgents }} />);
+  render(<Settings desktop={desktop} />);
   await open('Local agents');
   await page.getByRole('checkbox', { name: 'Codex' }).click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('This could not be changed.');

@@ -7,7 +7,6 @@ import { useGit } from '../git/use-git.tsx';
 import type { WindowWorkspaces } from '../projects/window-workspaces.ts';
 import type { CloudAccountPort } from '../settings/account-settings.tsx';
 import type { GitCloudPort } from '../settings/git-cloud-settings.tsx';
-import type { LocalAgentsPort } from '../settings/local-agent-hooks-settings.tsx';
 import { RightSidebar, useRightSidebar } from '../window/right-sidebar/right-sidebar.tsx';
 import type { WorkbenchGitState } from '../window/navigation/workbench-surfaces.ts';
 import type { ToggledTool } from '../window/titlebar/titlebar-actions.tsx';
@@ -39,7 +38,6 @@ export interface WindowFeatures {
     readonly enabled: boolean;
     readonly account: CloudAccountPort;
   } | null;
-  readonly localAgents: LocalAgentsPort | null;
   readonly git: WindowGit | null;
   readonly terminals: { readonly titlebar: ToggledTool } | null;
   /** With the tools that the title bar opens. */
@@ -60,7 +58,6 @@ export function useWindowFeatures({ desktop, workspaces, workspace }: WindowFeat
   return {
     updates: null,
     cloud: null,
-    localAgents: null,
     git,
     terminals: tools && { titlebar: tools.titlebar },
     rightSidebar: <RightSidebar changes={git?.pane} terminal={tools?.panel} />,

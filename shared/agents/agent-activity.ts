@@ -27,6 +27,19 @@ interface AgentActivityTarget {
   readonly confidence: 'exact' | 'inferred';
 }
 
+/** What reporting may cost, from the hook of an agent to the page. */
+export const AGENT_ACTIVITY_LIMITS = Object.freeze({
+  /** One report, with the line feed that ends it. */
+  frameBytes: 64 * 1024,
+  pathLength: 4096,
+  targetsPerActivity: 32,
+  activeClaimsPerWindow: 256,
+  /** What is never told to have ended counts as ended after this time. */
+  activeClaimLeaseMs: 120_000,
+  /** How long one still sees who has just been there. */
+  completedLingerMs: 4000,
+});
+
 /** Everything that has started and not ended. */
 export interface AgentActivitySnapshot {
   readonly schemaVersion: 1;

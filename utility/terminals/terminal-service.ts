@@ -46,6 +46,8 @@ export function createTerminalService(host: ItemHost, appVersion: string): ItemH
     request: TerminalCreateRequest,
     root: string,
     agent: TerminalAgentLaunch | null,
+    /** What the main process adds for the agents that run in it. */
+    variables: Readonly<Record<string, string>>,
   ): Promise<TerminalSession> {
     const cwd = await resolveCanonicalWorkspaceDirectory(root, request.cwd ?? root, {
       label: 'Terminal cwd',
@@ -56,11 +58,10 @@ export function createTerminalService(host: ItemHost, appVersion: string): ItemH
     const size = normalizeTerminalSize(request);
     const defaultColors = normalizeTerminalDefaultColors(request.defaultColors);
     const { loginShell: freshLoginShell } = launch;
-    const environment = buildTerminalEnvironment(launch.environment, {
-      appVersion,
-      defaultColors,
-      freshLoginShell,
-    });
+    const environment = {
+      ...buildTerminalEnvironment(launch.environment, { appVersion, defaultColors, freshLoginShell }),
+      ...variables,
+    };
     const shell = openPseudoTerminal({ ...launch, cwd, environment, size });
     const session: TerminalSession = {
       id: request.id,
@@ -85,6 +86,7 @@ export function createTerminalService(host: ItemHost, appVersion: string): ItemH
       display.exit({ id: session.id, instanceId: session.instanceId, code, signal });
       reportEnd();
       reveal?.open();
+      host.callMain('shellEnded', []).catch(() => {}); // the main process ends too
       exited.resolve();
     });
     if (launch.input !== null) shell.write(launch.input);

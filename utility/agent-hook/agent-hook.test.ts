@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { projectAgentHookPayload } from './payload-projector.ts';
+
+const project = (toolName: string, toolInput: object, more: object = {}) =>
+  projectAgentHookPayload(
+    { hook_event_name: 'PreToolUse', tool_name: toolName, tool_input: toolInput, ...more },
+    '/garden',
+  )!;
+
+test.each([
+  ['Edit', { file_path: ' a.md ', old_string: 'secret', new_string: 'x' }, { file_path: 'a.md' }],
+  ['Edit', { edits: [{ file_path: 'a' }, { path: ['b', 'c', 'b'] }] }, { file_path: 'a', paths: ['b', 'c'] }],
+  ['rename_file', { from: 'a', To: 'b' }, { from: 'a', to: 'b' }],
+  [
+    'apply_patch',
+    { command: '*** Update File: a b.md\n*** Move to: c\r\n--- a/d\t2026\n+++ /dev/null\n+text' },
+    { paths: ['a b.md', 'c', 'd'] },
+  ],
+  ['Write', { command: '*** Add File: a' }, {}],
+])('of a call of %s stays which files it names: %j', (toolName, toolInput, input) => {
+  expect(project(toolName, toolInput).input).toEqual(input);
+});
+
+test('the begin and the end of a call without an id have the same one, and others do not', () => {
+  const begin = project('Edit', { path: 'a' }).toolCallId;
+  expect(project('Edit', { path: 'a' }, { hook_event_name: 'PostToolUse' }).toolCallId).toBe(begin);
+  expect(project('Edit', { path: 'b' }).toolCallId).not.toBe(begin);
+});
+
+test.each([
+  ['cat a && LANG=C /bin/head -n 20 "b c" | wc -l d\\ e', ['a', 'b c', 'd e']],
+  ["grep -n 'x y' a b; grep -e x c; rg x", ['a', 'b', 'c']],
+  ['sed -n 1,5p a; sed -f s.sed b; sed -fs.sed -- c', ['a', 's.sed', 'b', 'c']],
+  ['cat a; ls b; rm c', ['a']],
+  ['cat -n -- -a; cat - /dev/null *.md ~/x https://x.y/z', []],
+  ['sed -i s/x/y/ a; sed -ni p b; grep -r x c', []],
+])('the command %j reads %j', (command, paths) => {
+  expect(project('Bash', { command }).input['read_paths'] ?? []).toEqual(paths);
+});
+
+test.each(['cat a "$B"', 'cat a `b`', 'cat $(b)', 'cat a > b', 'cat a &', 'cat "a', 'cd b && cat a'])(
+  'nobody can say what %j reads',
+  (command) => expect(project('Bash', { command }).input).toEqual({}),
+);
