@@ -27,7 +27,8 @@ interface Span {
   readonly to: number;
 }
 
-const SECTION_ROWS = 16;
+/** So few that none of them holds up a frame. */
+const SECTION_ROWS = 8;
 /** As many as the first view shows. */
 const FIRST_ROWS = 48;
 const ROW_HEIGHT = 35;
