@@ -30,6 +30,9 @@ import {
 import { answerOf, failureOf } from './agent-answers.ts';
 import { linkConversation, type ConversationLink } from './conversation-link.ts';
 
+/** What the user writes behind a slash to have a long conversation summarised, where the agent can do that. */
+export const COMPACT = 'compact';
+
 export type AgentDesktop = MembersOf<typeof agentBridge> &
   MembersOf<typeof itemExecutionBridge> &
   ReferenceDesktop;
@@ -275,6 +278,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       return;
     }
     const { draft } = state;
+    if (draft.text.trim() === `/${COMPACT}` && state.snapshot?.capabilities?.compaction) return compact();
     const commandId = crypto.randomUUID();
     setDraft(EMPTY_DRAFT);
     sent.set(commandId, draft);
@@ -290,6 +294,14 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     sent.delete(commandId);
     if (state.failure?.code === 'HOST_DELIVERY_UNKNOWN' && isReceived(commandId)) return;
     setDraft(joinDrafts(draft, state.draft));
+  }
+
+  async function compact(): Promise<void> {
+    const { draft } = state;
+    setDraft(EMPTY_DRAFT);
+    const request = { rootPath, sessionId: sessionId ?? '', projectContext: project };
+    const isDone = await attempt(async () => void answerOf(await desktop.compactAgentSession(request)));
+    if (!isDone) setDraft(joinDrafts(draft, state.draft));
   }
 
   const conversation: AgentConversation = Object.freeze({

@@ -13,7 +13,7 @@ import { Composer } from '../dock/composer.tsx';
 import { AgentDegradedTurnCard } from '../dock/degraded-turn-card.tsx';
 import { AgentQuestionDock } from '../dock/question-dock.tsx';
 import { useReferenceDrop } from '../references/use-reference-drop.ts';
-import { AgentLinkContext } from '../transcript/agent-markdown.tsx';
+import { AgentLinkContext } from '../transcript/agent-link-context.ts';
 import { Transcript } from '../transcript/transcript.tsx';
 import {
   createAgentConversation,

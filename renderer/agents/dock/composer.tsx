@@ -7,6 +7,7 @@ import {
 } from '#shared/agents/contract/reference-input.ts';
 import { IconButton } from '#ui/kit/controls/button.tsx';
 import {
+  COMPACT,
   referenceInputsOf,
   type AgentConversation,
   type ConversationState,
@@ -38,9 +39,16 @@ export function Composer({ conversation, state, agentName, isFocused }: Composer
   const inputs = referenceInputsOf(state);
   const label = t('agent.composer.message', { agent: agentName });
   const files = conversation.draftReferences();
-  const commands = useCommandList(snapshot?.commands ?? [], draft.text, (text) =>
-    editor.current?.replaceAll(text),
-  );
+  const compaction = {
+    name: COMPACT,
+    description: t('agent.header.compactContext'),
+    source: 'builtin',
+  } as const;
+  const offered = [
+    ...(snapshot?.capabilities?.compaction ? [compaction] : []),
+    ...(snapshot?.commands ?? []),
+  ];
+  const commands = useCommandList(offered, draft.text, (text) => editor.current?.replaceAll(text));
 
   const describe = useEffectEvent((reference: DraftReference): MentionChip => {
     const { id, displayName: name } = reference;

@@ -1,8 +1,10 @@
-import { Component, createContext, memo, use, useState, type ReactNode } from 'react';
+import { Component, memo, use, useState, type ReactNode } from 'react';
 import Markdown, { type Components } from 'react-markdown';
 import gfm from 'remark-gfm';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { CopyButton } from '#ui/kit/controls/copy-button.tsx';
+import { AgentLinkContext } from './agent-link-context.ts';
+import { AgentMermaidBlock } from './agent-mermaid-block.tsx';
 import './agent-markdown.css';
 import { findLinkDefinitions, isHostile, splitMarkdownBlocks } from './markdown-blocks.ts';
 
@@ -11,11 +13,10 @@ interface AgentMarkdownProps {
   readonly streaming: boolean;
 }
 
-/** Opens a link outside of the application. */
-export const AgentLinkContext = createContext<(address: string) => void>(() => {});
-
 const PLUGINS = [gfm];
 const COMPONENTS: Components = { a: Link, img: Picture, pre: Code, table: Table };
+/** For what is still being written: half a diagram is none. */
+const UNFINISHED: Components = { ...COMPONENTS, pre: CodeText };
 
 /** What an agent has written. Nothing in it is fetched, and its links open outside. */
 export function AgentMarkdown({ text, streaming }: AgentMarkdownProps): ReactNode {
@@ -27,18 +28,29 @@ export function AgentMarkdown({ text, streaming }: AgentMarkdownProps): ReactNod
     <div className="agent-markdown" data-streaming={streaming || undefined} data-mv-typography-role="content">
       {current.blocks.map((block, index) => (
         // oxlint-disable-next-line react/no-array-index-key -- blocks only come at the end
-        <Block key={index} text={block} definitions={definitions} />
+        <Block
+          key={index}
+          text={block}
+          definitions={definitions}
+          isWhole={!streaming || index < current.blocks.length - 1}
+        />
       ))}
     </div>
   );
 }
 
-const Block = memo(({ text, definitions }: { readonly text: string; readonly definitions: string }) => {
+interface BlockProps {
+  readonly text: string;
+  readonly definitions: string;
+  readonly isWhole: boolean;
+}
+
+const Block = memo(({ text, definitions, isWhole }: BlockProps) => {
   const plain = <p dir="auto">{text}</p>;
   if (isHostile(text)) return plain;
   return (
     <Fallback fallback={plain}>
-      <Markdown remarkPlugins={PLUGINS} components={COMPONENTS}>
+      <Markdown remarkPlugins={PLUGINS} components={isWhole ? COMPONENTS : UNFINISHED}>
         {definitions === '' ? text : `${text}\n\n${definitions}`}
       </Markdown>
     </Fallback>
@@ -80,14 +92,23 @@ function Picture({ alt }: { alt?: string | undefined }): ReactNode {
   return <span className="agent-markdown-picture">{alt || t('agent.markdown.image')}</span>;
 }
 
-/** A block of code: its one child is the `code` element. */
 function Code({ children }: { children?: ReactNode }): ReactNode {
-  const { t } = useLocalization();
+  const { language, text } = readCode(children);
+  const code = <CodeText>{children}</CodeText>;
+  return language === 'mermaid' ? <AgentMermaidBlock source={text}>{code}</AgentMermaidBlock> : code;
+}
+
+/** Of a block of code: its one child is the `code` element. */
+function readCode(children: ReactNode): { readonly language: string; readonly text: string } {
   const { className = '', children: source = '' } = (
     children as { readonly props: { readonly className?: string; readonly children?: string } }
   ).props;
-  const text = source.replace(/\n$/u, '');
-  const language = /language-(\S+)/u.exec(className)?.[1] ?? 'text';
+  return { language: /language-(\S+)/u.exec(className)?.[1] ?? 'text', text: source.replace(/\n$/u, '') };
+}
+
+function CodeText({ children }: { children?: ReactNode }): ReactNode {
+  const { t } = useLocalization();
+  const { language, text } = readCode(children);
   return (
     <figure className="agent-code" dir="ltr">
       <figcaption>
