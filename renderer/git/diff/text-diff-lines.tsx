@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { useDeferredValue, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { GitDiffLine, GitFileDiff } from '#shared/git/workspace-git-history.ts';
 import { buildRedline } from './redline.ts';
@@ -7,17 +7,21 @@ import './text-diff.css';
 
 const PREFIX = { add: '+', remove: '-', context: ' ' } as const;
 
+/** More than fit into a window. The others follow while one reads. */
+const LINES_AT_ONCE = 100;
+
 type ShownFile = Pick<GitFileDiff, 'path' | 'lines' | 'truncated' | 'omittedLines'>;
 
 /** What has changed in code, line by line. */
 export function TextDiffLines({ file }: { readonly file: ShownFile }): ReactNode {
   const highlighted = useHighlightedLines(file.path, file.lines);
+  const lines = useDeferredValue(file.lines, file.lines.slice(0, LINES_AT_ONCE));
   if (file.lines.length === 0) return <WhatIsMissing file={file} />;
   return (
     <>
       <div className="text-diff" dir="ltr" data-mv-scrollbar="content">
         <div>
-          {file.lines.map((line, index) => (
+          {lines.map((line, index) => (
             // oxlint-disable-next-line react/no-array-index-key -- lines have no other name
             <DiffLine key={index} line={line} segments={highlighted.get(line)} />
           ))}
