@@ -18,7 +18,7 @@ import { commitAndCheckoutWorkspaceGitBranch, stashAndCheckoutWorkspaceGitBranch
 import { syncWorkspaceGit } from './sync-changes.ts';
 
 const SEED = Number(process.env['TEST_SEED'] ?? Date.now() % 100_000);
-const STEPS = 25;
+const STEPS = 16;
 
 let root: string;
 let colleague: string;

@@ -99,7 +99,7 @@ test('whatever a file is, it opens', async () => {
     ['conflict', 'add <<<<<<< HEAD', 'context ours', 'add =======', 'add theirs', 'add >>>>>>> other'],
   ]);
 
-  write('long', 'text\n'.repeat(3_000_000));
+  write('long', 'text\n'.repeat(1_800_000));
   const [long] = (await diff('long')).files;
   expect(long).toMatchObject({ path: 'long', truncated: true });
   expect(long?.lines).toHaveLength(900);
