@@ -4,6 +4,7 @@ import { startAgentConversations } from './agents/conversations/agent-conversati
 import { startInstalledAgents } from './agents/installed/installed-agents.ts';
 import { startAppearance } from './appearance/appearance.ts';
 import { startFiles } from './files/files.ts';
+import { startAutoCommit } from './git/auto-commit/auto-commit.ts';
 import { startGit } from './git/git.ts';
 import { startItemHosts } from './item-hosts/item-hosts.ts';
 import type { DesktopLaunchIntent } from './launch/launch-intent.ts';
@@ -61,7 +62,8 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     onCloned: (projectPath) => git.noteRemoteUse(projectPath),
   });
   const git = startGit({ ipc, userDataPath, windows, projects });
-  startFiles({ runtime, ipc, applicationUrl, platform, locale, windows, projects, git });
+  const files = startFiles({ runtime, ipc, applicationUrl, platform, locale, windows, projects, git });
+  startAutoCommit({ ipc, userDataPath, windows, projects, git, files });
   const hosts = startItemHosts({ runtime, ipc, locale, projects });
   const agents = startInstalledAgents({ runtime, ipc, platform, projects });
   startTerminals({ runtime, ipc, userDataPath, locale, windows, projects, hosts, agents });

@@ -27,7 +27,7 @@ export function prepareGitChanges(): void {
   readEnvironment().catch(() => {}); // the change tells why
 }
 
-interface ChangeOptions extends Pick<GitOptions, 'endsWhenSilent'> {
+interface ChangeOptions extends Pick<GitOptions, 'endsWhenSilent' | 'indexFile'> {
   readonly paths?: readonly string[];
   /** False for a command of several steps, of which a lock may stop any: it cannot simply be repeated. */
   readonly isOneStep?: boolean;

@@ -13,9 +13,12 @@ import { createSenderWorkspaceAuthorization } from './sender-workspace-authoriza
 import { registerResourceTransferIpcHandlers } from './transfer/resource-transfer-ipc.ts';
 import { createWorkspaceResourceResolver } from './transfer/workspace-resource-resolver.ts';
 import { registerWorkspaceWatchIpcHandlers } from './watch/workspace-watch-ipc.ts';
-import { createWorkspaceWatchService } from './watch/workspace-watch-service.ts';
+import { createWorkspaceWatchService, type WorkspaceWatchService } from './watch/workspace-watch-service.ts';
 import { registerWorkspaceFileIpcHandlers } from './workspace-file-ipc.ts';
-import { createWorkspaceMutationTracker } from './workspace-mutation-tracker.ts';
+import {
+  createWorkspaceMutationTracker,
+  type WorkspaceMutationTracker,
+} from './workspace-mutation-tracker.ts';
 
 interface FilesSetup {
   readonly runtime: DesktopRuntime;
@@ -28,8 +31,13 @@ interface FilesSetup {
   readonly git: Git;
 }
 
+export interface Files {
+  readonly mutations: WorkspaceMutationTracker;
+  readonly watches: Pick<WorkspaceWatchService, 'subscribeActivity'>;
+}
+
 /** What pages read, change, follow and load of the folders of their window. */
-export function startFiles(setup: FilesSetup): void {
+export function startFiles(setup: FilesSetup): Files {
   const { runtime, ipc, applicationUrl, platform, locale, windows, projects, git } = setup;
   const { sessions } = projects;
   const authorizeWorkspaceRoot = createSenderWorkspaceAuthorization({
@@ -37,6 +45,7 @@ export function startFiles(setup: FilesSetup): void {
   });
   const localFiles = createLocalFileCapabilityStore();
   const watches = createWorkspaceWatchService();
+  const mutations = createWorkspaceMutationTracker();
 
   registerWorkspaceFileIpcHandlers(ipc, {
     runtime,
@@ -44,7 +53,7 @@ export function startFiles(setup: FilesSetup): void {
     authorizeWorkspaceRoot,
     localFiles,
     followers: {
-      mutations: createWorkspaceMutationTracker(),
+      mutations,
       watches,
       editReview: { absorb: absorbWorkspaceEditReviewPath },
       gitMetadata: git.metadata,
@@ -78,4 +87,5 @@ export function startFiles(setup: FilesSetup): void {
     },
   });
   runtime.on('quitting', watches.closeAll);
+  return Object.freeze({ mutations, watches });
 }

@@ -9,7 +9,7 @@ import { createGitDiffResourceBroker } from './git-diff-resource-broker.ts';
 import { createGitMetadataWatch, type GitMetadataWatch } from './git-metadata-watch.ts';
 import { createGitOperationCoordinator } from './git-operation-coordinator.ts';
 import { createRemoteNews } from './remote-news.ts';
-import { createRepositoryChanges } from './repository-changes.ts';
+import { createRepositoryChanges, type RepositoryChanges } from './repository-changes.ts';
 import { registerWorkspaceGitIpcHandlers } from './workspace-git-ipc.ts';
 
 interface GitSetup {
@@ -20,6 +20,7 @@ interface GitSetup {
 }
 
 export interface Git {
+  readonly changes: Pick<RepositoryChanges, 'tryRun'>;
   readonly metadata: Pick<GitMetadataWatch, 'invalidateWorkingTree'>;
   /** The user has talked with a remote of the repository, which may be asked for news from now on. */
   noteRemoteUse(rootPath: string): void;
@@ -53,6 +54,7 @@ export function startGit({ ipc, userDataPath, windows, projects: { sessions } }:
     },
   });
   return Object.freeze({
+    changes,
     metadata: watch,
     noteRemoteUse: (rootPath: string) => void news.noteUse(rootPath),
   });

@@ -1,7 +1,7 @@
 import { GIT_MUTATION_TIMEOUT_MS } from '#local-api/git/git-command.ts';
 import { recoverChangesAside } from '#local-api/git/put-aside.ts';
 import { refreshGitIndex } from '#local-api/git/refresh-index.ts';
-import { resolveGitRepositoryIdentity } from '#local-api/git/repository-identity.ts';
+import { resolveGitRepositoryIdentity, type GitRepository } from '#local-api/git/repository-identity.ts';
 import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
@@ -23,6 +23,11 @@ export interface RepositoryChanges {
     domain: LockDomain,
     change: (quitting: AbortSignal) => Promise<Result>,
   ): Promise<Result>;
+  /** For what can wait for a better moment: null outside a repository, and while somebody else changes it. */
+  tryRun<Result>(
+    rootPath: string,
+    change: (repository: GitRepository) => Promise<Result>,
+  ): Promise<Result | null>;
   /** Nobody changes the checkout. A long push does not matter to those who look at it. */
   whenIdle(rootPath: string, signal: AbortSignal): Promise<void>;
   /** Waits like that, and sees to it that the next read is faster if this one was slow. */
@@ -67,6 +72,16 @@ export function createRepositoryChanges(coordinator: GitOperationCoordinator): R
     });
   }
 
+  async function tryRun<Result>(
+    rootPath: string,
+    change: (repository: GitRepository) => Promise<Result>,
+  ): Promise<Result | null> {
+    const repository = await resolveGitRepositoryIdentity(rootPath);
+    if (!repository.repository) return null;
+    const keys = [worktreeLockKey(repository.gitDir), repositoryLockKey(repository.commonDir)];
+    return coordinator.tryRunAll(keys, () => change(repository));
+  }
+
   async function recover(rootPath: string): Promise<void> {
     if (recovered.has(rootPath)) return;
     recovered.add(rootPath);
@@ -95,6 +110,7 @@ export function createRepositoryChanges(coordinator: GitOperationCoordinator): R
 
   return Object.freeze({
     run,
+    tryRun,
     whenIdle,
     readStatus,
     recover,

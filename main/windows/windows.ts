@@ -5,7 +5,10 @@ import type { DesktopLocaleService } from '../localization/desktop-locale-servic
 import type { Platform } from '../platform/platform.ts';
 import type { createTrustedIpcMain } from '../trusted-ipc.ts';
 import { createApplicationWindows, type ApplicationWindows } from './application-windows.ts';
-import { createDocumentSessionCloseCoordinator } from './document-session-close.ts';
+import {
+  createDocumentSessionCloseCoordinator,
+  type DocumentSessionCloseCoordinator,
+} from './document-session-close.ts';
 import { answerMarkdownFormatKeys } from './menus/markdown-format-keys.ts';
 import { createWindowKeys } from './menus/window-keys.ts';
 import { registerNativeSurfaceIpcHandlers } from './native-surfaces/native-surface-ipc.ts';
@@ -29,6 +32,8 @@ interface WindowsSetup {
 export interface Windows extends ApplicationWindows {
   readonly quitting: Quitting;
   readonly nativeSurfaces: NativeSurfaces;
+  /** Has a page save its open documents; never fails. */
+  readonly saveDocuments: DocumentSessionCloseCoordinator['requestFlush'];
 }
 
 /** The application's windows: how they open, what their pages may do, and how they close. */
@@ -75,5 +80,10 @@ export function startWindows(setup: WindowsSetup): Windows {
   answerMarkdownFormatKeys(ipc, windows, platform.target.platform);
   registerNativeSurfaceIpcHandlers(ipc, nativeSurfaces, runtime);
   runtime.on('quitting', nativeSurfaces.dispose);
-  return Object.freeze({ ...windows, quitting, nativeSurfaces });
+  return Object.freeze({
+    ...windows,
+    quitting,
+    nativeSurfaces,
+    saveDocuments: documentSessions.requestFlush,
+  });
 }

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { useCallback, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { ExperimentalSettings } from '../preferences/experimental-settings.ts';
@@ -45,14 +45,16 @@ export function ExperimentalSettingsSection({ desktop }: ExperimentalSettingsSec
   );
 }
 
-/** Stored in the main process, because it also commits when no window is open. */
+/** Each project then has a switch of its own. */
 function GitAutoCommitRow({
   desktop,
 }: {
   readonly desktop: DesktopWith<'getGitAutoCommitSettings' | 'setGitAutoCommitExperimentalOptIn'>;
 }): ReactNode {
   const { t } = useLocalization();
-  const { state, phase, run } = useRemoteState(desktop.getGitAutoCommitSettings);
+  const { state, phase, run } = useRemoteState(
+    useCallback(() => desktop.getGitAutoCommitSettings({}), [desktop]),
+  );
   return (
     <SettingsSwitchRow
       label={t('settings.experimental.gitAutoCommit.title')}

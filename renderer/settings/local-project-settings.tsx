@@ -12,11 +12,14 @@ interface LocalProjectSettingsProps {
   readonly workspace: Workspace;
   /** Takes the project out of the window and of the recent list. */
   readonly onUnlinkWorkspace: () => Promise<void>;
+  /** What else can be set for the project. */
+  readonly children: ReactNode;
 }
 
 export function LocalProjectSettingsSection({
   workspace,
   onUnlinkWorkspace,
+  children,
 }: LocalProjectSettingsProps): ReactNode {
   const { t } = useLocalization();
   const [step, setStep] = useState<'idle' | 'asking' | 'removing'>('idle');
@@ -58,6 +61,7 @@ export function LocalProjectSettingsSection({
           </>
         }
       />
+      {children}
       <SettingsRow label={t('settings.localProject.recentWorkspace')} error={error}>
         <Button
           tone="danger"

@@ -19,6 +19,7 @@ import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import type { WindowFeatures } from '../workbench/window-features.tsx';
 import type { TitlebarActionName } from '../window/titlebar/titlebar-actions.tsx';
 import { AccountSettingsSection } from './account-settings.tsx';
+import { AutoCommitSettings } from '../git/auto-commit/auto-commit-settings.tsx';
 import { useAppearanceChoices } from '../appearance/appearance-choices.ts';
 import { AppearanceSettingsSection } from './appearance-settings.tsx';
 import { hasMembers } from './desktop-members.ts';
@@ -137,7 +138,14 @@ export function getSettingsSectionGroups({
             <LocalProjectSettingsSection
               workspace={workspace}
               onUnlinkWorkspace={() => onUnlinkWorkspace(workspace.path)}
-            />
+            >
+              {hasMembers(
+                desktop,
+                'getGitAutoCommitSettings',
+                'setGitAutoCommitWorkspacePolicy',
+                'onGitAutoCommitStateChanged',
+              ) && <AutoCommitSettings desktop={desktop} rootPath={workspace.path} />}
+            </LocalProjectSettingsSection>
           ),
         })),
         git &&

@@ -1,4 +1,5 @@
 import { request, subscription } from '../bridge-member.ts';
+import type { AutoCommitPolicy, AutoCommitSnapshot } from './auto-commit.ts';
 import type {
   GitDiffScope,
   GitIssuedRevisionPair,
@@ -79,11 +80,6 @@ export interface GitRepositoryInvalidation {
   readonly subscriptionId: string;
   readonly rootPath: string;
   readonly reason: GitInvalidationReason;
-}
-
-interface GitAutoCommitSettings {
-  /** The mode commits nothing without it. */
-  readonly experimentalOptIn: boolean;
 }
 
 /** Source control of the window's folders. What fails does so with a message for people. */
@@ -167,10 +163,14 @@ export const gitBridge = {
 };
 
 export const gitAutoCommitBridge = {
-  getGitAutoCommitSettings: request<object | void, GitAutoCommitSettings>('git-auto-commit:get-settings'),
-  setGitAutoCommitExperimentalOptIn: request<{ enabled: boolean }, GitAutoCommitSettings>(
+  /** Those of a folder, or of the application. */
+  getGitAutoCommitSettings: request<Partial<Folder>, AutoCommitSnapshot>('git-auto-commit:get-settings'),
+  setGitAutoCommitExperimentalOptIn: request<{ enabled: boolean }, AutoCommitSnapshot>(
     'git-auto-commit:set-experimental-opt-in',
   ),
-  setGitAutoCommitWorkspacePolicy: request('git-auto-commit:set-workspace-policy'),
-  onGitAutoCommitStateChanged: subscription('git-auto-commit:state'),
+  setGitAutoCommitWorkspacePolicy: request<Folder & Partial<AutoCommitPolicy>, AutoCommitSnapshot>(
+    'git-auto-commit:set-workspace-policy',
+  ),
+  /** A run has ended in one of the window's folders. */
+  onGitAutoCommitStateChanged: subscription<AutoCommitSnapshot>('git-auto-commit:state'),
 };

@@ -1,0 +1,109 @@
+import { randomUUID } from 'node:crypto';
+import { copyFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { AutoCommitObstacle, AutoCommitOutcome } from '#shared/git/auto-commit.ts';
+import { allowMissing } from '../../files/allow-missing.ts';
+import { askGit } from '../ask-git.ts';
+import { changeGit } from '../change-git.ts';
+import { getGitErrorOutput, GitFailure } from '../git-failure.ts';
+import { readGitOperation } from '../git-operation.ts';
+import type { GitRepository } from '../repository-identity.ts';
+import { finishAutoCommit, recoverWorkspaceGitAutoCommit } from './finish-auto-commit.ts';
+import { listStagedFiles } from './index-files.ts';
+import { autoCommitJournal, type AutoCommitEntry } from './journal.ts';
+import { findNewFiles } from './new-files.ts';
+import { temporaryIndexPath, trailerOf } from './temporary-index.ts';
+
+/**
+ * Commits the folder's new files, and nothing else: what the user has changed or staged stays as it is. The commit
+ * comes from an index of its own, and a journal tells how to go on if the application ends in the middle:
+ *
+ *     journal ──> index of its own ──> commit, with the user's hooks ──> the checkout's index learns of the files
+ */
+export async function runWorkspaceGitAutoCommit(
+  repository: GitRepository,
+  /** Asked at the last moment before the commit. */
+  isStillWanted: () => boolean | Promise<boolean>,
+): Promise<AutoCommitOutcome> {
+  const recovered = await recoverWorkspaceGitAutoCommit(repository);
+  if (recovered) return recovered;
+  const obstacle = await findObstacle(repository);
+  if (obstacle) return notDone(obstacle);
+  const newFiles = await findNewFiles(repository);
+  if (!Array.isArray(newFiles)) return newFiles as AutoCommitOutcome;
+
+  const { branch, head } = await readHead(repository);
+  const entry: AutoCommitEntry = {
+    schema_version: 1,
+    operation_id: randomUUID(),
+    pid: process.pid,
+    branch_ref: branch,
+    expected_head: head,
+    paths: newFiles,
+    created_at: new Date().toISOString(),
+  };
+  await autoCommitJournal.create(repository, entry);
+  const failure = await commit(repository, entry, isStillWanted);
+  return (await finishAutoCommit(repository, entry)) ?? notDone(failure ?? 'failed');
+}
+
+/** What the user has begun or has not set up yet. */
+async function findObstacle(repository: GitRepository): Promise<AutoCommitObstacle | null> {
+  const { topLevel } = repository;
+  const [{ kind, hasConflicts }, { branch, head }, name, email, signs] = await Promise.all([
+    readGitOperation(topLevel),
+    readHead(repository),
+    askGit(topLevel, ['config', '--get', 'user.name']),
+    askGit(topLevel, ['config', '--get', 'user.email']),
+    askGit(topLevel, ['config', '--type=bool', '--get', 'commit.gpgsign']),
+  ]);
+  if (kind || hasConflicts) return 'operation-in-progress';
+  if (!branch.startsWith('refs/heads/')) return 'named-branch-required';
+  if (!name || !email) return 'author-identity-required';
+  if (signs === 'true') return 'commit-signing-required';
+  return (await listStagedFiles(topLevel, head)).length > 0 ? 'user-staged-changes' : null;
+}
+
+async function readHead({ topLevel }: GitRepository): Promise<{ branch: string; head: string | null }> {
+  const [branch, head] = await Promise.all([
+    askGit(topLevel, ['symbolic-ref', '--quiet', 'HEAD']),
+    askGit(topLevel, ['rev-parse', '--verify', '--quiet', 'HEAD']),
+  ]);
+  return { branch, head: head || null };
+}
+
+/** Answers why there may be no commit, though a hook can fail after it. */
+async function commit(
+  repository: GitRepository,
+  entry: AutoCommitEntry,
+  isStillWanted: () => boolean | Promise<boolean>,
+): Promise<AutoCommitObstacle | null> {
+  const { topLevel, gitDir } = repository;
+  const { paths, expected_head: expectedHead } = entry;
+  const indexFile = temporaryIndexPath(repository, entry);
+  let isCommitting = false;
+  try {
+    // A copy knows the times of all files; from an empty one, git would read the whole project again.
+    await copyFile(path.join(gitDir, 'index'), indexFile).catch(allowMissing);
+    await changeGit(topLevel, ['add'], { paths, indexFile });
+    const staged = await listStagedFiles(topLevel, expectedHead, indexFile);
+    const isExact =
+      staged.length === paths.length &&
+      staged.every(({ path: file, status }) => status === 'added' && paths.includes(file));
+    const now = await readHead(repository);
+    const isSame = now.branch === entry.branch_ref && now.head === expectedHead;
+    if (!isExact || !isSame || !(await isStillWanted())) return 'content-changed';
+
+    isCommitting = true;
+    const title = `Marrovek autosave: add ${paths.length} ${paths.length === 1 ? 'file' : 'files'}`;
+    await changeGit(topLevel, ['commit', '--quiet', '-m', title, '-m', trailerOf(entry)], { indexFile });
+    return null;
+  } catch (error) {
+    console.warn('An automatic commit failed:', getGitErrorOutput(error));
+    return isCommitting && error instanceof GitFailure && !error.killed ? 'commit-rejected' : 'failed';
+  }
+}
+
+function notDone(reason: AutoCommitObstacle): AutoCommitOutcome {
+  return { commitId: null, reason };
+}

@@ -1,0 +1,73 @@
+import { rm, writeFile } from 'node:fs/promises';
+import { uptime } from 'node:os';
+import type { AutoCommitOutcome } from '#shared/git/auto-commit.ts';
+import { isAlive } from '../../programs/is-alive.ts';
+import { askGit } from '../ask-git.ts';
+import { changeGit } from '../change-git.ts';
+import { GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
+import type { GitRepository } from '../repository-identity.ts';
+import { listCommittedFiles, listStagedFiles } from './index-files.ts';
+import { autoCommitJournal, type AutoCommitEntry } from './journal.ts';
+import { temporaryIndexPath, trailerOf } from './temporary-index.ts';
+
+/** Finishes what an application that was killed has left halfway; null when the way is free. */
+export async function recoverWorkspaceGitAutoCommit(
+  repository: GitRepository,
+): Promise<AutoCommitOutcome | null> {
+  const entry = await autoCommitJournal.read(repository);
+  if (!entry) return null;
+  const age = Date.now() - Date.parse(entry.created_at);
+  const isOfThisStart = age < uptime() * 1000;
+  // Within one process, a repository has one change at a time, so an entry with the own id is of an earlier process.
+  if (isOfThisStart && entry.pid !== process.pid && isAlive(entry.pid))
+    return { commitId: null, reason: 'busy' };
+  if (isOfThisStart && age < GIT_MUTATION_TIMEOUT_MS && !(await findCommit(repository, entry))) {
+    // Git outlives the application while a hook runs. Without its index it would commit that all files are gone; with
+    // one that it cannot read it commits nothing.
+    await writeFile(temporaryIndexPath(repository, entry), 'ended');
+    return { commitId: null, reason: 'busy' };
+  }
+  return finishAutoCommit(repository, entry);
+}
+
+/** Answers null when there is no commit. */
+export async function finishAutoCommit(
+  repository: GitRepository,
+  entry: AutoCommitEntry,
+): Promise<AutoCommitOutcome | null> {
+  const commitId = await findCommit(repository, entry);
+  await updateIndex(repository, entry, commitId);
+  const indexFile = temporaryIndexPath(repository, entry);
+  await Promise.all([indexFile, `${indexFile}.lock`].map((file) => rm(file, { force: true })));
+  await autoCommitJournal.clear(repository);
+  return commitId ? { commitId, pathCount: entry.paths.length } : null;
+}
+
+/**
+ * The checkout's index has not heard of the commit, which looks as if the user had staged to take it back. What has been
+ * staged since then is in the user's hands.
+ */
+async function updateIndex(
+  { topLevel }: GitRepository,
+  { paths, expected_head: before }: AutoCommitEntry,
+  commitId: string,
+): Promise<void> {
+  const head = await askGit(topLevel, ['rev-parse', '--verify', '--quiet', 'HEAD']);
+  const [unlikeHead, unlikeBefore, committed] = await Promise.all([
+    listStagedFiles(topLevel, head || null),
+    listStagedFiles(topLevel, before),
+    // A hook may have added files of its own.
+    commitId ? listCommittedFiles(topLevel, commitId) : [],
+  ]);
+  const touched = new Set([...paths, ...committed]);
+  for (const { path } of unlikeBefore) touched.delete(path);
+  const behind = unlikeHead.map(({ path }) => path).filter((path) => touched.has(path));
+  if (behind.length > 0) await changeGit(topLevel, ['reset', '--quiet'], { paths: behind });
+}
+
+/** Also when others have committed on top of it, or the user has gone to another branch. */
+function findCommit({ topLevel }: GitRepository, entry: AutoCommitEntry): Promise<string> {
+  const earlier = entry.expected_head ? [`^${entry.expected_head}`] : [];
+  const search = ['--max-count=1', '--fixed-strings', `--grep=${trailerOf(entry)}`];
+  return askGit(topLevel, ['rev-list', ...search, entry.branch_ref, ...earlier, '--']);
+}

@@ -1,0 +1,14 @@
+import path from 'node:path';
+import { operationFolder } from '../operation-journal.ts';
+import type { GitRepository } from '../repository-identity.ts';
+import type { AutoCommitEntry } from './journal.ts';
+
+/** From here the commit is made, so that the checkout's own index stays the user's. */
+export function temporaryIndexPath(repository: GitRepository, entry: AutoCommitEntry): string {
+  return path.join(operationFolder(repository), `auto-commit-index.${entry.operation_id}`);
+}
+
+/** Tells the commit from those that somebody else makes. */
+export function trailerOf(entry: AutoCommitEntry): string {
+  return `Marrovek-Auto-Commit: ${entry.operation_id}`;
+}

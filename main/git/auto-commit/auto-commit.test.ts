@@ -1,0 +1,63 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import { runTestGit } from '#local-api/git/run-test-git.ts';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
+import { startApplication } from '../../application.ts';
+import { loadDesktopBuildInfo } from '../../launch/build-info.ts';
+import { startPageEngine } from '../../launch/page-engine.ts';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test('where both switches are on, a new file is committed after five minutes, and the page hears of it', async () => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  const folder = makeTestFolder();
+  const project = path.join(folder, 'garden');
+  const git = (...args: readonly string[]) => runTestGit(project, args);
+  mkdirSync(project);
+  mkdirSync(path.join(folder, 'application'));
+  symlinkSync(path.resolve('locales'), path.join(folder, 'application/locales'));
+  git('init', '--quiet');
+  git('config', 'user.name', 'Ada');
+  git('config', 'user.email', 'ada@example.org');
+  writeFileSync(path.join(project, 'new.md'), 'new');
+
+  const fake = createFakeRuntime({
+    folder,
+    runPage: (page) =>
+      page.on('document-session:flush-requested', (request) =>
+        page.send('document-session:flush-result', { ...Object(request), ok: true }),
+      ),
+  });
+  startPageEngine(fake.runtime);
+  await startApplication({
+    runtime: fake.runtime,
+    buildInfo: loadDesktopBuildInfo({ facts: fake.runtime.facts }),
+    appName: 'MarroVek',
+    userDataPath: path.join(folder, 'data'),
+    iconPath: null,
+    launchIntent: { version: 1, workspacePath: project },
+  });
+  const page = fake.inside(fake.runtime.windows()[0]!.page);
+  await page.request('window:get-initial-workspace');
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  await page.request('git-auto-commit:set-experimental-opt-in', { enabled: true });
+  await page.request('git-auto-commit:set-workspace-policy', { rootPath: project, enabled: true });
+  await vi.advanceTimersByTimeAsync(5 * 60_000 - 1000);
+  expect(() => git('rev-parse', '--verify', 'HEAD')).toThrow();
+  await vi.advanceTimersByTimeAsync(1001);
+  vi.useRealTimers();
+
+  const result = await vi.waitUntil(
+    () => page.received.find(({ channel }) => channel === 'git-auto-commit:state')?.payload,
+    { timeout: 20_000 },
+  );
+  expect(result).toMatchObject({ lastResult: { pathCount: 1 } });
+  expect(git('log', '--format=%s')).toBe('Marrovek autosave: add 1 file');
+  await page.request('workspace:detach-current', project);
+});

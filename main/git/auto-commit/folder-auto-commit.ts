@@ -1,0 +1,139 @@
+import { runWorkspaceGitAutoCommit } from '#local-api/git/auto-commit/auto-commit.ts';
+import { recoverWorkspaceGitAutoCommit } from '#local-api/git/auto-commit/finish-auto-commit.ts';
+import { resolveGitRepositoryIdentity } from '#local-api/git/repository-identity.ts';
+import type { Off, Page } from '#runtime/port.ts';
+import type { AutoCommitObstacle, AutoCommitOutcome, AutoCommitSnapshot } from '#shared/git/auto-commit.ts';
+import type { Files } from '../../files/files.ts';
+import type { Windows } from '../../windows/windows.ts';
+import type { Git } from '../git.ts';
+import { createDeadlineScheduler, type NextRun } from './deadline-scheduler.ts';
+import type { AutoCommitChoice, AutoCommitPreferences } from './preference-store.ts';
+
+/** The automatic commits of one folder that a window shows. */
+export interface FolderAutoCommit {
+  readonly page: Page;
+  readonly rootPath: string;
+  readonly lastResult: AutoCommitSnapshot['lastResult'];
+  /** Something that decides whether the mode is on may have changed. */
+  refresh(): Promise<void>;
+  dispose(): void;
+}
+
+export interface FolderAutoCommitServices {
+  readonly git: Git;
+  readonly files: Files;
+  readonly saveDocuments: Windows['saveDocuments'];
+  readonly preferences: AutoCommitPreferences;
+  /** A run has ended. */
+  onResult(folder: FolderAutoCommit): void;
+}
+
+/** These pass without anything that would be noticed in the folder. */
+const PASSING: readonly AutoCommitObstacle[] = [
+  'operation-in-progress',
+  'user-staged-changes',
+  'busy',
+  'content-changed',
+  'documents-not-saved',
+  'failed',
+];
+
+export function createFolderAutoCommit(
+  page: Page,
+  rootPath: string,
+  { git, files: { mutations, watches }, saveDocuments, preferences, onResult }: FolderAutoCommitServices,
+): FolderAutoCommit {
+  const released = new AbortController();
+  const { signal } = released;
+  const scheduler = createDeadlineScheduler(runAndTell);
+  let stopWatching: Off | null = null;
+  let lastResult: AutoCommitSnapshot['lastResult'] = null;
+  let lastRefresh = 0;
+
+  async function readInterval(): Promise<number | null> {
+    const identity = await resolveGitRepositoryIdentity(rootPath);
+    const choice = await preferences.read(identity);
+    return isOn(choice) && identity.repository && !signal.aborted ? choice.policy.minimumIntervalMs : null;
+  }
+
+  async function refresh(): Promise<void> {
+    const refreshed = ++lastRefresh;
+    const interval = await readInterval();
+    if (signal.aborted || refreshed !== lastRefresh) return; // a later answer is the right one
+    scheduler.setInterval(interval);
+    if (interval === null) {
+      stopWatching?.();
+      stopWatching = null;
+    } else if (!stopWatching) {
+      stopWatching = watches.subscribeActivity(rootPath, noteActivity);
+      scheduler.markDirty(); // there may be new files already
+    }
+  }
+
+  function noteActivity(): void {
+    mutations.noteActivity(rootPath);
+    scheduler.markDirty();
+  }
+
+  async function runAndTell(): Promise<NextRun> {
+    const outcome = await run().catch((error: unknown): AutoCommitOutcome => {
+      console.warn('Git Auto Commit operation failed:', error);
+      return { commitId: null, reason: 'failed' };
+    });
+    if (signal.aborted) return 'after-activity';
+    tell(outcome);
+    if (outcome.commitId !== null) return 'after-activity';
+    // Its hooks may write files themselves; that must not make them run for ever.
+    if (outcome.reason === 'commit-rejected') return 'after-new-activity';
+    return PASSING.includes(outcome.reason) ? 'later' : 'after-activity';
+  }
+
+  async function run(): Promise<AutoCommitOutcome> {
+    const saved = await saveDocuments(page, 'git-auto-commit', signal);
+    if (!saved.ok) return { commitId: null, reason: 'documents-not-saved' };
+    await mutations.whenIdle(rootPath, signal);
+    const { epoch } = mutations.capture(rootPath);
+    const isStillWanted = async () =>
+      (await readInterval()) !== null && mutations.isCurrentAndIdle(rootPath, epoch);
+    const outcome = await git.changes.tryRun(rootPath, async (repository) =>
+      runWorkspaceGitAutoCommit(repository, isStillWanted),
+    );
+    return outcome ?? { commitId: null, reason: 'busy' };
+  }
+
+  function tell(outcome: AutoCommitOutcome): void {
+    lastResult = { ...outcome, occurredAt: Date.now() };
+    if (outcome.commitId !== null) git.metadata.invalidateWorkingTree(rootPath);
+    onResult(folder);
+  }
+
+  /** Also when the mode is off: until then the new files would look as if somebody had staged their removal. */
+  async function recover(): Promise<void> {
+    const outcome = await git.changes.tryRun(rootPath, recoverWorkspaceGitAutoCommit);
+    if (outcome && !signal.aborted) tell(outcome);
+  }
+
+  const folder: FolderAutoCommit = Object.freeze({
+    page,
+    rootPath,
+    get lastResult() {
+      return lastResult;
+    },
+    refresh,
+    dispose() {
+      released.abort();
+      scheduler.dispose();
+      stopWatching?.();
+      mutations.release(rootPath);
+    },
+  });
+  recover()
+    .catch((error: unknown) => console.warn('Unable to finish an automatic commit:', error))
+    .then(refresh)
+    .catch((error: unknown) => console.warn('Unable to initialize Git Auto Commit for workspace:', error));
+  return folder;
+}
+
+function isOn({ experimentalOptIn, policy }: AutoCommitChoice): boolean {
+  return experimentalOptIn && policy.enabled;
+}
