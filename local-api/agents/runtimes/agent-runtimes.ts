@@ -1,10 +1,12 @@
 import { CLAUDE_RUNTIME } from './claude/claude-runtime.ts';
+import { CODEX_RUNTIME } from './codex/codex-runtime.ts';
 import { OPENCODE_RUNTIME } from './opencode/opencode-runtime.ts';
 import { PI_RUNTIME } from './pi/pi-runtime.ts';
 import type { AgentRuntimeDefinition } from './runtime-manifest.ts';
 
 /** The agents that can take part in a conversation. */
 export const AGENT_RUNTIMES: readonly AgentRuntimeDefinition[] = [
+  CODEX_RUNTIME,
   CLAUDE_RUNTIME,
   OPENCODE_RUNTIME,
   PI_RUNTIME,

@@ -5,8 +5,8 @@ import {
   startAgentConnection,
   type AgentConnection,
   type AgentConnectionOptions,
-  type AgentDialect,
 } from '../../transports/agent-connection.ts';
+import { jsonRpcDialect } from '../../transports/json-rpc-dialect.ts';
 
 /*
  * The client's end of the Agent Client Protocol: JSON-RPC in lines. The agent asks too, for permission and for files, and
@@ -17,21 +17,6 @@ const PROTOCOL_VERSION = 1;
 const METHOD_NOT_FOUND = -32_601;
 const INTERNAL_ERROR = -32_603;
 const REQUEST_MS = 30_000;
-
-const dialect: AgentDialect = {
-  name: 'ACP',
-  request: (id, method, params) => ({ jsonrpc: '2.0', id, method, params }),
-  readAnswer(record) {
-    if ('method' in record || !('id' in record)) return null;
-    const { id, result, error } = record;
-    if (error === undefined) return { id, value: result };
-    const { message, code, data } = fieldsOf(error);
-    return {
-      id,
-      error: { message: typeof message === 'string' ? message : 'The agent refused.', code, data },
-    };
-  },
-};
 
 /** As agents named them before the protocol was settled. */
 const FORMER_NAMES = new Map([
@@ -74,7 +59,7 @@ export interface AcpClient extends Omit<AgentConnection, 'request' | 'send'> {
 
 export async function startAcpClient(options: AcpClientOptions): Promise<AcpClient> {
   const { onUpdate, answers, appVersion, ...program } = options;
-  const connection = startAgentConnection({ ...program, dialect, onRecord: receive });
+  const connection = startAgentConnection({ ...program, dialect: jsonRpcDialect('ACP'), onRecord: receive });
   const names = new Map<string, string>();
 
   function receive(record: Fields): void {

@@ -1,0 +1,137 @@
+import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import { isOpaqueId } from '#shared/agents/contract/validation.ts';
+import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { redactSecrets } from '../../agent-events/redaction.ts';
+import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import { recordsOf, textOf } from '../../protocols/agent-records.ts';
+
+/* What Codex asks during a turn, also for its helpers, which have threads of their own. It waits for each answer. */
+
+interface OpenRequest {
+  readonly nativeId: unknown;
+  readonly turnId: string;
+  readonly itemId: string | null;
+  readonly kind: 'approval' | 'question' | 'mcp';
+  readonly questionIds: readonly string[];
+}
+
+const APPROVALS = new Map([
+  ['item/commandExecution/requestApproval', 'command'],
+  ['item/fileChange/requestApproval', 'file-change'],
+]);
+const DECISIONS = ['accept', 'acceptForSession', 'decline', 'cancel'];
+
+export function createCodexRequests(
+  threadId: () => string,
+  reply: (id: unknown, result: object) => void,
+  onEvent: (event: AgentReportedEvent) => void,
+) {
+  const open = new Map<string, OpenRequest>();
+
+  /** False for what nobody here can answer. */
+  function ask(nativeId: unknown, method: string, params: Fields, turnId: string): boolean {
+    const itemId = isOpaqueId(params['itemId']) ? params['itemId'] : null;
+    const requestId = `codex:${String(nativeId)}`;
+    const approvalKind = APPROVALS.get(method);
+    const isMcpTool = fieldsOf(params['_meta'])['codex_approval_kind'] === 'mcp_tool_call';
+    const request = { nativeId, turnId, itemId, questionIds: [] };
+    const tell = (type: AgentReportedEvent['type'], payload: object) =>
+      onEvent({ type, providerSessionId: threadId(), turnId, itemId, payload: { requestId, ...payload } });
+    if (approvalKind) {
+      open.set(requestId, { ...request, kind: 'approval' });
+      tell('approval.requested', approvalOf(params, approvalKind));
+    } else if (method === 'mcpServer/elicitation/request' && isMcpTool) {
+      open.set(requestId, { ...request, kind: 'mcp' });
+      const { message, _meta, serverName } = params;
+      tell('approval.requested', {
+        kind: 'tool',
+        title: textOf(message, 300) || `Use a tool of ${textOf(serverName, 160)}`,
+        arguments: redactSecrets(fieldsOf(_meta)['tool_params'] ?? {}),
+        availableDecisions: DECISIONS,
+      });
+    } else if (method === 'item/tool/requestUserInput') {
+      const questions = recordsOf(params['questions']).slice(0, 16);
+      const questionIds = questions.map(({ id }, index) => textOf(id) || `question-${index + 1}`);
+      open.set(requestId, { ...request, kind: 'question', questionIds });
+      tell('question.requested', { questions: questions.map(questionOf) });
+    } else {
+      return false;
+    }
+    return true;
+  }
+
+  function take(requestId: string, turnId: string): OpenRequest {
+    const request = open.get(requestId);
+    if (request?.turnId !== turnId) throw new Error('This Codex request is stale or already resolved.');
+    open.delete(requestId);
+    return request;
+  }
+
+  function settle({ nativeId, kind }: OpenRequest, decision: AgentApprovalDecision): void {
+    if (kind === 'question') return reply(nativeId, { answers: {} });
+    if (kind === 'approval') return reply(nativeId, { decision });
+    if (decision !== 'accept' && decision !== 'acceptForSession')
+      return reply(nativeId, { action: decision });
+    const scope = decision === 'acceptForSession' ? { persist: 'session' } : null;
+    return reply(nativeId, { action: 'accept', content: {}, _meta: scope });
+  }
+
+  return {
+    ask,
+    decide: (requestId: string, turnId: string, decision: AgentApprovalDecision) =>
+      settle(take(requestId, turnId), decision),
+    answer(requestId: string, turnId: string, rows: readonly (readonly string[])[] | null): void {
+      const request = take(requestId, turnId);
+      if (!rows) return settle(request, 'cancel');
+      const answers = request.questionIds.map((id, index) => [id, { answers: rows[index] ?? [] }]);
+      return reply(request.nativeId, { answers: Object.fromEntries(answers) });
+    },
+    cancelAll(): void {
+      for (const request of open.values()) settle(request, 'cancel');
+      open.clear();
+    },
+    /** Codex no longer waits for the answer. */
+    withdraw(nativeId: unknown): void {
+      const requestId = `codex:${String(nativeId)}`;
+      const request = open.get(requestId);
+      if (!request) return;
+      open.delete(requestId);
+      const { kind, turnId, itemId } = request;
+      const type = kind === 'question' ? 'question.resolved' : 'approval.resolved';
+      const payload = { requestId, decision: 'cancel', rejected: true, reason: 'provider-resolved' };
+      onEvent({ type, providerSessionId: threadId(), turnId, itemId, payload });
+    },
+  };
+}
+
+function approvalOf(params: Fields, kind: string): object {
+  const { command, cwd, reason, grantRoot, commandActions, networkApprovalContext: network } = params;
+  const usual = kind === 'command' ? 'Run command' : 'Apply file changes';
+  return {
+    kind,
+    title: textOf(fieldsOf(network)['host']) === '' ? usual : 'Allow network access',
+    command: textOf(command, Infinity) || null,
+    cwd: textOf(cwd) || null,
+    reason: textOf(reason) || null,
+    grantRoot: textOf(grantRoot) || null,
+    commandActions: recordsOf(commandActions),
+    networkApprovalContext: network ?? null,
+    // Codex lists fewer, and honours all.
+    availableDecisions: DECISIONS,
+  };
+}
+
+function questionOf({ header, question, options, isOther }: Fields, index: number): object {
+  return {
+    header: textOf(header, 160) || `Question ${index + 1}`,
+    question: textOf(question, 2_000) || 'Input required',
+    multiple: false,
+    custom: isOther !== false || recordsOf(options).length === 0,
+    options: recordsOf(options)
+      .slice(0, 64)
+      .map(({ label, description }) => ({
+        label: textOf(label, 300),
+        description: textOf(description, 1_000),
+      })),
+  };
+}
