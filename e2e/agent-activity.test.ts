@@ -67,7 +67,7 @@ test('a file that an agent in a terminal edits has its mark in the explorer', as
     .getByRole('region', { name: 'Work in a terminal' })
     .getByRole('button', { name: 'Claude Code' })
     .click();
-  await window.locator('.is-running').waitFor();
+  await window.locator('[role=tab] [data-status=running]').waitFor();
   await window.getByRole('treeitem', { name: 'beds' }).click();
   const roses = window.getByRole('treeitem', { name: /roses/ });
   await roses.waitFor();

@@ -20,12 +20,12 @@ test('a shell runs in the project, outlives the page, and ends with its tab', as
 
   await window.getByRole('button', { name: 'Terminal', exact: true }).click();
   await window.locator('.desktop-workbench-launcher').getByRole('button', { name: 'Terminal' }).click();
-  await window.locator('.is-running').waitFor();
+  await window.locator('[role=tab] [data-status=running]').waitFor();
   await window.keyboard.type('echo $$ $PWD > one\n');
   await expect.poll(() => read('one')).toContain(project);
 
   await window.evaluate(() => location.reload());
-  await window.locator('.is-running').waitFor();
+  await window.locator('[role=tab] [data-status=running]').waitFor();
   await window.locator('.xterm-screen').click();
   await window.keyboard.type('echo $$ $PWD > two\n');
   await expect.poll(() => read('two')).toBe(read('one'));

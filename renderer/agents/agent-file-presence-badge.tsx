@@ -6,7 +6,8 @@ import './agent-file-presence-badge.css';
 import type { AgentFilePresenceStore } from './agent-file-presence.ts';
 
 interface AgentFilePresenceBadgeProps {
-  /** Relative to its folder. */
+  readonly rootPath: string;
+  /** Relative to that of its project. */
   readonly path: string;
   readonly store: AgentFilePresenceStore;
   readonly variant?: 'editor' | 'explorer';
@@ -14,13 +15,17 @@ interface AgentFilePresenceBadgeProps {
 
 /** Says that an agent is reading or writing the file, while it does. */
 export function AgentFilePresenceBadge({
+  rootPath,
   path,
   store,
   variant = 'editor',
 }: AgentFilePresenceBadgeProps): ReactNode {
   const { t } = useLocalization();
-  const subscribe = useCallback((listener: () => void) => store.subscribePath(path, listener), [store, path]);
-  const snapshot = useSyncExternalStore(subscribe, () => store.getPathSnapshot(path));
+  const subscribe = useCallback(
+    (listener: () => void) => store.subscribePath(rootPath, path, listener),
+    [store, rootPath, path],
+  );
+  const snapshot = useSyncExternalStore(subscribe, () => store.getPathSnapshot(rootPath, path));
   if (!snapshot) return null;
   const { primary, additionalCount } = snapshot;
   const { kind, phase, providerLabel } = primary;

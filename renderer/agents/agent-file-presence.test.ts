@@ -9,6 +9,7 @@ const activity = (activityId: string, path: string, more: Partial<AgentActivityE
     activityId,
     providerId: 'claude',
     terminalSessionId: 't',
+    workspaceRoot: '/garden',
     phase: 'started',
     operation: 'file.read',
     targets: [{ workspaceRelativePath: path, access: 'read', confidence: 'exact' }],
@@ -25,24 +26,31 @@ test('a file shows who is at it, and for a moment who has been', async () => {
     unsubscribe: () => {},
   });
   const [atA, atB] = [vi.fn(), vi.fn()];
-  store.subscribePath('./a.md', atA);
-  store.subscribePath('b.md', atB);
+  store.subscribePath('/garden', './a.md', atA);
+  store.subscribePath('/garden', 'b.md', atB);
   await vi.advanceTimersByTimeAsync(0);
-  expect(store.getPathSnapshot('a.md')).toMatchObject({
+  expect(store.getPathSnapshot('/garden', 'a.md')).toMatchObject({
     primary: { providerLabel: 'Claude Code', kind: 'reading' },
     additionalCount: 0,
   });
   store.apply(activity('two', 'a.md', { operation: 'file.write', providerId: 'codex' }));
-  expect(store.getPathSnapshot('a.md')).toMatchObject({ primary: { kind: 'writing' }, additionalCount: 1 });
+  expect(store.getPathSnapshot('/garden', 'a.md')).toMatchObject({
+    primary: { kind: 'writing' },
+    additionalCount: 1,
+  });
   expect(atB).not.toHaveBeenCalled();
+  expect(store.getPathSnapshot('/another', 'a.md')).toBeNull();
 
   store.apply(activity('two', 'b.md', { operation: 'file.write' })); // it goes on with another file
-  expect(store.getPathSnapshot('a.md')).toMatchObject({ primary: { kind: 'reading' }, additionalCount: 0 });
+  expect(store.getPathSnapshot('/garden', 'a.md')).toMatchObject({
+    primary: { kind: 'reading' },
+    additionalCount: 0,
+  });
   store.apply(activity('two', 'b.md', { phase: 'completed' }));
-  expect(store.getPathSnapshot('b.md')).toMatchObject({ primary: { phase: 'completed' } });
+  expect(store.getPathSnapshot('/garden', 'b.md')).toMatchObject({ primary: { phase: 'completed' } });
   vi.advanceTimersByTime(4000);
-  expect(store.getPathSnapshot('b.md')).toBeNull();
+  expect(store.getPathSnapshot('/garden', 'b.md')).toBeNull();
   store.apply(activity('one', 'a.md', { phase: 'cancelled' }));
-  expect(store.getPathSnapshot('a.md')).toBeNull();
+  expect(store.getPathSnapshot('/garden', 'a.md')).toBeNull();
   expect(atA).toHaveBeenCalledTimes(4);
 });

@@ -45,9 +45,9 @@ export class AgentFilePresenceStore {
     this.#client = client;
   }
 
-  /** The path is relative to its folder. */
-  subscribePath(path: string, listener: () => void): () => void {
-    const key = normalizeAgentPresencePath(path);
+  /** The path is relative to its project. */
+  subscribePath(rootPath: string, path: string, listener: () => void): () => void {
+    const key = keyOf(rootPath, path);
     if (key === null) return () => {};
     const listeners = this.#listeners.get(key) ?? new Set();
     this.#listeners.set(key, listeners.add(listener));
@@ -61,8 +61,8 @@ export class AgentFilePresenceStore {
   }
 
   /** The same object until something changes. */
-  getPathSnapshot(path: string): AgentFilePresenceSnapshot | null {
-    const key = normalizeAgentPresencePath(path);
+  getPathSnapshot(rootPath: string, path: string): AgentFilePresenceSnapshot | null {
+    const key = keyOf(rootPath, path);
     if (key === null) return null;
     const known = this.#snapshots.get(key);
     if (known !== undefined) return known;
@@ -82,7 +82,7 @@ export class AgentFilePresenceStore {
       const remove = () => this.apply({ ...event, phase: 'cancelled' });
       this.#removals.set(activityId, setTimeout(remove, AGENT_ACTIVITY_LIMITS.completedLingerMs));
     }
-    this.#publish([...(before?.targets ?? []), ...event.targets]);
+    this.#publish([...listKeys(before), ...listKeys(event)]);
   }
 
   dispose(): void {
@@ -109,12 +109,8 @@ export class AgentFilePresenceStore {
     );
   }
 
-  #publish(targets: AgentActivityEvent['targets']): void {
-    const keys = new Set(
-      targets.map(({ workspaceRelativePath }) => normalizeAgentPresencePath(workspaceRelativePath)),
-    );
-    for (const key of keys) {
-      if (key === null) continue;
+  #publish(keys: readonly string[]): void {
+    for (const key of new Set(keys)) {
       this.#snapshots.delete(key);
       for (const listener of this.#listeners.get(key) ?? []) listener();
     }
@@ -125,12 +121,9 @@ function buildAgentFilePresenceSnapshot(
   activities: readonly AgentActivityEvent[],
   key: string,
 ): AgentFilePresenceSnapshot | null {
-  const found = activities.flatMap(({ targets, ...activity }) =>
-    targets
-      .filter(
-        ({ confidence, workspaceRelativePath }) =>
-          confidence === 'exact' && normalizeAgentPresencePath(workspaceRelativePath) === key,
-      )
+  const found = activities.flatMap((activity) =>
+    listKeys(activity)
+      .filter((other) => other === key)
       .map(() => createClaim(activity)),
   );
   const claims = Object.freeze(
@@ -140,10 +133,19 @@ function buildAgentFilePresenceSnapshot(
   return primary ? Object.freeze({ claims, primary, additionalCount: claims.length - 1 }) : null;
 }
 
-/** Null for what names no file of a folder. */
-function normalizeAgentPresencePath(path: string): string | null {
+/** The files that it is certainly at. */
+function listKeys(activity: AgentActivityEvent | undefined): readonly string[] {
+  if (!activity) return [];
+  return activity.targets
+    .filter(({ confidence }) => confidence === 'exact')
+    .map(({ workspaceRelativePath }) => keyOf(activity.workspaceRoot, workspaceRelativePath))
+    .filter((key) => key !== null);
+}
+
+/** Null for what names no file of a project. */
+function keyOf(rootPath: string, path: string): string | null {
   try {
-    return canonicalizeResourcePath(path);
+    return JSON.stringify([rootPath, canonicalizeResourcePath(path)]);
   } catch {
     return null;
   }
@@ -155,7 +157,7 @@ function createClaim({
   operation,
   phase,
   occurredAt,
-}: Omit<AgentActivityEvent, 'targets'>): AgentFilePresenceClaim {
+}: AgentActivityEvent): AgentFilePresenceClaim {
   const providerLabel = resolveAgentBrand({ id: providerId })?.displayName ?? providerId;
   const isWriting = ['file.write', 'file.delete', 'file.move'].includes(operation);
   const kind = isWriting ? 'writing' : 'reading';

@@ -13,6 +13,13 @@ interface ExplorerFilePresenceProps {
 /** Shows in a row of the explorer that an agent works on the file. */
 export function ExplorerFilePresence({ workspace, node }: ExplorerFilePresenceProps): ReactNode {
   if (!agentFilePresenceStore || !isDocumentDataNode(node)) return null;
-  const path = resolveWorkspaceResource(workspace, node.path).providerPath ?? '';
-  return <AgentFilePresenceBadge path={path} store={agentFilePresenceStore} variant="explorer" />;
+  const { folder, providerPath } = resolveWorkspaceResource(workspace, node.path);
+  return (
+    <AgentFilePresenceBadge
+      rootPath={folder.workspace.path}
+      path={providerPath ?? ''}
+      store={agentFilePresenceStore}
+      variant="explorer"
+    />
+  );
 }

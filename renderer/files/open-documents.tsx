@@ -111,7 +111,11 @@ const EditorPaneDocument = memo(({ editor, reports, ...preview }: EditorPaneDocu
     <EditorFindContributionProvider onCommandChange={reports.onFindCommandChange}>
       <EditorPaneMenuContributionProvider onContributionChange={reports.onMenuContributionChange}>
         {agentFilePresenceStore && editor.rootUri && (
-          <AgentFilePresenceBadge path={path} store={agentFilePresenceStore} />
+          <AgentFilePresenceBadge
+            rootPath={preview.workspace.path}
+            path={path}
+            store={agentFilePresenceStore}
+          />
         )}
         <FilePreview
           {...preview}

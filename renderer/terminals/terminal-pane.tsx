@@ -13,7 +13,12 @@ import {
 import { quoteTerminalPaths, resolveDroppedTerminalPaths } from './dropped-terminal-paths.ts';
 import type { TerminalDesktop } from './terminal-client.ts';
 import './terminal-pane.css';
-import { createTerminalSession, type TerminalSession, type TerminalState } from './terminal-session.ts';
+import {
+  createTerminalSession,
+  TERMINAL_STARTS,
+  type TerminalSession,
+  type TerminalState,
+} from './terminal-session.ts';
 
 interface TerminalPaneProps {
   readonly desktop: TerminalDesktop & DesktopBridge;
@@ -29,7 +34,7 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
   const { appearanceRevision } = useAppearance();
   const container = useRef<HTMLDivElement>(null);
   const session = useRef<TerminalSession | null>(null);
-  const [state, setState] = useState<TerminalState>({ status: 'starting', started: null });
+  const [state, setState] = useState(TERMINAL_STARTS);
   const [dropFailed, setDropFailed] = useState(false);
   const { item, project, recipeId } = context;
   const { isVisible, isFocused } = presentation;
@@ -59,11 +64,11 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
     if (isFocused) session.current?.focus();
   }, [isFocused]);
 
-  const report = useEffectEvent(({ status, started }: TerminalState) => {
+  const report = useEffectEvent(({ status, started, isBusy }: TerminalState) => {
     context.updateSnapshot({
       ...context.snapshot,
       status,
-      running: status === 'running',
+      running: isBusy,
       detail: started && `${started.shell} — ${t(`terminal.status.${status}`)}`,
     });
   });

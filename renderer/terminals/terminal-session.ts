@@ -6,6 +6,7 @@ import {
   normalizeTerminalSize,
   type TerminalSession as StartedTerminal,
 } from '#shared/terminals/terminal-records.ts';
+import { createTerminalActivityTracker } from './terminal-activity.ts';
 import { readTerminalAppearance } from './terminal-appearance.ts';
 import { createTerminalClient, type TerminalDesktop } from './terminal-client.ts';
 import { createTerminalScreen } from './terminal-screen.ts';
@@ -16,7 +17,11 @@ export interface TerminalState {
   readonly status: TerminalStatus;
   /** Null until the shell has been started. */
   readonly started: StartedTerminal | null;
+  /** An agent is at work in it. */
+  readonly isBusy: boolean;
 }
+
+export const TERMINAL_STARTS: TerminalState = { status: 'starting', started: null, isBusy: false };
 
 /** The terminal of a tab: its screen in the page, and the way to its shell. */
 export interface TerminalSession {
@@ -51,20 +56,29 @@ export function createTerminalSession({
   t,
   onState,
 }: TerminalSessionOptions): TerminalSession {
-  let state: TerminalState = { status: 'starting', started: null };
+  let state = TERMINAL_STARTS;
   let lastSize = '';
   let resizeTimer: ReturnType<typeof setTimeout> | undefined;
   let appearance = readTerminalAppearance(container);
 
+  // Of a shell nobody knows whether it works or waits.
+  const activity =
+    (launcherId ?? 'shell') === 'shell'
+      ? null
+      : createTerminalActivityTracker((isBusy) => change({ isBusy }));
   const screen = createTerminalScreen({
     container,
     appearance,
-    onInput: (data) => client.write(data),
+    onInput(data) {
+      activity?.beginPresentationRefresh();
+      client.write(data);
+    },
     onExit({ code, signal }) {
+      activity?.reset();
       screen.notice(signal ? t('terminal.endedBySignal', { signal }) : t('terminal.ended', { code }));
       change({ status: 'exited' });
     },
-    onTitle() {},
+    onTitle: (title) => activity?.noteTitle(title),
     openLink: (address) => void desktop.openExternalUrl(address).catch(() => {}),
   });
   const client = createTerminalClient({
@@ -73,7 +87,11 @@ export function createTerminalSession({
     itemId,
     launcherId,
     storage: sessionStorage,
-    onEntries: screen.show,
+    onEntries(entries) {
+      if (entries.some((entry) => 'reset' in entry)) activity?.beginPresentationRefresh();
+      if (entries.some((entry) => 'data' in entry)) activity?.noteOutput();
+      return screen.show(entries);
+    },
     onFailure: fail,
     onInputFailure: (error) => console.warn('The terminal did not take what was typed:', error),
   });
@@ -85,6 +103,7 @@ export function createTerminalSession({
 
   function fail(message: string): void {
     if (state.status === 'exited') return;
+    activity?.reset();
     screen.notice(message);
     change({ status: 'error' });
   }
@@ -96,6 +115,7 @@ export function createTerminalSession({
     const asked = normalizeTerminalSize(size);
     if (lastSize === JSON.stringify(asked)) return;
     lastSize = JSON.stringify(asked);
+    activity?.beginPresentationRefresh();
     client.resize(asked);
   }
 
@@ -122,7 +142,10 @@ export function createTerminalSession({
   return Object.freeze({
     write: client.write,
     focus: screen.focus,
-    setVisible: screen.setVisible,
+    setVisible(isVisible) {
+      activity?.beginPresentationRefresh();
+      screen.setVisible(isVisible);
+    },
     updateAppearance() {
       appearance = readTerminalAppearance(container);
       screen.setAppearance(appearance);
@@ -133,6 +156,7 @@ export function createTerminalSession({
     dispose() {
       observer.disconnect();
       clearTimeout(resizeTimer);
+      activity?.reset();
       client.dispose();
       screen.dispose();
     },

@@ -5,6 +5,8 @@ export interface AgentActivityEvent {
   readonly activityId: string;
   readonly providerId: string;
   readonly terminalSessionId: string;
+  /** The project of the terminal: a window can have several, with files of the same name. */
+  readonly workspaceRoot: string;
   readonly phase: 'started' | 'completed' | 'failed' | 'cancelled';
   readonly operation:
     | 'file.read'

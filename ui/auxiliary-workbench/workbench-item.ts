@@ -18,7 +18,7 @@ export interface WorkbenchItemSnapshot {
   readonly iconKey?: string | null;
   /** "idle", "selecting", "starting", "running", "exited" or "error". */
   readonly status: string;
-  /** Something runs in it. */
+  /** Something is at work in it. */
   readonly running: boolean;
   /** What it shows, such as a conversation, so that nobody opens that twice. */
   readonly resourceId?: string | null;

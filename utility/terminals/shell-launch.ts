@@ -73,7 +73,8 @@ function serializeTerminalAgentCommand(
   const words = [agent.executablePath, ...agent.args];
   if (platform === 'win32') return serializeWindowsCommand(words, name);
   const command = words.map(quotePosixShellArgument).join(' ');
-  const start = String.raw`printf '\033[H\033[J\033[3J'; ${command}`;
+  // One that was killed leaves a title that says it is at work.
+  const start = String.raw`printf '\033[H\033[J\033[3J'; ${command}; printf '\033]2;\007'`;
   const makeWay = `exec ${quotePosixShellArgument(file)} -l`;
   switch (name) {
     case 'bash':

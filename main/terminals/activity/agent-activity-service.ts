@@ -75,6 +75,7 @@ export function createAgentActivityService(
       activityId: known?.started.activityId ?? randomUUID(),
       providerId,
       terminalSessionId: session.terminalSessionId,
+      workspaceRoot: session.workspaceRoot,
       phase: 'started',
       operation,
       targets: [...targets.values()],
