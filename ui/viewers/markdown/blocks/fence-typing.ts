@@ -58,6 +58,7 @@ function completeFence(
     if (!isFence || isBeforeText || isInSource(before, oldLine)) return null;
     return { changes: { from: line.to, insert: `\n${closeFence(line.text)}` } };
   }
+  if (isFence && block.closingLine === null) return alignFence(line, before.doc.line(block.openingLine));
   if (!next || block.closingLine !== next.number) return null;
   if (block.openingLine < line.number) {
     // It stands where it belongs, however far in the last line of code was.
@@ -69,6 +70,18 @@ function completeFence(
   return isGone ? { changes: { from: line.to, to: next.to } } : null;
 }
 
+/** Behind indented code: text below the block would go on as far in. */
+function alignFence(line: Line, opening: Line): TransactionSpec | null {
+  const fence = closeFence(opening.text).trimEnd();
+  const insert = readPrefix(fence);
+  const prefix = readPrefix(line.text);
+  const isClosing = line.number > opening.number && line.text.trim().startsWith(fence.slice(insert.length));
+  if (!isClosing || prefix.length <= insert.length) return null;
+  return { changes: { from: line.from, to: line.from + prefix.length, insert } };
+}
+
+const readPrefix = (text: string): string => /^[\s>]*/.exec(text)![0];
+
 /** A new line stands in the same list or quote, and as far in as the line above. */
 const startLine =
   (fence: Fence): Command =>
@@ -77,7 +90,7 @@ const startLine =
     const line = state.doc.lineAt(main.from);
     const block = state.readOnly || ranges.length > 1 ? null : readBlockAround(fence, state, line);
     if (!block || block.closingLine === line.number) return false;
-    const [prefix] = /^[\s>]*/.exec(block.openingLine === line.number ? closeFence(line.text) : line.text)!;
+    const prefix = readPrefix(block.openingLine === line.number ? closeFence(line.text) : line.text);
     const edit = state.replaceSelection(`\n${prefix}`);
     dispatch(state.update(edit, { scrollIntoView: true, userEvent: 'input' }));
     return true;

@@ -74,6 +74,7 @@ test.each([
     ['', '\n\n# Below\n\n```\ncode\n```'],
     ['# Above\n\n', '\n\n```\ncode\n```\n\nBelow'],
     ['```\ncode\n```\n\n', ''],
+    ['Above\n\n', '\nBelow'],
   ] as const) {
     const editor = await open(`${before}‸${after}`);
     await type(keys);

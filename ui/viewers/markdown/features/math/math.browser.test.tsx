@@ -48,3 +48,8 @@ test('macros that multiply a long text hold up nobody', async () => {
   expect(view.dom.querySelectorAll('.is-invalid')).toHaveLength(1);
   expect(view.dom.querySelectorAll('.katex')).toHaveLength(1);
 });
+
+test('a formula wider than the window leaves the text where it is', async () => {
+  const { scrollDOM } = await open('text $\\rule{400em}{1em}$\n\n$$\n\\rule{400em}{1em}\n$$');
+  expect(scrollDOM.scrollWidth).toBe(scrollDOM.clientWidth);
+});
