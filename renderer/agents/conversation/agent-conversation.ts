@@ -44,6 +44,8 @@ export interface ConversationState {
   readonly snapshot: AgentSessionSnapshot | null;
   readonly failure: AgentOperationFailure | null;
   readonly draft: PromptDraft;
+  /** Was sent before the agent was ready. */
+  readonly waiting: PromptDraft | null;
 }
 
 /** The conversation of a tab, from its first word to its last, over every reload of the page. */
@@ -110,8 +112,6 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   let link: ConversationLink | null = null;
   /** Set while a conversation begins, also by the page before this one. */
   let creationId = usableText(stored['creationId']);
-  /** The user has sent the draft before the agent was ready. */
-  let isSendAwaited = false;
   let isDisposed = false;
   /** Prompts that may come back, by their commands. */
   const sent = new Map<string, PromptDraft>();
@@ -120,6 +120,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     snapshot: null,
     failure: null,
     draft: readStoredDraft(stored['draft']),
+    waiting: null,
   };
 
   const stopListening = desktop.onSessionRuntimeFailure(({ kind, id, message }) => {
@@ -148,6 +149,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   }
 
   function canSend(): boolean {
+    if (state.phase !== 'open' && state.phase !== 'starting') return false;
     const files = draftReferences();
     if (files.some(({ status }) => status !== 'ready')) return false;
     const mayBeWordless = files.length > 0 && referenceInputsOf(state)?.attachmentOnly;
@@ -155,7 +157,8 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   }
 
   function remember(): void {
-    storage.setItem(storageKey, JSON.stringify({ sessionId, creationId, draft: state.draft }));
+    const draft = joinDrafts(state.waiting, state.draft);
+    storage.setItem(storageKey, JSON.stringify({ sessionId, creationId, draft }));
   }
 
   async function start(): Promise<void> {
@@ -181,10 +184,10 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
         onLost: () => lose(null),
       });
       if (isDisposed) link.close();
-      else if (isSendAwaited) void send();
-      isSendAwaited = false;
+      else if (state.waiting) void deliver(state.waiting);
     } catch (error) {
-      change({ phase: 'failed', failure: failureOf(error) });
+      const draft = joinDrafts(state.waiting, state.draft);
+      change({ phase: 'failed', failure: failureOf(error), draft, waiting: null });
     }
   }
 
@@ -272,15 +275,19 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   }
 
   async function send(steeredTurnId: string | null = null): Promise<void> {
+    const { draft, waiting, phase } = state;
     if (!canSend()) return;
-    if (state.phase !== 'open') {
-      isSendAwaited = state.phase === 'starting';
-      return;
-    }
-    const { draft } = state;
-    if (draft.text.trim() === `/${COMPACT}` && state.snapshot?.capabilities?.compaction) return compact();
-    const commandId = crypto.randomUUID();
+    if (phase === 'open') return deliver(draft, steeredTurnId);
+    change({ waiting: joinDrafts(waiting, draft) });
     setDraft(EMPTY_DRAFT);
+  }
+
+  async function deliver(draft: PromptDraft, steeredTurnId: string | null = null): Promise<void> {
+    change(draft === state.waiting ? { waiting: null } : { draft: EMPTY_DRAFT });
+    remember();
+    if (draft.text.trim() === `/${COMPACT}` && state.snapshot?.capabilities?.compaction)
+      return compact(draft);
+    const commandId = crypto.randomUUID();
     sent.set(commandId, draft);
     const files = { ...submissionOf(draft), referenceEpoch: itemId };
     const wish: Wish =
@@ -296,9 +303,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     setDraft(joinDrafts(draft, state.draft));
   }
 
-  async function compact(): Promise<void> {
-    const { draft } = state;
-    setDraft(EMPTY_DRAFT);
+  async function compact(draft: PromptDraft): Promise<void> {
     const request = { rootPath, sessionId: sessionId ?? '', projectContext: project };
     const isDone = await attempt(async () => void answerOf(await desktop.compactAgentSession(request)));
     if (!isDone) setDraft(joinDrafts(draft, state.draft));
@@ -311,10 +316,8 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       return () => void listeners.delete(listener);
     },
     start,
-    setDraft(text: string, mentions: readonly AgentPromptReferenceMention[] = []) {
-      isSendAwaited = false; // who writes on has not finished
-      setDraft({ ...state.draft, text, mentions });
-    },
+    setDraft: (text: string, mentions: readonly AgentPromptReferenceMention[] = []) =>
+      setDraft({ ...state.draft, text, mentions }),
     appendText: (text: string) => setDraft(joinTexts(state.draft, text)),
     references,
     draftReferences,
@@ -323,7 +326,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     steer() {
       const { session, capabilities } = state.snapshot ?? {};
       const isTold =
-        capabilities?.steer && (state.draft.references.length === 0 || capabilities.referenceInputs.steer);
+        capabilities?.steer && (draftReferences().length === 0 || capabilities.referenceInputs.steer);
       return send(isTold ? session?.activeTurnId : null);
     },
     async recover(recoveryOfTurnId: string, prompt: string) {

@@ -51,7 +51,7 @@ export function ConversationPane({
     }),
   );
   const state = useSyncExternalStore(conversation.subscribe, conversation.getState);
-  const { phase, snapshot, failure } = state;
+  const { phase, snapshot, failure, waiting } = state;
   const drop = useReferenceDrop(desktop, conversation, project.projectId, referenceInputsOf(state));
 
   const begin = useEffectEvent(() => {
@@ -150,6 +150,12 @@ export function ConversationPane({
             agentName={agentName}
             onContinue={() => conversation.recover(last.id, t('agent.recovery.degraded.prompt'))}
           />
+        )}
+        {waiting && (
+          <div className="agent-notice">
+            <span dir="auto">{waiting.text}</span>
+            <span>{t('agent.status.queued')}</span>
+          </div>
         )}
         {drop.failure !== null && (
           <div className="agent-notice" role="alert">

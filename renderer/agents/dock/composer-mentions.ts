@@ -149,8 +149,12 @@ class MentionWidget extends WidgetType {
   }
 
   remove(view: EditorView, chip: HTMLElement): void {
+    const { doc } = view.state;
     const from = view.posAtDOM(chip);
-    view.dispatch({ changes: { from, to: from + this.label.length }, userEvent: 'delete' });
+    const end = from + this.label.length;
+    const isApart = from === 0 || doc.sliceString(from - 1, from) === ' ';
+    const to = isApart && doc.sliceString(end, end + 1) === ' ' ? end + 1 : end; // no two blanks are left
+    view.dispatch({ changes: { from, to }, userEvent: 'delete' });
   }
 
   override ignoreEvent(event: Event): boolean {

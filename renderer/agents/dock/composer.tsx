@@ -32,7 +32,7 @@ interface ComposerProps {
 /** Where the user writes to the agent, and puts the files that it should read. */
 export function Composer({ conversation, state, agentName, isFocused }: ComposerProps): ReactNode {
   const { t } = useLocalization();
-  const { snapshot, draft, phase } = state;
+  const { snapshot, draft } = state;
   const { references } = conversation;
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<PromptEditor | null>(null);
@@ -116,20 +116,20 @@ export function Composer({ conversation, state, agentName, isFocused }: Composer
       <ComposerPictures
         pictures={files.filter(isPicture)}
         previewUrl={references.previewUrl}
-        onRemove={references.remove}
+        onRemove={(id) => {
+          references.remove(id);
+          editor.current?.focus();
+        }}
       />
       <div ref={host} />
       <div className="agent-composer-controls">
-        <AddFiles conversation={conversation} inputs={inputs} />
+        <AddFiles conversation={conversation} inputs={inputs} onAdded={() => editor.current?.focus()} />
         <Choices conversation={conversation} state={state} />
         <span role="status" className="mv-visually-hidden">
           {files.length > 0 && t('agent.reference.count', { count: files.length })}
         </span>
         <span />
-        <PrimaryAction
-          {...{ conversation, state, agentName }}
-          isDisabled={phase !== 'open' || !conversation.canSend()}
-        />
+        <PrimaryAction {...{ conversation, state, agentName }} isDisabled={!conversation.canSend()} />
       </div>
     </form>
   );
@@ -138,10 +138,11 @@ export function Composer({ conversation, state, agentName, isFocused }: Composer
 interface AddFilesProps {
   readonly conversation: AgentConversation;
   readonly inputs: ReturnType<typeof referenceInputsOf>;
+  readonly onAdded: () => void;
 }
 
 /** From anywhere on the computer where the agent takes copies, else from the project. */
-function AddFiles({ conversation: { references }, inputs }: AddFilesProps): ReactNode {
+function AddFiles({ conversation: { references }, inputs, onAdded }: AddFilesProps): ReactNode {
   const { t } = useLocalization();
   const chooser = useRef<HTMLInputElement>(null);
   const isAnywhere = inputs ? hasAgentAttachmentSupport(inputs) : false;
@@ -164,6 +165,7 @@ function AddFiles({ conversation: { references }, inputs }: AddFilesProps): Reac
           onChange={({ currentTarget }) => {
             references.addFiles([...(currentTarget.files ?? [])]);
             currentTarget.value = ''; // the same file may be chosen again
+            onAdded();
           }}
         />
       )}

@@ -65,8 +65,9 @@ export function submissionOf(draft: PromptDraft) {
 }
 
 /** What came back stands in front of what was written since. */
-export function joinDrafts(...drafts: readonly PromptDraft[]): PromptDraft {
-  return drafts.reduce((first, second) => {
+export function joinDrafts(...drafts: readonly (PromptDraft | null)[]): PromptDraft {
+  return drafts.reduce<PromptDraft>((first, second) => {
+    if (second === null) return first;
     const references = [
       ...first.references,
       ...second.references.filter(({ id }) => first.references.every((other) => other.id !== id)),

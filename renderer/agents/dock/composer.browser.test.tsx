@@ -1,0 +1,103 @@
+import { useSyncExternalStore } from 'react';
+import { expect, test, vi } from 'vitest';
+import { cdp, page, userEvent } from 'vitest/browser';
+import type { AgentDraftReference } from '#shared/agents/contract/references.ts';
+import { render } from '#ui/fixtures/render.tsx';
+import '#ui/kit/styles/index.css';
+import { createAgentConversation, type AgentDesktop } from '../conversation/agent-conversation.ts';
+import { Composer } from './composer.tsx';
+
+/** A composer whose agent is still starting. */
+function open() {
+  const creation = Promise.withResolvers<never>();
+  const found = Promise.withResolvers<readonly AgentDraftReference[]>();
+  const desktop = {
+    onSessionRuntimeFailure: () => () => {},
+    createAgentSession: () => creation.promise,
+    resolveAgentWorkspaceReferences: () => found.promise,
+    revokeAgentAttachments: async () => ({}),
+  } as Partial<AgentDesktop> as AgentDesktop;
+  const conversation = createAgentConversation({
+    desktop,
+    project: { projectId: 'garden', generation: 1, rootPath: '/garden' } as never,
+    itemId: crypto.randomUUID(),
+    runtimeId: 'aster',
+    target: null,
+    storage: sessionStorage,
+  });
+  function Shown() {
+    const state = useSyncExternalStore(conversation.subscribe, conversation.getState);
+    return <Composer conversation={conversation} state={state} agentName="Aster" isFocused />;
+  }
+  render(<Shown />);
+  void conversation.start();
+  const field = page.getByRole('textbox', { name: 'Message Aster' });
+  return {
+    conversation,
+    creation,
+    found,
+    field,
+    text: () => conversation.getState().draft.text,
+    chips: () =>
+      [...document.querySelectorAll('.desktop-agent-prompt-mention')].map((chip) => chip.textContent),
+  };
+}
+
+async function compose(text: string): Promise<void> {
+  const devTools = cdp() as unknown as { send(method: string, details: object): Promise<void> };
+  const place = { selectionStart: text.length, selectionEnd: text.length };
+  await devTools.send('Input.imeSetComposition', { text, ...place });
+}
+
+const plan = { path: 'plan.md', name: 'plan.md', entryType: 'file' } as const;
+
+test('a file stands once where it was put, goes with its chip, and comes back with it', async () => {
+  const { conversation, found, field, text, chips } = open();
+  await userEvent.click(field);
+  await userEvent.keyboard('Read and tell');
+  await userEvent.keyboard('{ArrowLeft>8/}');
+  conversation.references.addEntries([plan]);
+  conversation.references.addEntries([plan]);
+  await userEvent.keyboard('first ');
+  expect(text()).toBe('Read @plan.md first and tell');
+
+  // It has another name than it seemed, since it was a link.
+  const reference = {
+    id: 'known',
+    relativePath: 'docs/plan.md',
+    displayName: 'plan.md',
+    status: 'ready',
+  } as const;
+  found.resolve([{ kind: 'workspace-entry', entryType: 'file', ...reference }]);
+  await vi.waitFor(() => expect(chips()).toEqual(['@docs/plan.md']));
+  await userEvent.keyboard('!');
+  expect(text()).toBe('Read @docs/plan.md first !and tell');
+
+  await userEvent.keyboard('{Control>}a{/Control}...');
+  expect([text(), conversation.draftReferences()]).toEqual(['...', []]);
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(text()).toBe('Read @docs/plan.md first !and tell');
+  expect(conversation.draftReferences()).toHaveLength(1);
+});
+
+test('what could not be sent comes back in front of a word that is being composed', async () => {
+  const { creation, field, text, conversation } = open();
+  await userEvent.click(field);
+  await userEvent.keyboard('First{Shift>}{Enter}{/Shift}line{Enter}');
+  expect(text()).toBe('');
+  await compose('に');
+  await compose('にほ');
+  creation.reject(new Error('No agent.'));
+  conversation.references.addEntries([plan]);
+  await vi.waitFor(() => expect(text()).toBe('First\nline\n\nにほ'));
+  await compose('にほん');
+  await (cdp() as unknown as { send(method: string, details: object): Promise<void> }).send(
+    'Input.insertText',
+    {
+      text: '日本',
+    },
+  );
+  await vi.waitFor(() => expect(text()).toBe('First\nline\n\n日本 @plan.md '));
+  await userEvent.keyboard('now');
+  expect(text()).toBe('First\nline\n\n日本 @plan.md now');
+});
