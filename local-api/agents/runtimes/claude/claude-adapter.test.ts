@@ -170,7 +170,7 @@ test.skipIf(!claudeProgram)(
 );
 
 test.skipIf(!claudeProgram)(
-  'a helper in the background gets its answer when the turn that sent it is over',
+  'a helper in the background gets its answer also when the turn in which it has asked is over',
   { timeout: 90_000 },
   async () => {
     const { readiness, workspaceRoot } = await prepareClaude((_, { messages }) => {
@@ -178,23 +178,20 @@ test.skipIf(!claudeProgram)(
       const isAnswered = said.includes('tool_result');
       const helper = { description: 'Help', prompt: 'Touch it', subagent_type: 'general-purpose' };
       if (said.includes('Delegate')) {
-        if (isAnswered)
-          return { text: said.includes('task-notification') ? 'It is done.' : 'It works on it.' };
+        if (said.includes('task-notification')) return { text: 'It is done.' };
+        if (isAnswered) return { text: 'It works on it.', pauseMs: 500 };
         return { tool: { name: 'Task', input: { ...helper, run_in_background: true } } };
       }
       if (isAnswered) return { text: 'Touched.' };
-      return {
-        text: 'I begin very slowly',
-        pauseMs: 400,
-        tool: { name: 'Bash', input: { command: 'touch late' } },
-      };
+      return { tool: { name: 'Bash', input: { command: 'touch late' } } };
     });
     const { actor, adapter, say, ended, asked } = connectTo(readiness, workspaceRoot);
     await adapter.bootstrapSession!(create);
-    await say('Delegate it');
-    await ended();
-    expect(actor.display().messages.at(-1)?.text).toBe('It works on it.');
-    const { requestId, turnId } = await asked('approvals');
+    const main = await say('Delegate it');
+    expect(await asked('approvals')).toMatchObject(main);
+    const askedAgain = () => actor.display().approvals.find(({ turnId }) => turnId !== main.turnId);
+    const { requestId, turnId } = await vi.waitUntil(askedAgain, { timeout: 20_000 });
+    expect(actor.terminalOutcome(main.turnId)).toBe('completed');
     await adapter.resolveApproval!({ requestId, turnId, threadId: '', decision: 'accept' });
     await vi.waitUntil(() => actor.display().messages.at(-1)?.text === 'It is done.', { timeout: 20_000 });
     await ended();

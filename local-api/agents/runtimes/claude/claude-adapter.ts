@@ -211,7 +211,9 @@ export function createClaudeAdapter(
     if (isResult) turn = null;
     const providerSessionId = textOf(from) || sessionId;
     for (const event of told.receive(record)) onEvent({ ...event, providerSessionId });
-    if (isResult) void persistence.confirm();
+    if (!isResult) return;
+    void persistence.confirm();
+    requests.askAgain(() => (turn ??= beginOwnTurn()).told);
   }
 
   /** Claude Code goes on by itself, such as when a command in the background has ended. */

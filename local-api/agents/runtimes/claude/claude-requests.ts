@@ -12,6 +12,7 @@ import type { ClaudeTurn } from './claude-turn.ts';
 
 interface OpenRequest {
   readonly nativeId: unknown;
+  readonly request: Fields;
   readonly turn: ClaudeTurn;
   readonly itemId: string | null;
   readonly toolName: string;
@@ -44,8 +45,8 @@ export function createClaudeRequests(
     const turn = turnOf();
     const item = request['tool_use_id'];
     const itemId = isOpaqueId(item) ? item : null;
-    const requestId = `claude:${textOf(nativeId, 200)}`;
-    open.set(requestId, { nativeId, turn, itemId, toolName, input });
+    const requestId = `${turn.turnId}:${textOf(nativeId, 160)}`;
+    open.set(requestId, { nativeId, request, turn, itemId, toolName, input });
     if (toolName === 'AskUserQuestion') {
       const questions = questionsOf(input).map(questionPayload);
       return onEvent(turn.event('question.requested', { requestId, questions }, itemId));
@@ -112,11 +113,17 @@ export function createClaudeRequests(
       open.clear();
     },
     isWaiting: () => open.size > 0,
+    /** A turn has ended, and with it what was shown of its questions. Helpers in the background still wait for theirs. */
+    askAgain(turnOf: () => ClaudeTurn): void {
+      const waiting = [...open.values()];
+      open.clear();
+      for (const { nativeId, request } of waiting) ask(nativeId, request, turnOf, () => false);
+    },
     /** Claude Code no longer waits for the answer. */
     withdraw(nativeId: unknown): void {
-      const requestId = `claude:${textOf(nativeId, 200)}`;
-      const request = open.get(requestId);
-      if (!request) return;
+      const known = [...open].find(([, each]) => each.nativeId === nativeId);
+      if (!known) return;
+      const [requestId, request] = known;
       open.delete(requestId);
       const type = request.toolName === 'AskUserQuestion' ? 'question.resolved' : 'approval.resolved';
       onEvent(request.turn.event(type, { requestId, decision: 'cancel', rejected: true }, request.itemId));

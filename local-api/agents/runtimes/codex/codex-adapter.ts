@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type {
   AgentCapabilities,
   AgentRuntimeDescriptor,
@@ -19,7 +20,7 @@ import {
 import { createCodexEvents } from './codex-events.ts';
 import { listCodexThreads, readCodexThread, type CodexRequest } from './codex-history.ts';
 import { codexAccount, codexModels } from './codex-models.ts';
-import { createCodexRequests } from './codex-requests.ts';
+import { createCodexRequests, isCodexQuestion } from './codex-requests.ts';
 
 /*
  * The user's own Codex, spoken to through its server for applications: one program for one conversation, and a short-lived
@@ -75,6 +76,8 @@ export function createCodexAdapter(
   let threadId = '';
   let tell = createCodexEvents('');
   let activeTurnId: string | null = null;
+  /** Made here, because a helper in the background asks while nothing else happens: with the answer it is over. */
+  let questionTurnId: string | null = null;
   let isResumed = false;
   let isDisposed = false;
 
@@ -200,22 +203,45 @@ export function createCodexAdapter(
       answer(id, method, params);
     } else if (method === 'serverRequest/resolved') {
       requests.withdraw(params['requestId']);
+      endQuestion();
     } else if (method === 'configWarning' && isResumed) {
       // It was told when the conversation began.
     } else if ((params['threadId'] ?? threadId) === threadId) {
       for (const event of tell(method, params)) {
+        const isEnd = /^turn\.(?:completed|failed|interrupted)$/.test(event.type);
         if (event.type === 'turn.started') activeTurnId = event.turnId ?? null;
-        if (/^turn\.(?:completed|failed|interrupted)$/.test(event.type)) {
-          if (activeTurnId === event.turnId) activeTurnId = null;
-          void persistence.confirm();
-        }
+        if (isEnd && activeTurnId === event.turnId) activeTurnId = null;
         onEvent(event);
+        if (!isEnd) continue;
+        void persistence.confirm();
+        requests.askAgain(questionTurn);
       }
     }
   }
 
+  function questionTurn(): string {
+    if (activeTurnId !== null) return activeTurnId;
+    const turnId = `codex:${randomUUID()}`;
+    activeTurnId = turnId;
+    questionTurnId = turnId;
+    onEvent({ type: 'turn.started', providerSessionId: threadId, turnId, payload: { status: 'running' } });
+    return turnId;
+  }
+
+  function endQuestion(): void {
+    if (questionTurnId === null || requests.isWaiting()) return;
+    const turnId = questionTurnId;
+    questionTurnId = null;
+    if (activeTurnId === turnId) activeTurnId = null;
+    const payload = { status: 'completed' };
+    onEvent({ type: 'turn.completed', providerSessionId: threadId, turnId, payload });
+  }
+
   function answer(id: unknown, method: string, params: Fields): void {
-    if (activeTurnId !== null && requests.ask(id, method, params, activeTurnId)) return;
+    if (isCodexQuestion(method, params)) {
+      requests.ask(id, method, params, questionTurn());
+      return;
+    }
     const message = `Unsupported Codex server request: ${method}`;
     connected().connection.send({ jsonrpc: '2.0', id, error: { code: METHOD_NOT_FOUND, message } });
   }
@@ -238,8 +264,9 @@ export function createCodexAdapter(
   };
 
   async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<void> {
-    await connected().request('turn/interrupt', { threadId, turnId });
+    if (turnId !== questionTurnId) await connected().request('turn/interrupt', { threadId, turnId });
     requests.cancelAll();
+    endQuestion();
   }
 
   async function dispose(reason = 'Codex app-server adapter closed.'): Promise<void> {
@@ -272,9 +299,14 @@ export function createCodexAdapter(
       await connected().request('thread/compact/start', { threadId });
     },
     dispose,
-    resolveApproval: ({ requestId, turnId, decision }) => requests.decide(requestId, turnId, decision),
-    resolveQuestion: ({ requestId, turnId, answers, rejected }) =>
-      requests.answer(requestId, turnId, rejected ? null : answers),
+    resolveApproval({ requestId, turnId, decision }) {
+      requests.decide(requestId, turnId, decision);
+      endQuestion();
+    },
+    resolveQuestion({ requestId, turnId, answers, rejected }) {
+      requests.answer(requestId, turnId, rejected ? null : answers);
+      endQuestion();
+    },
     getSessionHistoryPort: () => ({
       sourceScopeId,
       discover: (page) => look(({ request }) => listCodexThreads(request, workspaceRoot, page)),

@@ -9,6 +9,8 @@ import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 
 interface OpenRequest {
   readonly nativeId: unknown;
+  readonly method: string;
+  readonly params: Fields;
   readonly turnId: string;
   readonly itemId: string | null;
   readonly kind: 'approval' | 'question' | 'mcp';
@@ -19,7 +21,15 @@ const APPROVALS = new Map([
   ['item/commandExecution/requestApproval', 'command'],
   ['item/fileChange/requestApproval', 'file-change'],
 ]);
+const QUESTION = 'item/tool/requestUserInput';
+const MCP_REQUEST = 'mcpServer/elicitation/request';
 const DECISIONS = ['accept', 'acceptForSession', 'decline', 'cancel'];
+
+/** What people here can answer. */
+export function isCodexQuestion(method: string, params: Fields): boolean {
+  const isTool = fieldsOf(params['_meta'])['codex_approval_kind'] === 'mcp_tool_call';
+  return APPROVALS.has(method) || method === QUESTION || (method === MCP_REQUEST && isTool);
+}
 
 export function createCodexRequests(
   threadId: () => string,
@@ -28,19 +38,17 @@ export function createCodexRequests(
 ) {
   const open = new Map<string, OpenRequest>();
 
-  /** False for what nobody here can answer. */
-  function ask(nativeId: unknown, method: string, params: Fields, turnId: string): boolean {
+  function ask(nativeId: unknown, method: string, params: Fields, turnId: string): void {
     const itemId = isOpaqueId(params['itemId']) ? params['itemId'] : null;
-    const requestId = `codex:${String(nativeId)}`;
+    const requestId = `${turnId}:${String(nativeId)}`;
     const approvalKind = APPROVALS.get(method);
-    const isMcpTool = fieldsOf(params['_meta'])['codex_approval_kind'] === 'mcp_tool_call';
-    const request = { nativeId, turnId, itemId, questionIds: [] };
+    const request = { nativeId, method, params, turnId, itemId, questionIds: [] };
     const tell = (type: AgentReportedEvent['type'], payload: object) =>
       onEvent({ type, providerSessionId: threadId(), turnId, itemId, payload: { requestId, ...payload } });
     if (approvalKind) {
       open.set(requestId, { ...request, kind: 'approval' });
       tell('approval.requested', approvalOf(params, approvalKind));
-    } else if (method === 'mcpServer/elicitation/request' && isMcpTool) {
+    } else if (method === MCP_REQUEST) {
       open.set(requestId, { ...request, kind: 'mcp' });
       const { message, _meta, serverName } = params;
       tell('approval.requested', {
@@ -49,15 +57,12 @@ export function createCodexRequests(
         arguments: redactSecrets(fieldsOf(_meta)['tool_params'] ?? {}),
         availableDecisions: DECISIONS,
       });
-    } else if (method === 'item/tool/requestUserInput') {
+    } else {
       const questions = recordsOf(params['questions']).slice(0, 16);
       const questionIds = questions.map(({ id }, index) => textOf(id) || `question-${index + 1}`);
       open.set(requestId, { ...request, kind: 'question', questionIds });
       tell('question.requested', { questions: questions.map(questionOf) });
-    } else {
-      return false;
     }
-    return true;
   }
 
   function take(requestId: string, turnId: string): OpenRequest {
@@ -90,11 +95,20 @@ export function createCodexRequests(
       for (const request of open.values()) settle(request, 'cancel');
       open.clear();
     },
+    isWaiting: () => open.size > 0,
+    /** A turn has ended, and with it what was shown of its questions. Helpers in the background still wait for theirs. */
+    askAgain(turnOf: () => string): void {
+      const waiting = [...open.values()];
+      open.clear();
+      for (const { nativeId, method, params } of waiting) {
+        if (params['threadId'] !== threadId()) ask(nativeId, method, params, turnOf());
+      }
+    },
     /** Codex no longer waits for the answer. */
     withdraw(nativeId: unknown): void {
-      const requestId = `codex:${String(nativeId)}`;
-      const request = open.get(requestId);
-      if (!request) return;
+      const known = [...open].find(([, each]) => each.nativeId === nativeId);
+      if (!known) return;
+      const [requestId, request] = known;
       open.delete(requestId);
       const { kind, turnId, itemId } = request;
       const type = kind === 'question' ? 'question.resolved' : 'approval.resolved';

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import { createCodexRequests } from './codex-requests.ts';
+
+test('a question of a helper outlives the turn in which it came, and a tool is allowed for the session', () => {
+  const events: AgentReportedEvent[] = [];
+  const replies: unknown[] = [];
+  const requests = createCodexRequests(
+    () => 'ours',
+    (id, result) => replies.push([id, result]),
+    (event) => events.push(event),
+  );
+  const lastId = () => (events.at(-1)!.payload as { requestId: string }).requestId;
+  const command = 'item/commandExecution/requestApproval';
+  requests.ask(1, command, { threadId: 'ours', command: 'one' }, 'first');
+  requests.ask(2, command, { threadId: 'helper', command: 'two' }, 'first');
+  const former = lastId();
+  requests.askAgain(() => 'second');
+  expect(events.map(({ turnId }) => turnId)).toEqual(['first', 'first', 'second']);
+  expect(() => requests.decide(former, 'first', 'accept')).toThrow('stale');
+  requests.decide(lastId(), 'second', 'accept');
+
+  const tool = { threadId: 'ours', message: 'Use it?', _meta: { codex_approval_kind: 'mcp_tool_call' } };
+  requests.ask(3, 'mcpServer/elicitation/request', tool, 'third');
+  requests.decide(lastId(), 'third', 'acceptForSession');
+  const question = { id: 'colour', question: 'Which colour?', options: [{ label: 'Red' }] };
+  requests.ask(4, 'item/tool/requestUserInput', { threadId: 'ours', questions: [question] }, 'third');
+  requests.answer(lastId(), 'third', [['Red']]);
+  expect(requests.isWaiting()).toBe(false);
+  expect(replies).toEqual([
+    [2, { decision: 'accept' }],
+    [3, { action: 'accept', content: {}, _meta: { persist: 'session' } }],
+    [4, { answers: { colour: { answers: ['Red'] } } }],
+  ]);
+});
