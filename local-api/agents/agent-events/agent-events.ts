@@ -90,7 +90,9 @@ function keepEnd(payload: Fields): Fields {
 function normalizeApproval(payload: Fields): Fields {
   const { command, description, path } = payload;
   const input = payload['input'] ?? payload['arguments'];
-  const commandText = firstText(command, fieldsOf(input)['command']);
+  // Tools have a "command" too that says only half of what they do.
+  const isTool = payload['kind'] === 'tool' || payload['kind'] === 'file-change';
+  const commandText = firstText(command, isTool ? null : fieldsOf(input)['command']);
   const subject = commandText ?? firstText(description, path, inputText(input));
   const reason = firstText(payload['reason']);
   const explained = commandText === null && subject !== null && !reason?.includes(subject);

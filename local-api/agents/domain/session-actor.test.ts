@@ -59,6 +59,14 @@ function transcript(actor: AgentSessionActor): string[] {
 }
 
 describe('a turn', () => {
+  test('that has failed says so before the next prompt', () => {
+    const actor = connected();
+    submit(actor, 'c1', 'One');
+    say(actor, event('turn.started', { prompt: 'One' }), event('turn.failed', { durationMs: 5 }));
+    submit(actor, 'c2', 'Two');
+    expect(transcript(actor)).toEqual(['user: One', 'turn-summary', 'user: Two']);
+  });
+
   test('shows the prompt at once, and what the agent repeats of it once', () => {
     const actor = connected();
     submit(actor, 'c1', 'Fix it');

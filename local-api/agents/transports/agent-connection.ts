@@ -74,9 +74,13 @@ export class AgentErrorResponse extends Error {
   override readonly name = 'AgentErrorResponse';
   readonly code: unknown;
   readonly data: unknown;
+  /** In the agent's own words. */
+  readonly reason: string;
 
   constructor(method: string, { message, code, data }: NonNullable<AgentAnswer['error']>) {
-    super(`${method}: ${redactSecretText(message)}`);
+    const reason = redactSecretText(message);
+    super(`${method}: ${reason}`);
+    this.reason = reason;
     this.code = code;
     this.data = data;
   }

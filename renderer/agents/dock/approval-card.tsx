@@ -22,6 +22,7 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
   const { title, command, cwd, networkApprovalContext: network, grantRoot, reason } = approval;
   const isAnswered = approval.replyStatus === 'dispatching' || approval.replyStatus === 'accepted';
   const count = display.approvals.length;
+  const subjects = subjectsOf(approval, display);
   const answer = (decision: AgentApprovalDecision) => ({
     disabled: isAnswered,
     onClick: () => onDecide(decision),
@@ -46,7 +47,7 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
     >
       {command === null ? (
         <ul dir="ltr">
-          {subjectsOf(approval, display).map((subject) => (
+          {subjects.map((subject) => (
             <li key={subject}>{revealControls(subject)}</li>
           ))}
         </ul>
@@ -58,7 +59,9 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
         <p>{t('agent.approval.networkTarget', { target: `${network.protocol}://${network.host}` })}</p>
       )}
       {grantRoot !== null && <p>{t('agent.approval.writeScope', { path: revealControls(grantRoot) })}</p>}
-      {reason !== null && reason !== title && <p dir="auto">{reason}</p>}
+      {reason !== null && reason !== title && !(command === null && subjects.includes(reason)) && (
+        <p dir="auto">{revealControls(reason)}</p>
+      )}
       {approval.policyChangeRequested && <p>{t('agent.approval.policyNote', { agent: agentName })}</p>}
     </RequestCard>
   );

@@ -4,6 +4,7 @@ import type {
   AgentProjection,
   AgentTranscriptMessage,
   AgentTurn,
+  TimelineRow,
 } from '#shared/agents/contract/display.ts';
 import type { AgentSessionControl } from '#shared/agents/contract/session-control.ts';
 import { activeAgentRecovery } from '../control/recoveries.ts';
@@ -115,8 +116,14 @@ function summarizeTurns(display: AgentProjection): AgentProjection {
   const rows = [
     ...display.rows.filter((row) => !isSummary(row) && shown.has(row.partId)),
     ...summaries.map((part) => keepEqual(oldRows.get(part.id), rowOf(part))),
-  ].toSorted((one, other) => one.sequence - other.sequence);
+  ].toSorted((one, other) => one.sequence - other.sequence || compareSummary(one, other));
   return { ...display, parts: keepList(display.parts, parts), rows: keepList(display.rows, rows) };
+}
+
+/** A prompt that was sent right after a turn has the number of its last event: what is said of that turn stands before it. */
+function compareSummary(one: TimelineRow, other: TimelineRow): number {
+  if (one.turnId === other.turnId) return 0;
+  return Number(other.kind === 'turn-summary') - Number(one.kind === 'turn-summary');
 }
 
 function summaryOf(turn: AgentTurn, lastRow: number): AgentPart[] {

@@ -17,7 +17,7 @@ import {
   type AgentSessionChoices,
 } from '../../runtimes/runtime-port.ts';
 import type { ProjectInstructions } from '../../security/prompt-wrapping.ts';
-import { AgentDeliveryUnknownError } from '../../transports/agent-connection.ts';
+import { AgentDeliveryUnknownError, AgentErrorResponse } from '../../transports/agent-connection.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
 import { acpCapabilities } from './acp-capabilities.ts';
 import { startAcpClient, type AcpClient } from './acp-client.ts';
@@ -327,7 +327,7 @@ export function createAcpAdapter(
       // When the agent is gone, whoever listens to its exit settles the turn.
       if (turn !== started || error instanceof AgentDeliveryUnknownError) return;
       if (started.isInterrupted) return endTurn(started, 'interrupted');
-      const message = redactSecretText(error);
+      const message = error instanceof AgentErrorResponse ? error.reason : redactSecretText(error);
       onEvent(told.event('provider.error', { message, recoverable: true }));
       endTurn(started, 'failed');
     }

@@ -6,6 +6,7 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { redactSecrets } from '../../agent-events/redaction.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
+import { commandOf, type AcpTurn } from './acp-turn.ts';
 
 /* What an agent asks during a turn. It waits for each answer, also while it is being stopped. */
 
@@ -19,25 +20,12 @@ const FITTING: Readonly<Record<AgentApprovalDecision, readonly string[]>> = {
   decline: ['reject_once', 'reject_always'],
   cancel: [],
 };
-const KINDS = new Map([
-  ['edit', 'file-change'],
-  ['delete', 'file-change'],
-  ['move', 'file-change'],
-]);
-
 interface OpenRequest<Answer> {
   readonly turnId: string;
   settle(answer: Answer | null): void;
 }
 
-interface Asking {
-  readonly turnId: string;
-  readonly event: (
-    type: AgentReportedEvent['type'],
-    payload: object,
-    itemId: string | null,
-  ) => AgentReportedEvent;
-}
+type Asking = Pick<AcpTurn, 'turnId' | 'event' | 'receive' | 'callOf'>;
 
 export function createAcpRequests(label: string, onEvent: (event: AgentReportedEvent) => void) {
   const approvals = new Map<string, OpenRequest<AgentApprovalDecision>>();
@@ -46,25 +34,30 @@ export function createAcpRequests(label: string, onEvent: (event: AgentReportedE
   async function askPermission(request: Fields, turn: Asking): Promise<object> {
     const toolCall = fieldsOf(request['toolCall']);
     const options = recordsOf(request['options']);
-    const kinds = options.map(({ kind }) => kind);
-    const input = fieldsOf(toolCall['rawInput']);
-    const title = textOf(toolCall['title'], 300).trim();
-    const isCommand = toolCall['kind'] === 'execute';
+    const offered = options.map((option) => option['kind']);
+    // It may say more of the call than was told before, or only name it.
+    turn.receive({ ...toolCall, sessionUpdate: 'tool_call_update' }).forEach(onEvent);
+    const { itemId, call } = turn.callOf(toolCall['toolCallId']);
+    const { input, kind, paths } = call;
+    const title = call.title.trim();
+    const isTitleAll = Object.keys(input).length === 0;
     const requestId = randomUUID();
     const answer = new Promise<AgentApprovalDecision | null>((settle) => {
       approvals.set(requestId, { turnId: turn.turnId, settle });
     });
-    const fits = (decision: AgentApprovalDecision) => FITTING[decision].some((kind) => kinds.includes(kind));
-    const canAlways = kinds.includes('allow_always');
+    const fits = (decision: AgentApprovalDecision) =>
+      FITTING[decision].some((each) => offered.includes(each));
+    const canAlways = offered.includes('allow_always');
     onEvent(
       turn.event(
         'approval.requested',
         {
           requestId,
-          title: title || 'Approval required',
-          kind: isCommand ? 'command' : (KINDS.get(textOf(toolCall['kind'])) ?? 'tool'),
-          // Agents say the command in either place; people must see it.
-          command: textOf(input['command'], 32_768) || (isCommand ? title : null) || null,
+          title: title.slice(0, 300) || 'Approval required',
+          kind: kind === 'command' || kind === 'file-change' ? kind : 'tool',
+          // A title may say anything: it counts as the command only where there is nothing else.
+          command: kind === 'command' ? (commandOf(input) ?? (isTitleAll ? title : null)) : null,
+          path: kind === 'file-change' ? paths.join('\n') || null : null,
           cwd: textOf(input['cwd'], 4_096) || null,
           reason: textOf(input['description'], 2_000) || null,
           availableDecisions: [
@@ -75,7 +68,7 @@ export function createAcpRequests(label: string, onEvent: (event: AgentReportedE
           ],
           arguments: redactSecrets(input),
         },
-        isOpaqueId(toolCall['toolCallId']) ? toolCall['toolCallId'] : null,
+        itemId,
       ),
     );
     const decision = await answer;

@@ -13,15 +13,18 @@ import { recordsOf, textOf } from '../agent-records.ts';
 const MAX_OUTPUT = 32_768;
 const MAX_ANSWER = 512 * 1024;
 const MAX_ENTRIES = 100;
+const MAX_LABEL = 300;
+const MAX_COMMAND = 8_192;
 
 interface Tool {
   readonly status: string;
   readonly kind: string;
   readonly tool: string;
-  readonly label: string;
+  readonly title: string;
   readonly input: Fields;
   readonly output: string;
-  readonly path: string | null;
+  /** Of all files that it is about, as far as the agent has said. */
+  readonly paths: readonly string[];
   readonly changes: ReturnType<typeof createAgentFileChangeEvidence>;
 }
 
@@ -29,10 +32,10 @@ const NEW_TOOL: Tool = {
   status: 'pending',
   kind: 'tool',
   tool: 'tool',
-  label: 'Tool',
+  title: 'Tool',
   input: {},
   output: '',
-  path: null,
+  paths: [],
   changes: [],
 };
 const KINDS = new Map([
@@ -129,15 +132,15 @@ export function createAcpTurn(turnId: string, providerSessionId: string | null) 
     tools.set(id, tool);
     const isOver = tool.status === 'completed' || tool.status === 'failed';
     const isCommand = tool.kind === 'command';
-    const { status, kind, label, input, path, changes } = tool;
+    const { status, kind, input, changes } = tool;
     const activity = {
       kind,
       tool: tool.tool,
-      label,
+      label: tool.title.slice(0, MAX_LABEL),
       status: isOver || status === 'pending' ? status : 'running',
       input,
-      path,
-      command: isCommand ? textOf(input['command'], 8_192) || label : null,
+      path: tool.paths[0] ?? null,
+      command: isCommand ? (commandOf(input) ?? tool.title).slice(0, MAX_COMMAND) : null,
       outputPreview: tool.output,
       ...(changes.length > 0 && { changes }),
     };
@@ -156,6 +159,11 @@ export function createAcpTurn(turnId: string, providerSessionId: string | null) 
     turnId,
     event,
     receive,
+    /** What is known of a call, with all that was said of it before. */
+    callOf(id: unknown): { readonly itemId: string; readonly call: Tool } {
+      const itemId = toolIdOf(id);
+      return { itemId, call: tools.get(itemId) ?? NEW_TOOL };
+    },
     /** The answers as they are in the end. */
     complete: () => [...answers].map(([id, text]) => event('assistant.completed', { text }, id)),
   };
@@ -164,21 +172,20 @@ export function createAcpTurn(turnId: string, providerSessionId: string | null) 
 function patchTool(old: Tool, update: Fields): Tool {
   const { title, status, rawInput, rawOutput, content, locations } = update;
   const kind = KINDS.get(textOf(update['kind']).toLowerCase()) ?? (update['kind'] ? 'tool' : old.kind);
-  const label = typeof title === 'string' ? title.slice(0, 300) : old.label;
+  const name = typeof title === 'string' ? title : old.title;
   const input = isFields(rawInput) ? rawInput : isNone(rawInput) ? old.input : { value: rawInput };
   const given = recordsOf(content).slice(0, MAX_ENTRIES);
   const diffs = given.filter(({ type }) => type === 'diff');
-  const [location] = recordsOf(locations);
-  const path = [location?.['path'], input['path'], input['file_path'], input['filePath']].find(
-    (each) => typeof each === 'string' && each !== '',
-  );
+  const places = recordsOf(locations).slice(0, MAX_ENTRIES);
+  const named = [...places.map(({ path }) => path), input['path'], input['file_path'], input['filePath']];
+  const paths = [...new Set(named.map((each) => textOf(each, 4_096)))].filter((each) => each !== '');
   return {
     kind,
-    label,
+    title: name,
     input,
-    tool: toolOf(kind, label, input, old.tool),
+    tool: toolOf(kind, name, input, old.tool),
     status: textOf(status, 40) || old.status,
-    path: typeof path === 'string' ? path.slice(0, 4_096) : old.path,
+    paths: paths.length > 0 ? paths : old.paths,
     output: isNone(content) && isNone(rawOutput) ? old.output : outputOf(given, rawOutput).slice(-MAX_OUTPUT),
     changes:
       diffs.length === 0
@@ -193,6 +200,17 @@ function patchTool(old: Tool, update: Fields): Tool {
             })),
           ),
   };
+}
+
+/** As one would type it. Some agents give it as a list of words, or its words apart. */
+export function commandOf({ command, args }: Fields): string | null {
+  const words = [command, args].flat().filter((word) => typeof word === 'string');
+  if (words.length === 0) return null;
+  if (words.length === 1) return words[0]!.trim() === '' ? null : words[0]!;
+  const quote = (word: string) =>
+    /^[\w@%+=:,./-]+$/u.test(word) ? word : `'${word.replaceAll("'", String.raw`'\''`)}'`;
+  const [first = '', ...others] = words;
+  return [typeof command === 'string' ? first : quote(first), ...others.map(quote)].join(' ');
 }
 
 /** Null says "as before". */
