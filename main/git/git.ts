@@ -20,7 +20,7 @@ interface GitSetup {
 }
 
 export interface Git {
-  readonly changes: Pick<RepositoryChanges, 'tryRun'>;
+  readonly changes: Pick<RepositoryChanges, 'run' | 'tryRun'>;
   readonly metadata: Pick<GitMetadataWatch, 'invalidateWorkingTree'>;
   /** The user has talked with a remote of the repository, which may be asked for news from now on. */
   noteRemoteUse(rootPath: string): void;

@@ -6,6 +6,7 @@ import type { LocalAgentInstallationSnapshot } from '#shared/agents/installed/in
 import { parseCloudPublicSession } from '#shared/cloud/cloud-session.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
+import type { AutoCommitSnapshot } from '#shared/git/auto-commit.ts';
 import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
 import type { TelemetryState } from '#shared/desktop/telemetry-state.ts';
 import { render } from '#ui/fixtures/render.tsx';
@@ -202,4 +203,40 @@ test('the buttons of the title bar change places', async () => {
   await changes.selectOptions('Hidden');
   await expect.element(changes).toHaveDisplayValue('Hidden');
   await expect.element(terminal).toHaveDisplayValue('Place 1');
+});
+
+test('a project tells what keeps it from committing its new files, and hears nothing of other projects', async () => {
+  const { promise: listening, resolve: listen } =
+    Promise.withResolvers<(state: AutoCommitSnapshot) => void>();
+  const garden: AutoCommitSnapshot = {
+    rootPath: '/garden',
+    experimentalOptIn: true,
+    repository: true,
+    policy: { enabled: false, minimumIntervalMs: 300_000 },
+    lastResult: null,
+  };
+  const setGitAutoCommitWorkspacePolicy = vi.fn(async ({ enabled = false }) => ({
+    ...garden,
+    policy: { ...garden.policy, enabled },
+  }));
+  render(
+    <Settings
+      desktop={{
+        getGitAutoCommitSettings: async () => garden,
+        setGitAutoCommitWorkspacePolicy,
+        onGitAutoCommitStateChanged(listener) {
+          listen(listener);
+          return noop;
+        },
+      }}
+    />,
+  );
+  await open('Garden');
+  await page.getByRole('checkbox', { name: 'Commit new files automatically' }).click();
+  await expect.element(page.getByLabelText('At most every')).toBeVisible();
+  const policy = { ...garden.policy, enabled: true };
+  const lastResult = { commitId: null, reason: 'sensitive-file', path: '.env', occurredAt: 1 } as const;
+  (await listening)({ ...garden, policy, lastResult });
+  (await listening)({ ...garden, rootPath: '/kitchen', policy: garden.policy });
+  await expect.element(page.getByText(/\.env.* may hold passwords/)).toBeVisible();
 });

@@ -65,13 +65,14 @@ test('a folder below the top of its repository commits its own files, the first 
   expect(git('status', '--porcelain').split('\n')).toEqual(['?? b.md', '?? old.md']);
 });
 
-test('what a hook makes of the files is what the index holds after the commit', async () => {
+test('what a hook adds to the commit is not staged to be taken back; what the user has staged meanwhile stays', async () => {
   write('a.md');
   write('old.md', 'changed');
   hook('pre-commit', 'echo formatted > a.md; git add --all');
+  hook('post-commit', 'unset GIT_INDEX_FILE; echo mine > mine.md; git add mine.md');
   expect(await run()).toMatchObject({ pathCount: 1 });
   expect(git('show', 'HEAD:a.md')).toBe('formatted');
-  expect(git('status', '--porcelain')).toBe('');
+  expect(git('status', '--porcelain')).toBe('A  mine.md');
 });
 
 test.each<[obstacle: string, prepare: () => void]>([
@@ -119,7 +120,7 @@ test('a commit whose application was killed is finished after the next start', a
   write('new.md');
   crashIn('post-commit');
   rmSync(path.join(root, '.git/hooks/post-commit'));
-  expect(git('status', '--porcelain')).toBe('D  new.md\n?? new.md'); // the next commit would remove it
+  expect(git('status', '--porcelain')).toBe(''); // else the next commit would remove it
   expect(await run()).toEqual({ commitId: git('rev-parse', 'HEAD'), pathCount: 1 });
   expect(git('status', '--porcelain')).toBe('');
   expect(readdirSync(path.join(root, '.git/marrovek'))).toEqual([]);

@@ -18,7 +18,7 @@ import { temporaryIndexPath, trailerOf } from './temporary-index.ts';
  * Commits the folder's new files, and nothing else: what the user has changed or staged stays as it is. The commit
  * comes from an index of its own, and a journal tells how to go on if the application ends in the middle:
  *
- *     journal ──> index of its own ──> commit, with the user's hooks ──> the checkout's index learns of the files
+ *     journal ──> index of its own ──> the checkout's index ──> commit, with the user's hooks ──> journal cleared
  */
 export async function runWorkspaceGitAutoCommit(
   repository: GitRepository,
@@ -27,12 +27,14 @@ export async function runWorkspaceGitAutoCommit(
 ): Promise<AutoCommitOutcome> {
   const recovered = await recoverWorkspaceGitAutoCommit(repository);
   if (recovered) return recovered;
-  const obstacle = await findObstacle(repository);
-  if (obstacle) return notDone(obstacle);
-  const newFiles = await findNewFiles(repository);
-  if (!Array.isArray(newFiles)) return newFiles as AutoCommitOutcome;
-
   const { branch, head } = await readHead(repository);
+  const [obstacle, newFiles] = await Promise.all([
+    findObstacle(repository, branch, head),
+    findNewFiles(repository),
+  ]);
+  if (obstacle) return notDone(obstacle);
+  if ('commitId' in newFiles) return newFiles;
+
   const entry: AutoCommitEntry = {
     schema_version: 1,
     operation_id: randomUUID(),
@@ -48,11 +50,14 @@ export async function runWorkspaceGitAutoCommit(
 }
 
 /** What the user has begun or has not set up yet. */
-async function findObstacle(repository: GitRepository): Promise<AutoCommitObstacle | null> {
-  const { topLevel } = repository;
-  const [{ kind, hasConflicts }, { branch, head }, name, email, signs] = await Promise.all([
+async function findObstacle(
+  { topLevel }: GitRepository,
+  branch: string,
+  head: string | null,
+): Promise<AutoCommitObstacle | null> {
+  const [staged, { kind, hasConflicts }, name, email, signs] = await Promise.all([
+    listStagedFiles(topLevel, head),
     readGitOperation(topLevel),
-    readHead(repository),
     askGit(topLevel, ['config', '--get', 'user.name']),
     askGit(topLevel, ['config', '--get', 'user.email']),
     askGit(topLevel, ['config', '--type=bool', '--get', 'commit.gpgsign']),
@@ -61,7 +66,7 @@ async function findObstacle(repository: GitRepository): Promise<AutoCommitObstac
   if (!branch.startsWith('refs/heads/')) return 'named-branch-required';
   if (!name || !email) return 'author-identity-required';
   if (signs === 'true') return 'commit-signing-required';
-  return (await listStagedFiles(topLevel, head)).length > 0 ? 'user-staged-changes' : null;
+  return staged.length > 0 ? 'user-staged-changes' : null;
 }
 
 async function readHead({ topLevel }: GitRepository): Promise<{ branch: string; head: string | null }> {
@@ -86,14 +91,19 @@ async function commit(
     // A copy knows the times of all files; from an empty one, git would read the whole project again.
     await copyFile(path.join(gitDir, 'index'), indexFile).catch(allowMissing);
     await changeGit(topLevel, ['add'], { paths, indexFile });
-    const staged = await listStagedFiles(topLevel, expectedHead, indexFile);
+    const [staged, now] = await Promise.all([
+      listStagedFiles(topLevel, expectedHead, indexFile),
+      readHead(repository),
+    ]);
     const isExact =
       staged.length === paths.length &&
       staged.every(({ path: file, status }) => status === 'added' && paths.includes(file));
-    const now = await readHead(repository);
     const isSame = now.branch === entry.branch_ref && now.head === expectedHead;
     if (!isExact || !isSame || !(await isStillWanted())) return 'content-changed';
 
+    // Before the commit: an index that did not know the files yet would look as if the user had staged their removal, and
+    // whoever commits while a hook still runs would remove them.
+    await changeGit(topLevel, ['add'], { paths });
     isCommitting = true;
     const title = `Marrovek autosave: add ${paths.length} ${paths.length === 1 ? 'file' : 'files'}`;
     await changeGit(topLevel, ['commit', '--quiet', '-m', title, '-m', trailerOf(entry)], { indexFile });

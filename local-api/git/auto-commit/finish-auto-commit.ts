@@ -35,8 +35,11 @@ export async function finishAutoCommit(
   repository: GitRepository,
   entry: AutoCommitEntry,
 ): Promise<AutoCommitOutcome | null> {
-  const commitId = await findCommit(repository, entry);
-  await updateIndex(repository, entry, commitId);
+  const [commitId, head] = await Promise.all([
+    findCommit(repository, entry),
+    askGit(repository.topLevel, ['rev-parse', '--verify', '--quiet', 'HEAD']),
+  ]);
+  await updateIndex(repository, entry, commitId, head || null);
   const indexFile = temporaryIndexPath(repository, entry);
   await Promise.all([indexFile, `${indexFile}.lock`].map((file) => rm(file, { force: true })));
   await autoCommitJournal.clear(repository);
@@ -44,23 +47,23 @@ export async function finishAutoCommit(
 }
 
 /**
- * The checkout's index has not heard of the commit, which looks as if the user had staged to take it back. What has been
- * staged since then is in the user's hands.
+ * The new files are as the commit has them, or no longer staged if there is none. A hook may have changed them, and have
+ * added others, of which the checkout's index has not heard. What the user has staged meanwhile stays.
  */
 async function updateIndex(
   { topLevel }: GitRepository,
   { paths, expected_head: before }: AutoCommitEntry,
   commitId: string,
+  head: string | null,
 ): Promise<void> {
-  const head = await askGit(topLevel, ['rev-parse', '--verify', '--quiet', 'HEAD']);
   const [unlikeHead, unlikeBefore, committed] = await Promise.all([
-    listStagedFiles(topLevel, head || null),
+    listStagedFiles(topLevel, head),
     listStagedFiles(topLevel, before),
-    // A hook may have added files of its own.
     commitId ? listCommittedFiles(topLevel, commitId) : [],
   ]);
-  const touched = new Set([...paths, ...committed]);
+  const touched = new Set(committed);
   for (const { path } of unlikeBefore) touched.delete(path);
+  for (const path of paths) touched.add(path);
   const behind = unlikeHead.map(({ path }) => path).filter((path) => touched.has(path));
   if (behind.length > 0) await changeGit(topLevel, ['reset', '--quiet'], { paths: behind });
 }

@@ -1,5 +1,7 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { runWorkspaceGitAutoCommit } from '#local-api/git/auto-commit/auto-commit.ts';
 import { recoverWorkspaceGitAutoCommit } from '#local-api/git/auto-commit/finish-auto-commit.ts';
+import { GIT_MUTATION_TIMEOUT_MS } from '#local-api/git/git-command.ts';
 import { resolveGitRepositoryIdentity } from '#local-api/git/repository-identity.ts';
 import type { Off, Page } from '#runtime/port.ts';
 import type { AutoCommitObstacle, AutoCommitOutcome, AutoCommitSnapshot } from '#shared/git/auto-commit.ts';
@@ -102,6 +104,7 @@ export function createFolderAutoCommit(
   }
 
   function tell(outcome: AutoCommitOutcome): void {
+    if (lastResult?.commitId && outcome.commitId === null && outcome.reason === 'no-new-files') return;
     lastResult = { ...outcome, occurredAt: Date.now() };
     if (outcome.commitId !== null) git.metadata.invalidateWorkingTree(rootPath);
     onResult(folder);
@@ -109,8 +112,15 @@ export function createFolderAutoCommit(
 
   /** Also when the mode is off: until then the new files would look as if somebody had staged their removal. */
   async function recover(): Promise<void> {
-    const outcome = await git.changes.tryRun(rootPath, recoverWorkspaceGitAutoCommit);
-    if (outcome && !signal.aborted) tell(outcome);
+    const identity = await resolveGitRepositoryIdentity(rootPath);
+    if (!identity.repository || signal.aborted) return;
+    const outcome = await git.changes.run(rootPath, 'both', () => recoverWorkspaceGitAutoCommit(identity));
+    if (!outcome || signal.aborted) return;
+    tell(outcome);
+    if (outcome.commitId !== null) return;
+    // Git may still be at it, and has no longer time than that.
+    await delay(GIT_MUTATION_TIMEOUT_MS, undefined, { signal, ref: false }).catch(() => {});
+    await recover();
   }
 
   const folder: FolderAutoCommit = Object.freeze({
@@ -127,10 +137,9 @@ export function createFolderAutoCommit(
       mutations.release(rootPath);
     },
   });
-  recover()
-    .catch((error: unknown) => console.warn('Unable to finish an automatic commit:', error))
-    .then(refresh)
-    .catch((error: unknown) => console.warn('Unable to initialize Git Auto Commit for workspace:', error));
+  Promise.all([recover(), refresh()]).catch((error: unknown) => {
+    console.warn('Unable to initialize Git Auto Commit for workspace:', error);
+  });
   return folder;
 }
 
