@@ -50,7 +50,7 @@ export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQues
         </>
       }
     >
-      {questions.map(({ header, question, options, multiple, custom }, index) => {
+      {questions.map(({ header, question, options, multiple, custom, masked }, index) => {
         const { chosen, written } = answers[index]!;
         const hasOptions = options.length > 0;
         return (
@@ -76,7 +76,7 @@ export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQues
             ))}
             {(custom || !hasOptions) && (
               <input
-                type="text"
+                type={masked ? 'password' : 'text'}
                 dir="auto"
                 value={written}
                 aria-label={hasOptions ? t('agent.question.otherFor', { question }) : question}

@@ -174,6 +174,8 @@ export interface AgentQuestionPrompt {
   readonly multiple: boolean;
   /** An answer of one's own is allowed. */
   readonly custom: boolean;
+  /** Nobody else should see the answer, such as a password. */
+  readonly masked?: true;
   readonly options: readonly AgentQuestionChoice[];
 }
 

@@ -67,6 +67,7 @@ export function readQuestions(value: unknown): AgentQuestionPrompt[] {
         question,
         multiple: Boolean(entry['multiple']),
         custom: entry['custom'] !== false,
+        ...(entry['masked'] === true && { masked: true as const }),
         options: listOf(entry['options'], 20).flatMap((option) => {
           const label = readString(option['label']).slice(0, 200);
           return label === ''

@@ -62,8 +62,11 @@ test.skipIf(!codexProgram)(
       { command: `apply_patch <<'EOF'\n${patch}\nEOF` },
       { text: 'One was not wanted.' },
       { command: 'echo 3 > three.txt', isEscalated: true },
+      { text: 'Here I am, as always.', pauseMs: 300 },
     ];
-    const { readiness, workspaceRoot } = await prepareCodex((index) => planned[index] ?? { text: 'Here.' });
+    const { readiness, workspaceRoot, requests } = await prepareCodex(
+      (index) => planned[index] ?? { text: 'More.' },
+    );
     const { actor, adapter, say, ended, asked, stored } = connectTo(readiness, workspaceRoot);
     const start = { kind: 'create', threadId: null, model: null } as const;
     const { inspection, providerSession } = await adapter.bootstrapSession!(start);
@@ -91,8 +94,15 @@ test.skipIf(!codexProgram)(
     await asked();
     await adapter.interruptTurn(stopped);
     expect(await ended(stopped)).toBe('interrupted');
-    expect(await ended(await say('Are you there?'))).toBe('completed');
-    const { messages } = actor.display();
+    const last = await say('Are you there?');
+    await vi.waitUntil(() => actor.display().messages.at(-1)?.text.startsWith('Here'), { timeout: 20_000 });
+    await adapter.steerTurn!({ ...last, message: 'Say more', references: [] });
+    const payload = { text: 'Say more', submissionId: 'steer' };
+    actor.appendEvent(source, { type: 'user.message', ...last, payload });
+    expect(await ended(last)).toBe('completed');
+    expect(JSON.stringify(requests.at(-1)).includes('Say more')).toBe(true);
+    // It keeps nothing of what it was saying when somebody spoke.
+    const kept = actor.display().messages.filter(({ text }) => !text.startsWith('Here'));
     await adapter.dispose();
 
     const again = connectTo(readiness, workspaceRoot);
@@ -103,7 +113,7 @@ test.skipIf(!codexProgram)(
     expect(sessions).toMatchObject([{ providerSessionId: threadId, title: 'Make files' }]);
     await again.adapter.bootstrapSession!({ kind: 'resume', threadId, model: null });
     again.actor.appendHistory(source, (await hydrate!({ signal })).events);
-    expect(again.actor.display().messages.map(({ text }) => text)).toEqual(messages.map(({ text }) => text));
+    expect(again.actor.display().messages.map(({ text }) => text)).toEqual(kept.map(({ text }) => text));
     expect(activitiesOf(again.actor).slice(0, 3)).toEqual(done);
     const gone = { kind: 'resume', threadId: '0190a0a0-0000-7000-8000-000000000000', model: null } as const;
     await expect(connectTo(readiness, workspaceRoot).adapter.bootstrapSession!(gone)).rejects.toMatchObject({

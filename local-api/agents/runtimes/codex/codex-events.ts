@@ -32,6 +32,8 @@ export function createCodexEvents(threadId: string) {
         return endTurn(turn, event);
       case 'item/started':
       case 'item/completed': {
+        // What was said during a turn shows already.
+        if (item['type'] === 'userMessage' && !item['clientId']) return [];
         const phase = method === 'item/started' ? 'started' : 'completed';
         const told = tellCodexItem(item, phase, { threadId, turnId });
         if (!isRetrying) return told;

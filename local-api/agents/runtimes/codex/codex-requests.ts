@@ -135,11 +135,12 @@ function approvalOf(params: Fields, kind: string): object {
   };
 }
 
-function questionOf({ header, question, options, isOther }: Fields, index: number): object {
+function questionOf({ header, question, options, isOther, isSecret }: Fields, index: number): object {
   return {
     header: textOf(header, 160) || `Question ${index + 1}`,
     question: textOf(question, 2_000) || 'Input required',
     multiple: false,
+    masked: isSecret === true,
     custom: isOther !== false || recordsOf(options).length === 0,
     options: recordsOf(options)
       .slice(0, 64)
