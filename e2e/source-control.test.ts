@@ -3,6 +3,7 @@ import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { runTestGit } from '#local-api/git/run-test-git.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
+import { makeWordDocument } from '#ui/fixtures/word-document.ts';
 import { startApplication } from './application.ts';
 
 test('what is typed is in the commit that follows, and goes with the changes that are discarded or put aside', async () => {
@@ -51,4 +52,25 @@ test('what is typed is in the commit that follows, and goes with the changes tha
   await pane.getByRole('button', { name: /^Bring back/ }).click();
   await vi.waitFor(async () => expect(await text.innerText()).toContain('one two aside'));
   expect(readFileSync(file, 'utf8')).toBe('Notes\none two aside');
+});
+
+test('a changed Word document reads like prose, with its changes in it', async () => {
+  const project = makeTestFolder();
+  const git = (...args: readonly string[]) => runTestGit(project, args);
+  const write = async (...paragraphs: readonly string[]) =>
+    writeFileSync(path.join(project, 'plan.docx'), await makeWordDocument(paragraphs));
+  git('init', '--quiet');
+  await write('The garden', 'We water the roses every morning.', 'The pond is empty.');
+  git('add', '--all');
+  git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.test', 'commit', '--quiet', '--message', 'Start');
+  await write('The garden', 'We water the roses every evening.', 'The pond is empty.', 'Frogs are welcome.');
+
+  const application = await startApplication({ arguments: [project] });
+  const window = await application.window();
+  await window.getByRole('button', { name: /^Changes/ }).click();
+  const pane = window.getByRole('region', { name: 'Changes' });
+  await pane.getByRole('button', { name: 'plan.docx', exact: true }).click();
+  await pane.getByText('4 words added, 1 word removed, in 2 paragraphs.').waitFor();
+  expect(await pane.locator('del').allInnerTexts()).toEqual(['morning']);
+  expect(await pane.locator('ins').allInnerTexts()).toEqual(['evening', 'Frogs are welcome.']);
 });

@@ -1,4 +1,5 @@
 import { createGitController, type GitControllerOptions } from './git-controller.ts';
+import { createRevisionReader } from './redline/read-revisions.ts';
 import { createRepositoryHistory } from './repository-history.ts';
 import { createSelectedChange } from './selected-change.ts';
 
@@ -20,6 +21,7 @@ export function createGitFeature(options: Omit<GitControllerOptions, 'onRead'>) 
     controller,
     selectedChange,
     history,
+    readRevisions: createRevisionReader(rootPath, port),
     start(): () => void {
       const stop = controller.start();
       return () => {

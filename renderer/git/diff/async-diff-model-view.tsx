@@ -24,11 +24,7 @@ type LoadState<Model> =
   | { readonly kind: 'ready'; readonly key: string; readonly model: Model }
   | { readonly kind: 'error'; readonly key: string; readonly message: string };
 
-/**
- * Shows a model once it is there, and never that of another file.
- *
- * @public for the comparison of Word documents
- */
+/** Shows a model once it is there, and never that of another file. */
 export function AsyncDiffModelView<Props, Model>({
   definition,
   props,

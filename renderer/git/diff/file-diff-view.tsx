@@ -1,12 +1,14 @@
 import type { ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { GitIssuedRevisionPair } from '#shared/git/git-revision.ts';
+import type { GitIssuedRevisionPair, GitRevisionSide } from '#shared/git/git-revision.ts';
 import type { GitFileDiff } from '#shared/git/workspace-git-history.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { resolveFileFormat } from '#ui/core/file-formats.ts';
 import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
 import { FileGlyphIcon } from '#ui/kit/file-icons/file-icons.tsx';
+import type { RevisionReader } from '../redline/read-revisions.ts';
+import { WordDiff } from '../redline/word-diff.tsx';
 import { describeResourcePath, splitPath } from '../resource-paths.ts';
 import { BinaryDiffSummary } from './binary-diff-summary.tsx';
 import { LineCounts } from './line-counts.tsx';
@@ -20,12 +22,19 @@ interface FileDiffViewProps {
   };
   /** Absent for a file that is not in the folder any more, or not yet. */
   readonly onOpenFile?: ((path: string) => void) | undefined;
+  /** Without it, what is no text is not compared. */
+  readonly readRevisions?: RevisionReader | undefined;
   /** "metadata" shows the header alone. */
   readonly contentMode?: 'diff' | 'metadata';
 }
 
 /** One changed file: its name, how much has changed, and what. */
-export function FileDiffView({ file, onOpenFile, contentMode = 'diff' }: FileDiffViewProps): ReactNode {
+export function FileDiffView({
+  file,
+  onOpenFile,
+  readRevisions,
+  contentMode = 'diff',
+}: FileDiffViewProps): ReactNode {
   const { t } = useLocalization();
   const { fileIconTheme } = useAppearance();
   const { name, folder } = splitPath(file.path);
@@ -43,7 +52,7 @@ export function FileDiffView({ file, onOpenFile, contentMode = 'diff' }: FileDif
         <StatusBadge>{t(`source-control.diff.change.${file.status}`)}</StatusBadge>
         {additions !== null && deletions !== null && <LineCounts {...{ additions, deletions }} />}
       </header>
-      {contentMode === 'diff' && <DiffBody {...{ file, format, isProse, onOpenFile }} />}
+      {contentMode === 'diff' && <DiffBody {...{ file, format, isProse, onOpenFile, readRevisions }} />}
     </section>
   );
 }
@@ -53,11 +62,16 @@ function DiffBody({
   format,
   isProse,
   onOpenFile,
+  readRevisions,
 }: Omit<FileDiffViewProps, 'contentMode'> & {
   readonly format: { readonly label: string };
   readonly isProse: boolean;
 }): ReactNode {
   const { t } = useLocalization();
+  const { revisionPair } = file;
+  if (revisionPair && readRevisions && isWhole(revisionPair.before) && isWhole(revisionPair.after)) {
+    return <WordDiff {...{ revisionPair, readRevisions }} />;
+  }
   if (file.binary) {
     return (
       <BinaryDiffSummary
@@ -83,4 +97,9 @@ function DiffBody({
       {isProse ? <ProseDiff file={file} /> : <TextDiffLines file={file} />}
     </>
   );
+}
+
+/** Only then can a document be compared with its other version. */
+function isWhole({ kind }: GitRevisionSide): boolean {
+  return kind === 'resource' || kind === 'missing';
 }

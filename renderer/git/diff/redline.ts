@@ -33,7 +33,10 @@ export function buildRedline(lines: readonly GitDiffLine[]): readonly RedlinePas
     if (removed.length + added.length > 0) {
       passages.push({
         line: added[0]?.newLine ?? removed[0]?.oldLine,
-        segments: compare(removed.length > 0 ? join(removed) : null, added.length > 0 ? join(added) : null),
+        segments: compareWords(
+          removed.length > 0 ? join(removed) : null,
+          added.length > 0 ? join(added) : null,
+        ),
       });
     }
   }
@@ -44,7 +47,8 @@ function join(lines: readonly GitDiffLine[]): string {
   return lines.map(({ text }) => text).join('\n');
 }
 
-function compare(before: string | null, after: string | null): readonly RedlineSegment[] {
+/** Null stands for a text that is not there. */
+export function compareWords(before: string | null, after: string | null): readonly RedlineSegment[] {
   if (before === null) return [{ kind: 'add', text: after ?? '' }];
   if (after === null) return [{ kind: 'remove', text: before }];
   const segments: RedlineSegment[] = [];

@@ -1,6 +1,7 @@
 import { useDeferredValue, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { GitDiffLine, GitFileDiff } from '#shared/git/workspace-git-history.ts';
+import { ProsePassage } from './prose-passage.tsx';
 import { buildRedline } from './redline.ts';
 import { useHighlightedLines } from './use-highlighted-lines.ts';
 import './text-diff.css';
@@ -67,14 +68,7 @@ export function ProseDiff({ file }: { readonly file: ShownFile }): ReactNode {
       {buildRedline(file.lines).map((passage, index) =>
         passage ? (
           // oxlint-disable-next-line react/no-array-index-key -- passages have no other name
-          <p key={index} dir="auto" data-line={passage.line}>
-            {passage.segments.map(({ kind, text }, part) => {
-              const Part = ({ equal: 'span', add: 'ins', remove: 'del' } as const)[kind];
-              // oxlint-disable-next-line react/no-array-index-key -- pieces of one text
-              return <Part key={part}>{text}</Part>;
-            })}
-            {passage.segments.at(-1)?.text.endsWith('\n') && <br /> /* else the empty line is not drawn */}
-          </p>
+          <ProsePassage key={index} segments={passage.segments} data-line={passage.line} />
         ) : (
           // oxlint-disable-next-line react/no-array-index-key -- see above
           <div key={index} className="text-diff-gap" aria-hidden />

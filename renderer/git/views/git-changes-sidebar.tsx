@@ -73,7 +73,7 @@ export function GitChangesSidebar({ git, onOpenFile, onShowFailure }: GitChanges
 }
 
 function SelectedChangeView({
-  git: { controller, selectedChange },
+  git: { controller, selectedChange, readRevisions },
   selection,
   onOpenFile,
 }: Pick<GitChangesSidebarProps, 'git' | 'onOpenFile'> & {
@@ -107,7 +107,7 @@ function SelectedChangeView({
       </header>
       <div className="git-pane-content" data-mv-scrollbar="content">
         <WorkingFileDetailView
-          {...{ selection, diff, loading, error, onOpenFile }}
+          {...{ selection, diff, loading, error, readRevisions, onOpenFile }}
           onRetry={() => selectedChange.select(selection)}
         />
       </div>

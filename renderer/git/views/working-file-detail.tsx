@@ -7,6 +7,7 @@ import { Button } from '#ui/kit/controls/button.tsx';
 import { SidebarEmptyState } from '#ui/kit/sidebar/sidebar.tsx';
 import { formatGitPreviewError } from '../describe-git-failure.ts';
 import { FileDiffView } from '../diff/file-diff-view.tsx';
+import type { RevisionReader } from '../redline/read-revisions.ts';
 import type { WorkingFileSelection } from '../selected-change.ts';
 import { GitLoadingState } from './operation-button.tsx';
 
@@ -16,6 +17,7 @@ interface WorkingFileDetailViewProps {
   readonly loading: boolean;
   readonly error: string | null;
   readonly onRetry: () => void;
+  readonly readRevisions: RevisionReader;
   readonly onOpenFile: (path: string) => void;
 }
 
@@ -26,6 +28,7 @@ export function WorkingFileDetailView({
   loading,
   error,
   onRetry,
+  readRevisions,
   onOpenFile,
 }: WorkingFileDetailViewProps): ReactNode {
   const { t } = useLocalization();
@@ -48,6 +51,7 @@ export function WorkingFileDetailView({
     <FileDiffView
       key={`${file.status}:${file.oldPath}:${file.path}`}
       file={file}
+      readRevisions={readRevisions}
       onOpenFile={canOpen(selection) ? onOpenFile : undefined}
     />
   ));

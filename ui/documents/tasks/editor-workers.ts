@@ -26,6 +26,8 @@ const WORKER_KINDS = {
   'office-validation': { ...OFFICE, name: 'marrovek-office-package-validation' },
   spreadsheet: { ...OFFICE, name: 'marrovek-spreadsheet-preview' },
   'office-text': { ...OFFICE, name: 'marrovek-office-text-fallback' },
+  // Two versions of a document.
+  'word-redline': { ...OFFICE, name: 'marrovek-word-redline', maxInputBytes: 52 * MIB },
   'markdown-index': {
     name: 'marrovek-markdown-link-index',
     viewer: 'markdown',

@@ -1,0 +1,22 @@
+import type { ComponentProps, ReactNode } from 'react';
+import type { RedlineSegment } from './redline.ts';
+
+interface ProsePassageProps extends ComponentProps<'p'> {
+  readonly segments: readonly RedlineSegment[];
+}
+
+const ELEMENTS = { equal: 'span', add: 'ins', remove: 'del' } as const;
+
+/** A text for people with its changes in it. */
+export function ProsePassage({ segments, ...paragraph }: ProsePassageProps): ReactNode {
+  return (
+    <p dir="auto" {...paragraph}>
+      {segments.map(({ kind, text }, index) => {
+        const Part = ELEMENTS[kind];
+        // oxlint-disable-next-line react/no-array-index-key -- pieces of one text
+        return <Part key={index}>{text}</Part>;
+      })}
+      {segments.at(-1)?.text.endsWith('\n') && <br /> /* else the empty line is not drawn */}
+    </p>
+  );
+}

@@ -1,0 +1,116 @@
+import { preflightOoxmlPackage, type ZipEntry, type ZipLimits } from './zip-preflight.ts';
+
+export interface OfficePackageLimits extends ZipLimits {
+  /** Of all parts of a Word document together: each costs a parser many times its length. */
+  readonly maxWordStartTags: number;
+}
+
+export interface OfficePackage {
+  /** Null when there is no such file in the package. */
+  readonly readText: (name: string) => Promise<string | null>;
+}
+
+class OfficePackageValidationError extends Error {
+  override name = 'OfficePackageValidationError';
+  readonly code: string;
+
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+/**
+ * The only way into a package: everything in it has been expanded once, and is as large as it says. Belongs into a
+ * worker.
+ */
+export async function openOfficePackage(
+  archive: Uint8Array<ArrayBuffer>,
+  limits: OfficePackageLimits,
+): Promise<OfficePackage> {
+  const entries = preflightOoxmlPackage(archive, limits);
+  let startTags = 0;
+  for (const entry of entries) {
+    const countTags = /^word\/.*\.xml$/is.test(entry.name) ? createStartTagCounter() : null;
+    // oxlint-disable-next-line no-await-in-loop -- never more than one is expanded
+    for await (const chunk of expand(archive, entry)) {
+      startTags += countTags?.(chunk) ?? 0;
+      if (startTags > limits.maxWordStartTags) {
+        throw new OfficePackageValidationError(
+          'docx-xml-start-tag-limit',
+          'The DOCX package contains too many XML start tags for a safe preview.',
+        );
+      }
+    }
+  }
+  return {
+    async readText(name) {
+      const entry = entries.find((candidate) => candidate.name === name && !candidate.isFolder);
+      if (!entry) return null;
+      const decoder = new TextDecoder();
+      let text = '';
+      for await (const chunk of expand(archive, entry)) text += decoder.decode(chunk, { stream: true });
+      return text + decoder.decode();
+    },
+  };
+}
+
+/** A thousand times as much can come out of a piece at once. */
+const PIECE_BYTES = 16 * 1024;
+
+/** Ends with an error as soon as more comes out than the archive declares, or when it was less. */
+async function* expand(archive: Uint8Array<ArrayBuffer>, entry: ZipEntry): AsyncGenerator<Uint8Array> {
+  let at = entry.start;
+  const content = new ReadableStream<Uint8Array<ArrayBuffer>>(
+    {
+      pull(controller) {
+        if (at === entry.end) return controller.close();
+        const next = Math.min(at + PIECE_BYTES, entry.end);
+        controller.enqueue(archive.subarray(at, next));
+        at = next;
+      },
+    },
+    { highWaterMark: 0 },
+  );
+  const expanded = entry.isCompressed ? content.pipeThrough(new DecompressionStream('deflate-raw')) : content;
+  const reader = expanded.getReader();
+  let length = 0;
+  const mismatch = () =>
+    new OfficePackageValidationError(
+      'actual-entry-size-mismatch',
+      `ZIP entry ${entry.name} produced ${length} bytes but declared ${entry.uncompressedBytes}.`,
+    );
+  try {
+    while (true) {
+      // oxlint-disable-next-line no-await-in-loop -- a stream
+      const { value, done } = await reader.read();
+      if (done) break;
+      length += value.length;
+      if (length > entry.uncompressedBytes) throw mismatch();
+      yield value;
+    }
+  } finally {
+    await reader.cancel().catch(() => {}); // it may have failed already
+  }
+  if (length !== entry.uncompressedBytes) throw mismatch();
+}
+
+const LESS_THAN = 0x3c;
+
+/** Counts across the borders of chunks. */
+function createStartTagCounter(): (chunk: Uint8Array) => number {
+  let isAfterLessThan = false;
+  return (chunk) => {
+    let count = 0;
+    for (const byte of chunk) {
+      if (isAfterLessThan && canBeginName(byte)) count += 1;
+      isAfterLessThan = byte === LESS_THAN;
+    }
+    return count;
+  };
+}
+
+function canBeginName(byte: number): boolean {
+  const lowerCase = byte | 0x20;
+  return (lowerCase >= 0x61 && lowerCase <= 0x7a) || byte === 0x3a || byte === 0x5f || byte >= 0x80;
+}
