@@ -1,4 +1,10 @@
-import { expect, test } from 'vitest';
+import { spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+import path from 'node:path';
+import { text } from 'node:stream/consumers';
+import { expect, onTestFinished, test } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import { projectAgentHookPayload } from './payload-projector.ts';
 
 const project = (toolName: string, toolInput: object, more: object = {}) =>
@@ -42,3 +48,31 @@ test.each(['cat a "$B"', 'cat a `b`', 'cat $(b)', 'cat a > b', 'cat a &', 'cat "
   'nobody can say what %j reads',
   (command) => expect(project('Bash', { command }).input).toEqual({}),
 );
+
+test('a record with a long file reaches the application, and the agent hears nothing of it', async () => {
+  const endpoint = path.join(makeTestFolder(), 'activity.sock');
+  const server = createServer().listen(endpoint);
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  const env = {
+    MARROVEK_AGENT_ACTIVITY_ENDPOINT: endpoint,
+    MARROVEK_AGENT_ACTIVITY_TOKEN: 'token',
+    MARROVEK_AGENT_ACTIVITY_TERMINAL_SESSION_ID: 'terminal',
+  };
+  const hook = ['utility/agent-hook/marrovek-agent-hook.ts', '--provider', 'claude'];
+  const record = { event: 'PostToolUse', name: 'Edit', args: { path: 'a' }, before: 'x'.repeat(1_000_000) };
+  const run = (input: string) => {
+    const { status, output } = spawnSync(process.execPath, hook, { env, input, encoding: 'utf8' });
+    return [status, ...output];
+  };
+  expect(run(JSON.stringify(record))).toEqual([0, null, '', '']);
+  const [socket] = await once(server, 'connection');
+  expect(JSON.parse(await text(socket))).toMatchObject({
+    providerId: 'claude',
+    payload: { input: { path: 'a' } },
+  });
+
+  server.close();
+  expect(run(JSON.stringify(record))).toEqual([0, null, '', '']);
+  expect(run('no record')).toEqual([0, null, '', '']);
+});

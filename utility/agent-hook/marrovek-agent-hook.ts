@@ -10,7 +10,8 @@ import { projectAgentHookPayload } from './payload-projector.ts';
  */
 
 const { frameBytes } = AGENT_ACTIVITY_LIMITS;
-const MAX_RECORD_BYTES = 4 * frameBytes;
+/** After an edit the record has the whole file as it was before. */
+const MAX_RECORD_BYTES = 32 * 1024 * 1024;
 const SILENCE_MS = 200;
 
 await report(process.env, process.argv).catch(() => {});
