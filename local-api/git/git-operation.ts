@@ -3,6 +3,8 @@ import path from 'node:path';
 import type { GitOperationKind } from '#shared/git/workspace-git-status.ts';
 import { askGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
+import { readChangedFiles } from './changed-files.ts';
+import type { GitOutput } from './git-command.ts';
 import { explainedByGit } from './git-failure.ts';
 import { keepUnfinishedWork } from './keep-unfinished-work.ts';
 
@@ -53,11 +55,24 @@ export async function continueWorkspaceGitOperation(rootPath: string): Promise<b
   if (hasConflicts) {
     throw new Error('Unable to continue Git operation: resolve and stage all conflicted files first.');
   }
-  const { stderr } = await explainedByGit(
-    `Unable to continue ${kind}`,
-    changeGit(rootPath, [kind, '--continue']),
-  );
+  const { stderr } = await explainedByGit(`Unable to continue ${kind}`, proceed(rootPath, kind));
   return hasLeftInStash(stderr);
+}
+
+async function proceed(rootPath: string, kind: GitOperationKind): Promise<GitOutput> {
+  const ask = (...args: string[]) => askGit(rootPath, args);
+  if (kind === 'rebase') {
+    // It refuses to go on without what somebody has written since all conflicts were resolved.
+    const topLevel = await ask('rev-parse', '--show-toplevel');
+    const changed = await readChangedFiles(topLevel, '--ignore-submodules', undefined);
+    const paths = changed.map((file) => file.path);
+    if (paths.length > 0) await changeGit(topLevel, ['add', '--all'], { paths });
+  } else if (kind !== 'merge') {
+    // When nothing of a commit is left, these stop again and again.
+    const [staged, committed] = await Promise.all([ask('write-tree'), ask('rev-parse', 'HEAD^{tree}')]);
+    if (staged !== '' && staged === committed) return changeGit(rootPath, [kind, '--skip']);
+  }
+  return changeGit(rootPath, [kind, '--continue']);
 }
 
 /** The same answer. What somebody has written since the operation stopped goes to the stash too. */

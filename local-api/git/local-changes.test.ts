@@ -285,4 +285,10 @@ test('conflicts are never committed with their marks, and a merge can go on or b
   await stageWorkspaceGitPaths(root, ['a']);
   await continueWorkspaceGitOperation(root);
   expect(git('log', '-1', '--format=%s')).toBe("Merge branch 'other'");
+
+  expect(() => git('revert', 'main~1')).toThrow();
+  write('a', 'both'); // nothing is left of it
+  await stageWorkspaceGitPaths(root, ['a']);
+  await continueWorkspaceGitOperation(root);
+  expect(git('status')).not.toContain('revert');
 });

@@ -96,8 +96,9 @@ test('commits made here go on top, and a conflict can be given up or resolved wi
   await expect(pullWorkspaceGit(root)).rejects.toThrow();
   write('a', lines('both'));
   await stageAllWorkspaceGitChanges(root);
+  write('a', `${lines('both')}\nlater`);
   expect(await continueWorkspaceGitOperation(root)).toBe(false);
-  expect([read('a'), read('b')]).toEqual([lines('both'), 'open']);
+  expect([read('a'), read('b')]).toEqual([`${lines('both')}\nlater`, 'open']);
 });
 
 test('what was resolved before a pull is given up can be had again', async () => {
