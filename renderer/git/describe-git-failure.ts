@@ -21,6 +21,7 @@ const SUMMARIES: Readonly<Record<GitErrorCode, PageMessageId>> = {
   'cloud-backup': 'source-control.error.push',
   'author-unknown': 'source-control.error.authorUnknown',
   'sign-in': 'source-control.error.signIn',
+  unreachable: 'source-control.error.unreachable',
   commit: 'source-control.error.commit',
   generic: 'source-control.error.generic',
 };

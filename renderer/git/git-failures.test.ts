@@ -20,6 +20,7 @@ test.each([
     '! [remote rejected] main -> main (protected branch)',
   ],
   ['push', 'fatal: could not read Username for https://example.test', 'sign-in', null],
+  ['pull', "fatal: unable to access 'https://x.test/': Could not resolve host: x.test", 'unreachable', null],
   ['commit', '*** Please tell me who you are.', 'author-unknown', null],
   [
     'stage',

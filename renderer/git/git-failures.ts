@@ -18,6 +18,7 @@ export type GitErrorCode =
   | 'commit-push-needs-pull'
   | 'author-unknown'
   | 'sign-in'
+  | 'unreachable'
   | 'commit'
   | 'generic';
 
@@ -73,6 +74,9 @@ const AUTHOR_UNKNOWN = /tell me who you are|empty ident name|unable to auto-dete
 const NOT_SIGNED_IN =
   /authentication failed|could not read (?:username|password)|permission denied \(publickey|terminal prompts disabled|invalid username or/i;
 
+const NO_CONNECTION =
+  /could not resolve host|couldn't connect|failed to connect|connection (?:refused|timed out|reset)|network is unreachable|no route to host/i;
+
 const KNOWN_FAILURES: Readonly<Record<string, readonly (readonly [RegExp, GitErrorCode])[]>> = {
   checkout: [
     [
@@ -113,6 +117,7 @@ export function classifyGitOperationError(failure: unknown, operation: string): 
     ...(KNOWN_FAILURES[operation] ?? []),
     [AUTHOR_UNKNOWN, 'author-unknown'] as const,
     [NOT_SIGNED_IN, 'sign-in'] as const,
+    [NO_CONNECTION, 'unreachable'] as const,
   ].find(([words]) => words.test(text));
   return known
     ? { code: known[1], detail: null }
