@@ -7,6 +7,7 @@ import { makeTestFolder } from '../../test-folder.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from '../repository-identity.ts';
 import { runTestGit } from '../run-test-git.ts';
 import { runWorkspaceGitAutoCommit } from './auto-commit.ts';
+import { recoverWorkspaceGitAutoCommit } from './finish-auto-commit.ts';
 import { autoCommitJournal } from './journal.ts';
 
 let root: string;
@@ -19,11 +20,10 @@ const hook = (name: string, script: string) => {
   write(`.git/hooks/${name}`, `#!/bin/sh\n${script}\n`);
   chmodSync(path.join(root, '.git/hooks', name), 0o755);
 };
+const identify = async (folder = '') =>
+  (await resolveGitRepositoryIdentity(path.join(root, folder))) as GitRepository;
 const run = async (folder = '', isStillWanted = () => true) =>
-  runWorkspaceGitAutoCommit(
-    (await resolveGitRepositoryIdentity(path.join(root, folder))) as GitRepository,
-    isStillWanted,
-  );
+  runWorkspaceGitAutoCommit(await identify(folder), isStillWanted);
 const committed = () => git('show', '--format=', '--name-only', 'HEAD').split('\n');
 
 beforeEach(() => {
@@ -92,9 +92,7 @@ test.each<[obstacle: string, prepare: () => void]>([
   const before = [git('rev-parse', 'HEAD'), git('status', '--porcelain')];
   expect(await run()).toMatchObject({ commitId: null, reason });
   expect([git('rev-parse', 'HEAD'), git('status', '--porcelain')]).toEqual(before);
-  expect(
-    await autoCommitJournal.read((await resolveGitRepositoryIdentity(root)) as GitRepository),
-  ).toBeNull();
+  expect(await autoCommitJournal.read(await identify())).toBeNull();
 });
 
 test('what changes at the last moment is not committed', async () => {
@@ -126,18 +124,22 @@ test('a commit whose application was killed is finished after the next start', a
   expect(readdirSync(path.join(root, '.git/marrovek'))).toEqual([]);
 });
 
-test('git that outlives its application in a hook commits nothing after the next start', async () => {
-  write('new.md');
-  const released = path.join(root, '.git/released');
-  crashIn('pre-commit', `until [ -e '${released}' ]; do sleep 0.05; done; touch '${released}-2'`);
-  expect(await run()).toEqual({ commitId: null, reason: 'busy' });
-  writeFileSync(released, '');
-  await vi.waitUntil(() => existsSync(`${released}-2`), { timeout: 10_000 });
-  await delay(500); // git ends
-  expect(git('log', '--format=%s')).toBe('Start');
+test.each([1, 130])(
+  'git that outlives its application in a hook commits nothing after a start %i seconds later',
+  async (seconds) => {
+    write('new.md');
+    const released = path.join(root, '.git/released');
+    crashIn('pre-commit', `until [ -e '${released}' ]; do sleep 0.05; done; touch '${released}-2'`);
+    vi.useFakeTimers({ now: Date.now() + seconds * 1000, toFake: ['Date'] });
+    await recoverWorkspaceGitAutoCommit(await identify()).finally(vi.useRealTimers);
+    writeFileSync(released, '');
+    await vi.waitUntil(() => existsSync(`${released}-2`), { timeout: 10_000 });
+    await delay(500); // git ends
+    expect(git('log', '--format=%s')).toBe('Start');
 
-  rmSync(path.join(root, '.git/hooks/pre-commit'));
-  vi.useFakeTimers({ now: Date.now() + 130_000, toFake: ['Date'] });
-  expect(await run().finally(vi.useRealTimers)).toMatchObject({ pathCount: 1 });
-  expect(git('status', '--porcelain')).toBe('');
-});
+    rmSync(path.join(root, '.git/hooks/pre-commit'));
+    vi.useFakeTimers({ now: Date.now() + 130_000, toFake: ['Date'] });
+    expect(await run().finally(vi.useRealTimers)).toMatchObject({ pathCount: 1 });
+    expect(git('status', '--porcelain')).toBe('');
+  },
+);

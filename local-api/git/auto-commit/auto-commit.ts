@@ -12,7 +12,7 @@ import { finishAutoCommit, recoverWorkspaceGitAutoCommit } from './finish-auto-c
 import { listStagedFiles } from './index-files.ts';
 import { autoCommitJournal, type AutoCommitEntry } from './journal.ts';
 import { findNewFiles } from './new-files.ts';
-import { temporaryIndexPath, trailerOf } from './temporary-index.ts';
+import { removeTemporaryIndex, temporaryIndexPath, trailerOf } from './temporary-index.ts';
 
 /**
  * Commits the folder's new files, and nothing else: what the user has changed or staged stays as it is. The commit
@@ -46,6 +46,7 @@ export async function runWorkspaceGitAutoCommit(
   };
   await autoCommitJournal.create(repository, entry);
   const failure = await commit(repository, entry, isStillWanted);
+  await removeTemporaryIndex(repository, entry);
   return (await finishAutoCommit(repository, entry)) ?? notDone(failure ?? 'failed');
 }
 

@@ -1,5 +1,4 @@
-import { rm, writeFile } from 'node:fs/promises';
-import { uptime } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import type { AutoCommitOutcome } from '#shared/git/auto-commit.ts';
 import { isAlive } from '../../programs/is-alive.ts';
 import { askGit } from '../ask-git.ts';
@@ -8,7 +7,10 @@ import { GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
 import type { GitRepository } from '../repository-identity.ts';
 import { listCommittedFiles, listStagedFiles } from './index-files.ts';
 import { autoCommitJournal, type AutoCommitEntry } from './journal.ts';
-import { temporaryIndexPath, trailerOf } from './temporary-index.ts';
+import { removeTemporaryIndex, temporaryIndexPath, trailerOf } from './temporary-index.ts';
+
+/** After that, another program has the id of the process. */
+const LONGEST_RUN_MS = 5 * GIT_MUTATION_TIMEOUT_MS;
 
 /** Finishes what an application that was killed has left halfway; null when the way is free. */
 export async function recoverWorkspaceGitAutoCommit(
@@ -17,20 +19,23 @@ export async function recoverWorkspaceGitAutoCommit(
   const entry = await autoCommitJournal.read(repository);
   if (!entry) return null;
   const age = Date.now() - Date.parse(entry.created_at);
-  const isOfThisStart = age < uptime() * 1000;
+  const isYounger = (limitMs: number) => age >= 0 && age < limitMs; // somebody may have set the clock back
   // Within one process, a repository has one change at a time, so an entry with the own id is of an earlier process.
-  if (isOfThisStart && entry.pid !== process.pid && isAlive(entry.pid))
+  if (isYounger(LONGEST_RUN_MS) && entry.pid !== process.pid && isAlive(entry.pid))
     return { commitId: null, reason: 'busy' };
-  if (isOfThisStart && age < GIT_MUTATION_TIMEOUT_MS && !(await findCommit(repository, entry))) {
-    // Git outlives the application while a hook runs. Without its index it would commit that all files are gone; with
-    // one that it cannot read it commits nothing.
-    await writeFile(temporaryIndexPath(repository, entry), 'ended');
-    return { commitId: null, reason: 'busy' };
+  if (await findCommit(repository, entry)) {
+    const outcome = await finishAutoCommit(repository, entry);
+    await removeTemporaryIndex(repository, entry);
+    return outcome;
   }
+  // Git outlives the application while a hook runs. Without its index it would commit that all files are gone; with one
+  // that it cannot read it commits nothing. So these few bytes stay.
+  await writeFile(temporaryIndexPath(repository, entry), 'ended');
+  if (isYounger(GIT_MUTATION_TIMEOUT_MS)) return { commitId: null, reason: 'busy' };
   return finishAutoCommit(repository, entry);
 }
 
-/** Answers null when there is no commit. */
+/** Brings the checkout in line with what has become of the commit. Answers null when there is none. */
 export async function finishAutoCommit(
   repository: GitRepository,
   entry: AutoCommitEntry,
@@ -40,8 +45,6 @@ export async function finishAutoCommit(
     askGit(repository.topLevel, ['rev-parse', '--verify', '--quiet', 'HEAD']),
   ]);
   await updateIndex(repository, entry, commitId, head || null);
-  const indexFile = temporaryIndexPath(repository, entry);
-  await Promise.all([indexFile, `${indexFile}.lock`].map((file) => rm(file, { force: true })));
   await autoCommitJournal.clear(repository);
   return commitId ? { commitId, pathCount: entry.paths.length } : null;
 }

@@ -1,23 +1,22 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { runTestGit } from '#local-api/git/run-test-git.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
+import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import { startApplication } from '../../application.ts';
 import { loadDesktopBuildInfo } from '../../launch/build-info.ts';
 import { startPageEngine } from '../../launch/page-engine.ts';
 
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+let folder: string;
+let project: string;
+const git = (...args: readonly string[]) => runTestGit(project, args);
 
-test('where both switches are on, a new file is committed after five minutes, and the page hears of it', async () => {
+beforeEach(() => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
-  const folder = makeTestFolder();
-  const project = path.join(folder, 'garden');
-  const git = (...args: readonly string[]) => runTestGit(project, args);
+  folder = makeTestFolder();
+  project = path.join(folder, 'garden');
   mkdirSync(project);
   mkdirSync(path.join(folder, 'application'));
   symlinkSync(path.resolve('locales'), path.join(folder, 'application/locales'));
@@ -25,7 +24,14 @@ test('where both switches are on, a new file is committed after five minutes, an
   git('config', 'user.name', 'Ada');
   git('config', 'user.email', 'ada@example.org');
   writeFileSync(path.join(project, 'new.md'), 'new');
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
+/** A window with the project, whose documents are all saved. */
+async function openProject(): Promise<FakePage> {
   const fake = createFakeRuntime({
     folder,
     runPage: (page) =>
@@ -44,7 +50,11 @@ test('where both switches are on, a new file is committed after five minutes, an
   });
   const page = fake.inside(fake.runtime.windows()[0]!.page);
   await page.request('window:get-initial-workspace');
+  return page;
+}
 
+test('where both switches are on, a new file is committed after five minutes, and the page hears of it', async () => {
+  const page = await openProject();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   await page.request('git-auto-commit:set-experimental-opt-in', { enabled: true });
   await page.request('git-auto-commit:set-workspace-policy', { rootPath: project, enabled: true });
@@ -59,5 +69,23 @@ test('where both switches are on, a new file is committed after five minutes, an
   );
   expect(result).toMatchObject({ lastResult: { pathCount: 1 } });
   expect(git('log', '--format=%s')).toBe('Marrovek autosave: add 1 file');
+  await page.request('workspace:detach-current', project);
+});
+
+test('what an application that was killed has left staged is free again once the project opens, mode or no mode', async () => {
+  git('add', 'new.md');
+  mkdirSync(path.join(project, '.git/marrovek'));
+  const entry = {
+    schema_version: 1,
+    operation_id: crypto.randomUUID(),
+    pid: 2 ** 30,
+    branch_ref: 'refs/heads/main',
+    expected_head: null,
+    paths: ['new.md'],
+    created_at: '2020-01-01T00:00:00.000Z',
+  };
+  writeFileSync(path.join(project, '.git/marrovek/pending-auto-commit.v1.json'), JSON.stringify(entry));
+  const page = await openProject();
+  await vi.waitFor(() => expect(git('status', '--porcelain')).toBe('?? new.md'), { timeout: 20_000 });
   await page.request('workspace:detach-current', project);
 });
