@@ -66,10 +66,12 @@ test(
     await conversation.getByText('Answer 2.').waitFor();
     expect(await conversation.getByText('Answer 1.').count()).toBe(1);
 
+    await field.fill('Half a thought');
     await window.getByRole('button', { name: 'Close Hello' }).click();
     await launcher.getByRole('button', { name: 'Past conversations' }).click();
     await window.getByRole('button', { name: /^Hello/ }).click();
     await conversation.getByText('Answer 2.').waitFor();
+    await field.getByText('Half a thought').waitFor();
     await field.fill('And again');
     await window.keyboard.press('Enter');
     await conversation.getByText('Answer 3.').waitFor();

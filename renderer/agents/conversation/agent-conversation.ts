@@ -28,6 +28,7 @@ import {
   type ReferenceDrafts,
 } from '../references/reference-drafts.ts';
 import { answerOf, failureOf } from './agent-answers.ts';
+import { keepWords, NO_WORDS, readKeptWords } from './kept-words.ts';
 import { linkConversation, type ConversationLink } from './conversation-link.ts';
 
 /** What the user writes behind a slash to have a long conversation summarised, where the agent can do that. */
@@ -113,6 +114,9 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   /** Set while a conversation begins, also by the page before this one. */
   let creationId = usableText(stored['creationId']);
   let isDisposed = false;
+  let kept = sessionId === null ? NO_WORDS : readKeptWords(sessionId);
+  /** A tab that is loaded again has its own draft, with the files in it. */
+  let hasDraft = stored['draft'] !== undefined;
   /** Prompts that may come back, by their commands. */
   const sent = new Map<string, PromptDraft>();
   let state: ConversationState = {
@@ -159,6 +163,32 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   function remember(): void {
     const draft = joinDrafts(state.waiting, state.draft);
     storage.setItem(storageKey, JSON.stringify({ sessionId, creationId, draft }));
+    if (sessionId === null || !hasDraft) return;
+    kept = { ...kept, draft: draft.text };
+    keepWords(sessionId, kept);
+  }
+
+  /** Prompts that no agent has taken. */
+  function queuedPrompts(snapshot: AgentSessionSnapshot | null): readonly PromptDraft[] {
+    return (snapshot?.display.messages ?? [])
+      .filter(({ role, deliveryStatus }) => role === 'user' && deliveryStatus === 'queued')
+      .map(({ submissionId = '', text }) => sent.get(submissionId) ?? { ...EMPTY_DRAFT, text });
+  }
+
+  function keepQueued(snapshot: AgentSessionSnapshot): void {
+    const queued = joinDrafts(...queuedPrompts(snapshot)).text;
+    if (queued === kept.queued) return;
+    kept = { ...kept, queued, instanceId: snapshot.session.instanceId ?? null };
+    remember();
+  }
+
+  /** What waited for an agent that is gone, and what was written in a tab that is closed. */
+  function bringBack({ session }: AgentSessionSnapshot): void {
+    const queued = session.instanceId === kept.instanceId ? '' : kept.queued;
+    const texts = [queued, hasDraft ? '' : kept.draft].map((text) => ({ ...EMPTY_DRAFT, text }));
+    hasDraft = true;
+    if (queued !== '') kept = { ...kept, queued: '' };
+    setDraft(joinDrafts(...texts, state.draft));
   }
 
   async function start(): Promise<void> {
@@ -172,7 +202,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       creationId = null;
       const { id, instanceId = '' } = snapshot.session;
       sessionId = id;
-      remember();
+      bringBack(snapshot);
       link = await linkConversation({
         desktop,
         project,
@@ -180,6 +210,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
         onSnapshot(next) {
           if (next.session.terminalState === 'provider-exited') lose(null);
           change({ phase: state.phase === 'ended' ? 'ended' : 'open', snapshot: next });
+          if (state.phase === 'open') keepQueued(next);
         },
         onLost: () => lose(null),
       });
@@ -215,14 +246,12 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   /** Prompts that no agent has taken existed only there: they go back to where they were written. */
   function lose(reason: string | null): void {
     if (state.phase === 'ended' || state.phase === 'failed') return;
-    const waiting = (state.snapshot?.display.messages ?? [])
-      .filter(({ role, deliveryStatus }) => role === 'user' && deliveryStatus === 'queued')
-      .map(({ submissionId = '', text }) => sent.get(submissionId) ?? { ...EMPTY_DRAFT, text });
     change({
       phase: 'ended',
-      draft: joinDrafts(...waiting, state.draft),
+      draft: joinDrafts(...queuedPrompts(state.snapshot), state.draft),
       failure: reason === null ? state.failure : failureOf(new Error(reason)),
     });
+    kept = { ...kept, queued: '' };
     remember();
   }
 
@@ -361,9 +390,11 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       references.discard();
       if (creationId !== null) {
         await endCreation(creationId);
-      } else if (sessionId !== null && state.phase === 'open') {
+      } else if (sessionId !== null) {
         link?.close();
-        answerOf(await desktop.closeAgentSession({ rootPath, sessionId, projectContext: project }));
+        const answer = await desktop.closeAgentSession({ rootPath, sessionId, projectContext: project });
+        // An agent that has ended may have left its process behind, or not.
+        if (state.phase === 'open') answerOf(answer);
       }
       storage.removeItem(storageKey);
     },

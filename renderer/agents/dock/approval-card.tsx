@@ -39,9 +39,11 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
           {approval.availableDecisions.includes('acceptForSession') && (
             <Button {...answer('acceptForSession')}>{t('agent.approval.allowSession')}</Button>
           )}
-          <Button tone="primary" {...answer('accept')}>
-            {t('agent.approval.allowOnce')}
-          </Button>
+          {approval.availableDecisions.includes('accept') && (
+            <Button tone="primary" {...answer('accept')}>
+              {t('agent.approval.allowOnce')}
+            </Button>
+          )}
         </>
       }
     >

@@ -15,7 +15,8 @@ const QUESTION_CANCELLED = { outcome: 'cancelled' };
 
 /** The kinds of options that fit a decision, the best first. */
 const FITTING: Readonly<Record<AgentApprovalDecision, readonly string[]>> = {
-  accept: ['allow_once', 'allow_always'],
+  // Never for longer than was asked for.
+  accept: ['allow_once'],
   acceptForSession: ['allow_always', 'allow_once'],
   decline: ['reject_once', 'reject_always'],
   cancel: [],
