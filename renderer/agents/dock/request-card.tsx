@@ -22,8 +22,8 @@ export function RequestCard({ label, title, status, children, actions }: Request
     return () => clearTimeout(timer);
   }, []);
   useEffect(() => {
-    const isTyping = document.activeElement?.matches('input, textarea, select, [contenteditable]') ?? false;
-    if (isSettled && !isTyping) card.current?.querySelector<HTMLElement>('footer button')?.focus();
+    const isFree = document.activeElement === null || document.activeElement === document.body;
+    if (isSettled && isFree) card.current?.querySelector<HTMLElement>('footer button')?.focus();
   }, [isSettled]);
   return (
     <section ref={card} className="agent-request-card" aria-label={label} aria-live="polite">
