@@ -82,6 +82,18 @@ test.each([
   }
 });
 
+test.each([
+  ['$‸$', 'x+y'],
+  ['![](‸)', 'a.png'],
+  ['![[‸]]', 'a.png'],
+])('letters between the marks of %j stay there', async (marks, keys) => {
+  const editor = await open(`word ${marks}`);
+  await type(keys);
+  expect(editor.text).toBe(`word ${marks.replace('‸', `${keys}‸`)}`);
+  await userEvent.keyboard('{Backspace}'.repeat(keys.length));
+  expect(editor.text).toBe(`word ${marks}`);
+});
+
 const NOTE = `# **A** b
 
 c *d* \`e\` [f](a)

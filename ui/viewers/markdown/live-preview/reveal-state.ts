@@ -58,7 +58,9 @@ export const markdownRevealField = StateField.define<Reveal>({
       inline: isSelecting && !docChanged ? kept.inline : revealInline(kept, focused, transaction),
       line: revealLine(kept.line, focused, transaction),
       block: isPointerSelecting(state) ? kept.block : revealBlock(kept.block, transaction),
-      source: sourceEffect ? sourceEffect.value : revealSource(kept.source, isSelecting, transaction),
+      source: sourceEffect
+        ? sourceEffect.value
+        : (findTypedAtom(transaction) ?? revealSource(kept.source, isSelecting, transaction)),
     };
     return isSameReveal(previous, next) ? previous : next;
   },
@@ -191,6 +193,19 @@ function findTableAbove(state: EditorState, kept: SourceRange): SourceRange | nu
   for (const { plan } of getMarkdownPlansInRange(state, end, end)) {
     const isTable = plan.presentation === 'blockAtom' && plan.embed.kind === 'table';
     if (isTable && plan.sourceRange.to === end) return plan.sourceRange;
+  }
+  return null;
+}
+
+/** Somebody writes between the marks of a formula or a picture. Its drawing would push the caret out of them. */
+function findTypedAtom(transaction: Transaction): MarkdownRevealedSourceRange | null {
+  const { state } = transaction;
+  const { head } = state.selection.main;
+  if (!isEdit(transaction)) return null;
+  for (const { plan } of getMarkdownPlansInRange(state, head, head)) {
+    const { from, to } = plan.sourceRange;
+    const isAtom = plan.presentation === 'inlineAtom' && plan.capabilities.expand;
+    if (isAtom && from < head && head < to) return { from, to, presentation: 'inline' };
   }
   return null;
 }
