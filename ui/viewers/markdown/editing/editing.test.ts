@@ -53,6 +53,14 @@ function press(text: string, ...keys: readonly string[]): string {
 }
 
 test.each([
+  // words go as they are seen
+  ['see **bold** |end', ['Mod-Backspace'], 'see |end'],
+  ['a **two words**|', ['Mod-Backspace'], 'a **two |**'],
+  ['see [docs](a.md)|', ['Mod-Backspace'], 'see |'],
+  ['|[docs](a.md) `x` end', ['Mod-Delete', 'Mod-Delete'], '| end'],
+  // a format that holds nothing is taken back
+  ['a |', ['Mod-b', 'Mod-b'], 'a |'],
+  ['a |', ['Mod-b', 'Mod-i'], 'a ***|***'],
   // lists and quotes go on
   ['- item|', ['Enter'], '- item\n- |'],
   ['- ab|cd', ['Enter'], '- ab\n- |cd'],

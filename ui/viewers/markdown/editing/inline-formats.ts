@@ -35,6 +35,11 @@ export function toggleMarkdownFormat(format: InlineFormat): Command {
     const { main, ranges } = state.selection;
     if (state.readOnly || ranges.length > 1) return false;
     const range = main.empty ? getWordAround(state, main.head) : { from: main.from, to: main.to };
+    const empty = range.from === range.to ? findEmptyMarks(state, range.from, FORMATS[format]) : null;
+    if (empty) {
+      dispatch(state.update({ changes: empty, userEvent: 'delete' }));
+      return true;
+    }
     const formatted = getFormattedRanges(state, range, format);
     const removed: ChangeSpec[] = formatted.flatMap(({ markerRanges }) => markerRanges);
     const isCovered = formatted.some(({ from, to }) => from <= range.from && range.to <= to);
@@ -113,6 +118,21 @@ function wrapLines(
     }
     if (line.to >= to) return changes;
   }
+}
+
+/** Of somebody who has begun a format and thinks better of it. */
+function findEmptyMarks(
+  { doc }: EditorState,
+  caret: number,
+  { opening, closing }: FormatMarks,
+): SourceRange | null {
+  const line = doc.lineAt(caret);
+  const before = line.text.slice(0, caret - line.from);
+  const [stars] = /\**$/.exec(before)!;
+  const isOther = opening === '*' && stars.length % 2 === 0; // those of bold text
+  if (isOther || !before.endsWith(opening) || !doc.sliceString(caret, line.to).startsWith(closing))
+    return null;
+  return { from: caret - opening.length, to: caret + closing.length };
 }
 
 /** Empty where no word is. */

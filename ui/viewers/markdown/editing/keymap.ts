@@ -17,6 +17,7 @@ import {
   toggleMarkdownList,
   toggleMarkdownQuote,
 } from './block-commands.ts';
+import { deleteSeenWord } from './delete-words.ts';
 import { toggleMarkdownFormat, wrapMarkdownLink } from './inline-formats.ts';
 import { getNextMarker, readListPrefix, readQuotePrefix, type ListPrefix } from './line-shapes.ts';
 import { withOrderedNumbers } from './renumber-lists.ts';
@@ -207,6 +208,8 @@ export const markdownEditingKeymap: readonly KeyBinding[] = [
   { key: 'Backspace', run: deleteMarker('backward') },
   { key: 'Delete', run: joinLineBelow },
   { key: 'Delete', run: deleteMarker('forward') },
+  { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteSeenWord('backward') },
+  { key: 'Mod-Delete', mac: 'Alt-Delete', run: deleteSeenWord('forward') },
   { key: 'Enter', run: continueBlock },
   { key: 'ArrowLeft', run: moveToLineAbove(Direction.LTR) },
   { key: 'ArrowRight', run: moveToLineAbove(Direction.RTL) },
