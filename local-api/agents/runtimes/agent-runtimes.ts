@@ -1,7 +1,10 @@
 import { CLAUDE_RUNTIME } from './claude/claude-runtime.ts';
 import { CODEX_RUNTIME } from './codex/codex-runtime.ts';
+import { CURSOR_RUNTIME } from './cursor/cursor-runtime.ts';
+import { HERMES_RUNTIME } from './hermes/hermes-runtime.ts';
 import { OPENCODE_RUNTIME } from './opencode/opencode-runtime.ts';
 import { PI_RUNTIME } from './pi/pi-runtime.ts';
+import { WORKBUDDY_CHINA_RUNTIME, WORKBUDDY_INTERNATIONAL_RUNTIME } from './workbuddy/workbuddy-runtimes.ts';
 import type { AgentRuntimeDefinition } from './runtime-manifest.ts';
 
 /** The agents that can take part in a conversation. */
@@ -10,6 +13,10 @@ export const AGENT_RUNTIMES: readonly AgentRuntimeDefinition[] = [
   CLAUDE_RUNTIME,
   OPENCODE_RUNTIME,
   PI_RUNTIME,
+  CURSOR_RUNTIME,
+  WORKBUDDY_CHINA_RUNTIME,
+  WORKBUDDY_INTERNATIONAL_RUNTIME,
+  HERMES_RUNTIME,
 ];
 
 export function findAgentRuntime(runtimeId: string): AgentRuntimeDefinition | null {

@@ -32,7 +32,10 @@ export function TranscriptPart({ part }: { readonly part: AgentPart }): ReactNod
     case 'unknown':
       return <p className="agent-transcript-notice">{part.label}</p>;
     case 'turn-summary':
-      if (part.status === 'completed' && part.completionQuality !== 'degraded') return null;
+      if (part.completionQuality === 'degraded') {
+        return <p className="agent-transcript-notice">{t('agent.recovery.degraded.title')}</p>;
+      }
+      if (part.status === 'completed') return null;
       return <p className="agent-transcript-notice">{t(`agent.turn.status.${part.status}`)}</p>;
     default:
       return null;

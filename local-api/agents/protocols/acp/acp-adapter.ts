@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { historyNativeId } from '#shared/agents/contract/history.ts';
+import type { AgentTurnCompletedPayload } from '#shared/agents/contract/agent-event.ts';
 import type {
   AgentCommand,
   AgentRuntimeDescriptor,
@@ -49,19 +50,31 @@ export interface AcpAdapterSettings {
   readonly environment?: Readonly<Record<string, string>>;
   /** Which of the ways to sign in that the agent offers is used; none when it looks after that itself. */
   readonly chooseAuthentication?: (methods: readonly Fields[]) => string | null;
+  /** Some agents take the request to sign in as an order to begin anew. */
+  readonly isSignedIn?: (client: AcpClient) => Promise<boolean>;
+  /** Finds turns that have ended as if all were well, and were not. */
+  readonly createCompletionInspector?: () => AcpCompletionInspector;
   /** Requests of its own with which this agent asks the user something. */
   readonly questionMethods?: readonly string[];
   readonly loadInstructions?: (workspaceRoot: string) => Promise<ProjectInstructions | null>;
 }
 
+export interface AcpCompletionInspector {
+  observe(update: Fields): void;
+  complete(): AgentTurnCompletedPayload | null;
+}
+
 interface Turn {
   readonly told: AcpTurn;
+  readonly inspector: AcpCompletionInspector | undefined;
   readonly references: readonly AgentPreparedReference[];
   isInterrupted: boolean;
 }
 
 /** Commands and choices come as notifications, shortly after the answer that they belong to. */
 const SETTLE_MS = 75;
+/** A browser opens, and the user signs in there. */
+const SIGN_IN_MS = 5 * 60_000;
 const MAX_COMMANDS = 500;
 const NO_CONFIG = readAcpConfig({});
 
@@ -117,9 +130,15 @@ export function createAcpAdapter(
       },
     });
     running.add(started);
-    const methodId = settings.chooseAuthentication?.(started.agent.authMethods) ?? null;
-    if (methodId !== null) await started.request('authenticate', { methodId });
+    if (isSession) await signIn(started);
     return started;
+  }
+
+  /** Only for a conversation: nobody wants to sign in because somebody has looked at a list. */
+  async function signIn(started: AcpClient): Promise<void> {
+    const methodId = settings.chooseAuthentication?.(started.agent.authMethods) ?? null;
+    if (methodId === null || (await settings.isSignedIn?.(started))) return;
+    await started.request('authenticate', { methodId }, { timeoutMs: SIGN_IN_MS });
   }
 
   async function stop(started: AcpClient, reason: string): Promise<void> {
@@ -148,6 +167,7 @@ export function createAcpAdapter(
         setCurrent('modes', textOf(update['currentModeId'], 160));
         return;
       default:
+        turn?.inspector?.observe(update);
         if (turn) turn.told.receive(update).forEach(onEvent);
     }
   }
@@ -289,7 +309,12 @@ export function createAcpAdapter(
     if (turn) throw new Error(`A ${label} turn is already running.`);
     const { client: open, sessionId: id } = connected();
     const turnId = `${namespace}:${randomUUID()}`;
-    const started: Turn = { told: createAcpTurn(turnId, id), references, isInterrupted: false };
+    const started: Turn = {
+      told: createAcpTurn(turnId, id),
+      inspector: settings.createCompletionInspector?.(),
+      references,
+      isInterrupted: false,
+    };
     turn = started;
     replay = null;
     try {
@@ -336,7 +361,8 @@ export function createAcpAdapter(
   function endTurn(ended: Turn, status: 'completed' | 'failed' | 'interrupted'): void {
     requests.cancelAll();
     turn = null;
-    onEvent(ended.told.event(`turn.${status}`, { status }));
+    const found = status === 'completed' ? ended.inspector?.complete() : null;
+    onEvent(ended.told.event(`turn.${status}`, { status, ...found }));
   }
 
   async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<void> {

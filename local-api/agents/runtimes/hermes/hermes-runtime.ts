@@ -1,0 +1,54 @@
+import { homedir } from 'node:os';
+import path from 'node:path';
+import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
+import { historyStoragePath, localHistorySourceScope } from '../history-port.ts';
+import {
+  runtimeDescriptorFromManifest,
+  type AgentRuntimeDefinition,
+  type AgentRuntimeManifest,
+} from '../runtime-manifest.ts';
+
+const MANIFEST: AgentRuntimeManifest = {
+  id: 'hermes',
+  displayName: 'Hermes Agent',
+  description:
+    "The user's Hermes Agent providers, models and native sessions through its first-party ACP server.",
+  iconKey: 'hermes',
+  priority: 20,
+  execution: { kind: 'local-process', distribution: 'user-installed', controller: 'bundled-adapter' },
+  protocol: { kind: 'acp', transport: 'stdio-json-rpc' },
+  integration: { kind: 'native-protocol', adapter: 'generic-acp' },
+  trust: { level: 'first-party', publisher: 'Nous Research' },
+  ownership: {
+    harness: 'runtime',
+    credentials: ['runtime'],
+    models: 'runtime',
+    billing: ['runtime'],
+    session: 'runtime',
+  },
+  source: 'github.com/NousResearch/hermes-agent',
+  compatibility: 'hermes-acp',
+};
+
+export const HERMES_RUNTIME: AgentRuntimeDefinition = {
+  manifest: MANIFEST,
+  createAdapter: (options) =>
+    createAcpAdapter(options, {
+      descriptor: runtimeDescriptorFromManifest(MANIFEST),
+      sourceScopeId: historySource(options.readiness.environment),
+      args: ['acp'],
+      // One that wants a terminal cannot be used here.
+      chooseAuthentication: (methods) => {
+        const method = methods.find(
+          ({ id, type }) => typeof id === 'string' && id !== '' && type !== 'terminal',
+        );
+        return method ? String(method['id']) : null;
+      },
+    }),
+};
+
+function historySource(environment: Readonly<Record<string, string | undefined>>): string {
+  const home = environment['HOME'] || environment['USERPROFILE'] || homedir();
+  const root = historyStoragePath(environment['HERMES_HOME'], path.join(home, '.hermes'), home);
+  return localHistorySourceScope('hermes', { root }, { root: path.join(homedir(), '.hermes') });
+}
