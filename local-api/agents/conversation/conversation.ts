@@ -21,6 +21,7 @@ import {
 import { acceptAdapterEvent, cancelRequests, type EventJournal } from './adapter-events.ts';
 import { requireAvailableChoices, settleChoices, type Choices } from './choices.ts';
 import { createAgentDisplayFeed } from './display-feed.ts';
+import { createWholeWords } from './whole-words.ts';
 
 /*
  * One live conversation with an agent: the agent's program, what is known of it, and what pages are shown. It begins with
@@ -91,11 +92,12 @@ export async function startConversation(start: ConversationStart) {
   let interruptTimer: NodeJS.Timeout | undefined;
   let closing: Promise<void> | null = null;
 
+  const words = createWholeWords(receive);
   const adapter = assertAgentRuntimePort(
     runtime.createAdapter({
       readiness,
       workspaceRoot,
-      onEvent: receive,
+      onEvent: words.hear,
       onExit: ({ expected, diagnostics, error }) => {
         if (expected || closing || !session) return;
         start.onRuntimeFailure();
@@ -231,6 +233,7 @@ export async function startConversation(start: ConversationStart) {
   /** The agent is no longer to be spoken to; the conversation stays to be read, and can be resumed. */
   function retire(message: string, diagnostic: string): void {
     if (closing || actor.control().connection.status === 'exited') return;
+    words.release();
     const { adapterGeneration, execution } = actor.control();
     cancelRequests(journal, 'provider-exited');
     actor.appendEvent(journal.source(), {

@@ -26,6 +26,9 @@ interface ConversationLinkOptions {
   readonly onLost: () => void;
 }
 
+/** As often as a screen is drawn. */
+const DRAWING_MS = 16;
+
 export interface ConversationLink {
   readonly close: () => void;
 }
@@ -38,6 +41,8 @@ export async function linkConversation(options: ConversationLinkOptions): Promis
   const rpc = createHostRpc({ generation: connection, send: (message) => port.postMessage(message) });
   let subscriptionId = '';
   let snapshot: AgentSessionSnapshot | null = null;
+  /** Set while frames are gathered: nobody reads faster than the screen is drawn. */
+  let showing: ReturnType<typeof setTimeout> | undefined;
   /** What is on the screen is acknowledged with one call at a time, always for the newest. */
   let acknowledging = false;
   let isClosed = false;
@@ -53,12 +58,14 @@ export async function linkConversation(options: ConversationLinkOptions): Promis
     await acknowledge();
   }
 
+  const shown = () => (isClosed ? undefined : snapshot?.cursor);
+
   async function acknowledge(): Promise<void> {
-    if (acknowledging || !snapshot) return;
+    if (acknowledging) return;
     acknowledging = true;
     let done = -1;
-    while (!isClosed && snapshot.cursor.revision !== done) {
-      const { cursor } = snapshot;
+    // There is none while it starts over.
+    for (let cursor = shown(); cursor && cursor.revision !== done; cursor = shown()) {
       await call('acknowledge', { subscriptionId, ...cursor });
       done = cursor.revision;
     }
@@ -75,18 +82,27 @@ export async function linkConversation(options: ConversationLinkOptions): Promis
     const { streamId, revision, control, session: metadata } = frame;
     const display = applyAgentDisplayPatch(snapshot.display, frame.displayPatch);
     snapshot = { ...snapshot, display, control, session: metadata, cursor: { streamId, revision } };
+    showing ??= setTimeout(show, DRAWING_MS);
+  }
+
+  function show(): void {
+    clearTimeout(showing);
+    showing = undefined;
+    if (!snapshot || isClosed) return;
     onSnapshot(snapshot);
     acknowledge().catch(lose);
   }
 
   function close(): void {
     isClosed = true;
+    clearTimeout(showing);
     rpc.close();
     port.close();
   }
 
   function lose(): void {
     if (isClosed) return;
+    if (showing !== undefined) show();
     close();
     onLost();
   }

@@ -187,8 +187,8 @@ function PrimaryAction({ conversation, state, agentName, isDisabled }: PrimaryAc
   const [stopped, setStopped] = useState<string | null>(null);
   const changedAt = useRef(0);
   const isWorking = turnId !== null;
-  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- this is when the button becomes another one
-  useLayoutEffect(() => void (changedAt.current = performance.now()), [isWorking]);
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- this is when the button comes to mean something else
+  useLayoutEffect(() => void (changedAt.current = performance.now()), [turnId]);
   if (!isWorking) {
     return (
       <IconButton

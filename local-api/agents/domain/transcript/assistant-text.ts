@@ -11,6 +11,7 @@ import { messageStep, type TranscriptStep } from './timeline.ts';
  */
 
 const { maxMessageLength } = agentContractLimits;
+const MAX_SECRET_NAME = 64;
 
 export function appendAssistantText(
   display: AgentProjection,
@@ -21,7 +22,9 @@ export function appendAssistantText(
   if (!latest || isInterrupted(display, latest)) {
     return delta === '' ? { display } : openSegment(display, event, latest, delta, true);
   }
-  const text = latest.text + delta;
+  // What stands before a word may make it a secret.
+  const start = Math.max(0, latest.text.length - MAX_SECRET_NAME);
+  const text = latest.text.slice(0, start) + redactConversationText(latest.text.slice(start) + delta);
   return messageStep(display, {
     ...latest,
     text: text.slice(0, maxMessageLength),
