@@ -95,9 +95,12 @@ test.each<[obstacle: string, prepare: () => void]>([
   expect(await autoCommitJournal.read(await identify())).toBeNull();
 });
 
-test('what changes at the last moment is not committed', async () => {
+test.each([
+  ['the folder', () => false],
+  ['the branch', () => git('commit', '--quiet', '--allow-empty', '--message', 'Of an agent') === ''],
+])('%s changes at the last moment: nothing is committed', async (_, isStillWanted) => {
   write('new.md');
-  expect(await run('', () => false)).toEqual({ commitId: null, reason: 'content-changed' });
+  expect(await run('', isStillWanted)).toEqual({ commitId: null, reason: 'content-changed' });
   expect(git('status', '--porcelain')).toBe('?? new.md');
 });
 

@@ -6,7 +6,7 @@ import { allowMissing } from '../../files/allow-missing.ts';
 import { askGit } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { getGitErrorOutput, GitFailure } from '../git-failure.ts';
-import { readGitOperation } from '../git-operation.ts';
+import { readGitOperationKind } from '../git-operation.ts';
 import type { GitRepository } from '../repository-identity.ts';
 import { finishAutoCommit, recoverWorkspaceGitAutoCommit } from './finish-auto-commit.ts';
 import { listStagedFiles } from './index-files.ts';
@@ -52,21 +52,27 @@ export async function runWorkspaceGitAutoCommit(
 
 /** What the user has begun or has not set up yet. */
 async function findObstacle(
-  { topLevel }: GitRepository,
+  { topLevel, gitDir }: GitRepository,
   branch: string,
   head: string | null,
 ): Promise<AutoCommitObstacle | null> {
-  const [staged, { kind, hasConflicts }, name, email, signs] = await Promise.all([
-    listStagedFiles(topLevel, head),
-    readGitOperation(topLevel),
-    askGit(topLevel, ['config', '--get', 'user.name']),
-    askGit(topLevel, ['config', '--get', 'user.email']),
-    askGit(topLevel, ['config', '--type=bool', '--get', 'commit.gpgsign']),
+  const [staged, operation, settings] = await Promise.all([
+    listStagedFiles(topLevel, head), // and those with conflicts
+    readGitOperationKind(gitDir),
+    askGit(topLevel, ['config', '-z', '--get-regexp', String.raw`^(user\.(name|email)|commit\.gpgsign)$`]),
   ]);
-  if (kind || hasConflicts) return 'operation-in-progress';
+  // "user.name", a line break, "Ada". The last one counts, and a name alone means yes.
+  const valueOf = new Map(
+    settings.split('\0').map((setting) => {
+      const [name = '', value = 'yes'] = setting.split('\n');
+      return [name, value];
+    }),
+  );
+  if (operation) return 'operation-in-progress';
   if (!branch.startsWith('refs/heads/')) return 'named-branch-required';
-  if (!name || !email) return 'author-identity-required';
-  if (signs === 'true') return 'commit-signing-required';
+  if (!valueOf.get('user.name') || !valueOf.get('user.email')) return 'author-identity-required';
+  if (/^(?:yes|true|on|\d*[1-9])$/i.test(valueOf.get('commit.gpgsign') ?? ''))
+    return 'commit-signing-required';
   return staged.length > 0 ? 'user-staged-changes' : null;
 }
 
@@ -92,19 +98,18 @@ async function commit(
     // A copy knows the times of all files; from an empty one, git would read the whole project again.
     await copyFile(path.join(gitDir, 'index'), indexFile).catch(allowMissing);
     await changeGit(topLevel, ['add'], { paths, indexFile });
-    const [staged, now] = await Promise.all([
-      listStagedFiles(topLevel, expectedHead, indexFile),
-      readHead(repository),
-    ]);
+    const staged = await listStagedFiles(topLevel, expectedHead, indexFile);
     const isExact =
       staged.length === paths.length &&
       staged.every(({ path: file, status }) => status === 'added' && paths.includes(file));
-    const isSame = now.branch === entry.branch_ref && now.head === expectedHead;
-    if (!isExact || !isSame || !(await isStillWanted())) return 'content-changed';
+    if (!isExact || !(await isStillWanted())) return 'content-changed';
 
     // Before the commit: an index that did not know the files yet would look as if the user had staged their removal, and
     // whoever commits while a hook still runs would remove them.
     await changeGit(topLevel, ['add'], { paths });
+    // At the very last: on top of another commit, this one would take back what that has changed.
+    const { branch, head } = await readHead(repository);
+    if (branch !== entry.branch_ref || head !== expectedHead) return 'content-changed';
     isCommitting = true;
     const title = `Marrovek autosave: add ${paths.length} ${paths.length === 1 ? 'file' : 'files'}`;
     await changeGit(topLevel, ['commit', '--quiet', '-m', title, '-m', trailerOf(entry)], { indexFile });

@@ -59,8 +59,9 @@ async function updateIndex(
   commitId: string,
   head: string | null,
 ): Promise<void> {
-  const [unlikeHead, unlikeBefore, committed] = await Promise.all([
-    listStagedFiles(topLevel, head),
+  const unlikeHead = await listStagedFiles(topLevel, head);
+  if (unlikeHead.length === 0) return;
+  const [unlikeBefore, committed] = await Promise.all([
     listStagedFiles(topLevel, before),
     commitId ? listCommittedFiles(topLevel, commitId) : [],
   ]);
