@@ -34,7 +34,7 @@ interface QuitDependencies {
  *
  *     quit asked ──> the windows save and close ──> all who have joined close ──> quit
  *                         │ one stays                  │ something does not end
- *                         └───> the application stays <┘
+ *                         └───> the application stays <┘ or a new window opens
  *
  * Whatever takes time refuses the quit and asks for it again when it is done.
  */
@@ -59,6 +59,12 @@ export function createQuitting({ runtime, t, showWindow }: QuitDependencies): Qu
   async function closeCompanions(): Promise<void> {
     try {
       for (const companion of companions) await companion.closeAll();
+      if (runtime.windows().length > 0) {
+        // Somebody has started the application again meanwhile, and works in that window.
+        state = 'running';
+        isWanted = false;
+        return;
+      }
       state = 'closed';
       runtime.quit();
     } catch (error) {
