@@ -1,21 +1,21 @@
 import { rm, rmdir } from 'node:fs/promises';
 import path from 'node:path';
 import { changeGit } from './change-git.ts';
+import { keepDiscarded } from './discarded-changes.ts';
 import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
 import { normalizeGitPathList } from './git-paths.ts';
 import { listUntrackedFiles } from './untracked-files.ts';
 
-/** Gives files back the text that is staged or else committed. New ones are deleted for good. */
+/** Gives files back the text that is staged or else committed, and deletes new ones. */
 export async function discardWorkspaceGitPaths(rootPath: string, paths: unknown): Promise<void> {
   const wanted = normalizeGitPathList(paths);
   async function discard(): Promise<void> {
     const untracked = new Set((await listUntrackedFiles(rootPath, wanted)).files);
-    const tracked = wanted.filter((name) => !untracked.has(name));
-    if (tracked.length > 0) await changeGit(rootPath, ['restore', '--worktree'], { paths: tracked });
-    await deleteFiles(
-      rootPath,
-      wanted.filter((name) => untracked.has(name)),
-    );
+    const changed = wanted.filter((name) => !untracked.has(name));
+    const created = wanted.filter((name) => untracked.has(name));
+    await keepDiscarded(rootPath, { changed, created });
+    if (changed.length > 0) await changeGit(rootPath, ['restore', '--worktree'], { paths: changed });
+    await deleteFiles(rootPath, created);
   }
   await explainedByGit('Unable to discard changes', discard());
 }
@@ -24,6 +24,7 @@ export async function discardWorkspaceGitPaths(rootPath: string, paths: unknown)
 export async function discardAllWorkspaceGitChanges(rootPath: string): Promise<void> {
   async function discard(): Promise<void> {
     const { files } = await listUntrackedFiles(rootPath);
+    await keepDiscarded(rootPath, { changed: null, created: files });
     // First what may fail, so that a failure has deleted nothing.
     await changeGit(rootPath, ['restore', '--worktree', '--ignore-unmerged', '--', '.']).catch(
       (error: unknown) => {

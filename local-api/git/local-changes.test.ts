@@ -3,6 +3,7 @@ import path from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { commitWorkspaceGit } from './commit-changes.ts';
+import { restoreDiscardedGitChanges } from './discarded-changes.ts';
 import { discardAllWorkspaceGitChanges, discardWorkspaceGitPaths } from './discard-changes.ts';
 import { abortWorkspaceGitOperation, continueWorkspaceGitOperation } from './git-operation.ts';
 import { runTestGit } from './run-test-git.ts';
@@ -131,6 +132,22 @@ test('discarding everything leaves what is staged, conflicts and other folders a
   expect(existsSync(path.join(root, 'in/deep'))).toBe(false);
   expect(read('in/conflict')).toContain('<<<<<<<');
   expect([read('out'), read('new')]).toEqual(['changed', 'new']);
+});
+
+test('what was discarded can be had again, on top of what is staged', async () => {
+  commit('a', 'in/b');
+  write('a', 'staged');
+  git('add', 'a');
+  write('a', 'later');
+  write('in/new');
+  const listed = git('status', '--short');
+  await discardAllWorkspaceGitChanges(root);
+  expect([read('a'), existsSync(path.join(root, 'in/new'))]).toEqual(['staged', false]);
+  expect(await restoreDiscardedGitChanges(root)).toBe(false);
+  expect([read('a'), read('in/new'), git('status', '--short')]).toEqual(['later', 'in/new', listed]);
+  await discardWorkspaceGitPaths(path.join(root, 'in'), ['new']);
+  expect(await restoreDiscardedGitChanges(path.join(root, 'in'))).toBe(false);
+  expect([read('a'), read('in/new')]).toEqual(['later', 'in/new']);
 });
 
 test('a commit takes what is staged, under a message and name of its own', async () => {

@@ -80,14 +80,16 @@ async function forgetAnnouncedFiles(rootPath: string): Promise<void> {
  * does not fit what the files hold now: then the entry stays.
  */
 export async function popStash(rootPath: string, id: string): Promise<boolean> {
-  const apply = (...args: string[]) =>
-    changeGit(rootPath, ['stash', 'apply', '--quiet', ...args, id]).then(
-      () => true,
-      () => false,
-    );
-  if (!(await apply('--index')) && !(await apply())) return false;
-  await dropStash(rootPath, id);
-  return true;
+  const fits = (await applyStash(rootPath, id, '--index')) || (await applyStash(rootPath, id));
+  if (fits) await dropStash(rootPath, id);
+  return fits;
+}
+
+export function applyStash(rootPath: string, id: string, ...options: readonly string[]): Promise<boolean> {
+  return changeGit(rootPath, ['stash', 'apply', '--quiet', ...options, id]).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** Entries are numbered, and another worktree or a terminal may have added one. */

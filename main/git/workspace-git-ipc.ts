@@ -6,6 +6,7 @@ import { commitWorkspaceGit } from '#local-api/git/commit-changes.ts';
 import { getWorkspaceGitCommitDetail } from '#local-api/git/diff/commit-detail.ts';
 import { getWorkspaceGitFileDiff } from '#local-api/git/diff/file-diff.ts';
 import { discardAllWorkspaceGitChanges, discardWorkspaceGitPaths } from '#local-api/git/discard-changes.ts';
+import { restoreDiscardedGitChanges } from '#local-api/git/discarded-changes.ts';
 import { fetchWorkspaceGit } from '#local-api/git/fetch-remotes.ts';
 import { abortWorkspaceGitOperation, continueWorkspaceGitOperation } from '#local-api/git/git-operation.ts';
 import { initializeWorkspaceGitRepository } from '#local-api/git/initialize-repository.ts';
@@ -165,6 +166,7 @@ export function registerWorkspaceGitIpcHandlers(
       replacing((root, { paths }) => discardWorkspaceGitPaths(root, paths)),
     ),
     discardAllGitChanges: changing('worktree', replacing(discardAllWorkspaceGitChanges)),
+    restoreDiscardedGitChanges: changing('worktree', replacing(restoreDiscardedGitChanges)),
     commitGit: changing('both', (root, { message, allowEmpty, authorName, authorEmail }) =>
       commitWorkspaceGit(root, message, { allowEmpty: allowEmpty === true, authorName, authorEmail }),
     ),

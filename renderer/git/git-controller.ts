@@ -15,6 +15,7 @@ export type GitOperation =
   | 'stage'
   | 'unstage'
   | 'discard'
+  | 'restore-discarded'
   | 'commit'
   | 'stage-commit'
   | 'stash'
@@ -52,6 +53,8 @@ export interface GitControllerState {
   readonly failure: GitOperationErrorRecord | null;
   /** Text that was put aside did not fit what came, and waits in the stash. */
   readonly leftInStash: boolean;
+  /** What was discarded last can be had again. */
+  readonly hasDiscarded: boolean;
   /** What the next commit is called. */
   readonly message: string;
   /** The branch that local changes keep the user from. */
@@ -90,6 +93,7 @@ export function createGitController({
     operation: null,
     failure: null,
     leftInStash: false,
+    hasDiscarded: false,
     message: writtenMessage,
     blockedSwitch: null,
   });
@@ -162,6 +166,17 @@ export function createGitController({
     };
   const changeFiles = (operation: GitOperation, make: Change, reason?: string): Promise<boolean> =>
     change(operation, withFrozenDocuments(make), reason);
+
+  async function discard(make: Change): Promise<void> {
+    if (await changeFiles('discard', make)) store.set({ hasDiscarded: true });
+  }
+
+  async function restoreDiscarded(): Promise<void> {
+    const isMade = await changeFiles('restore-discarded', (folder) =>
+      port.restoreDiscardedGitChanges({ rootPath: folder }),
+    );
+    if (isMade) store.set({ hasDiscarded: store.getState().leftInStash });
+  }
 
   /** Commits what is staged, after `prepare`. */
   async function commit(operation: 'commit' | 'stage-commit', prepare: Change | null): Promise<boolean> {
@@ -276,8 +291,9 @@ export function createGitController({
     unstagePaths: (paths: readonly string[]) =>
       change('unstage', (folder) => port.unstageGitPaths({ rootPath: folder, paths })),
     discardPaths: (paths: readonly string[]) =>
-      changeFiles('discard', (folder) => port.discardGitPaths({ rootPath: folder, paths })),
-    discardAll: () => changeFiles('discard', (folder) => port.discardAllGitChanges({ rootPath: folder })),
+      discard((folder) => port.discardGitPaths({ rootPath: folder, paths })),
+    discardAll: () => discard((folder) => port.discardAllGitChanges({ rootPath: folder })),
+    restoreDiscarded,
     restoreStash: () => changeFiles('restore-stash', (folder) => port.restoreGitStash({ rootPath: folder })),
     stash: () => changeFiles('stash', (folder) => port.stashGitChanges({ rootPath: folder })),
 

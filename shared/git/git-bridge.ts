@@ -105,10 +105,12 @@ export const gitBridge = {
   stageAllGitChanges: request<Folder, GitChangeAnswer>('workspace:git-stage-all'),
   unstageGitPaths: request<Paths, GitChangeAnswer>('workspace:git-unstage'),
   unstageAllGitChanges: request<Folder, GitChangeAnswer>('workspace:git-unstage-all'),
-  /** Deletes new files for good, so the user has agreed before. */
+  /** New files are deleted, so the user has agreed before. */
   discardGitPaths: request<Paths, GitChangeAnswer>('workspace:git-discard'),
   /** Likewise. What is staged stays. */
   discardAllGitChanges: request<Folder, GitChangeAnswer>('workspace:git-discard-all'),
+  /** Brings back what was discarded last, as far as it still fits the files. */
+  restoreDiscardedGitChanges: request<Folder, GitChangeAnswer>('workspace:git-discard-restore'),
   /** Commits what is staged; an empty message gets a default one. */
   commitGit: request<
     Folder & { message?: string; allowEmpty?: boolean; authorName?: string; authorEmail?: string },

@@ -11,7 +11,7 @@ interface DiscardQuestionProps {
   readonly onCancel: () => void;
 }
 
-/** Nothing brings back what is discarded here, least of all new files. */
+/** New files are deleted, which one may not expect. */
 export function DiscardQuestion({ resources, onConfirm, onCancel }: DiscardQuestionProps): ReactNode {
   const { t } = useLocalization();
   const [first] = resources;

@@ -18,7 +18,7 @@ import { CommitMessageField } from './commit-message-field.tsx';
 import { DiscardQuestion } from './discard-question.tsx';
 import { GitRepositorySetup } from './git-repository-setup.tsx';
 import { MoreActions } from './more-actions.tsx';
-import { GitIncomingNotice, GitLoadingState } from './operation-button.tsx';
+import { GitIncomingNotice, GitLoadingState, GitOperationButton } from './operation-button.tsx';
 import './git-sidebar.css';
 
 export interface GitSidebarProps {
@@ -150,6 +150,16 @@ function RepositoryChanges({
               {t('source-control.action.details')}
             </Button>
           </div>
+        )}
+        {state.hasDiscarded && (
+          <GitOperationButton
+            label={t('source-control.action.restoreDiscarded')}
+            loadingLabel={t('source-control.action.restoringStash')}
+            loadingKey="restore-discarded"
+            operation={operation}
+            disabled={isBusy}
+            onClick={() => void actions.restoreDiscarded()}
+          />
         )}
         <MoreActions
           model={model}

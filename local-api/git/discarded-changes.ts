@@ -1,0 +1,58 @@
+import { copyFile, rm } from 'node:fs/promises';
+import path from 'node:path';
+import { allowMissing } from '../files/allow-missing.ts';
+import { askGit } from './ask-git.ts';
+import { changeGit } from './change-git.ts';
+import { applyStash, commitTree } from './stash-changes.ts';
+
+/**
+ * Names what was discarded last in this worktree. Git forgets the discards before it after some weeks, which the stash
+ * would keep for ever, in the way of what people have put there.
+ */
+const LAST_DISCARD = 'refs/worktree/marrovek-discarded';
+
+interface Discard {
+  /** Of files that git knows; null for all below the folder. */
+  readonly changed: readonly string[] | null;
+  readonly created: readonly string[];
+}
+
+/** Keeps the text of files before it is discarded, in the form of a stash entry on top of what is staged. */
+export async function keepDiscarded(rootPath: string, { changed, created }: Discard): Promise<void> {
+  const ask = (...args: string[]) => askGit(rootPath, args);
+  const gitDir = await ask('rev-parse', '--absolute-git-dir');
+  const indexFile = path.join(gitDir, `marrovek-index-${crypto.randomUUID()}`);
+  const run = { indexFile };
+  const writeTree = async () =>
+    (await changeGit(rootPath, ['write-tree', '--missing-ok'], run)).stdout.trim();
+  const commit = (tree: string, ...parents: string[]) =>
+    commitTree(rootPath, tree, parents, 'MarroVek: discarded');
+  try {
+    let staged = await ask('write-tree', '--missing-ok');
+    if (staged) {
+      await copyFile(path.join(gitDir, 'index'), indexFile).catch(allowMissing);
+    } else {
+      staged = await ask('rev-parse', 'HEAD^{tree}'); // there are conflicts
+      await changeGit(rootPath, ['read-tree', staged], run);
+    }
+    if (changed === null) await changeGit(rootPath, ['add', '--update', '--', '.'], run);
+    else if (changed.length > 0) await changeGit(rootPath, ['add', '--all'], { ...run, paths: changed });
+    const files = await writeTree();
+    await rm(indexFile, { force: true });
+    if (created.length > 0) await changeGit(rootPath, ['add'], { ...run, paths: created });
+    const newFiles = await writeTree();
+
+    const base = await commit(staged);
+    const entry = await commit(files, base, await commit(staged, base), await commit(newFiles));
+    await changeGit(rootPath, ['update-ref', '--create-reflog', '-m', 'discard', LAST_DISCARD, entry]);
+  } finally {
+    await rm(indexFile, { force: true });
+  }
+}
+
+/** Puts it back into the files. Answers whether some of it does not fit them any more; then it can be had again. */
+export async function restoreDiscardedGitChanges(rootPath: string): Promise<boolean> {
+  const entry = await askGit(rootPath, ['rev-parse', '--verify', '--quiet', LAST_DISCARD]);
+  if (entry === '') throw new Error('Nothing was discarded.');
+  return !(await applyStash(rootPath, entry));
+}
