@@ -42,7 +42,7 @@ async function readRows(file: string): Promise<Fields[]> {
       throw new Error('The saved Claude Code session has a line larger than the safety limit.');
     },
   });
-  for await (const chunk of createReadStream(file)) read(chunk as Buffer);
+  for await (const chunk of createReadStream(file, { highWaterMark: 1024 * 1024 })) read(chunk as Buffer);
   read(Buffer.from('\n')); // the last line may still be written
   return rows;
 }

@@ -129,13 +129,16 @@ export function createClaudeTurn(turnId: string, providerSessionId: string) {
     const tool = tools.get(id) ?? { name: 'Tool', input: {} };
     tools.delete(id);
     const status = is_error === true ? 'failed' : 'completed';
-    const outputPreview = resultText(content).slice(-MAX_OUTPUT);
-    const payload = { ...toolPayload(tool, status, outcome), outputPreview };
+    const output = resultText(content).slice(-MAX_OUTPUT);
+    const payload = toolPayload(tool, status, outcome);
+    const isCommand = payload.kind === 'command';
+    // That a file was changed shows in its changes.
+    const isSaid = !isCommand && (payload.kind !== 'file-change' || status === 'failed');
     return [
-      ...(payload.kind === 'command' && outputPreview !== ''
-        ? [event('command.output.delta', { delta: outputPreview, updateMode: 'replace' }, id)]
+      ...(isCommand && output !== ''
+        ? [event('command.output.delta', { delta: output, updateMode: 'replace' }, id)]
         : []),
-      event('tool.completed', payload, id),
+      event('tool.completed', { ...payload, ...(isSaid && { result: output }) }, id),
       ...(payload.changes && status === 'completed'
         ? [event('file.change.updated', { status, changes: payload.changes }, id)]
         : []),

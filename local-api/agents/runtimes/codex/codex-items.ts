@@ -51,11 +51,10 @@ export function tellCodexItem(item: Fields, phase: Phase, place: ItemPlace): Age
     default: {
       const tool = toolOf(item, isOver);
       if (!tool) return []; // what newer versions have, and nobody needs to see
-      const { changes, status, outputPreview = '' } = tool;
+      const { changes, status } = tool;
+      const output = isOver ? endOf(textOf(item['aggregatedOutput'], Infinity)) : '';
       return [
-        ...(tool.kind === 'command' && outputPreview !== ''
-          ? [event('command.output.delta', { delta: outputPreview, updateMode: 'replace' })]
-          : []),
+        ...(output === '' ? [] : [event('command.output.delta', { delta: output, updateMode: 'replace' })]),
         event(isOver ? 'tool.completed' : 'tool.started', tool),
         ...(changes ? [event('file.change.updated', { changes, status })] : []),
       ];
@@ -81,7 +80,7 @@ interface ToolPayload {
   readonly changes?: AgentFileChangeEvidence[];
   readonly exitCode?: number | null;
   readonly durationMs?: number | null;
-  readonly outputPreview?: string;
+  readonly result?: string;
 }
 
 function toolOf(item: Fields, isOver: boolean): ToolPayload | null {
@@ -101,7 +100,6 @@ function toolOf(item: Fields, isOver: boolean): ToolPayload | null {
         status,
         exitCode: numberOf(item['exitCode']),
         durationMs,
-        ...(isOver && { outputPreview: endOf(textOf(item['aggregatedOutput'], Infinity)) }),
       };
     }
     case 'fileChange': {
@@ -121,7 +119,7 @@ function toolOf(item: Fields, isOver: boolean): ToolPayload | null {
         input: item['arguments'] ?? null,
         status,
         durationMs,
-        ...(isOver && { outputPreview: endOf(resultText(item)) }),
+        ...(isOver && { result: endOf(resultText(item)) }),
       };
     }
     case 'webSearch': {
