@@ -33,6 +33,7 @@ export function createAgentContribution(
   return {
     kind: 'agent-chat',
     launcherTitle: 'agent.launcher.title',
+    emptyNote: 'agent.launcher.noneAvailable',
     maximumItems: 12,
     minimumSize: { width: 280, height: 220 },
     recipes,

@@ -78,6 +78,8 @@ export interface WorkbenchItemContribution {
   readonly kind: string;
   /** Stands over its ways to begin. */
   readonly launcherTitle: PageMessageId;
+  /** Stands there while there is no way to begin; without it, nothing does. */
+  readonly emptyNote?: PageMessageId;
   /** In a project. */
   readonly maximumItems: number;
   /** In pixels. */

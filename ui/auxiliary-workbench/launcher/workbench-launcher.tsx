@@ -62,12 +62,13 @@ interface LauncherSectionProps {
 
 function LauncherSection({ contribution, canCreate, onChoose, onBrowse }: LauncherSectionProps): ReactNode {
   const { t } = useLocalization();
-  const { kind, launcherTitle, history } = contribution;
+  const { kind, launcherTitle, emptyNote, history } = contribution;
   const recipes = useSyncExternalStore(contribution.recipes.subscribe, contribution.recipes.getSnapshot);
-  if (recipes.length === 0) return null;
+  if (recipes.length === 0 && emptyNote === undefined) return null;
   return (
     <section aria-label={t(launcherTitle)}>
       <h3>{t(launcherTitle)}</h3>
+      {recipes.length === 0 && emptyNote && <p role="status">{t(emptyNote)}</p>}
       {recipes.map(({ id, label, detail, iconKey = null, unavailable }) => (
         <button
           key={id}
@@ -80,7 +81,7 @@ function LauncherSection({ contribution, canCreate, onChoose, onBrowse }: Launch
           {(unavailable ?? detail) !== undefined && <small>{unavailable ?? detail}</small>}
         </button>
       ))}
-      {history && (
+      {history && recipes.length > 0 && (
         <button type="button" onClick={() => onBrowse(history)}>
           <History size={16} strokeWidth={1.75} aria-hidden />
           <span>{t(history.title)}</span>
