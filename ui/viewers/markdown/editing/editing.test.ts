@@ -5,10 +5,12 @@ import { markdownLanguageExtension } from '../editor/language.ts';
 import { markdownProjectionExtension } from '../live-preview/projection.ts';
 import { getMarkdownFeatureComposition } from '../plans/feature-composition.ts';
 import { markdownEditingKeymap } from './keymap.ts';
+import { markdownPastedLines } from './pasted-lines.ts';
 
 const extensions = [
   markdownLanguageExtension(getMarkdownFeatureComposition('marro-gfm')),
   markdownProjectionExtension,
+  markdownPastedLines,
 ];
 
 /** A bar is the caret; two of them enclose a selection. */
@@ -114,4 +116,17 @@ test.each([
   ['see do|cs', ['Mod-k'], 'see [docs](|)'],
 ] as const)('%j and %j', (before, keys, after) => {
   expect(press(before, ...keys)).toBe(after);
+});
+
+test.each([
+  ['- |one', '- two\n', '- two\n- |one'],
+  ['# |Head', '- two\n', '- two\n# |Head'],
+  ['- one\n- |', '- x\n- y\n', '- one\n- x\n- y|'],
+  ['- |one', '- x', '- x|one'],
+  ['- |one', 'x\ny', '- x\ny|one'],
+  ['```\n- |one\n```', '- x\n', '```\n- - x\n|one\n```'],
+])('in %j the pasted %j keeps the lines apart', (text, pasted, result) => {
+  const state = parse(text);
+  const paste = { ...state.replaceSelection(pasted), userEvent: 'input.paste' };
+  expect(print(state.update(paste).state)).toBe(result);
 });

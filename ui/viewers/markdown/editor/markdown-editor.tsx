@@ -30,6 +30,7 @@ import { markdownEmptiedFormats } from '../editing/emptied-formats.ts';
 import { markdownEmbeds } from '../embeds/asset-broker.ts';
 import { markdownFormatHotkeys } from '../editing/format-hotkeys.ts';
 import { markdownEditingKeymap } from '../editing/keymap.ts';
+import { markdownPastedLines } from '../editing/pasted-lines.ts';
 import { trailingSpaceSelection } from '../live-preview/trailing-space.ts';
 import { markdownVisibleCarets } from '../live-preview/visible-carets.ts';
 import { markdownLinkOpening } from '../links/open-links.ts';
@@ -89,6 +90,7 @@ function createLivePreview(dialect: MarkdownDialectId): Extension {
     markdownLinkOpening,
     markdownFormatHotkeys,
     markdownEmptiedFormats,
+    markdownPastedLines,
     markdownVisibleCarets,
     trailingSpaceSelection,
     markdownBlockEdges,
