@@ -76,7 +76,8 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
       <GitOperationButton
         {...action}
         icon={action.icon === 'upload' ? OPERATION_ICONS.upload : undefined}
-        loadingKey={action.kind}
+        // Everything is staged by then, and the other button gone.
+        loadingKey={action.kind === 'commit' && operation === 'stage-commit' ? operation : action.kind}
         operation={operation}
         primary={isPrimary}
         disabled={action.disabled || isBusy}

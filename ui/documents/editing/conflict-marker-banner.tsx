@@ -83,7 +83,8 @@ function ConflictSide({
   readonly onPick: (() => void) | undefined;
 }): ReactNode {
   const { t } = useLocalization();
-  const label = choice === 'ours' ? block.oursLabel : block.theirsLabel;
+  // "HEAD" tells nothing: in a merge it is the user's own side, in a pull that of the others.
+  const label = choice === 'ours' ? block.oursLabel.replace(/^HEAD$/, '') : block.theirsLabel;
   return (
     <div className="conflict-marker-side">
       <div className="conflict-marker-side-title">
