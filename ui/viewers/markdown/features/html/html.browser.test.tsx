@@ -1,5 +1,5 @@
 import { EditorView } from '@codemirror/view';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { cdp, userEvent } from 'vitest/browser';
 import { DocumentModelOwner } from '../../../../documents/editing/document-model-owner.ts';
 import { EditedTextProvider } from '../../../../documents/open-document-context.tsx';
@@ -83,6 +83,8 @@ test('HTML that is hostile runs nothing, loads nothing and stays in its place', 
   };
   devTools.on('Network.requestWillBeSent', ({ request }) => void requests.push(request.url));
   await devTools.send('Network.enable');
+  // What it tells after this page has gone would end the whole run.
+  onTestFinished(() => devTools.send('Network.disable'));
   await fetch('/watched').catch(() => {});
   await expect.poll(() => requests.some((url) => url.endsWith('/watched'))).toBe(true);
 
