@@ -6,6 +6,7 @@ import type { AgentReferenceDisplay } from '#shared/agents/contract/references.t
 import { assertAgentRuntimeCapabilities } from '#shared/agents/contract/runtime-capabilities.ts';
 import { assertAgentInspection } from '#shared/agents/contract/runtime-inspection.ts';
 import type { AgentRuntimeInspection } from '#shared/agents/contract/runtime.ts';
+import type { ModelConnectionPort } from '#shared/agents/models/model-lease.ts';
 import type { Fields } from '#shared/fields.ts';
 import type { AgentReportedEvent } from '../domain/session-actor.ts';
 import { assertAgentSessionHistoryCapabilities, type AgentSessionHistoryPort } from './history-port.ts';
@@ -20,6 +21,8 @@ export interface AgentRuntimeAdapterOptions {
   readonly readiness: AgentRuntimeFinding;
   /** The adapter works in this folder for all its life. */
   readonly workspaceRoot: string;
+  /** The models of the user, for the agent that has none of its own. */
+  readonly modelConnections?: ModelConnectionPort;
   /** Everything that the agent says and does, in its order. Nothing else tells of it. */
   onEvent(event: AgentReportedEvent): void;
   /** The agent's process or connection has ended. */

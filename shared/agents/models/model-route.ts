@@ -1,0 +1,37 @@
+import { connectionError } from './connection-error.ts';
+
+export const MAX_MODEL_ID_LENGTH = 300;
+const CONTROL = /[\u0000-\u001F\u007F]/u; // eslint-disable-line no-control-regex
+
+export function connectionId(value: unknown): string {
+  if (typeof value === 'string' && /^mc_[\da-f-]{36}$/u.test(value)) return value;
+  throw connectionError('INVALID_CONNECTION');
+}
+
+/** A name or the id of a model, without the space around it. */
+export function connectionText(value: unknown, maxLength: number): string {
+  const isText = typeof value === 'string' && value.length <= maxLength && !CONTROL.test(value);
+  if (isText && value.trim() !== '') return value.trim();
+  throw connectionError('INVALID_CONFIGURATION');
+}
+
+/** Names one model of one connection. Conversations keep it as the model that they use. */
+export function modelRoute(connection: unknown, modelId: unknown): string {
+  return `${connectionId(connection)}/${connectionText(modelId, MAX_MODEL_ID_LENGTH)}`;
+}
+
+export interface ModelRoute {
+  readonly connectionId: string;
+  /** May hold slashes itself. */
+  readonly modelId: string;
+}
+
+export function parseModelRoute(route: unknown): ModelRoute {
+  if (typeof route !== 'string') throw connectionError('MODEL_REQUIRED');
+  const [connection, ...modelId] = route.split('/');
+  if (modelId.length === 0) throw connectionError('INVALID_CONNECTION');
+  return {
+    connectionId: connectionId(connection),
+    modelId: connectionText(modelId.join('/'), MAX_MODEL_ID_LENGTH),
+  };
+}
