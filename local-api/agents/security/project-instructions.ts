@@ -23,3 +23,18 @@ export async function loadProjectInstructions(
   }
   return null;
 }
+
+/** An agent is told once what its project asks of it, and again when that has changed or may be forgotten. */
+export function createInstructionReminder(load: () => Promise<ProjectInstructions | null>) {
+  let told: string | null = null;
+  return {
+    /** Null when the agent knows them already. */
+    async next(): Promise<ProjectInstructions | null> {
+      const instructions = await load();
+      if (!instructions || instructions.text === told) return null;
+      told = instructions.text;
+      return instructions;
+    },
+    forget: () => void (told = null),
+  };
+}

@@ -11,9 +11,7 @@ import { createAcpAdapter } from './acp-adapter.ts';
 import { createAcpFiles } from './acp-files.ts';
 
 /** An agent on the protocol's own library, and a conversation that listens to it. */
-function prepareAgent() {
-  const home = makeTestFolder();
-  const workspaceRoot = makeTestFolder();
+function prepareAgent(home = makeTestFolder(), workspaceRoot = makeTestFolder()) {
   const descriptor = runtimeDescriptorFromManifest(OPENCODE_RUNTIME.manifest);
   return () => {
     const actor = createAgentSessionActor({});
@@ -103,6 +101,40 @@ test(
     ).rejects.toThrow('no longer available');
   },
 );
+
+test('an agent hears what its project asks when it may not know it, and nobody reads that as their own words', async () => {
+  const [home, project] = [makeTestFolder(), makeTestFolder()];
+  const connect = prepareAgent(home, project);
+  const { actor, adapter, say } = connect();
+  const opened = await adapter.bootstrapSession!({ kind: 'create', threadId: null, model: null });
+  const { providerSessionId: threadId } = opened.providerSession!;
+
+  async function hear(prompt: string): Promise<string | undefined> {
+    await say(prompt);
+    await vi.waitUntil(() => actor.display().runningTurnId === null);
+    const { [threadId]: heard } = JSON.parse(readFileSync(path.join(home, 'conversations.json'), 'utf8'));
+    const prompts = heard.updates.filter(
+      ({ sessionUpdate }: never) => sessionUpdate === 'user_message_chunk',
+    );
+    return /Use (?:tabs|spaces)/.exec(prompts.at(-1).content.text)?.[0];
+  }
+
+  writeFileSync(path.join(project, 'AGENTS.md'), 'Use tabs.');
+  expect(await hear('One')).toBe('Use tabs');
+  expect(await hear('Two')).toBeUndefined();
+  writeFileSync(path.join(project, 'AGENTS.md'), 'Use spaces.');
+  expect(await hear('summarise')).toBe('Use spaces');
+  expect(await hear('Four')).toBe('Use spaces');
+
+  await adapter.dispose();
+  const again = connect();
+  await again.adapter.bootstrapSession!({ kind: 'resume', threadId, model: null });
+  const { events } = await again.adapter.getSessionHistoryPort!().hydrate!({
+    signal: AbortSignal.timeout(5_000),
+  });
+  const prompts = events.filter(({ type }) => type === 'turn.started').map(({ payload }) => payload);
+  expect(prompts).toMatchObject(['One', 'Two', 'summarise', 'Four'].map((prompt) => ({ prompt })));
+});
 
 test('an agent reads and writes text of the project, and nothing else', async () => {
   const root = makeTestFolder();

@@ -17,7 +17,7 @@ import {
   type AgentRuntimeAdapterOptions,
   type AgentSessionChoices,
 } from '../../runtimes/runtime-port.ts';
-import type { ProjectInstructions } from '../../security/prompt-wrapping.ts';
+import { createInstructionReminder, loadProjectInstructions } from '../../security/project-instructions.ts';
 import { AgentDeliveryUnknownError, AgentErrorResponse } from '../../transports/agent-connection.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
 import { acpCapabilities } from './acp-capabilities.ts';
@@ -56,7 +56,6 @@ export interface AcpAdapterSettings {
   readonly createCompletionInspector?: () => AcpCompletionInspector;
   /** Requests of its own with which this agent asks the user something. */
   readonly questionMethods?: readonly string[];
-  readonly loadInstructions?: (workspaceRoot: string) => Promise<ProjectInstructions | null>;
 }
 
 export interface AcpCompletionInspector {
@@ -76,6 +75,7 @@ const SETTLE_MS = 75;
 /** A browser opens, and the user signs in there. */
 const SIGN_IN_MS = 5 * 60_000;
 const MAX_COMMANDS = 500;
+const INSTRUCTIONS = ['AGENTS.md', 'CONTEXT.md'];
 const NO_CONFIG = readAcpConfig({});
 
 export function createAcpAdapter(
@@ -92,6 +92,9 @@ export function createAcpAdapter(
     report: (session) => onSessionPersisted?.(session),
     isClosed: () => isDisposed,
   });
+  const reminder = createInstructionReminder(() => loadProjectInstructions(workspaceRoot, INSTRUCTIONS));
+  /** How much of the conversation the model has before it, in tokens. */
+  let used = 0;
   let client: AcpClient | null = null;
   let sessionId: string | null = null;
   let config: AcpConfig = NO_CONFIG;
@@ -166,10 +169,15 @@ export function createAcpAdapter(
       case 'current_mode_update':
         setCurrent('modes', textOf(update['currentModeId'], 160));
         return;
-      default:
-        turn?.inspector?.observe(update);
-        if (turn) turn.told.receive(update).forEach(onEvent);
+      case 'usage_update': {
+        const before = used;
+        used = amountOf(update['used']);
+        if (used < before / 2) reminder.forget(); // the agent has summarised what was said
+        break;
+      }
     }
+    turn?.inspector?.observe(update);
+    if (turn) turn.told.receive(update).forEach(onEvent);
   }
 
   function setCurrent(name: keyof AcpConfig, currentId: string): void {
@@ -321,7 +329,7 @@ export function createAcpAdapter(
       await choose(choices);
       // A command is one only at the very beginning.
       const isCommand = commands.some(({ name }) => prompt === `/${name}` || prompt.startsWith(`/${name} `));
-      const instructions = isCommand ? null : ((await settings.loadInstructions?.(workspaceRoot)) ?? null);
+      const instructions = isCommand ? null : await reminder.next();
       const { image } = fieldsOf(open.agent.capabilities['promptCapabilities']);
       const blocks = await buildAcpPrompt(prompt, references, {
         instructions,
@@ -332,6 +340,7 @@ export function createAcpAdapter(
       void runPrompt(open, started, { sessionId: id, prompt: blocks });
       return { turnId };
     } catch (error) {
+      reminder.forget();
       if (turn === started) turn = null;
       throw error;
     }

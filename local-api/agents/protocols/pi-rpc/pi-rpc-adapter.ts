@@ -22,6 +22,7 @@ import {
   type AgentRuntimeAdapterOptions,
   type AgentSessionChoices,
 } from '../../runtimes/runtime-port.ts';
+import { createInstructionReminder } from '../../security/project-instructions.ts';
 import { unwrapPrompt, type ProjectInstructions } from '../../security/prompt-wrapping.ts';
 import { startAgentConnection, type AgentConnection } from '../../transports/agent-connection.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
@@ -67,6 +68,9 @@ export function createPiRpcAdapter(
     report: (session) => onSessionPersisted?.(session),
     isClosed: () => isDisposed,
   });
+  const reminder = createInstructionReminder(
+    async () => (await settings.loadInstructions?.(workspaceRoot)) ?? null,
+  );
   let session: AgentConnection | null = null;
   let state: Fields = {};
   let turn: PiTurn | null = null;
@@ -157,6 +161,7 @@ export function createPiRpcAdapter(
   function receive(record: Fields): void {
     firstSign?.();
     if (record['type'] === 'extension_ui_request') return receiveRequest(record);
+    if (record['type'] === 'compaction_end') reminder.forget();
     const current = turn;
     const teller =
       current ?? createPiTurn({ turnId: null, providerSessionId: sessionId(), namespace, label });
@@ -276,8 +281,8 @@ export function createPiRpcAdapter(
     try {
       await choose(choices);
       const isCommand = prompt.startsWith('/');
-      const instructions = isCommand ? null : await settings.loadInstructions?.(workspaceRoot);
-      const input = await buildPiTurnInput(prompt, references, instructions ?? null);
+      const instructions = isCommand ? null : await reminder.next();
+      const input = await buildPiTurnInput(prompt, references, instructions);
       const connection = connected();
       onEvent(
         started.event('turn.started', {
@@ -289,6 +294,7 @@ export function createPiRpcAdapter(
       await submit(connection, started, input);
       return { turnId };
     } catch (error) {
+      reminder.forget();
       if (turn === started) turn = null;
       throw error;
     }
