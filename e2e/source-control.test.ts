@@ -49,7 +49,7 @@ test('what is typed is in the commit that follows, and goes with the changes tha
   await window.getByRole('menuitem', { name: 'Put all changes aside' }).click();
   await pane.getByText('No changes').waitFor();
   await vi.waitFor(async () => expect(await text.innerText()).not.toContain('aside'));
-  await pane.getByRole('button', { name: /^Bring back/ }).click();
+  await pane.getByRole('button', { name: 'Bring back what was put aside' }).click();
   await vi.waitFor(async () => expect(await text.innerText()).toContain('one two aside'));
   expect(readFileSync(file, 'utf8')).toBe('Notes\none two aside');
 });

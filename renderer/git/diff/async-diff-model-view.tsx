@@ -1,14 +1,10 @@
 import { useEffect, useEffectEvent, useState, type ComponentType, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { MessageFormatter } from '#localization/message-formatter.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { GitLoadingState } from '../views/operation-button.tsx';
-
-interface DiffErrorProps {
-  readonly message: string;
-  readonly onRetry: () => void;
-}
 
 /** A comparison that takes a while to make. */
 export interface DiffModelDefinition<Props, Model> {
@@ -16,8 +12,8 @@ export interface DiffModelDefinition<Props, Model> {
   readonly loadIdentity: (props: Props) => string;
   readonly load: (props: Props, signal: AbortSignal) => Promise<Model>;
   readonly renderModel: ComponentType<{ readonly props: Props; readonly model: Model }>;
-  /** Our own unless given. */
-  readonly renderError?: ComponentType<DiffErrorProps>;
+  /** Null for what has no better words than its own. */
+  readonly explainError?: (message: string, t: MessageFormatter) => string | null;
 }
 
 type LoadState<Model> =
@@ -51,20 +47,14 @@ export function AsyncDiffModelView<Props, Model>({
   }, [key]);
 
   if (state?.key !== key) return <GitLoadingState label={t('source-control.status.loadingDiff')} />;
-  const { renderModel: Shown, renderError: Failure = DiffLoadError } = definition;
-  return state.kind === 'ready' ? (
-    <Shown props={props} model={state.model} />
-  ) : (
-    <Failure message={state.message} onRetry={() => setTries(tries + 1)} />
-  );
-}
-
-function DiffLoadError({ message, onRetry }: DiffErrorProps): ReactNode {
-  const { t } = useLocalization();
+  const { renderModel: Shown, explainError } = definition;
+  if (state.kind === 'ready') return <Shown props={props} model={state.model} />;
+  const { message } = state;
   return (
     <div className="git-note danger" role="alert" dir="auto">
-      {t('source-control.diff.loadFailedDetail', { detail: bidiIsolate(message) })}
-      <Button tone="quiet" onClick={onRetry}>
+      {explainError?.(message, t) ??
+        t('source-control.diff.loadFailedDetail', { detail: bidiIsolate(message) })}
+      <Button tone="quiet" onClick={() => setTries(tries + 1)}>
         {t('source-control.diff.retry')}
       </Button>
     </div>

@@ -76,6 +76,7 @@ export function extractWordBlocks(xml: string): readonly WordBlock[] {
     else if (tag.local === 'pStyle') paragraph.style = readValue(tag);
     else if (tag.local === 'numPr') paragraph.isListed = true;
     else if (tag.local === 'tab') paragraph.text += '\t';
+    else if (tag.local === 'noBreakHyphen') paragraph.text += '\u2011';
     else if (tag.local === 'br' || tag.local === 'cr') paragraph.text += '\n';
   }
 

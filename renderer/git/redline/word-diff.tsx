@@ -21,6 +21,12 @@ const COMPARISON_MS = 60_000;
 /** More than fit into a window. The others follow while one reads. */
 const CHANGES_AT_ONCE = 50;
 
+const FAILURES = [
+  [/password-protected|Encrypted ZIP entry/, 'source-control.diff.docx.protected'],
+  [/ budget\.$| limit\.$|too many|compression ratio/, 'source-control.diff.docx.tooLong'],
+  [/\bZIP\b|\barchive\b|\bpackage\b|malformed|document type/, 'source-control.diff.docx.damaged'],
+] as const;
+
 const redline: DiffModelDefinition<WordDiffProps, WordRedline> = {
   loadIdentity: ({ revisionPair }) => revisionPair.selectionIdentity,
   async load({ revisionPair, readRevisions }, signal) {
@@ -39,6 +45,10 @@ const redline: DiffModelDefinition<WordDiffProps, WordRedline> = {
         return answer.redline;
       },
     });
+  },
+  explainError(message, t) {
+    const known = FAILURES.find(([words]) => words.test(message));
+    return known ? t(known[1]) : null;
   },
   renderModel: ({ model }) => <WordRedlineView redline={model} />,
 };
