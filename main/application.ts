@@ -2,6 +2,7 @@ import type { DesktopRuntime } from '#runtime/port.ts';
 import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
 import { startAgentConversations } from './agents/conversations/agent-conversations.ts';
 import { startInstalledAgents } from './agents/installed/installed-agents.ts';
+import { startModelConnections } from './agents/models/model-connections.ts';
 import { startAppearance } from './appearance/appearance.ts';
 import { startFiles } from './files/files.ts';
 import { startAutoCommit } from './git/auto-commit/auto-commit.ts';
@@ -67,7 +68,8 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   const hosts = startItemHosts({ runtime, ipc, locale, projects });
   const agents = startInstalledAgents({ runtime, ipc, platform, projects });
   startTerminals({ runtime, ipc, userDataPath, locale, windows, projects, hosts, agents });
-  startAgentConversations({ runtime, ipc, userDataPath, locale, windows, projects, hosts, agents });
+  const models = startModelConnections({ runtime, ipc, userDataPath, windows });
+  startAgentConversations({ runtime, ipc, userDataPath, locale, windows, projects, hosts, agents, models });
   const themes = startAppearance({
     runtime,
     ipc,

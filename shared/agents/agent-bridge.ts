@@ -1,6 +1,13 @@
 import { inquiry, message, request, subscription } from '../bridge-member.ts';
 import type { SessionConnection, SessionConnectionRequest } from '../item-hosts/session-connection.ts';
 import type { LocalAgentInstallationSnapshot } from './installed/installation-snapshot.ts';
+import type { ModelConnectionErrorCode } from './models/connection-error.ts';
+import type {
+  ModelConnectionTarget,
+  SaveModelConnectionRequest,
+  VerifyModelRequest,
+} from './models/connection-requests.ts';
+import type { ModelConnectionCandidate, ModelConnectionSnapshot } from './models/model-connections.ts';
 import type { ProjectSessionContext } from '../projects/project-session-contract.ts';
 import type { AgentFailureEnvelope } from './contract/operation-failure.ts';
 import type { AgentIpcChannel, AgentRequestOf } from './contract/requests.ts';
@@ -13,6 +20,11 @@ type Asked<Channel extends AgentIpcChannel> = AgentRequestOf<Channel> & {
   readonly projectContext: ProjectSessionContext;
 };
 type Answered<Channel extends AgentIpcChannel> = AgentResponses[Channel] | AgentFailureEnvelope;
+
+/** An error text could repeat a key that a server has answered; a code cannot. */
+export type ModelConnectionResult<Value> =
+  | { readonly ok: true; readonly value: Value }
+  | { readonly ok: false; readonly code: ModelConnectionErrorCode };
 
 function agentRequest<Channel extends AgentIpcChannel>(channel: Channel) {
   return request<Asked<Channel>, Answered<Channel>>(channel);
@@ -76,16 +88,28 @@ export const localAgentSetupBridge = {
   },
 };
 
-/** The model services that the user has an account with. */
+/** The servers from which the user has models. */
 export const modelConnectionBridge = {
   modelConnections: {
-    read: inquiry('model-connections:read'),
-    managed: request('model-connections:managed'),
-    discover: inquiry('model-connections:discover'),
-    save: request('model-connections:save'),
-    remove: request('model-connections:remove'),
-    refresh: request('model-connections:refresh'),
-    verify: request('model-connections:verify'),
-    subscribe: subscription('model-connections:changed'),
+    read: inquiry<ModelConnectionResult<ModelConnectionSnapshot>>('model-connections:read'),
+    /** Those that run on this machine. */
+    discover: inquiry<ModelConnectionResult<readonly ModelConnectionCandidate[]>>(
+      'model-connections:discover',
+    ),
+    save: request<SaveModelConnectionRequest, ModelConnectionResult<ModelConnectionSnapshot>>(
+      'model-connections:save',
+    ),
+    remove: request<ModelConnectionTarget, ModelConnectionResult<ModelConnectionSnapshot>>(
+      'model-connections:remove',
+    ),
+    /** Reads its models again. */
+    refresh: request<{ readonly id: string }, ModelConnectionResult<ModelConnectionSnapshot>>(
+      'model-connections:refresh',
+    ),
+    /** Tries whether agents can work with a model. */
+    verify: request<VerifyModelRequest, ModelConnectionResult<ModelConnectionSnapshot>>(
+      'model-connections:verify',
+    ),
+    subscribe: subscription<ModelConnectionSnapshot>('model-connections:changed'),
   },
 };

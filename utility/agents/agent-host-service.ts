@@ -1,4 +1,8 @@
-import type { AgentHostCalls, AgentHostReports } from '#local-api/agents/conversation/agent-host-calls.ts';
+import type {
+  AgentHostCalls,
+  AgentHostReports,
+  AgentModelCalls,
+} from '#local-api/agents/conversation/agent-host-calls.ts';
 import { startConversation, type Conversation } from '#local-api/agents/conversation/conversation.ts';
 import { createAgentTurns, type AgentTurns } from '#local-api/agents/conversation/turns.ts';
 import { findAgentRuntime } from '#local-api/agents/runtimes/agent-runtimes.ts';
@@ -11,11 +15,14 @@ import { observeStartedPrograms } from '#local-api/programs/start-program.ts';
 import type { Port, Wire } from '#runtime/port.ts';
 import type { AgentDisplayCalls, AgentFrameNotice } from '#shared/agents/agent-display-port.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
+import type { ModelConnectionPort } from '#shared/agents/models/model-lease.ts';
 import { createHostRpc, hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { ItemHost, ItemHostService } from '../item-hosts/item-host-runtime.ts';
 
 const HISTORY_PAGE = 100;
 const HISTORY_MS = 20_000;
+/** The keyring may ask its user, and the model's server may be slow. */
+const MODEL_MS = 30_000;
 
 /** The one conversation of this process. The main process says what is done in it, and a page follows it. */
 export function createAgentHostService(host: ItemHost): ItemHostService {
@@ -34,6 +41,19 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
       .catch((error: unknown) => console.warn(`The report “${name}” was lost:`, error));
   }
 
+  async function askForModels<Name extends keyof AgentModelCalls, Answer>(
+    name: Name,
+    ...args: AgentModelCalls[Name]
+  ): Promise<Answer> {
+    return (await host.callMain(name, args, { timeoutMs: MODEL_MS })) as Answer;
+  }
+  const modelConnections: ModelConnectionPort = {
+    read: () => askForModels('readModels'),
+    acquire: (route) => askForModels('acquireModel', route),
+    validate: (leaseId, route) => askForModels('validateModel', leaseId, route),
+    release: (leaseId) => askForModels('releaseModel', leaseId),
+  };
+
   async function start(request: AgentHostCalls['start'][0]): Promise<AgentSessionSnapshot> {
     const runtime = findAgentRuntime(request.runtimeId);
     if (!runtime) throw hostError('RUNTIME_UNKNOWN', `Unknown Agent runtime: ${request.runtimeId}`);
@@ -42,6 +62,7 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
       ...request,
       runtime,
       descriptor: runtimeDescriptorFromManifest(runtime.manifest),
+      modelConnections,
       onChanged: (record) => report('keepRecord', record),
       onRuntimeFailure: () => {},
       onReferencesDone: (paths) => report('releaseReferences', paths),

@@ -7,7 +7,7 @@ import {
   type HostNotice,
   type HostOrder,
 } from '#shared/item-hosts/host-messages.ts';
-import { createHostRpc, hostError } from '#shared/item-hosts/host-rpc.ts';
+import { createHostRpc, hostError, type HostRpc } from '#shared/item-hosts/host-rpc.ts';
 import { createNativeProcesses, type NativeProcesses } from './native-processes.ts';
 
 /** What a host does for the main process and for the page that shows it. */
@@ -23,7 +23,7 @@ export interface ItemHostService {
 /** What a host has of the main process. */
 export interface ItemHost {
   readonly nativeProcesses: NativeProcesses;
-  callMain(method: string, args: readonly unknown[]): Promise<unknown>;
+  callMain: HostRpc['call'];
   emit(event: HostEvent): void;
   /** Fails once the host has been told to end: to be called after every wait before something is started. */
   assertOpen(): void;

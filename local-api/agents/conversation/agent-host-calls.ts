@@ -39,3 +39,11 @@ export interface AgentHostReports {
   /** The turn has ended, and with it the need for the attachments at these paths. */
   releaseReferences: [readonly string[]];
 }
+
+/** For the agent that works with the user's models. */
+export interface AgentModelCalls {
+  readModels: [];
+  acquireModel: [route: string];
+  validateModel: [leaseId: string, route: string];
+  releaseModel: [leaseId: string];
+}

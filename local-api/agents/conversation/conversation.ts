@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { AgentRuntimeDescriptor, AgentRuntimeInspection } from '#shared/agents/contract/runtime.ts';
 import type { AgentSessionMetadata, AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import type { AgentSessionControl } from '#shared/agents/contract/session-control.ts';
+import type { ModelConnectionPort } from '#shared/agents/models/model-lease.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import { projectAgentControlView } from '../domain/control/control-view.ts';
@@ -35,6 +36,7 @@ export interface ConversationStart {
   readonly readiness: AgentRuntimeFinding;
   readonly workspaceRoot: string;
   readonly choices: AgentSessionChoices;
+  readonly modelConnections?: ModelConnectionPort;
   /** The conversation that goes on. */
   readonly stored?: StoredConversation;
   /** Whatever should outlast this conversation has changed. */
@@ -51,12 +53,15 @@ export interface StoredConversation {
   readonly title?: string;
   readonly createdAt?: string;
   readonly sourceScopeId?: string;
+  readonly modelBindingRevision?: string;
 }
 
 /** What the list of conversations keeps. */
 export interface ConversationRecord extends Omit<AgentSessionMetadata, 'activeTurnId' | 'instanceId'> {
   /** The agent keeps it, so that it can be opened again. */
   readonly isConfirmed: boolean;
+  /** The state in which the user's model connection was trusted with it. */
+  readonly modelBindingRevision?: string;
 }
 
 const MAX_BUFFERED_EVENTS = 1_000;
@@ -97,6 +102,7 @@ export async function startConversation(start: ConversationStart) {
     runtime.createAdapter({
       readiness,
       workspaceRoot,
+      ...(start.modelConnections && { modelConnections: start.modelConnections }),
       onEvent: words.hear,
       onExit: ({ expected, diagnostics, error }) => {
         if (expected || closing || !session) return;
@@ -290,7 +296,8 @@ export async function startConversation(start: ConversationStart) {
 
   function record(): ConversationRecord {
     const { activeTurnId: _, instanceId: __, ...kept } = metadata();
-    return { ...kept, isConfirmed };
+    const modelBindingRevision = session?.modelBindingRevision ?? stored?.modelBindingRevision;
+    return { ...kept, isConfirmed, ...(modelBindingRevision !== undefined && { modelBindingRevision }) };
   }
 
   function snapshot(): AgentSessionSnapshot {

@@ -21,6 +21,7 @@ import type { Windows } from '../../windows/windows.ts';
 import { agentFailure } from './agent-failure.ts';
 import { createAgentProcessService } from './agent-process-service.ts';
 import type { InstalledAgents } from '../installed/installed-agents.ts';
+import type { ModelConnectionService } from '../models/connection-service.ts';
 import { startAgentReferences } from '../references/agent-references.ts';
 import { findAgentRuntimeProgram } from './runtime-program.ts';
 import { createConversationCatalog } from './conversation-catalog.ts';
@@ -34,6 +35,7 @@ interface AgentConversationsSetup {
   readonly projects: Pick<Projects, 'sessions'>;
   readonly hosts: ItemHosts;
   readonly agents: InstalledAgents;
+  readonly models: ModelConnectionService;
 }
 
 interface Asked {
@@ -42,7 +44,7 @@ interface Asked {
 
 /** Conversations with coding agents, in the projects of the user. */
 export function startAgentConversations(setup: AgentConversationsSetup): void {
-  const { runtime, ipc, userDataPath, windows, projects, hosts, agents } = setup;
+  const { runtime, ipc, userDataPath, windows, projects, hosts, agents, models } = setup;
   const { t } = setup.locale;
   const { sessions } = projects;
   const catalog = createConversationCatalog(path.join(userDataPath, 'agent-conversations.json'));
@@ -53,6 +55,7 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
     hosts,
     catalog,
     references,
+    models,
     findRuntime: (runtimeId) => findAgentRuntimeProgram(agents, runtimeId),
     onFailure(ownerId, failure) {
       const page = runtime.findPage(ownerId);

@@ -9,14 +9,17 @@ import type { AgentRuntimeFinding } from '#local-api/agents/runtimes/runtime-man
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { AgentRequestOf } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
+import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ItemHosts } from '../../item-hosts/item-hosts.ts';
 import type { Execution } from '../../item-hosts/item-lifecycle-supervisor.ts';
 import { createUtilityHost, type UtilityHost } from '../../item-hosts/utility-host.ts';
 import type { ProjectOperation } from '../../projects/sessions/project-operation-registry.ts';
+import type { ModelConnectionService } from '../models/connection-service.ts';
 import type { AgentReferences } from '../references/agent-references.ts';
 import type { ConversationCatalog } from './conversation-catalog.ts';
+import { createModelAccess } from './model-access.ts';
 
 export interface RunningConversation {
   readonly execution: Execution;
@@ -35,6 +38,8 @@ interface ConversationProcess {
   instanceId: string | null;
 }
 
+type ConversationChoice = Pick<AgentHostCalls['start'][0], 'runtimeId' | 'choices' | 'stored'>;
+
 interface ServiceOptions {
   readonly runtime: Pick<DesktopRuntime, 'startHost'>;
   /** The program of a conversation's process. */
@@ -42,6 +47,7 @@ interface ServiceOptions {
   readonly hosts: Pick<ItemHosts, 'budget' | 'lifecycle' | 'starts'>;
   readonly catalog: ConversationCatalog;
   readonly references: Pick<AgentReferences, 'finish' | 'release'>;
+  readonly models: ModelConnectionService;
   /** Fails with what the user can do when the agent cannot be started. */
   readonly findRuntime: (runtimeId: string) => Promise<AgentRuntimeFinding>;
   readonly onFailure: (ownerId: number, failure: SessionRuntimeFailure) => void;
@@ -87,7 +93,7 @@ export function createAgentProcessService(options: ServiceOptions) {
     }
     if (!record?.providerSessionId) return null;
     if (known) await lifecycle.close(known.execution);
-    const { providerSessionId, title, createdAt, sourceScopeId } = record;
+    const { providerSessionId, title, createdAt, sourceScopeId, modelBindingRevision } = record;
     return begin(record.id, request, operation, {
       runtimeId: record.provider,
       choices: {
@@ -95,7 +101,13 @@ export function createAgentProcessService(options: ServiceOptions) {
         effort: record.selectedEffort ?? null,
         mode: record.selectedMode ?? null,
       },
-      stored: { providerSessionId, title, createdAt, ...(sourceScopeId && { sourceScopeId }) },
+      stored: {
+        providerSessionId,
+        title,
+        createdAt,
+        ...(sourceScopeId && { sourceScopeId }),
+        ...(modelBindingRevision && { modelBindingRevision }),
+      },
     });
   }
 
@@ -109,7 +121,7 @@ export function createAgentProcessService(options: ServiceOptions) {
     sessionId: string,
     { itemId = sessionId, creationId = randomUUID() }: { itemId?: string; creationId?: string },
     operation: ProjectOperation,
-    start: Pick<AgentHostCalls['start'][0], 'runtimeId' | 'choices' | 'stored'>,
+    start: ConversationChoice,
   ): Promise<AgentSessionSnapshot> {
     const { ownerId, projectId, generation, rootPath } = operation.context;
     const projectContext = { projectId, generation, rootPath };
@@ -132,7 +144,7 @@ export function createAgentProcessService(options: ServiceOptions) {
       const readiness = await options.findRuntime(start.runtimeId);
       const host = await hosts.starts.run(async () => {
         lifecycle.assertActive(execution);
-        const started = startHost(process, projectId);
+        const started = startHost(process, projectId, start);
         process.host = started;
         lifecycle.attach(execution, { host: started, release });
         await started.ready;
@@ -183,7 +195,11 @@ export function createAgentProcessService(options: ServiceOptions) {
     }
   }
 
-  function startHost(process: ConversationProcess, projectId: string): UtilityHost {
+  function startHost(
+    process: ConversationProcess,
+    projectId: string,
+    { runtimeId, choices, stored }: ConversationChoice,
+  ): UtilityHost {
     const { ownerId, execution, rootPath, sessionId } = process;
     const reports: { readonly [Name in keyof AgentHostReports]: (...args: AgentHostReports[Name]) => void } =
       {
@@ -192,6 +208,19 @@ export function createAgentProcessService(options: ServiceOptions) {
         },
         releaseReferences: (paths) => references.finish(sessionId, paths),
       };
+    const models =
+      runtimeId === BUILT_IN_AGENT
+        ? createModelAccess({
+            models: options.models,
+            route: choices.model,
+            bindingRevision: stored && (stored.modelBindingRevision ?? null),
+            endProcess() {
+              tellFailure(process, 'The model connection of this conversation was changed.');
+              return lifecycle.close(execution);
+            },
+          })
+        : null;
+    const calls = { ...reports, ...models?.calls };
     return createUtilityHost({
       runtime: options.runtime,
       module: options.module,
@@ -199,14 +228,15 @@ export function createAgentProcessService(options: ServiceOptions) {
       budget: hosts.budget,
       initialize: {},
       handle(method, args) {
-        if (!Object.hasOwn(reports, method)) {
+        if (!Object.hasOwn(calls, method)) {
           throw hostError('HOST_METHOD', 'Unauthorized Agent host operation.');
         }
-        (reports as Record<string, (...given: readonly unknown[]) => void>)[method]!(...args);
+        return (calls as Record<string, (...given: readonly unknown[]) => unknown>)[method]!(...args);
       },
       onEvent: ({ message }) => tellFailure(process, message),
       onExit(expected) {
         lifecycle.observeExit(execution);
+        models?.end();
         if (!expected) tellFailure(process, 'The session process exited.');
       },
     });

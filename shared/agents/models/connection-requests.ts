@@ -28,10 +28,6 @@ export interface VerifyModelRequest extends ModelConnectionTarget {
   readonly modelId: string;
 }
 
-export interface ManagedConnectionRequest {
-  readonly action: 'refresh' | 'sign-in';
-}
-
 const MAX_NAME_LENGTH = 120;
 const MIN_KEY_LENGTH = 8;
 export const CONTEXT_WINDOW_RANGE = { min: 1_024, max: 10_000_000 } as const;
@@ -83,12 +79,6 @@ export function parseVerifyRequest(given: unknown): VerifyModelRequest {
   return { ...parseTarget(given), modelId: connectionText(modelId, MAX_MODEL_ID_LENGTH) };
 }
 
-export function parseManagedRequest(given: unknown): ManagedConnectionRequest {
-  const { action } = requestFields(given);
-  if (action === 'refresh' || action === 'sign-in') return { action };
-  throw connectionError('INVALID_COMMAND');
-}
-
 function requestFields(given: unknown): Fields {
   if (isMissing(given) || isFields(given)) return fieldsOf(given);
   throw connectionError('INVALID_CONFIGURATION');
@@ -98,8 +88,9 @@ function optionalModelId(value: unknown): string | null {
   return isMissing(value) || value === '' ? null : connectionText(value, MAX_MODEL_ID_LENGTH);
 }
 
+/** Other characters cannot be sent, and were hardly meant. */
 function isKey(value: unknown): value is string {
-  const isText = typeof value === 'string' && !/[\r\n\0]/u.test(value); // eslint-disable-line no-control-regex
+  const isText = typeof value === 'string' && /^[\x20-\x7E]+$/u.test(value);
   return isText && value.length >= MIN_KEY_LENGTH && value.length <= MODEL_CONNECTION_LIMITS.keyLength;
 }
 

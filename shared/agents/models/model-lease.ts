@@ -5,6 +5,9 @@ import type { ConnectionModel, ModelConnectionAuth, ModelConnectionSnapshot } fr
  * the lease back or the user changes what matters; then the process of its conversation ends.
  */
 
+/** The agent that works with these models. All others have their own. */
+export const BUILT_IN_AGENT = 'marrovek-agent';
+
 /** Goes to the agent that holds the lease, and nowhere else: not into a file, a log, an environment or a page. */
 export interface ModelConnectionConfiguration {
   readonly schemaVersion: 1;

@@ -8,10 +8,16 @@ export function connectionId(value: unknown): string {
   throw connectionError('INVALID_CONNECTION');
 }
 
-/** A name or the id of a model, without the space around it. */
+/** Whether this can be a name or the id of a model. */
+export function isConnectionText(value: unknown, maxLength: number): value is string {
+  return (
+    typeof value === 'string' && value.length <= maxLength && value.trim() !== '' && !CONTROL.test(value)
+  );
+}
+
+/** The same without the space around it. */
 export function connectionText(value: unknown, maxLength: number): string {
-  const isText = typeof value === 'string' && value.length <= maxLength && !CONTROL.test(value);
-  if (isText && value.trim() !== '') return value.trim();
+  if (isConnectionText(value, maxLength)) return value.trim();
   throw connectionError('INVALID_CONFIGURATION');
 }
 
