@@ -22,6 +22,7 @@ export function createAgentContribution(
   desktop: DesktopBridge,
   installed: InstalledAgents,
   t: MessageFormatter,
+  onOpenDocument: (rootPath: string, path: string) => void,
 ): WorkbenchItemContribution | null {
   if (!hasAgents(desktop)) return null;
   const conversations = new Map<string, AgentConversation>();
@@ -56,7 +57,7 @@ export function createAgentContribution(
     },
     renderItem: (context, presentation) => (
       <Suspense>
-        <ConversationPane {...{ desktop, context, presentation, conversations }} />
+        <ConversationPane {...{ desktop, context, presentation, conversations, onOpenDocument }} />
       </Suspense>
     ),
     decideClose: ({ snapshot: { running, title } }) =>

@@ -14,17 +14,25 @@ interface WorkbenchTools {
   readonly panel: ReactNode;
 }
 
+interface WorkbenchToolsOptions {
+  readonly desktop: DesktopBridge;
+  readonly projectRoot: string;
+  readonly sidebar: RightSidebarState;
+  readonly onOpenDocument: (rootPath: string, path: string) => void;
+}
+
 /** Terminals and agents beside the documents of a project. Null in a build that has neither. */
-export function useWorkbenchTools(
-  desktop: DesktopBridge,
-  projectRoot: string,
-  sidebar: RightSidebarState,
-): WorkbenchTools | null {
+export function useWorkbenchTools({
+  desktop,
+  projectRoot,
+  sidebar,
+  onOpenDocument,
+}: WorkbenchToolsOptions): WorkbenchTools | null {
   const { t } = useLocalization();
   const [workbenches] = useState(() => {
     const installed = createInstalledAgents(desktop);
     const contributions = [
-      createAgentContribution(desktop, installed, t),
+      createAgentContribution(desktop, installed, t, onOpenDocument),
       createTerminalContribution(desktop, installed, t),
     ].filter((each) => each !== null);
     return contributions.length > 0 ? createProjectWorkbenches(desktop, contributions, sessionStorage) : null;

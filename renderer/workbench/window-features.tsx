@@ -54,7 +54,12 @@ interface WindowFeaturesOptions {
 export function useWindowFeatures({ desktop, workspaces, workspace }: WindowFeaturesOptions): WindowFeatures {
   const sidebar = useRightSidebar();
   const git = useGit({ desktop, workspace, sidebar, onOpenDocument: workspaces.showDocument });
-  const tools = useWorkbenchTools(desktop, workspace.folders[0]!.workspace.path, sidebar);
+  const tools = useWorkbenchTools({
+    desktop,
+    projectRoot: workspace.folders[0]!.workspace.path,
+    sidebar,
+    onOpenDocument: workspaces.showDocument,
+  });
   return {
     updates: null,
     cloud: null,

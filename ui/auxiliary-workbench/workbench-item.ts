@@ -16,7 +16,7 @@ export interface WorkbenchItemSnapshot {
   readonly detail?: string | null;
   /** The sign of an agent or a shell. */
   readonly iconKey?: string | null;
-  /** "idle", "selecting", "starting", "running", "exited" or "error". */
+  /** "idle", "selecting", "starting", "running", "waiting" for the user, "exited" or "error". */
   readonly status: string;
   /** Something is at work in it. */
   readonly running: boolean;

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type {
@@ -7,13 +7,14 @@ import type {
 } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
+import { relativeHostPath } from '../../files/host-path.ts';
 import { AiResponseChanges } from '../../git/ai-changes/ai-response-changes.tsx';
 import { ApprovalCard } from '../dock/approval-card.tsx';
 import { Composer } from '../dock/composer.tsx';
 import { AgentDegradedTurnCard } from '../dock/degraded-turn-card.tsx';
 import { AgentQuestionDock } from '../dock/question-dock.tsx';
 import { useReferenceDrop } from '../references/use-reference-drop.ts';
-import { AgentLinkContext } from '../transcript/agent-link-context.ts';
+import { ConversationContext } from '../transcript/conversation-context.ts';
 import { Transcript } from '../transcript/transcript.tsx';
 import {
   createAgentConversation,
@@ -29,6 +30,8 @@ interface ConversationPaneProps {
   readonly presentation: WorkbenchItemPresentation;
   /** So that the tab can be closed. */
   readonly conversations: Map<string, AgentConversation>;
+  /** Shows a document of the project. */
+  readonly onOpenDocument: (rootPath: string, path: string) => void;
 }
 
 /** The conversation of a tab. */
@@ -37,6 +40,7 @@ export function ConversationPane({
   context,
   presentation,
   conversations,
+  onOpenDocument,
 }: ConversationPaneProps): ReactNode {
   const { t } = useLocalization();
   const { item, project, recipeId, target } = context;
@@ -52,6 +56,8 @@ export function ConversationPane({
   );
   const state = useSyncExternalStore(conversation.subscribe, conversation.getState);
   const { phase, snapshot, failure, waiting } = state;
+  const [isDrawn, setDrawn] = useState(false);
+  if (snapshot && presentation.isVisible && !isDrawn) setDrawn(true);
   const drop = useReferenceDrop(desktop, conversation, project.projectId, referenceInputsOf(state));
 
   const begin = useEffectEvent(() => {
@@ -65,30 +71,44 @@ export function ConversationPane({
   useEffect(() => begin(), []);
 
   const { title, activeTurnId = null } = snapshot?.session ?? {};
-  const status = phase === 'open' ? (activeTurnId === null ? 'idle' : 'running') : statuses[phase];
+  const isAsking = snapshot && snapshot.display.approvals.length + snapshot.display.questions.length > 0;
+  const working = isAsking ? 'waiting' : 'running';
+  const status = phase === 'open' ? (activeTurnId === null ? 'idle' : working) : statuses[phase];
   const report = useEffectEvent(() => {
     context.updateSnapshot({
       ...context.snapshot,
       title: title ?? context.snapshot.title,
       status,
-      running: status === 'running',
+      detail: status === 'waiting' ? t('agent.approval.waiting') : null,
+      running: activeTurnId !== null && phase === 'open',
       resourceId: snapshot?.session.id ?? null,
     });
   });
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- these are what it reports
   useEffect(() => report(), [title, status]);
 
-  const openLink = (address: string) => void desktop.openExternalUrl(address).catch(() => {});
   const agentName = snapshot?.runtime?.displayName ?? context.snapshot.title;
+  const surroundings = useMemo(
+    () => ({
+      agentName,
+      openLink: (address: string) => void desktop.openExternalUrl(address).catch(() => {}),
+      fileOpener(path: string) {
+        const own = relativeHostPath(project.rootPath, path);
+        return own === null ? null : () => onOpenDocument(project.rootPath, own);
+      },
+    }),
+    [desktop, agentName, project, onOpenDocument],
+  );
   const approval = snapshot?.display.approvals[0];
   const question = snapshot?.display.questions[0];
   const last = snapshot?.display.turns.at(-1);
   return (
     <div className="agent-conversation" onDragOver={drop.onDragOver} onDrop={drop.onDrop}>
-      {snapshot && presentation.isVisible ? (
-        <AgentLinkContext value={openLink}>
+      {snapshot && isDrawn ? (
+        <ConversationContext value={surroundings}>
           <Transcript
             display={snapshot.display}
+            isHidden={!presentation.isVisible}
             agentName={agentName}
             iconKey={snapshot.runtime?.iconKey ?? null}
             endSlot={
@@ -99,7 +119,7 @@ export function ConversationPane({
               />
             }
           />
-        </AgentLinkContext>
+        </ConversationContext>
       ) : (
         <div className="agent-conversation-empty" aria-busy={phase === 'starting'} />
       )}

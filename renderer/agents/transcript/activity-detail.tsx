@@ -1,14 +1,18 @@
 import { Check } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { use, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentActivity } from '#shared/agents/contract/display.ts';
 import { CopyButton } from '#ui/kit/controls/copy-button.tsx';
-import { describeActivity, type ActivityChange } from './activity-view.ts';
+import { describeActivity, pathOfSearchResult, type ActivityChange } from './activity-view.ts';
 import { boundOutput } from './bound-output.ts';
+import { ConversationContext } from './conversation-context.ts';
+
+const MAX_FOUND = 80;
 
 /** All that is known of something that the agent has done. */
 export function ActivityDetail({ activity }: { readonly activity: AgentActivity }): ReactNode {
-  const { command, changes, steps, request, result } = describeActivity(activity);
+  const { glyph, command, path, changes, steps, request, result } = describeActivity(activity);
+  const isFound = command === '' && (glyph === 'search' || glyph === 'list');
   return (
     <div className="agent-activity-detail">
       {command !== '' && (
@@ -18,6 +22,11 @@ export function ActivityDetail({ activity }: { readonly activity: AgentActivity 
         </pre>
       )}
       {request !== '' && <Output text={request} />}
+      {path !== '' && !isFound && (
+        <p className="agent-change-path" dir="ltr">
+          <FileName path={path} />
+        </p>
+      )}
       {changes.map((change) => (
         <Change key={change.path} change={change} />
       ))}
@@ -31,8 +40,44 @@ export function ActivityDetail({ activity }: { readonly activity: AgentActivity 
           ))}
         </ul>
       )}
-      {result !== '' && <Output text={result} />}
+      {result !== '' && (isFound ? <Found text={result} /> : <Output text={result} />)}
     </div>
+  );
+}
+
+function FileName({
+  path,
+  children = path,
+}: {
+  readonly path: string;
+  readonly children?: string;
+}): ReactNode {
+  const open = use(ConversationContext).fileOpener(path);
+  return open ? (
+    <button type="button" title={children} onClick={open}>
+      {children}
+    </button>
+  ) : (
+    <span title={children}>{children}</span>
+  );
+}
+
+/** A line for each place, which opens its file. */
+function Found({ text }: { readonly text: string }): ReactNode {
+  const { t } = useLocalization();
+  const lines = text.split('\n').filter((line) => line.trim() !== '');
+  const rest = lines.length - MAX_FOUND;
+  return (
+    <ul className="agent-found" dir="ltr">
+      {lines.slice(0, MAX_FOUND).map((line, index) => {
+        const path = pathOfSearchResult(line);
+        // oxlint-disable-next-line react/no-array-index-key -- they never change their places
+        return <li key={index}>{path === null ? line : <FileName path={path}>{line}</FileName>}</li>;
+      })}
+      {rest > 0 && (
+        <li className="agent-output-omitted">{t('agent.activity.moreResults', { count: rest })}</li>
+      )}
+    </ul>
   );
 }
 
@@ -42,7 +87,7 @@ function Change({ change }: { readonly change: ActivityChange }): ReactNode {
   return (
     <div dir="ltr">
       <p className="agent-change-path">
-        <span>{path}</span>
+        <FileName path={path} />
         {additions !== null && <ins>+{formatNumber(additions)}</ins>}
         {deletions !== null && <del>−{formatNumber(deletions)}</del>}
       </p>

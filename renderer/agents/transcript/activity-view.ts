@@ -27,7 +27,11 @@ export interface ActivityChange {
 
 export interface ActivityView {
   readonly glyph: ActivityGlyph;
+  /** What it is about, in a few words; empty when its sign says everything. */
+  readonly subject: string;
   readonly command: string;
+  /** The one file or folder that it has looked at. */
+  readonly path: string;
   readonly changes: readonly ActivityChange[];
   readonly steps: readonly { readonly step: string; readonly isDone: boolean }[];
   readonly request: string;
@@ -36,6 +40,8 @@ export interface ActivityView {
 
 const MAX_ENTRIES = 100;
 const MAX_PATH_LENGTH = 4_096;
+const MAX_SUBJECT_LENGTH = 2_048;
+const READS: readonly ActivityGlyph[] = ['read', 'search', 'list'];
 const RUNNING = ['running', 'pending', 'in-progress'];
 
 /** By the names of tools, without spaces, underscores and hyphens. */
@@ -61,15 +67,37 @@ export function isActivityRunning({ status }: AgentActivity): boolean {
 export function describeActivity(activity: AgentActivity): ActivityView {
   const { detail, output, kind } = activity;
   const command = usableText(detail['command']) ?? '';
-  const request = kind === 'tool' && !command ? requestOf(detail['input']) : '';
+  const input = fieldsOf(detail['input']);
+  const changes = changesOf(detail['changes']);
+  const glyph = glyphOf(activity, command);
+  const named = usableText(detail['path']) ?? usableText(input['path']) ?? usableText(input['file_path']);
+  const path = changes.length === 0 && READS.includes(glyph) ? (named ?? '').slice(0, MAX_PATH_LENGTH) : '';
+  const sought = usableText(detail['query']) ?? usableText(input['pattern']) ?? usableText(input['query']);
+  const subject =
+    command || changes.map((change) => change.path).join(', ') || (sought ?? path) || activity.label;
   return {
-    glyph: glyphOf(activity, command),
+    glyph,
+    subject: subject.slice(0, MAX_SUBJECT_LENGTH),
     command,
-    changes: changesOf(detail['changes']),
+    path,
+    changes,
     steps: stepsOf(detail['steps']),
-    request,
+    request: kind === 'tool' && !command && glyph !== 'read' ? requestOf(detail['input']) : '',
     result: output || resultOf(detail),
   };
+}
+
+/** The agent has made room by summarising what was said. */
+export function isContextCompaction({ kind, detail }: AgentActivity): boolean {
+  return kind === 'tool' && detail['tool'] === 'compaction';
+}
+
+const NUMBERED_PLACE = /^([^:*?"<>|]+):\d+(?::|$)/u;
+const FILE_NAME = /^[^\s:*?"<>|](?:[^:*?"<>|]*[\\/])?[^:*?"<>|\\/]*\.\w+$/u;
+
+/** The file that a line such as `src/total.ts:12: sum` is about. */
+export function pathOfSearchResult(line: string): string | null {
+  return NUMBERED_PLACE.exec(line)?.[1] ?? FILE_NAME.exec(line)?.[0] ?? null;
 }
 
 /** Only for the sign: a command that reads can still do more. */

@@ -1,12 +1,13 @@
-import { Component, memo, use, useState, type ReactNode } from 'react';
+import { memo, use, useState, type ReactNode } from 'react';
 import Markdown, { type Components } from 'react-markdown';
 import gfm from 'remark-gfm';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { CopyButton } from '#ui/kit/controls/copy-button.tsx';
-import { AgentLinkContext } from './agent-link-context.ts';
+import { ConversationContext } from './conversation-context.ts';
 import { AgentMermaidBlock } from './agent-mermaid-block.tsx';
 import './agent-markdown.css';
 import { findLinkDefinitions, isHostile, splitMarkdownBlocks } from './markdown-blocks.ts';
+import { RenderFallback } from './render-fallback.tsx';
 
 interface AgentMarkdownProps {
   readonly text: string;
@@ -49,29 +50,16 @@ const Block = memo(({ text, definitions, isWhole }: BlockProps) => {
   const plain = <p dir="auto">{text}</p>;
   if (isHostile(text)) return plain;
   return (
-    <Fallback fallback={plain}>
+    <RenderFallback fallback={plain}>
       <Markdown remarkPlugins={PLUGINS} components={isWhole ? COMPONENTS : UNFINISHED}>
         {definitions === '' ? text : `${text}\n\n${definitions}`}
       </Markdown>
-    </Fallback>
+    </RenderFallback>
   );
 });
 
-/** Text that cannot be drawn as markdown can still be read. */
-class Fallback extends Component<{ readonly fallback: ReactNode; readonly children: ReactNode }> {
-  override state = { hasFailed: false };
-
-  static getDerivedStateFromError(): { readonly hasFailed: boolean } {
-    return { hasFailed: true };
-  }
-
-  override render(): ReactNode {
-    return this.state.hasFailed ? this.props.fallback : this.props.children;
-  }
-}
-
 function Link({ href = '', children }: { href?: string | undefined; children?: ReactNode }): ReactNode {
-  const openLink = use(AgentLinkContext);
+  const { openLink } = use(ConversationContext);
   if (!/^(?:https?|mailto):/iu.test(href)) return <span>{children}</span>;
   return (
     <a

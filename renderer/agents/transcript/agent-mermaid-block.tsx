@@ -6,7 +6,7 @@ import {
   subscribeMermaidThemeChanges,
 } from '#ui/viewers/markdown/features/diagram/diagram-theme.ts';
 import { diagrams } from '#ui/viewers/markdown/features/diagram/diagrams.ts';
-import { AgentLinkContext } from './agent-link-context.ts';
+import { ConversationContext } from './conversation-context.ts';
 
 interface AgentMermaidBlockProps {
   readonly source: string;
@@ -17,7 +17,7 @@ interface AgentMermaidBlockProps {
 /** The drawing that an agent has described. */
 export function AgentMermaidBlock({ source, children }: AgentMermaidBlockProps): ReactNode {
   const { t } = useLocalization();
-  const openLink = use(AgentLinkContext);
+  const { openLink } = use(ConversationContext);
   const place = useRef<HTMLDivElement>(null);
   const [isDrawn, setDrawn] = useState(false);
 

@@ -2,6 +2,7 @@ import { useEffect, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentProjection, AgentTurn } from '#shared/agents/contract/display.ts';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
+import { describeActivity, isActivityRunning } from './activity-view.ts';
 
 interface RunStatusProps {
   readonly display: AgentProjection;
@@ -14,12 +15,10 @@ const SHOWN_FROM_MS = 5_000;
 /** Says that the agent works while nothing else shows it. */
 export function RunStatus({ display, agentName }: RunStatusProps): ReactNode {
   const { t } = useLocalization();
-  const { connectionStatus, runningTurnId, approvals, questions, parts } = display;
+  const { connectionStatus, runningTurnId } = display;
+  const work = findWork(display);
   const turn = display.turns.find(({ id }) => id === runningTurnId);
-  const last = parts.findLast(({ turnId, kind }) => turnId === runningTurnId && kind !== 'usage');
-  const isShown = last?.kind === 'assistant' && last.streaming;
-  const isWorking = turn !== undefined && !isShown && approvals.length + questions.length === 0;
-  const elapsed = useWorkingTime(isWorking ? turn : undefined);
+  const elapsed = useWorkingTime(work ? turn : undefined);
   if (connectionStatus) {
     const { message, state, attempt, maxAttempts } = connectionStatus;
     const tries = attempt !== null && maxAttempts !== null ? ` ${attempt}/${maxAttempts}` : '';
@@ -30,21 +29,65 @@ export function RunStatus({ display, agentName }: RunStatusProps): ReactNode {
       </p>
     );
   }
-  if (!isWorking) return null;
-  return (
-    <p
-      className="agent-run-status"
-      role="status"
-      aria-label={t('agent.activity.working', { agent: agentName })}
-    >
+  if (!work) return null;
+  const time = elapsed >= SHOWN_FROM_MS && ` · ${formatDuration(elapsed)}`;
+  const line = (
+    <>
       <PulseGridLoader size="xs" ariaHidden />
       <span>
-        {t('agent.activity.working', { agent: agentName })}
-        {elapsed >= SHOWN_FROM_MS && ` · ${formatDuration(elapsed)}`}
+        {t(`agent.activity.${work.kind}`, { agent: agentName })}
+        {time}
       </span>
-    </p>
+    </>
+  );
+  if (work.thought === '') {
+    return (
+      <p className="agent-run-status" role="status">
+        {line}
+      </p>
+    );
+  }
+  return (
+    <details key={work.id} className="agent-thought">
+      <summary className="agent-run-status">{line}</summary>
+      <p dir="auto">{work.thought}</p>
+    </details>
   );
 }
+
+interface Work {
+  readonly kind: 'thinking' | 'working';
+  readonly id: string;
+  /** What the agent tells of its thoughts. */
+  readonly thought: string;
+}
+
+const MAX_THOUGHT = 2_048;
+
+/** What the running turn does, as long as nothing else shows it. */
+function findWork({ runningTurnId, approvals, questions, parts }: AgentProjection): Work | null {
+  if (runningTurnId === null || approvals.length + questions.length > 0) return null;
+  const last = parts.findLast(({ turnId, kind }) => turnId === runningTurnId && !UNSEEN.includes(kind));
+  if (!last) return { kind: 'thinking', id: runningTurnId, thought: '' };
+  const { id } = last;
+  switch (last.kind) {
+    case 'assistant':
+      return last.streaming ? null : { kind: 'working', id, thought: '' };
+    case 'error':
+    case 'warning':
+      return null;
+    case 'reasoning': {
+      const thought = describeActivity(last).result.trim().slice(0, MAX_THOUGHT);
+      return isActivityRunning(last)
+        ? { kind: 'thinking', id, thought }
+        : { kind: 'working', id, thought: '' };
+    }
+    default:
+      return { kind: 'working', id, thought: '' };
+  }
+}
+
+const UNSEEN: readonly string[] = ['user', 'usage', 'permission', 'question'];
 
 /** Without the time in which the agent waited for the user. */
 function useWorkingTime(turn: AgentTurn | undefined): number {

@@ -13,6 +13,8 @@ import {
   type LucideIcon,
 } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
+import type { MessageFormatter } from '#localization/message-formatter.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentActivity } from '#shared/agents/contract/display.ts';
 import { ActivityDetail } from './activity-detail.tsx';
 import { describeActivity, isActivityRunning, type ActivityGlyph } from './activity-view.ts';
@@ -33,13 +35,15 @@ const GLYPHS: Readonly<Record<ActivityGlyph, LucideIcon>> = {
 
 /** What an agent has done in one go: a row of signs, and below it the one that somebody looks into. */
 export function ToolGroup({ activities }: { readonly activities: readonly AgentActivity[] }): ReactNode {
+  const { t } = useLocalization();
   const [openId, setOpenId] = useState<string | null>(null);
   const open = activities.find(({ id }) => id === openId);
   return (
     <div className="agent-tool-group">
       <div className="agent-tool-rail">
         {activities.map((activity) => {
-          const { id, label, status } = activity;
+          const { id, status } = activity;
+          const label = nameActivity(activity, t);
           const Glyph = GLYPHS[describeActivity(activity).glyph];
           return (
             <button
@@ -59,4 +63,13 @@ export function ToolGroup({ activities }: { readonly activities: readonly AgentA
       {open && <ActivityDetail activity={open} />}
     </div>
   );
+}
+
+/** In words what its sign and its colour say. */
+function nameActivity(activity: AgentActivity, t: MessageFormatter): string {
+  const { glyph, subject } = describeActivity(activity);
+  const title = t(`agent.tool.${glyph}`);
+  const name = subject === '' ? title : t('agent.activity.named', { title, subject });
+  const hasFailed = activity.status === 'failed' || activity.status === 'blocked';
+  return hasFailed ? `${name}\n${t('agent.status.failed')}` : name;
 }

@@ -1,22 +1,33 @@
 import { CircleAlert, Clock } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { use, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentPart, AgentPartOf } from '#shared/agents/contract/display.ts';
 import { ActivityDetail } from './activity-detail.tsx';
+import { isActivityRunning } from './activity-view.ts';
 import { AgentMarkdown } from './agent-markdown.tsx';
+import { ConversationContext } from './conversation-context.ts';
 
 /** One thing that was said, or that the system has to say about it. */
 export function TranscriptPart({ part }: { readonly part: AgentPart }): ReactNode {
   const { t } = useLocalization();
+  const { agentName } = use(ConversationContext);
   switch (part.kind) {
     case 'user':
       return <UserMessage part={part} />;
     case 'assistant':
       return (
-        <>
+        <article aria-label={agentName}>
           <AgentMarkdown text={part.text} streaming={part.streaming} />
           {part.truncated && <p className="agent-transcript-notice">{t('agent.message.partial')}</p>}
-        </>
+        </article>
+      );
+    case 'tool':
+      return (
+        <p className="agent-transcript-break">
+          {t(
+            isActivityRunning(part) ? 'agent.activity.contextCompacting' : 'agent.activity.contextCompacted',
+          )}
+        </p>
       );
     case 'warning':
     case 'error':
@@ -50,7 +61,11 @@ function UserMessage({ part }: { readonly part: AgentPartOf<'user'> }): ReactNod
   const isWaiting = deliveryStatus === 'queued';
   const isLost = deliveryStatus === 'rejected' || deliveryStatus === 'cancelled';
   return (
-    <div className="agent-message-user" data-delivery={deliveryStatus}>
+    <article
+      className="agent-message-user"
+      aria-label={t('agent.message.you')}
+      data-delivery={deliveryStatus}
+    >
       {isWaiting && (
         <small>
           <Clock size={13} strokeWidth={1.75} aria-hidden />
@@ -69,7 +84,7 @@ function UserMessage({ part }: { readonly part: AgentPartOf<'user'> }): ReactNod
         )}
         <p dir="auto">{markMentions(text, promptMentions)}</p>
       </div>
-    </div>
+    </article>
   );
 }
 

@@ -1,4 +1,5 @@
 import type { AgentActivity, AgentPart, AgentProjection } from '#shared/agents/contract/display.ts';
+import { describeActivity, isActivityRunning, isContextCompaction } from './activity-view.ts';
 
 /** What stands below each other in a conversation. */
 export type TranscriptRow =
@@ -44,7 +45,8 @@ function rowIdOf(id: string, part: AgentPart): string {
 }
 
 function isTool(part: AgentPart): part is AgentActivity {
-  return ['tool', 'command', 'file-change', 'reasoning', 'plan'].includes(part.kind);
+  if (part.kind === 'tool') return !isContextCompaction(part);
+  return ['command', 'file-change', 'reasoning', 'plan'].includes(part.kind);
 }
 
 function isShown(part: AgentPart): boolean {
@@ -54,9 +56,11 @@ function isShown(part: AgentPart): boolean {
     case 'question':
       return false;
     case 'reasoning':
-      return part.status === 'completed' && (part.output !== '' || Object.keys(part.detail).length > 0);
+      return !isActivityRunning(part) && describeActivity(part).result !== '';
     case 'assistant':
       return part.text !== '' || part.streaming;
+    case 'tool':
+      return !isContextCompaction(part) || isActivityRunning(part) || part.status === 'completed';
     default:
       return true;
   }

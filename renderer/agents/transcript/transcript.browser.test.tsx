@@ -66,6 +66,11 @@ test('a long conversation opens at its end, and nobody who reads above is moved'
     await frames(2);
   }
   expect(Math.abs(read.getBoundingClientRect().top - top)).toBeLessThan(1);
+  for (const shown of ['none', 'flex']) {
+    log.parentElement!.parentElement!.style.display = shown; // as a tab that gives way to another
+    await frames(3);
+  }
+  expect(Math.abs(read.getBoundingClientRect().top - top)).toBeLessThan(1);
 
   await page.getByRole('button', { name: '1 new entry' }).click();
   await expect.element(page.getByText('Line 44.', { exact: true }).last()).toBeInViewport();
@@ -85,10 +90,10 @@ test('what an agent has done opens below its signs, one at a time', async () => 
     tool(1, 'command', { command: 'npm test' }, `${'line\n'.repeat(12_000)}3 tests passed`),
     tool(2, 'file-change', { changes: [{ path: 'plan.md', additions: 1, blocks: [{ added: 'New' }] }] }),
   ]);
-  await page.getByRole('button', { name: 'Step 1' }).click();
+  await page.getByRole('button', { name: 'Command: npm test' }).click();
   await expect.element(page.getByText(/3 tests passed/)).toBeInTheDocument();
   await expect.element(page.getByText(/lines left out/)).toBeInTheDocument();
-  await page.getByRole('button', { name: 'Step 2' }).click();
+  await page.getByRole('button', { name: 'Edit: plan.md' }).click();
   await expect.element(page.getByText('+ New')).toBeVisible();
   expect(document.body.textContent).not.toContain('3 tests passed');
   await userEvent.keyboard('{Enter}');

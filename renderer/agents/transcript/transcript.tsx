@@ -4,6 +4,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentProjection } from '#shared/agents/contract/display.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { AgentEmptyState } from './agent-empty-state.tsx';
+import { RenderFallback } from './render-fallback.tsx';
 import { RunStatus } from './run-status.tsx';
 import { ToolGroup } from './tool-group.tsx';
 import { TranscriptPart } from './transcript-part.tsx';
@@ -12,6 +13,8 @@ import './transcript.css';
 
 interface TranscriptProps {
   readonly display: AgentProjection;
+  /** What is out of sight keeps its place, and is not drawn anew. */
+  readonly isHidden?: boolean;
   readonly agentName: string;
   readonly iconKey?: string | null;
   /** Stands behind the last answer. */
@@ -19,7 +22,9 @@ interface TranscriptProps {
 }
 
 /** All that was said and done. It follows its end until somebody looks at what came before. */
-export function Transcript({ display, agentName, iconKey = null, endSlot }: TranscriptProps): ReactNode {
+export const Transcript = memo(VisibleTranscript, (_, { isHidden = false }) => isHidden);
+
+function VisibleTranscript({ display, agentName, iconKey = null, endSlot }: TranscriptProps): ReactNode {
   const { t } = useLocalization();
   const rows = buildTranscriptRows(display);
   const { area, content, isAtEnd, goToEnd } = useFollowedEnd();
@@ -28,6 +33,7 @@ export function Transcript({ display, agentName, iconKey = null, endSlot }: Tran
   const unread = rows.length - seenCount;
   const { displayWindow, history } = display;
   const isPartial = displayWindow.truncated || history.coverage === 'partial';
+  const last = display.runningTurnId === null ? display.turns.at(-1) : undefined;
   return (
     <div className="agent-transcript-frame">
       <div
@@ -51,6 +57,9 @@ export function Transcript({ display, agentName, iconKey = null, endSlot }: Tran
           {endSlot}
         </div>
       </div>
+      <p className="mv-visually-hidden" role="status">
+        {last && TOLD.includes(last.status) && t(`agent.turn.status.${last.status as TurnEnd}`)}
+      </p>
       {!isAtEnd && (
         <Button
           className="agent-transcript-latest"
@@ -64,8 +73,13 @@ export function Transcript({ display, agentName, iconKey = null, endSlot }: Tran
   );
 }
 
+type TurnEnd = 'completed' | 'failed' | 'interrupted';
+
+const TOLD: readonly string[] = ['completed', 'failed', 'interrupted'] satisfies readonly TurnEnd[];
+
 /** The browser skips what is out of sight, and remembers how high it was. */
 const Row = memo(({ row }: { readonly row: TranscriptRow }): ReactNode => {
+  const { t } = useLocalization();
   const [isDrawn, setDrawn] = useState(false);
   const place = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -86,12 +100,17 @@ const Row = memo(({ row }: { readonly row: TranscriptRow }): ReactNode => {
         minBlockSize: isDrawn ? undefined : row.height,
       }}
     >
-      {isDrawn &&
-        (row.kind === 'tools' ? (
-          <ToolGroup activities={row.activities} />
-        ) : (
-          <TranscriptPart part={row.part} />
-        ))}
+      {isDrawn && (
+        <RenderFallback
+          fallback={<p className="agent-transcript-notice">{t('agent.activity.undrawable')}</p>}
+        >
+          {row.kind === 'tools' ? (
+            <ToolGroup activities={row.activities} />
+          ) : (
+            <TranscriptPart part={row.part} />
+          )}
+        </RenderFallback>
+      )}
     </div>
   );
 }, isSameRow);
@@ -128,6 +147,8 @@ function useFollowedEnd(): {
   useLayoutEffect(() => {
     const element = area.current!;
     let lastTop = element.scrollTop;
+    /** Without a size it loses its place. */
+    let isAway = false;
     const listeners = new AbortController();
     const listen = { signal: listeners.signal, passive: true };
     const follow = (next: boolean) => {
@@ -139,6 +160,7 @@ function useFollowedEnd(): {
     element.addEventListener(
       'scroll',
       () => {
+        if (isAway) return;
         const { scrollTop, clientHeight, scrollHeight } = element;
         const isEnd = scrollTop + clientHeight >= scrollHeight - END_PX;
         if (isEnd && scrollTop > lastTop) follow(true);
@@ -148,7 +170,11 @@ function useFollowedEnd(): {
       listen,
     );
     const observer = new ResizeObserver(() => {
+      const wasAway = isAway;
+      isAway = element.clientHeight === 0;
+      if (isAway) return;
       if (follows.current) element.scrollTop = element.scrollHeight;
+      else if (wasAway) element.scrollTop = lastTop;
     });
     observer.observe(content.current!);
     observer.observe(element);

@@ -139,7 +139,7 @@ export function TabStrip({ group, workbench, drag, actions }: TabStripProps): Re
                   aria-selected={isActive}
                   aria-keyshortcuts={SHORTCUTS}
                   aria-label={snapshot.title}
-                  title={snapshot.title}
+                  title={snapshot.detail ? `${snapshot.title}\n${snapshot.detail}` : snapshot.title}
                   tabIndex={isActive ? 0 : -1}
                   onKeyDown={(event) => handleKey(event, itemId)}
                   onClick={() => actions.activate(itemId)}

@@ -29,6 +29,7 @@ export function createPiTurn({ turnId, providerSessionId, namespace, label }: Tu
   const toolIds = new Map<string, string>();
   const thoughts = new Set<string>();
   let message = 0;
+  let compactions = 0;
   let failure: string | null = null;
   let isInterrupted = false;
   let isSettled = false;
@@ -83,6 +84,7 @@ export function createPiTurn({ turnId, providerSessionId, namespace, label }: Tu
         failure = textOf(record['finalError']) || `${label} exhausted its automatic retries.`;
         return [event('provider.error', { message: failure, recoverable: true })];
       case 'compaction_start':
+        compactions += 1;
         return [compaction('running')];
       case 'compaction_end':
         failure = textOf(record['errorMessage']) || failure;
@@ -104,7 +106,8 @@ export function createPiTurn({ turnId, providerSessionId, namespace, label }: Tu
   }
 
   function compaction(status: string): AgentReportedEvent {
-    return event('provider.activity', { label: 'Compacting context', status }, `${namespace}:compaction`);
+    const id = `${namespace}:compaction:${turnId ?? 'idle'}:${compactions}`;
+    return event('provider.activity', { tool: 'compaction', label: 'Compacting context', status }, id);
   }
 
   function updateMessage({ type, contentIndex, delta }: Fields): AgentReportedEvent[] {

@@ -74,6 +74,8 @@ export function createPiRpcAdapter(
   let session: AgentConnection | null = null;
   let state: Fields = {};
   let turn: PiTurn | null = null;
+  /** Tells what happens between two turns. */
+  let idle: PiTurn | null = null;
   let firstSign: (() => void) | null = null;
   let isDisposed = false;
 
@@ -164,7 +166,7 @@ export function createPiRpcAdapter(
     if (record['type'] === 'compaction_end') reminder.forget();
     const current = turn;
     const teller =
-      current ?? createPiTurn({ turnId: null, providerSessionId: sessionId(), namespace, label });
+      current ?? (idle ??= createPiTurn({ turnId: null, providerSessionId: sessionId(), namespace, label }));
     // What Pi says of a turn that nobody started here belongs to nobody.
     if (!current && /^(?:agent|turn|message|tool|auto_retry)_/.test(textOf(record['type']))) return;
     const events = teller.receive(record);

@@ -48,6 +48,7 @@ export function createClaudeTurn(turnId: string, providerSessionId: string) {
           .filter(({ type }) => type === 'tool_result')
           .flatMap((result) => endTool(result, record['tool_use_result']));
       case 'system':
+        if (record['subtype'] === 'compact_boundary') return [compaction()];
         return record['subtype'] === 'api_retry' ? [retry(record)] : [];
       case 'result':
         return end(record);
@@ -155,6 +156,11 @@ export function createClaudeTurn(turnId: string, providerSessionId: string) {
       maxAttempts,
       retryDelayMs,
     });
+  }
+
+  function compaction(): AgentReportedEvent {
+    const payload = { tool: 'compaction', label: 'Compacted context', status: 'completed' };
+    return event('provider.activity', payload, `claude:compaction:${randomUUID()}`);
   }
 
   function end(record: Fields): AgentReportedEvent[] {
