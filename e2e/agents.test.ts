@@ -1,9 +1,12 @@
-import { chmodSync, mkdirSync, realpathSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { expect, test } from 'vitest';
+import type { Page } from 'playwright';
+import { expect, onTestFinished, test } from 'vitest';
+import { startModelServer } from '#local-api/agents/test-model-server.ts';
 import { preparePi } from '#local-api/agents/test-pi.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { startApplication } from './application.ts';
 
 /** A home folder in which the user's shell finds these programs. */
@@ -34,12 +37,18 @@ async function talkToPi(
 }
 
 /** The application in this project, with an open conversation. */
-async function talkTo(agent: string, home: string, project: string) {
+async function talkTo(
+  agent: string,
+  home: string,
+  project: string,
+  prepare: (window: Page) => Promise<unknown> = async () => {},
+) {
   const application = await startApplication({
     arguments: [project],
     environment: { HOME: home, SHELL: '/bin/bash' },
   });
   const window = await application.window();
+  await prepare(window);
   await window.getByRole('button', { name: 'Terminal', exact: true }).click();
   const launcher = window.getByRole('region', { name: 'Talk to an agent' });
   await launcher.getByRole('button', { name: agent }).click();
@@ -151,3 +160,38 @@ test(
     expect(read!.content).toBe('Sow the beans.');
   },
 );
+
+test('the built-in agent works with a model that the user has connected', { timeout: 90_000 }, async () => {
+  const project = makeTestFolder();
+  const check = { name: 'marrovek_connection_check', arguments: { token: 'marrovek-model-check' } };
+  const write = { name: 'write', arguments: { path: 'notes/a.md', content: 'Sow the beans.' } };
+  const server = await startModelServer(({ messages, tools }) =>
+    messages.at(-1)!.role === 'tool'
+      ? { text: 'It is written.' }
+      : { tools: [tools?.length === 1 ? check : write] },
+  );
+  onTestFinished(() => server[Symbol.asyncDispose]());
+  const { window, field, conversation } = await talkTo('Built-in Agent', makeTestFolder(), project, (page) =>
+    page.evaluate(async (baseUrl) => {
+      const { modelConnections } = (globalThis as unknown as { marrovekDesktop: DesktopBridge })
+        .marrovekDesktop;
+      const settings = {
+        name: 'Mine',
+        driver: 'openai-compatible',
+        auth: 'none',
+        manualContextWindow: 32_768,
+      };
+      const saved = await modelConnections!.save({ ...settings, baseUrl } as never);
+      const [connection] = saved.ok ? saved.value.connections : [];
+      const { id, configGeneration: expectedGeneration } = connection!;
+      await modelConnections!.verify({ id, expectedGeneration, modelId: 'small' });
+    }, server.baseUrl),
+  );
+
+  await field.fill('Write a note');
+  await window.keyboard.press('Enter');
+  await window.getByText('notes/a.md').waitFor();
+  await window.getByRole('button', { name: 'Allow once' }).click();
+  await conversation.getByText('It is written.').waitFor();
+  expect(readFileSync(path.join(project, 'notes/a.md'), 'utf8')).toBe('Sow the beans.');
+});

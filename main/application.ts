@@ -1,5 +1,6 @@
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
+import { startBuiltInAgent } from './agents/built-in-agent.ts';
 import { startAgentConversations } from './agents/conversations/agent-conversations.ts';
 import { startInstalledAgents } from './agents/installed/installed-agents.ts';
 import { startModelConnections } from './agents/models/model-connections.ts';
@@ -68,8 +69,21 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   const hosts = startItemHosts({ runtime, ipc, locale, projects });
   const agents = startInstalledAgents({ runtime, ipc, platform, projects });
   startTerminals({ runtime, ipc, userDataPath, locale, windows, projects, hosts, agents });
-  const models = startModelConnections({ runtime, ipc, userDataPath, windows });
-  startAgentConversations({ runtime, ipc, userDataPath, locale, windows, projects, hosts, agents, models });
+  const builtInAgent = startBuiltInAgent({ runtime, userDataPath, platform });
+  const { verifyModel } = builtInAgent;
+  const models = startModelConnections({ runtime, ipc, userDataPath, windows, verifyModel });
+  startAgentConversations({
+    runtime,
+    ipc,
+    userDataPath,
+    locale,
+    windows,
+    projects,
+    hosts,
+    agents,
+    models,
+    builtInAgent,
+  });
   const themes = startAppearance({
     runtime,
     ipc,

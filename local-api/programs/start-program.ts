@@ -12,6 +12,8 @@ export interface ProgramOptions {
   readonly mercyMs?: number;
   /** When it ends by itself, what it has started may go on: a keeper of passwords, for instance. */
   readonly leavesOthers?: boolean;
+  /** What only this program may know. It reads it from its descriptor 3. */
+  readonly privateInput?: string | undefined;
 }
 
 export interface RunningProgram {
@@ -48,19 +50,28 @@ export function observeStartedPrograms(report: ReportStart): void {
 export function startProgram(
   file: string,
   args: readonly string[],
-  { folder, environment = process.env, mercyMs = MERCY_MS, leavesOthers = false }: ProgramOptions = {},
+  {
+    folder,
+    environment = process.env,
+    mercyMs = MERCY_MS,
+    leavesOthers = false,
+    privateInput,
+  }: ProgramOptions = {},
 ): RunningProgram {
   const invocation = resolveProcessInvocation(file, args, { env: environment });
   const child = spawn(invocation.file, invocation.args, {
     ...invocation.options,
     cwd: folder,
     env: environment,
-    stdio: ['pipe', 'pipe', 'pipe'],
+    stdio: ['pipe', 'pipe', 'pipe', ...(privateInput === undefined ? [] : ['pipe' as const])],
     windowsHide: true,
     // A session of its own has no terminal, and can be ended as a whole.
     detached: process.platform !== 'win32',
   });
-  child.stdin.on('error', () => {}); // it may end without reading
+  for (const input of [child.stdin, child.stdio[3] as Writable | undefined]) {
+    input?.on('error', () => {}); // it may end without reading
+  }
+  if (privateInput !== undefined) (child.stdio[3] as Writable).end(privateInput);
 
   const reportEnd = child.pid === undefined ? () => {} : reportStart(child.pid);
   const closed = new Promise((resolve) => void child.once('close', resolve));

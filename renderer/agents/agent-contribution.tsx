@@ -1,5 +1,6 @@
 import { lazy, Suspense } from 'react';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
+import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type {
   WorkbenchCreationRecipe,
@@ -26,11 +27,12 @@ export function createAgentContribution(
 ): WorkbenchItemContribution | null {
   if (!hasAgents(desktop)) return null;
   const conversations = new Map<string, AgentConversation>();
-  const recipes = selectAgents(installed, (agents): readonly WorkbenchCreationRecipe[] =>
-    agents.flatMap(({ runtimeId, displayName, agentId }) =>
+  const recipes = selectAgents(installed, (agents): readonly WorkbenchCreationRecipe[] => [
+    ...agents.flatMap(({ runtimeId, displayName, agentId }) =>
       runtimeId === null ? [] : [{ id: runtimeId, label: displayName, iconKey: agentId }],
     ),
-  );
+    { id: BUILT_IN_AGENT, label: 'Built-in Agent', iconKey: 'built-in-agent' },
+  ]);
   return {
     kind: 'agent-chat',
     launcherTitle: 'agent.launcher.title',

@@ -2,6 +2,7 @@ import { CLAUDE_RUNTIME } from './claude/claude-runtime.ts';
 import { CODEX_RUNTIME } from './codex/codex-runtime.ts';
 import { CURSOR_RUNTIME } from './cursor/cursor-runtime.ts';
 import { HERMES_RUNTIME } from './hermes/hermes-runtime.ts';
+import { BUILT_IN_AGENT_RUNTIME } from './marrovek-agent/built-in-agent-runtime.ts';
 import { OPENCODE_RUNTIME } from './opencode/opencode-runtime.ts';
 import { PI_RUNTIME } from './pi/pi-runtime.ts';
 import { WORKBUDDY_CHINA_RUNTIME, WORKBUDDY_INTERNATIONAL_RUNTIME } from './workbuddy/workbuddy-runtimes.ts';
@@ -17,6 +18,7 @@ export const AGENT_RUNTIMES: readonly AgentRuntimeDefinition[] = [
   WORKBUDDY_CHINA_RUNTIME,
   WORKBUDDY_INTERNATIONAL_RUNTIME,
   HERMES_RUNTIME,
+  BUILT_IN_AGENT_RUNTIME,
 ];
 
 export function findAgentRuntime(runtimeId: string): AgentRuntimeDefinition | null {

@@ -34,6 +34,8 @@ export interface AgentConnectionOptions {
   readonly environment: Readonly<Record<string, string | undefined>>;
   /** Texts that never leave this connection, such as the key that the program was given. */
   readonly sensitiveValues?: readonly string[];
+  /** What the program reads from its descriptor 3, and nobody else. */
+  readonly privateInput?: string;
   /** How long the program may take to end what it has started. */
   readonly mercyMs?: number;
   /** Whatever the agent says by itself, in its order. */
@@ -97,11 +99,11 @@ export type AgentConnection = ReturnType<typeof startAgentConnection>;
 
 export function startAgentConnection(options: AgentConnectionOptions) {
   const { dialect, executablePath, args, folder, environment } = options;
-  const { sensitiveValues = [], mercyMs = MERCY_MS } = options;
+  const { sensitiveValues = [], privateInput, mercyMs = MERCY_MS } = options;
   if (!isAbsolute(executablePath) || !isAbsolute(folder)) {
     throw new TypeError(`${dialect.name} requires an absolute program and folder.`);
   }
-  const program = startProgram(executablePath, args, { folder, environment, mercyMs });
+  const program = startProgram(executablePath, args, { folder, environment, mercyMs, privateInput });
   const pending = new Map<string, PendingRequest>();
   let nextId = 1;
   let diagnostics = '';

@@ -1,4 +1,5 @@
 import path from 'node:path';
+import type { WorkerProgram } from '#local-api/agents/runtimes/marrovek-agent/worker-program.ts';
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
 import { agentAttachmentBridge } from '#shared/agents/agent-attachment-bridge.ts';
 import { agentBridge } from '#shared/agents/agent-bridge.ts';
@@ -8,6 +9,7 @@ import {
   type AgentRequestOf,
 } from '#shared/agents/contract/requests.ts';
 import { assertAgentIpcResponse, type AgentResponses } from '#shared/agents/contract/responses.ts';
+import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ItemHosts } from '../../item-hosts/item-hosts.ts';
@@ -36,6 +38,7 @@ interface AgentConversationsSetup {
   readonly hosts: ItemHosts;
   readonly agents: InstalledAgents;
   readonly models: ModelConnectionService;
+  readonly builtInAgent: WorkerProgram;
 }
 
 interface Asked {
@@ -44,7 +47,7 @@ interface Asked {
 
 /** Conversations with coding agents, in the projects of the user. */
 export function startAgentConversations(setup: AgentConversationsSetup): void {
-  const { runtime, ipc, userDataPath, windows, projects, hosts, agents, models } = setup;
+  const { runtime, ipc, userDataPath, windows, projects, hosts, agents, models, builtInAgent } = setup;
   const { t } = setup.locale;
   const { sessions } = projects;
   const catalog = createConversationCatalog(path.join(userDataPath, 'agent-conversations.json'));
@@ -56,7 +59,8 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
     catalog,
     references,
     models,
-    findRuntime: (runtimeId) => findAgentRuntimeProgram(agents, runtimeId),
+    findRuntime: (runtimeId) =>
+      runtimeId === BUILT_IN_AGENT ? builtInAgent.find() : findAgentRuntimeProgram(agents, runtimeId),
     onFailure(ownerId, failure) {
       const page = runtime.findPage(ownerId);
       if (page) tellPage(page, itemExecutionBridge.onSessionRuntimeFailure, failure);

@@ -8,6 +8,7 @@ import {
   parseTarget,
   parseVerifyRequest,
 } from '#shared/agents/models/connection-requests.ts';
+import type { VerifyModel } from '#shared/agents/models/model-lease.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { answerRequests, tellWindows } from '../../page-bridge.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
@@ -22,6 +23,7 @@ interface ModelConnectionsSetup {
   readonly ipc: TrustedIpcMain;
   readonly userDataPath: string;
   readonly windows: Pick<Windows, 'quitting'>;
+  readonly verifyModel: VerifyModel;
 }
 
 /** The user's own models, on this machine or elsewhere. */
@@ -31,7 +33,7 @@ export function startModelConnections(setup: ModelConnectionsSetup): ModelConnec
   const service = createModelConnectionService({
     store: createConnectionStore(path.join(folder, 'connections.json')),
     credentials: createModelCredentialStore(path.join(folder, 'credentials'), runtime.secrets),
-    verifyModel: null,
+    verifyModel: setup.verifyModel,
     onChanged: (snapshot) => tellWindows(runtime, modelConnectionBridge.modelConnections.subscribe, snapshot),
   });
   windows.quitting.join({ closeAll: service.flush });

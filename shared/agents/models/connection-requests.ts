@@ -89,12 +89,12 @@ function optionalModelId(value: unknown): string | null {
 }
 
 /** Other characters cannot be sent, and were hardly meant. */
-function isKey(value: unknown): value is string {
+export function isKey(value: unknown): value is string {
   const isText = typeof value === 'string' && /^[\x20-\x7E]+$/u.test(value);
   return isText && value.length >= MIN_KEY_LENGTH && value.length <= MODEL_CONNECTION_LIMITS.keyLength;
 }
 
-function isContextWindow(value: unknown): value is number {
+export function isContextWindow(value: unknown): value is number {
   return isWholeNumber(value) && value >= CONTEXT_WINDOW_RANGE.min && value <= CONTEXT_WINDOW_RANGE.max;
 }
 

@@ -215,6 +215,7 @@ export function createPiTurn({ turnId, providerSessionId, namespace, label }: Tu
 
   return {
     turnId,
+    toolIdOf,
     receive,
     /** However it ends now, the user has stopped it. */
     interrupt: () => {

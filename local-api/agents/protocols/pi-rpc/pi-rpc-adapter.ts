@@ -24,8 +24,13 @@ import {
 } from '../../runtimes/runtime-port.ts';
 import { createInstructionReminder } from '../../security/project-instructions.ts';
 import { unwrapPrompt, type ProjectInstructions } from '../../security/prompt-wrapping.ts';
-import { startAgentConnection, type AgentConnection } from '../../transports/agent-connection.ts';
+import {
+  startAgentConnection,
+  type AgentConnection,
+  type AgentConnectionOptions,
+} from '../../transports/agent-connection.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
+import { createPiApprovals, type PiApproval } from './pi-approvals.ts';
 import { piDialect } from './pi-dialect.ts';
 import { cancelDialog, createPiDialogs, isDialog } from './pi-dialogs.ts';
 import { createPiTurn, normalizePiHistory, type PiTurn } from './pi-events.ts';
@@ -49,6 +54,12 @@ export interface PiAdapterSettings {
   readonly capabilities: Partial<AgentCapabilities>;
   readonly setupMessage: string;
   loadInstructions?(workspaceRoot: string): Promise<ProjectInstructions | null>;
+  /** What else each of its programs is started with. */
+  launch?(): Partial<Pick<AgentConnectionOptions, 'environment' | 'privateInput' | 'sensitiveValues'>>;
+  /** What a dialog asks permission for; null for any other. */
+  readApproval?(dialog: Fields): PiApproval | null;
+  /** Whether the application itself says yes to a dialog; null for one that is for the user. */
+  confirm?(dialog: Fields): Promise<boolean> | null;
 }
 
 /** How long Pi may take to show any sign of having read a prompt. */
@@ -62,7 +73,9 @@ export function createPiRpcAdapter(
   const { descriptor, sourceScopeId, capabilities, setupMessage } = settings;
   const { id: namespace, displayName: label } = descriptor;
   const running = new Set<AgentConnection>();
-  const dialogs = createPiDialogs(namespace, label, (record) => connected().send(record));
+  const reply = (record: object) => connected().send(record);
+  const dialogs = createPiDialogs(namespace, label, reply);
+  const approvals = createPiApprovals(namespace, label, reply);
   const persistence = createNativePersistenceReporter({
     verify: findStoredSession,
     report: (session) => onSessionPersisted?.(session),
@@ -94,6 +107,7 @@ export function createPiRpcAdapter(
       args: [...(readiness.argsPrefix ?? []), '--mode', 'rpc', '--no-approve', ...args],
       folder: workspaceRoot,
       environment: readiness.environment,
+      ...settings.launch?.(),
       onRecord,
       onExit: (exit) => {
         running.delete(connection);
@@ -178,12 +192,24 @@ export function createPiRpcAdapter(
     }
   }
 
-  function receiveRequest(request: Fields): void {
-    if (isDialog(request)) {
-      if (turn?.turnId) onEvent(dialogs.ask(request, turn.turnId));
-      else session?.send(cancelDialog(request));
-      return;
+  function receiveDialog(dialog: Fields): void {
+    const rpcId = String(dialog['id']);
+    const decided = settings.confirm?.(dialog);
+    if (decided) {
+      const answer = (confirmed: boolean) =>
+        session?.isOpen() && reply({ type: 'extension_ui_response', id: rpcId, confirmed });
+      return void decided.catch(() => false).then(answer);
     }
+    if (!turn?.turnId) return session?.send(cancelDialog(dialog));
+    const approval = settings.readApproval?.(dialog);
+    const event = approval
+      ? approvals.ask(rpcId, approval, turn.turnId, turn.toolIdOf(approval.toolCallId))
+      : dialogs.ask(dialog, turn.turnId);
+    if (event) onEvent(event);
+  }
+
+  function receiveRequest(request: Fields): void {
+    if (isDialog(request)) return receiveDialog(request);
     const { method, title, message, notifyType } = request;
     if (method === 'setTitle' && textOf(title)) {
       onEvent({ type: 'session.updated', payload: { title: textOf(title, 200) } });
@@ -350,6 +376,7 @@ export function createPiRpcAdapter(
   async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<void> {
     const connection = connected();
     turnThatRuns(turnId).interrupt();
+    approvals.cancelAll();
     dialogs.cancelAll();
     // What was said during the turn would else be done in the next one.
     await connection.request('clear_queue').catch(() => {});
@@ -408,6 +435,7 @@ export function createPiRpcAdapter(
     interruptTurn,
     compactSession,
     dispose,
+    resolveApproval: ({ requestId, turnId, decision }) => approvals.decide(requestId, turnId, decision),
     resolveQuestion: ({ requestId, answers, rejected }) =>
       onEvent(dialogs.answer(requestId, answers, rejected)),
     getSessionHistoryPort: () => ({ sourceScopeId, hydrate }),

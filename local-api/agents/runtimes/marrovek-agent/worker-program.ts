@@ -1,0 +1,107 @@
+import path from 'node:path';
+import { connectionError } from '#shared/agents/models/connection-error.ts';
+import type { VerifyModel } from '#shared/agents/models/model-lease.ts';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
+import type { Environment } from '../../../programs/process-invocation.ts';
+import { runProgram, type RunOptions } from '../../../programs/run-program.ts';
+import { redactSecretText } from '../../agent-events/redaction.ts';
+import type { AgentRuntimeFinding } from '../runtime-manifest.ts';
+import { MARROVEK_AGENT_RUNTIME_MANIFEST } from './built-in-agent-manifest.ts';
+import { buildMarroVekAgentEnvironment } from './worker-environment.ts';
+import { parseMarroVekWorkerProbe, VERIFIED_ANSWER, WORKER_PROTOCOL } from './worker-wire.ts';
+
+export interface WorkerProgramOptions {
+  /** Runs the worker's file. */
+  readonly scriptProgram: string;
+  /** The variable that must be "1" for it, if any. */
+  readonly scriptSwitch: string | null;
+  readonly workerPath: string;
+  /** The agent's own folder among the user's data. */
+  readonly profilePath: string;
+  /** That of programs which the user starts in a terminal. */
+  readonly readEnvironment: () => Promise<Environment>;
+}
+
+const PROBE_MS = 8_000;
+/** A large model on this machine is loaded first, and may think before each of its two answers. */
+const VERIFY_MS = 180_000;
+const MAX_OUTPUT = 64 * 1024;
+
+export type WorkerProgram = ReturnType<typeof createWorkerProgram>;
+
+/** The program of the built-in agent, which comes with the application. */
+export function createWorkerProgram(options: WorkerProgramOptions) {
+  const { scriptProgram, scriptSwitch, workerPath, profilePath } = options;
+  let version: Promise<string> | null = null;
+
+  async function buildEnvironment(): Promise<Environment> {
+    const environment = buildMarroVekAgentEnvironment(await options.readEnvironment(), { profilePath });
+    return scriptSwitch === null ? environment : { ...environment, [scriptSwitch]: '1' };
+  }
+
+  async function run(
+    mode: string,
+    given: Pick<RunOptions, 'environment' | 'timeoutMs' | 'privateInput'>,
+    signal?: AbortSignal,
+  ) {
+    const folder = path.dirname(workerPath);
+    return runProgram(
+      scriptProgram,
+      [workerPath, mode],
+      { folder, maxOutputBytes: MAX_OUTPUT, mercyMs: 0, ...given },
+      signal,
+    );
+  }
+
+  async function readVersion(environment: Environment): Promise<string> {
+    const { code, stdout, stderr, stopped } = await run('--probe', { environment, timeoutMs: PROBE_MS });
+    if (stopped || code !== 0) throw new Error(stderr || 'The worker gave no answer.');
+    const probe = parseMarroVekWorkerProbe(stdout);
+    if (probe.ready && probe.protocol === WORKER_PROTOCOL) return probe.version;
+    throw new Error(`The worker speaks ${probe.protocol}.`);
+  }
+
+  /** Fails when the build is damaged. It can't change while it runs, so one look is enough when it is not. */
+  async function find(): Promise<AgentRuntimeFinding> {
+    const environment = await buildEnvironment();
+    const { id, displayName } = MARROVEK_AGENT_RUNTIME_MANIFEST;
+    version ??= readVersion(environment);
+    try {
+      return {
+        provider: id,
+        status: 'ready',
+        code: 'READY',
+        message: `${displayName} is ready.`,
+        version: await version,
+        minimumVersion: null,
+        source: 'bundled',
+        executablePath: scriptProgram,
+        argsPrefix: [workerPath],
+        environment,
+      };
+    } catch (error) {
+      version = null;
+      console.warn('The built-in agent could not be started:', redactSecretText(error));
+      throw hostError(
+        'RUNTIME_DISCOVERY_FAILED',
+        'This MarroVek build could not start its managed Agent kernel. Update or reinstall MarroVek, then retry.',
+      );
+    }
+  }
+
+  const verifyModel: VerifyModel = async (configuration, { signal }) => {
+    const { code, stdout, stopped } = await run(
+      '--verify-model',
+      {
+        environment: await buildEnvironment(),
+        timeoutMs: VERIFY_MS,
+        privateInput: JSON.stringify(configuration),
+      },
+      signal,
+    );
+    if (stopped) throw connectionError('CANCELLED');
+    if (code !== 0 || stdout.trim() !== VERIFIED_ANSWER) throw connectionError('VERIFICATION_FAILED');
+  };
+
+  return Object.freeze({ find, verifyModel });
+}

@@ -1,0 +1,70 @@
+import type { ModelConnectionConfiguration } from '#shared/agents/models/model-lease.ts';
+import { parseFields, type Fields } from '#shared/fields.ts';
+
+/*
+ * What the application and the program of the built-in agent say to each other, besides Pi's own protocol. Both sides
+ * read this file.
+ */
+
+export const WORKER_PROTOCOL = 'marrovek-pi-rpc-v1';
+
+/** The program reads its model connection here, once. Nobody else can: no other process, no file, no environment. */
+export const CONFIGURATION_DESCRIPTOR = 3;
+
+/** A shorter key may be a word of an answer, such as "lm-studio": hidden there, it would damage files. */
+const SHORTEST_SECRET = 16;
+
+export function secretOf({ apiKey }: ModelConnectionConfiguration): string | null {
+  return apiKey !== null && apiKey.length >= SHORTEST_SECRET ? apiKey : null;
+}
+
+/** "1": there is no connection, and an old conversation is only read. */
+export const READ_ONLY_VARIABLE = 'MARROVEK_MODEL_CONNECTION_READ_ONLY';
+
+/** Answers "--probe", as one line. */
+export interface WorkerProbe {
+  readonly schema: 'marrovek-pi-worker-probe/v1';
+  readonly product: 'marrovek-agent';
+  /** That of the SDK. */
+  readonly version: string;
+  readonly protocol: string;
+  readonly ready: boolean;
+}
+
+export function parseMarroVekWorkerProbe(output: string): WorkerProbe {
+  const probe = parseFields(output);
+  if (!probe) throw new Error('Built-in Agent worker returned an invalid probe.');
+  const { schema, product, version, protocol, ready } = probe;
+  const isOurs = schema === 'marrovek-pi-worker-probe/v1' && product === 'marrovek-agent';
+  if (isOurs && typeof version === 'string' && typeof protocol === 'string' && typeof ready === 'boolean') {
+    return { schema, product, version, protocol, ready };
+  }
+  throw new Error('Built-in Agent worker probe did not match its contract.');
+}
+
+/** Answers "--verify-model" when the model can be used. */
+export const VERIFIED_ANSWER = JSON.stringify({ verified: true });
+
+/** The title of a request for permission; its message is a `ToolApproval`. */
+export const MARROVEK_AGENT_APPROVAL_PROTOCOL = 'marrovek.tool-approval.v1';
+
+/** What the user is asked, whole. */
+export interface ToolApproval {
+  readonly toolCallId: string;
+  readonly title: string;
+  readonly kind: 'command' | 'file-change' | 'tool';
+  readonly command: string | null;
+  /** The file that would be changed. */
+  readonly path: string | null;
+  readonly arguments: Fields;
+  /** What "for this session" allows from now on. */
+  readonly scopeKey: string;
+}
+
+/** The title of a request to read outside the project; its message is the path. The user isn't asked. */
+export const OUTSIDE_READ_PROTOCOL = 'marrovek.outside-read.v1';
+
+export function parseMarroVekAgentApprovalRequest({ title, message }: Fields): ToolApproval | null {
+  if (title !== MARROVEK_AGENT_APPROVAL_PROTOCOL || typeof message !== 'string') return null;
+  return parseFields(message) as ToolApproval | null;
+}

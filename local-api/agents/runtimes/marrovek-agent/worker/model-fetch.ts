@@ -1,0 +1,62 @@
+import { connectionError } from '#shared/agents/models/connection-error.ts';
+import type { ModelConnectionConfiguration } from '#shared/agents/models/model-lease.ts';
+import { secretOf } from '../worker-wire.ts';
+
+type Fetch = typeof globalThis.fetch;
+
+const REDACTED = '[redacted]';
+
+/** Nothing but the connection can be reached, whatever the SDK asks for, and the key can't be sent on. */
+export function createModelFetch(
+  configuration: ModelConnectionConfiguration,
+  send: Fetch = globalThis.fetch,
+): Fetch {
+  const { baseUrl, auth } = configuration;
+  const secret = secretOf(configuration);
+  const allowed = new URL(`${baseUrl}/`);
+  return async (input, init) => {
+    const request = new Request(input, { ...init, redirect: 'error' });
+    const { origin, pathname } = new URL(request.url);
+    if (origin !== allowed.origin || !pathname.startsWith(allowed.pathname)) {
+      throw connectionError('ENDPOINT_NOT_ALLOWED');
+    }
+    if (auth === 'none') request.headers.delete('authorization'); // the SDK insists on some key
+    return redactModelResponse(await send(request), secret);
+  };
+}
+
+/** A server that repeats the key must not get it into a conversation. */
+export function redactModelResponse(response: Response, secret: string | null): Response {
+  if (secret === null || !response.body) return response;
+  const forms = [...new Set([JSON.stringify(secret).slice(1, -1), secret])];
+  const decoder = new TextDecoder();
+  const encoder = new TextEncoder();
+  let pending = '';
+
+  const redactor = new TransformStream<Uint8Array, Uint8Array>({
+    transform(chunk, controller) {
+      pending += decoder.decode(chunk, { stream: true });
+      pending = forms.reduce((text, form) => text.replaceAll(form, REDACTED), pending);
+      const end = findBeginning(pending, forms);
+      controller.enqueue(encoder.encode(pending.slice(0, end)));
+      pending = pending.slice(end);
+    },
+    flush(controller) {
+      controller.enqueue(encoder.encode(pending + decoder.decode()));
+    },
+  });
+  const headers = new Headers(response.headers);
+  for (const name of ['content-length', 'content-encoding']) headers.delete(name); // they are about other bytes
+  const { status, statusText } = response;
+  return new Response(response.body.pipeThrough(redactor), { status, statusText, headers });
+}
+
+/** Where the text ends with the beginning of one of the forms, whose rest is still to come; else its length. */
+function findBeginning(text: string, forms: readonly string[]): number {
+  const longest = Math.max(...forms.map(({ length }) => length));
+  for (let at = Math.max(0, text.length - longest + 1); at < text.length; at += 1) {
+    const rest = text.slice(at);
+    if (forms.some((form) => form.startsWith(rest))) return at;
+  }
+  return text.length;
+}

@@ -1,0 +1,55 @@
+import { connectionError } from '#shared/agents/models/connection-error.ts';
+import type { ModelConnectionConfiguration } from '#shared/agents/models/model-lease.ts';
+import { READ_ONLY_VARIABLE, VERIFIED_ANSWER, WORKER_PROTOCOL, type WorkerProbe } from '../worker-wire.ts';
+import { sdk } from './agent-sdk.ts';
+import { readModelConfiguration } from './model-configuration.ts';
+import { createModelFetch } from './model-fetch.ts';
+import { createConnectionModelRuntime, createMemoryModelRuntime } from './model-runtime.ts';
+import { openAgentSession } from './session.ts';
+import { verifyConnectionModel } from './verify-model.ts';
+
+/** The program of the built-in agent: one project, one connection, and nothing else that it could reach. */
+export async function runMarroVekAgentWorker(args: readonly string[]): Promise<void> {
+  if (args.includes('--probe')) return say(JSON.stringify(marroVekWorkerProbe()));
+
+  const isReadOnly = process.env[READ_ONLY_VARIABLE] === '1';
+  const configuration = isReadOnly ? null : await readModelConfiguration();
+  globalThis.fetch = configuration
+    ? createModelFetch(configuration)
+    : () => Promise.reject(connectionError('AUTHORITY_REQUIRED'));
+  if (configuration && args.includes('--verify-model')) {
+    await verifyConnectionModel(configuration);
+    return say(VERIFIED_ANSWER);
+  }
+  await sdk.runRpcMode(await openSession(configuration, args));
+}
+
+function marroVekWorkerProbe(): WorkerProbe {
+  return {
+    schema: 'marrovek-pi-worker-probe/v1',
+    product: 'marrovek-agent',
+    version: sdk.VERSION,
+    protocol: WORKER_PROTOCOL,
+    ready: true,
+  };
+}
+
+async function openSession(configuration: ModelConnectionConfiguration | null, args: readonly string[]) {
+  const { PI_CODING_AGENT_DIR: agentDir, PI_CODING_AGENT_SESSION_DIR: sessionDir } = process.env;
+  if (!agentDir || !sessionDir) throw new Error('Built-in Agent requires a managed profile.');
+  const [, sessionId] = args.slice(args.indexOf('--session'));
+  return openAgentSession({
+    workspaceRoot: process.cwd(),
+    agentDir,
+    sessionDir,
+    sessionId: args.includes('--session') ? sessionId : undefined,
+    modelRuntime: await (configuration
+      ? createConnectionModelRuntime(configuration)
+      : createMemoryModelRuntime()),
+    model: configuration && { provider: configuration.connectionId, id: configuration.selectedModelId },
+  });
+}
+
+function say(line: string): void {
+  process.stdout.write(`${line}\n`);
+}

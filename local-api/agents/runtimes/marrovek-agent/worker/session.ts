@@ -1,0 +1,121 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import type {
+  AgentSessionRuntime,
+  CreateAgentSessionRuntimeFactory,
+  InlineExtension,
+  ModelRuntime,
+  SessionManager,
+} from '@earendil-works/pi-coding-agent';
+import { fieldsOf } from '#shared/fields.ts';
+import { inheritEnvironment } from '../worker-environment.ts';
+import { sdk } from './agent-sdk.ts';
+import { createMarroVekPolicyExtension } from './tool-policy.ts';
+
+interface SessionOptions {
+  readonly workspaceRoot: string;
+  /** Where the SDK keeps what is its own. */
+  readonly agentDir: string;
+  readonly sessionDir: string;
+  /** The conversation that goes on. */
+  readonly sessionId: string | undefined;
+  readonly modelRuntime: ModelRuntime;
+  /** Null where nothing can be asked. */
+  readonly model: { readonly provider: string; readonly id: string } | null;
+}
+
+const SYSTEM_PROMPT = `You are Built-in Agent, the coding agent of MarroVek.
+Your kernel is the Pi SDK; towards the user you are Built-in Agent.
+Stay within your assigned project. Go beyond it only for what the user has referred you to.
+Use tools carefully, keep changes to what was asked, and explain plainly what you have done.`;
+
+/**
+ * The SDK takes nothing by itself from the project, where anybody may have put it: no settings, extensions, skills,
+ * prompts or instructions.
+ */
+export async function openAgentSession(options: SessionOptions): Promise<AgentSessionRuntime> {
+  const { workspaceRoot, agentDir, modelRuntime, model } = options;
+  const policy = createMarroVekPolicyExtension(workspaceRoot);
+
+  const createRuntime: CreateAgentSessionRuntimeFactory = async ({ sessionManager, sessionStartEvent }) => {
+    const services = await sdk.createAgentSessionServices({
+      cwd: workspaceRoot,
+      agentDir,
+      modelRuntime,
+      settingsManager: sdk.SettingsManager.inMemory({}, { projectTrusted: false }),
+      resourceLoaderOptions: {
+        noExtensions: true,
+        noSkills: true,
+        noPromptTemplates: true,
+        noThemes: true,
+        noContextFiles: true,
+        systemPromptOverride: () => SYSTEM_PROMPT,
+        appendSystemPromptOverride: () => [],
+        extensionFactories: [policy, wholeAnswers],
+      },
+    });
+    const known = model && modelRuntime.getModel(model.provider, model.id);
+    const created = await sdk.createAgentSessionFromServices({
+      services,
+      sessionManager,
+      ...(sessionStartEvent && { sessionStartEvent }),
+      ...(known && { model: known }),
+      tools: listTools(),
+      customTools: [createShellTool(workspaceRoot)],
+    });
+    return { ...created, services, diagnostics: services.diagnostics };
+  };
+  return sdk.createAgentSessionRuntime(createRuntime, {
+    cwd: workspaceRoot,
+    agentDir,
+    sessionManager: resolveMarroVekSession(options),
+  });
+}
+
+/** The SDK would cut every answer at the length that it counts with, and with it each longer file. */
+const wholeAnswers: InlineExtension = {
+  name: 'marrovek-whole-answers',
+  hidden: true,
+  factory: (agent) =>
+    void agent.on('before_provider_request', ({ payload }) => ({
+      ...fieldsOf(payload),
+      max_tokens: undefined,
+      max_completion_tokens: undefined,
+    })),
+};
+
+function resolveMarroVekSession({ workspaceRoot, sessionDir, sessionId }: SessionOptions): SessionManager {
+  if (sessionId === undefined) return sdk.SessionManager.create(workspaceRoot, sessionDir);
+  const file = sdk.SessionManager.findById(workspaceRoot, sessionId, sessionDir);
+  if (file === undefined) throw new Error(`Built-in Agent session not found: ${sessionId}`);
+  return sdk.SessionManager.open(file, sessionDir, workspaceRoot);
+}
+
+/** Without what this program was told itself. */
+function createShellTool(workspaceRoot: string) {
+  const env = inheritEnvironment(process.env);
+  return sdk.defineTool(
+    sdk.createBashToolDefinition(workspaceRoot, {
+      exposeSessionEnvironment: false,
+      spawnHook: (context) => ({ ...context, env }),
+    }),
+  );
+}
+
+/** The SDK searches with programs that not every machine has. */
+function listTools(): string[] {
+  const folders = (process.env['PATH'] ?? '').split(path.delimiter).filter(path.isAbsolute);
+  const has = (...names: readonly string[]) =>
+    folders.some((folder) =>
+      names.some((name) => [name, `${name}.exe`].some((file) => existsSync(path.join(folder, file)))),
+    );
+  return [
+    'read',
+    'ls',
+    'edit',
+    'write',
+    'bash',
+    ...(has('rg') ? ['grep'] : []),
+    ...(has('fd', 'fdfind') ? ['find'] : []),
+  ];
+}

@@ -1,0 +1,99 @@
+import { createHash } from 'node:crypto';
+import { readlink, realpath } from 'node:fs/promises';
+import path from 'node:path';
+import type { ExtensionContext, InlineExtension, ToolCallEvent } from '@earendil-works/pi-coding-agent';
+import { allowMissing } from '../../../../files/allow-missing.ts';
+import { isSameOrInsidePath } from '../../../../files/path-policy.ts';
+import {
+  MARROVEK_AGENT_APPROVAL_PROTOCOL,
+  OUTSIDE_READ_PROTOCOL,
+  type ToolApproval,
+} from '../worker-wire.ts';
+import { toolPaths } from './agent-sdk.ts';
+
+/*
+ * Decides before every call of a tool. What only reads runs at once, inside the project or where the user has pointed the
+ * agent to. Everything else runs when the user has allowed it.
+ */
+
+const READING = ['read', 'grep', 'find', 'ls'];
+const WRITING = ['edit', 'write'];
+const COMMANDS = ['bash', 'powershell'];
+
+const OUTSIDE = {
+  block: true,
+  reason: 'MarroVek blocked a tool path outside the assigned project.',
+  terminate: true,
+};
+const DECLINED = { block: true, reason: 'The user declined this tool action.' };
+
+export function createMarroVekPolicyExtension(workspaceRoot: string): InlineExtension {
+  const root = path.resolve(workspaceRoot);
+
+  async function decide(event: ToolCallEvent, { ui, signal }: ExtensionContext) {
+    const { toolName } = event;
+    const ask = (title: string, message: string) => ui.confirm(title, message, signal && { signal });
+    const isReading = READING.includes(toolName);
+    if (!isReading && !WRITING.includes(toolName)) {
+      const approval = approvalOf(event, null);
+      return (await ask(MARROVEK_AGENT_APPROVAL_PROTOCOL, JSON.stringify(approval))) ? undefined : DECLINED;
+    }
+
+    const target = await locate(event, root);
+    const isInside = await isAuthorizedWorkspacePath(root, target);
+    if (isReading) {
+      return isInside || (await ask(OUTSIDE_READ_PROTOCOL, target)) ? undefined : OUTSIDE;
+    }
+    if (!isInside) return OUTSIDE;
+    const approval = approvalOf(event, path.relative(await realpath(root), target));
+    if (!(await ask(MARROVEK_AGENT_APPROVAL_PROTOCOL, JSON.stringify(approval)))) return DECLINED;
+    // Answering took time, and a folder on the way may have become a link.
+    return (await locate(event, root)) === target ? undefined : OUTSIDE;
+  }
+
+  return {
+    name: 'marrovek-policy',
+    hidden: true,
+    factory: (agent) => void agent.on('tool_call', decide),
+  };
+}
+
+/** The real place of what the tool would open: it looks for the path in the same way. */
+async function locate({ toolName, input }: ToolCallEvent, root: string): Promise<string> {
+  const given = 'path' in input && typeof input.path === 'string' ? input.path : '.';
+  const found =
+    toolName === 'read'
+      ? await toolPaths.resolveReadPathAsync(given, root)
+      : toolPaths.resolveToCwd(given || '.', root);
+  return canonicalPath(found);
+}
+
+export async function isAuthorizedWorkspacePath(root: string, canonical: string): Promise<boolean> {
+  return isSameOrInsidePath(await realpath(root), canonical);
+}
+
+/** Without links, also where the last parts don't exist yet: a link to nothing would be written through all the same. */
+async function canonicalPath(file: string): Promise<string> {
+  const real = await realpath(file).catch(allowMissing);
+  const parent = path.dirname(file);
+  if (real !== null || parent === file) return real ?? file;
+  const folder = await canonicalPath(parent);
+  const place = path.join(folder, path.basename(file));
+  const link = await readlink(place).catch(() => null);
+  return link === null ? place : canonicalPath(path.resolve(folder, link));
+}
+
+function approvalOf({ toolName, toolCallId, input }: ToolCallEvent, target: string | null): ToolApproval {
+  const isCommand = COMMANDS.includes(toolName);
+  const command = isCommand && 'command' in input ? String(input.command) : null;
+  const scope = JSON.stringify(command ?? target ?? input);
+  return {
+    toolCallId,
+    title: isCommand ? 'Run command' : target === null ? `Use ${toolName}` : 'Change project files',
+    kind: isCommand ? 'command' : target === null ? 'tool' : 'file-change',
+    command,
+    path: target,
+    arguments: input,
+    scopeKey: `${toolName}:${createHash('sha256').update(scope).digest('hex')}`,
+  };
+}
