@@ -1,5 +1,6 @@
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
+import { startAgentActivation } from './agents/activation/activation.ts';
 import { startBuiltInAgent } from './agents/built-in-agent.ts';
 import { startAgentConversations } from './agents/conversations/agent-conversations.ts';
 import { startInstalledAgents } from './agents/installed/installed-agents.ts';
@@ -68,6 +69,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   startAutoCommit({ ipc, userDataPath, windows, projects, git, files });
   const hosts = startItemHosts({ runtime, ipc, locale, projects });
   const agents = startInstalledAgents({ runtime, ipc, platform, projects });
+  startAgentActivation({ runtime, ipc, userDataPath, platform, windows, agents });
   startTerminals({ runtime, ipc, userDataPath, locale, windows, projects, hosts, agents });
   const builtInAgent = startBuiltInAgent({ runtime, userDataPath, platform });
   const { verifyModel } = builtInAgent;

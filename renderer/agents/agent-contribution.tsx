@@ -8,6 +8,8 @@ import type {
 } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { selectAgents, type InstalledAgents } from './installed-agents.ts';
 import type { AgentConversation, AgentDesktop } from './conversation/agent-conversation.ts';
+import { AgentSetupPanel } from './setup/agent-setup-panel.tsx';
+import type { AgentSetup } from './setup/agent-setup.ts';
 
 /** Much code, which a window without a conversation does not load. */
 const ConversationPane = lazy(() =>
@@ -22,6 +24,7 @@ const HistoryBrowser = lazy(() =>
 export function createAgentContribution(
   desktop: DesktopBridge,
   installed: InstalledAgents,
+  setup: AgentSetup | null,
   t: MessageFormatter,
   onOpenDocument: (rootPath: string, path: string) => void,
 ): WorkbenchItemContribution | null {
@@ -36,7 +39,6 @@ export function createAgentContribution(
   return {
     kind: 'agent-chat',
     launcherTitle: 'agent.launcher.title',
-    emptyNote: 'agent.launcher.noneAvailable',
     maximumItems: 12,
     minimumSize: { width: 280, height: 220 },
     recipes,
@@ -52,6 +54,7 @@ export function createAgentContribution(
         </Suspense>
       ),
     },
+    renderSetup: () => setup && <AgentSetupPanel setup={setup} installed={installed} />,
     initialSnapshot(recipeId) {
       const recipe = recipes.getSnapshot().find(({ id }) => id === recipeId);
       const iconKey = recipe?.iconKey ?? recipeId;

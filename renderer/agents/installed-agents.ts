@@ -7,12 +7,20 @@ import type {
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
 
 /**
- * The agents that can be started on this computer, as far as is known. Whoever opens the list sees those that were
- * installed a moment ago.
+ * The agents of this computer, as far as is known. Whoever opens the list sees those that were installed a moment ago.
  */
 export interface InstalledAgents {
+  /** Those that can be started. */
   readonly getSnapshot: () => readonly LocalAgentInstallationResult[];
+  /** The others too; null until somebody has looked. */
+  readonly getLook: () => AgentLook | null;
   readonly subscribe: (listener: () => void) => Unsubscribe;
+}
+
+interface AgentLook {
+  readonly results: readonly LocalAgentInstallationResult[];
+  /** Some places could not be looked into, so what was not found may still be there. */
+  readonly isPartial: boolean;
 }
 
 /** A look runs the start-up files of the user's shell. */
@@ -21,12 +29,15 @@ const LOOK_AGAIN_MS = 60_000;
 export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAgentBridge>>): InstalledAgents {
   const listeners = new Set<() => void>();
   let found: readonly LocalAgentInstallationResult[] = [];
+  let last: AgentLook | null = null;
   let generation = 0;
 
   function accept(snapshot: LocalAgentInstallationSnapshot): void {
+    const { results } = snapshot;
     if (snapshot.generation <= generation) return;
     ({ generation } = snapshot);
-    found = snapshot.results.filter(({ status }) => status === 'found' || status === 'retained');
+    found = results.filter(({ status }) => status === 'found' || status === 'retained');
+    last = { results, isPartial: results.some(({ reasonCode }) => reasonCode === 'environment-unavailable') };
     for (const listener of listeners) listener();
   }
 
@@ -41,6 +52,7 @@ export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAge
   desktop.onLocalAgentInstallationsChanged?.(accept);
   return {
     getSnapshot: () => found,
+    getLook: () => last,
     subscribe(listener) {
       listeners.add(listener);
       if (listeners.size === 1) {

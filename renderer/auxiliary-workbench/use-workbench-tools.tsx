@@ -5,6 +5,7 @@ import { AuxiliaryWorkbench } from '#ui/auxiliary-workbench/auxiliary-workbench.
 import { createProjectWorkbenches } from '#ui/auxiliary-workbench/project-workbenches.ts';
 import { createAgentContribution } from '../agents/agent-contribution.tsx';
 import { createInstalledAgents } from '../agents/installed-agents.ts';
+import { canSetUpAgents, createAgentSetup } from '../agents/setup/agent-setup.ts';
 import { createTerminalContribution } from '../terminals/terminal-contribution.tsx';
 import type { RightSidebarState } from '../window/right-sidebar/right-sidebar.tsx';
 import type { ToggledTool } from '../window/titlebar/titlebar-actions.tsx';
@@ -31,8 +32,9 @@ export function useWorkbenchTools({
   const { t } = useLocalization();
   const [workbenches] = useState(() => {
     const installed = createInstalledAgents(desktop);
+    const setup = canSetUpAgents(desktop) ? createAgentSetup(desktop) : null;
     const contributions = [
-      createAgentContribution(desktop, installed, t, onOpenDocument),
+      createAgentContribution(desktop, installed, setup, t, onOpenDocument),
       createTerminalContribution(desktop, installed, t),
     ].filter((each) => each !== null);
     return contributions.length > 0 ? createProjectWorkbenches(desktop, contributions, sessionStorage) : null;

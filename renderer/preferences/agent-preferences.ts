@@ -13,12 +13,8 @@ export interface AgentPreferences {
   readonly setupSuggestions?: SetupSuggestionPreferences;
 }
 
-/**
- * Whether to suggest agents that could be set up, and which of them no longer.
- *
- * @public for the suggestions themselves
- */
-export interface SetupSuggestionPreferences {
+/** Whether to suggest agents that could be set up, and which of them no longer. */
+interface SetupSuggestionPreferences {
   readonly enabled: boolean;
   readonly dismissedSetupIds: readonly LocalAgentInstallationId[];
   /** A suggestion stays hidden until then, in milliseconds since 1970. */
@@ -62,7 +58,6 @@ export function parseAgentRoutes(
   return Object.fromEntries(routes);
 }
 
-/** @public for the suggestions themselves */
 export function parseSetupSuggestionPreferences(value: unknown): SetupSuggestionPreferences {
   const { enabled, dismissedSetupIds, snoozedUntil } = fieldsOf(value);
   const snoozes = Object.entries(fieldsOf(snoozedUntil)).filter(

@@ -1,5 +1,8 @@
 import { inquiry, message, request, subscription } from '../bridge-member.ts';
 import type { SessionConnection, SessionConnectionRequest } from '../item-hosts/session-connection.ts';
+import type { ActivationSnapshot } from './activation/activation-snapshot.ts';
+import type { AgentSetupOffer } from './activation/agent-setup-offer.ts';
+import type { LocalAgentInstallationId } from './installed/installation-ids.ts';
 import type { LocalAgentInstallationSnapshot } from './installed/installation-snapshot.ts';
 import type { ModelConnectionErrorCode } from './models/connection-error.ts';
 import type {
@@ -73,18 +76,19 @@ export const localAgentBridge = {
 
 /** How such agents get onto this computer. */
 export const localAgentSetupBridge = {
-  localAgentSetup: {
-    inspect: request('local-agent-setup:inspect'),
-    act: request('local-agent-setup:act'),
-    release: request('local-agent-setup:release'),
-  },
+  listAgentSetupOffers: inquiry<readonly AgentSetupOffer[]>('local-agent-setup:inspect'),
   localAgentActivation: {
-    read: inquiry('local-agent-activation:read'),
-    plan: request('local-agent-activation:plan'),
-    start: request('local-agent-activation:start'),
-    act: request('local-agent-activation:act'),
-    openGuide: request('local-agent-activation:guide'),
-    subscribe: subscription('local-agent-activation:changed'),
+    read: inquiry<ActivationSnapshot>('local-agent-activation:read'),
+    start: request<{ readonly setupId: LocalAgentInstallationId }, ActivationSnapshot>(
+      'local-agent-activation:start',
+    ),
+    /** "check" looks for the agent once more, "dismiss" forgets what has ended. */
+    act: request<
+      { readonly operationId: string; readonly action: 'cancel' | 'check' | 'dismiss' },
+      ActivationSnapshot
+    >('local-agent-activation:act'),
+    openGuide: request<{ readonly setupId: LocalAgentInstallationId }, void>('local-agent-activation:guide'),
+    subscribe: subscription<ActivationSnapshot>('local-agent-activation:changed'),
   },
 };
 

@@ -78,8 +78,6 @@ export interface WorkbenchItemContribution {
   readonly kind: string;
   /** Stands over its ways to begin. */
   readonly launcherTitle: PageMessageId;
-  /** Stands there while there is no way to begin; without it, nothing does. */
-  readonly emptyNote?: PageMessageId;
   /** In a project. */
   readonly maximumItems: number;
   /** In pixels. */
@@ -90,6 +88,8 @@ export interface WorkbenchItemContribution {
     readonly getSnapshot: () => readonly WorkbenchCreationRecipe[];
   };
   readonly history?: WorkbenchHistory;
+  /** Stands at the end of the launcher: how to get further ways to begin. */
+  renderSetup?(): ReactNode;
   initialSnapshot(recipeId: string | null, project: ProjectSessionContext): WorkbenchItemSnapshot;
   /** Mounted as long as the tab exists, in sight or not. */
   renderItem(context: WorkbenchItemContext, presentation: WorkbenchItemPresentation): ReactNode;

@@ -163,8 +163,13 @@ function installed(platform: string, root: string | undefined, ...names: readonl
   return [{ path: isWindows ? `${file}.exe` : file, source: 'product-fallback' as const }];
 }
 
-/** Where the application puts an agent that it installs itself. */
-function managed(homedir: string, platform: string, id: string, entry: string) {
-  const folder = ['.marrovek', 'agent-runtimes', id, 'current'];
-  return platform === 'darwin' ? installed(platform, homedir, ...folder, entry) : [];
+/** Where the application puts an agent that it installs itself: a folder for each version, and a link to the current one. */
+export function managedAgentFolder(homedir: string, agentId: LocalAgentInstallationId): string {
+  return path.join(homedir, '.marrovek', 'agent-runtimes', agentId);
+}
+
+function managed(homedir: string, platform: string, agentId: LocalAgentInstallationId, entry: string) {
+  return platform === 'darwin'
+    ? installed(platform, managedAgentFolder(homedir, agentId), 'current', entry)
+    : [];
 }

@@ -4,6 +4,7 @@ import { LOCAL_AGENT_INSTALLATIONS } from '#local-api/agents/catalog/agent-insta
 import {
   assertExecutableIdentity,
   createLocalAgentExecutableResolver,
+  type ExecutableObservation,
 } from '#local-api/agents/catalog/executable-resolver.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import { localAgentBridge } from '#shared/agents/agent-bridge.ts';
@@ -33,6 +34,9 @@ export interface InstalledAgents {
   findTerminalAgent(launcherId: string): Promise<TerminalAgentLaunch>;
   /** The program of a runtime, which conversations start. */
   findRuntimeProgram(runtimeId: string): Promise<TerminalAgentLaunch>;
+  find(agentId: LocalAgentInstallationId): Promise<ExecutableObservation>;
+  /** An agent may have come or gone; windows are told. */
+  lookAgain(): void;
 }
 
 export function startInstalledAgents({
@@ -74,8 +78,16 @@ export function startInstalledAgents({
     throw hostError('RUNTIME_NOT_INSTALLED', message);
   }
 
+  async function find(agentId: LocalAgentInstallationId): Promise<ExecutableObservation> {
+    return resolver.resolve(agentId, await resolver.createContext());
+  }
+
+  function lookAgain(): void {
+    scanner.discover(true).catch((error: unknown) => console.warn('Agents could not be looked for:', error));
+  }
+
   async function findProgram(agentId: LocalAgentInstallationId): Promise<TerminalAgentLaunch | null> {
-    const found = await resolver.resolve(agentId, await resolver.createContext());
+    const found = await find(agentId);
     if (found.status !== 'found') return null;
     await assertExecutableIdentity(found.executable);
     const { executablePath, environment } = found.executable;
@@ -83,7 +95,7 @@ export function startInstalledAgents({
     return { displayName, executablePath, args: [], environment };
   }
 
-  return Object.freeze({ findTerminalAgent, findRuntimeProgram });
+  return Object.freeze({ findTerminalAgent, findRuntimeProgram, find, lookAgain });
 }
 
 function listParents(folder: string): readonly string[] {

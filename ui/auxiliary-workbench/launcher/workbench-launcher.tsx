@@ -1,5 +1,5 @@
 import { History } from 'lucide-react';
-import { useEffect, useEffectEvent, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { Fragment, useEffect, useEffectEvent, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { WorkbenchItemGlyph } from '../tabs/workbench-item-glyph.tsx';
 import type { WorkbenchHistory, WorkbenchItemContribution } from '../workbench-item.ts';
@@ -49,6 +49,9 @@ export function WorkbenchLauncher({ store, itemId }: WorkbenchLauncherProps): Re
           onBrowse={(history) => setBrowsed({ kind: contribution.kind, history })}
         />
       ))}
+      {store.contributions.map(({ kind, renderSetup }) => (
+        <Fragment key={kind}>{renderSetup?.()}</Fragment>
+      ))}
     </div>
   );
 }
@@ -62,13 +65,12 @@ interface LauncherSectionProps {
 
 function LauncherSection({ contribution, canCreate, onChoose, onBrowse }: LauncherSectionProps): ReactNode {
   const { t } = useLocalization();
-  const { kind, launcherTitle, emptyNote, history } = contribution;
+  const { kind, launcherTitle, history } = contribution;
   const recipes = useSyncExternalStore(contribution.recipes.subscribe, contribution.recipes.getSnapshot);
-  if (recipes.length === 0 && emptyNote === undefined) return null;
+  if (recipes.length === 0) return null;
   return (
     <section aria-label={t(launcherTitle)}>
       <h3>{t(launcherTitle)}</h3>
-      {recipes.length === 0 && emptyNote && <p role="status">{t(emptyNote)}</p>}
       {recipes.map(({ id, label, detail, iconKey = null, unavailable }) => (
         <button
           key={id}
@@ -81,7 +83,7 @@ function LauncherSection({ contribution, canCreate, onChoose, onBrowse }: Launch
           {(unavailable ?? detail) !== undefined && <small>{unavailable ?? detail}</small>}
         </button>
       ))}
-      {history && recipes.length > 0 && (
+      {history && (
         <button type="button" onClick={() => onBrowse(history)}>
           <History size={16} strokeWidth={1.75} aria-hidden />
           <span>{t(history.title)}</span>

@@ -1,0 +1,102 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import type { ActivationSnapshot } from '#shared/agents/activation/activation-snapshot.ts';
+import { ActivationError } from './activation-error.ts';
+import { createActivationJournal } from './activation-journal.ts';
+import { createActivationService, type ActivationRoute } from './activation-service.ts';
+
+/** A start of the application, for which an agent is there or not and can be installed or not. */
+function start(folder: string, route: Partial<ActivationRoute> = {}) {
+  const seen: string[] = [];
+  const onReady = vi.fn();
+  const service = createActivationService({
+    findRoute: (id) =>
+      id === 'hermes' ? null : { displayName: id, install: null, isInstalled: async () => false, ...route },
+    journal: createActivationJournal(path.join(folder, 'journal.json')),
+    onChanged: ({ operations }) => void seen.push(operations.map(({ status }) => status).join()),
+    onReady,
+  });
+  onTestFinished(service.stopAll);
+  return { service, seen, onReady };
+}
+
+/** An installation that only ends when it is stopped. */
+const installing: ActivationRoute['install'] = ({ signal }) =>
+  new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason as Error)));
+
+const stateOf = ({ operations }: ActivationSnapshot) =>
+  operations.map(({ setupId, status, errorCode, steps }) =>
+    [setupId, status, errorCode, ...steps.map((step) => step.status)].join(' '),
+  );
+
+test('who has followed the guide has the agent found', async () => {
+  let isThere = false;
+  const { service, seen, onReady } = start(makeTestFolder(), { isInstalled: async () => isThere });
+  const [operation] = (await service.start('claude')).operations;
+  await vi.waitFor(() => expect(seen.at(-1)).toBe('setup-required'));
+  expect((await service.start('claude')).operations[0]!.operationId).toBe(operation!.operationId);
+  isThere = true;
+  await service.check(operation!.operationId);
+  await vi.waitFor(() => expect(onReady).toHaveBeenCalledOnce());
+  expect(stateOf(await service.read())).toEqual(['claude ready  complete skipped complete']);
+});
+
+test('an installation can be stopped at any time, and one that fails says why', async () => {
+  const { service, seen } = start(makeTestFolder(), { install: installing });
+  const [operation] = (await service.start('codex')).operations;
+  await vi.waitFor(() => expect(seen.at(-1)).toBe('installing'));
+  expect(stateOf(await service.cancel(operation!.operationId))[0]).toMatch(/^codex cancelling/);
+  await service.stopAll();
+  expect(stateOf(await service.read())).toEqual(['codex cancelled  complete pending pending']);
+
+  const failing = start(makeTestFolder(), { install: () => Promise.reject(new ActivationError('download')) });
+  await failing.service.start('codex');
+  await vi.waitFor(() => expect(failing.seen.at(-1)).toBe('failed'));
+  expect(stateOf(await failing.service.read())).toEqual(['codex failed download complete failed pending']);
+});
+
+test('what was under way when the application ended is interrupted, and can be begun again', async () => {
+  const folder = makeTestFolder();
+  const { service, seen } = start(folder, { install: installing });
+  await service.start('codex');
+  await vi.waitFor(() => expect(seen.at(-1)).toBe('installing'));
+  await vi.waitFor(() =>
+    expect(readFileSync(path.join(folder, 'journal.json'), 'utf8')).toContain('installing'),
+  );
+
+  const next = start(folder, { isInstalled: async () => true }).service;
+  const [interrupted] = (await next.read()).operations;
+  expect(stateOf(await next.read())).toEqual(['codex interrupted interrupted complete failed pending']);
+  await next.dismiss(interrupted!.operationId);
+  expect((await next.read()).operations).toEqual([]);
+});
+
+const step = (id: string, status = 'complete') => ({ id, status });
+const stored = { operationId: 'a', setupId: 'codex', displayName: 'Codex', errorCode: null, updatedAt: 1 };
+const first = {
+  ...stored,
+  installed: true,
+  status: 'authenticating',
+  steps: [step('prepare'), step('install', 'skipped'), step('login', 'running'), step('verify', 'pending')],
+};
+
+test.each([
+  ['half a file', '{"schemaVersion":2,"snap', [], 2],
+  ['one of a later version', '{"schemaVersion":3,"snapshot":{"operations":[]}}', [], 2],
+  [
+    'one of the first version',
+    JSON.stringify({ epoch: 'e', revision: 1, operations: [first, { ...first, setupId: 'unknown' }] }),
+    ['codex ready  complete skipped complete'],
+    1,
+  ],
+])('%s costs no agent', async (_, text, expected, files) => {
+  const folder = makeTestFolder();
+  writeFileSync(path.join(folder, 'journal.json'), text);
+  const { service } = start(folder);
+  expect(stateOf(await service.read())).toEqual(expected);
+  await service.start('claude');
+  await service.stopAll();
+  expect(readdirSync(folder)).toHaveLength(files);
+});

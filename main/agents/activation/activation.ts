@@ -1,0 +1,123 @@
+import { realpath } from 'node:fs/promises';
+import path from 'node:path';
+import { LOCAL_AGENT_CATALOG, localAgentCapabilities } from '#local-api/agents/catalog/agent-catalog.ts';
+import {
+  LOCAL_AGENT_INSTALLATIONS,
+  managedAgentFolder,
+} from '#local-api/agents/catalog/agent-installations.ts';
+import type { DesktopRuntime } from '#runtime/port.ts';
+import type { AgentSetupOffer } from '#shared/agents/activation/agent-setup-offer.ts';
+import { localAgentSetupBridge } from '#shared/agents/agent-bridge.ts';
+import {
+  isLocalAgentInstallationId,
+  LOCAL_AGENT_INSTALLATION_IDS,
+  type LocalAgentInstallationId,
+} from '#shared/agents/installed/installation-ids.ts';
+import { answerRequests, tellWindows } from '../../page-bridge.ts';
+import type { Platform } from '../../platform/platform.ts';
+import type { TrustedIpcMain } from '../../trusted-ipc.ts';
+import type { Windows } from '../../windows/windows.ts';
+import type { InstalledAgents } from '../installed/installed-agents.ts';
+import { ActivationError } from './activation-error.ts';
+import { createActivationJournal } from './activation-journal.ts';
+import { createActivationService, type ActivationRoute } from './activation-service.ts';
+import { createManagedInstaller } from './managed-installer.ts';
+import { findManagedRecipe } from './managed-recipes.ts';
+import { verifyProgram } from './verify-program.ts';
+
+interface AgentActivationSetup {
+  readonly runtime: DesktopRuntime;
+  readonly ipc: TrustedIpcMain;
+  readonly userDataPath: string;
+  readonly platform: Platform;
+  readonly windows: Pick<Windows, 'quitting'>;
+  readonly agents: InstalledAgents;
+}
+
+/** Leads those who lack an agent to one: by installing it, or by its maker's guide. */
+export function startAgentActivation(setup: AgentActivationSetup): void {
+  const { runtime, ipc, userDataPath, platform, windows, agents } = setup;
+  const { nodePlatform, homedir } = platform.executableDiscovery;
+  const installer = createManagedInstaller({
+    homedir,
+    fetch,
+    verify: verifyProgram,
+  });
+  const recipeOf = (id: LocalAgentInstallationId) => findManagedRecipe(id, nodePlatform, process.arch);
+  const service = createActivationService({
+    findRoute,
+    journal: createActivationJournal(path.join(userDataPath, 'local-agent-activation.json')),
+    onChanged: (snapshot) =>
+      tellWindows(runtime, localAgentSetupBridge.localAgentActivation.subscribe, snapshot),
+    onReady: agents.lookAgain,
+  });
+  windows.quitting.join({ closeAll: service.stopAll });
+  for (const id of LOCAL_AGENT_INSTALLATION_IDS.filter(recipeOf)) {
+    installer.tidy(id).catch((error: unknown) => console.warn(`Leftovers of ${id} stay:`, error));
+  }
+
+  function findRoute(setupId: LocalAgentInstallationId): ActivationRoute | null {
+    const { runtimeId, terminal } = localAgentCapabilities(LOCAL_AGENT_CATALOG[setupId], nodePlatform);
+    if (runtimeId === null && !terminal) return null;
+    const recipe = recipeOf(setupId);
+    return {
+      displayName: LOCAL_AGENT_INSTALLATIONS[setupId].displayName,
+      install: recipe && ((progress) => installer.install(setupId, recipe, progress)),
+      async isInstalled() {
+        const found = await agents.find(setupId);
+        if (found.status === 'found') {
+          // A version of ours that has been replaced by another is to be installed anew.
+          const ours = managedAgentFolder(await realpath(homedir), setupId);
+          const program = path.relative(ours, found.executable.canonicalIdentity);
+          return program.startsWith('..') || program.startsWith(`${recipe?.version}${path.sep}`);
+        }
+        // Another program has the agent's name.
+        if (found.status === 'not-found' || found.reasonCode === 'identity-mismatch') return false;
+        throw new ActivationError('installation-check');
+      },
+    };
+  }
+
+  async function listOffers(): Promise<readonly AgentSetupOffer[]> {
+    const ids = LOCAL_AGENT_INSTALLATION_IDS.filter(findRoute);
+    const companions = ids.flatMap((id) => {
+      const bundleId = LOCAL_AGENT_CATALOG[id].companionBundleId;
+      return bundleId === null ? [] : { id, bundleId };
+    });
+    const seen = await platform.companionApps.inspect(companions);
+    const present = seen.filter(({ status }) => status === 'present').map(({ companionId }) => companionId);
+    return ids.map((setupId) => ({
+      setupId,
+      displayName: LOCAL_AGENT_INSTALLATIONS[setupId].displayName,
+      publisher: LOCAL_AGENT_CATALOG[setupId].setup.publisher,
+      version: recipeOf(setupId)?.version ?? null,
+      hasCompanion: present.includes(setupId),
+    }));
+  }
+
+  answerRequests(ipc, localAgentSetupBridge, {
+    listAgentSetupOffers: listOffers,
+    localAgentActivation: {
+      read: service.read,
+      start: (_event, { setupId }) => service.start(requireAgent(setupId)),
+      act(_event, { operationId, action }) {
+        switch (action) {
+          case 'cancel':
+          case 'check':
+          case 'dismiss':
+            return service[action](String(operationId));
+          default:
+            throw new Error('Invalid activation action.');
+        }
+      },
+      async openGuide(_event, { setupId }) {
+        await platform.externalNavigation.open(LOCAL_AGENT_CATALOG[requireAgent(setupId)].setup.guideUrl);
+      },
+    },
+  });
+}
+
+function requireAgent(setupId: unknown): LocalAgentInstallationId {
+  if (isLocalAgentInstallationId(setupId)) return setupId;
+  throw new ActivationError('unsupported');
+}

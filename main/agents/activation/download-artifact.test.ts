@@ -1,0 +1,67 @@
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import path from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { downloadVerifiedArtifact } from './download-artifact.ts';
+
+const CONTENT = 'all of the agent';
+
+/** Asks a server on this computer in place of the real one. */
+async function download(answer: (response: ServerResponse) => void, signal = new AbortController().signal) {
+  const server = createServer((_, response) => answer(response)).listen(0, '127.0.0.1');
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const destination = path.join(makeTestFolder(), 'artifact.tgz');
+  const digest = createHash('sha512').update(CONTENT).digest('base64');
+  await downloadVerifiedArtifact(
+    { url: 'https://agents.example/agent.tgz', algorithm: 'sha512', digest },
+    destination,
+    {
+      signal,
+      fetch: (_, options) => fetch(`http://127.0.0.1:${port}/`, options),
+      maxBytes: CONTENT.length,
+      silenceMs: 200,
+    },
+  );
+  return readFileSync(destination, 'utf8');
+}
+
+test('a file arrives whole', async () => {
+  expect(await download((response) => response.end(CONTENT))).toBe(CONTENT);
+});
+
+test.each<[string, string, (response: ServerResponse) => void]>([
+  ['another file', 'integrity', (response) => response.end('not of the agent')],
+  ['a file that is too large', 'download', (response) => response.end(`${CONTENT}!`)],
+  ['nothing', 'download', (response) => response.writeHead(404).end()],
+  ['another address', 'download', (response) => response.writeHead(302, { location: '/' }).end(CONTENT)],
+  ['silence', 'download', (response) => response.write('all')],
+  [
+    'half of it',
+    'download',
+    (response) => {
+      response.writeHead(200, { 'content-length': CONTENT.length });
+      response.write('all', () => response.destroy());
+    },
+  ],
+])('%s does not pass for the agent', async (_, code, answer) => {
+  await expect(download(answer)).rejects.toMatchObject({ code });
+});
+
+test('a download that is not wanted any more ends at once', async () => {
+  const canceller = new AbortController();
+  const reason = new Error('Not wanted.');
+  const downloading = download((response) => {
+    response.write('all');
+    canceller.abort(reason);
+  }, canceller.signal);
+  await expect(downloading).rejects.toBe(reason);
+});

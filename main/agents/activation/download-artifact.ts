@@ -1,0 +1,53 @@
+import { createHash } from 'node:crypto';
+import { createWriteStream } from 'node:fs';
+import { Readable, Transform } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { ActivationError } from './activation-error.ts';
+import type { ManagedArtifact } from './managed-recipes.ts';
+
+export type Fetch = (address: string, options: RequestInit) => Promise<Response>;
+
+interface DownloadOptions {
+  readonly signal: AbortSignal;
+  readonly fetch: Fetch;
+  readonly maxBytes?: number;
+  readonly silenceMs?: number;
+}
+
+const MAX_BYTES = 512 * 1024 * 1024;
+/** A slow line may take as long as it needs, a dead one may not. */
+const SILENCE_MS = 60_000;
+
+/** Writes a published file to `destination`, and fails unless it is the one that is meant. */
+export async function downloadVerifiedArtifact(
+  { url, algorithm, digest }: ManagedArtifact,
+  destination: string,
+  { signal, fetch, maxBytes = MAX_BYTES, silenceMs = SILENCE_MS }: DownloadOptions,
+): Promise<void> {
+  const silence = new AbortController();
+  const timer = setTimeout(() => silence.abort(new Error('The server is silent.')), silenceMs);
+  const hash = createHash(algorithm);
+  let bytes = 0;
+  const measure = new Transform({
+    transform(part: Buffer, _, pass) {
+      timer.refresh();
+      hash.update(part);
+      bytes += part.length;
+      pass(bytes > maxBytes ? new Error('The file is too large.') : null, part);
+    },
+  });
+  try {
+    const stop = AbortSignal.any([signal, silence.signal]);
+    // What it leads to elsewhere is not what was meant.
+    const { ok, status, body } = await fetch(url, { signal: stop, redirect: 'error', credentials: 'omit' });
+    if (!ok || !body) throw new Error(`The server has answered ${status}.`);
+    const file = createWriteStream(destination, { flags: 'wx', mode: 0o600 });
+    await pipeline(Readable.fromWeb(body), measure, file, { signal: stop });
+  } catch (error) {
+    signal.throwIfAborted();
+    throw new ActivationError('download', { cause: error });
+  } finally {
+    clearTimeout(timer);
+  }
+  if (hash.digest('base64') !== digest) throw new ActivationError('integrity');
+}

@@ -1,0 +1,175 @@
+import { useState, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import {
+  isActivationActive,
+  type ActivationErrorCode,
+  type ActivationOperation,
+} from '#shared/agents/activation/activation-snapshot.ts';
+import type { AgentSetupOffer } from '#shared/agents/activation/agent-setup-offer.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
+import {
+  DesktopDialog,
+  DesktopDialogHeader,
+  DesktopDialogSurface,
+} from '#ui/kit/overlays/desktop-dialog.tsx';
+import { AgentBrandMark } from '../agent-brand-mark.tsx';
+import type { AgentSetup } from './agent-setup.ts';
+
+interface AgentSetupDialogProps {
+  readonly offer: AgentSetupOffer;
+  /** Null until somebody has begun. */
+  readonly operation: ActivationOperation | null;
+  readonly setup: AgentSetup;
+  readonly onClose: () => void;
+}
+
+/** Installs an agent, or leads through its maker's guide. The work goes on when the dialog is closed. */
+export function AgentSetupDialog({ offer, operation, setup, onClose }: AgentSetupDialogProps): ReactNode {
+  const { t } = useLocalization();
+  const [isRefused, setIsRefused] = useState(false);
+  const { setupId, displayName, version } = offer;
+  const agent = bidiIsolate(displayName);
+  const title = t('settings.agentSetup.activate', { agent });
+  const status = operation?.status ?? 'none';
+  const isActive = operation !== null && isActivationActive(operation.status);
+
+  function attempt(...works: readonly (() => Promise<void>)[]): void {
+    setIsRefused(false);
+    Promise.all(works.map((work) => work())).catch(() => setIsRefused(true));
+  }
+  const start = () => setup.start(setupId);
+  const openGuide = () => setup.openGuide(setupId);
+  const act = (action: 'cancel' | 'check' | 'dismiss') => {
+    if (operation) attempt(() => setup.act(operation, action));
+  };
+
+  function renderActions(): ReactNode {
+    const guide = (
+      <Button tone="quiet" onClick={() => attempt(openGuide)}>
+        {t('settings.activation.guide')}
+      </Button>
+    );
+    const stop = (
+      <Button tone="quiet" disabled={status === 'cancelling'} onClick={() => act('cancel')}>
+        {t('settings.activation.stop')}
+      </Button>
+    );
+    const forget = (
+      <Button tone="quiet" onClick={() => act('dismiss')}>
+        {t('settings.activation.dismiss')}
+      </Button>
+    );
+    const close = <Button onClick={onClose}>{t('common.action.close')}</Button>;
+    if (status === 'setup-required') {
+      return (
+        <>
+          {stop}
+          {guide}
+          <Button tone="primary" onClick={() => act('check')}>
+            {t('settings.activation.check')}
+          </Button>
+        </>
+      );
+    }
+    if (status === 'ready') return close;
+    if (isActive) {
+      return (
+        <>
+          {stop}
+          {close}
+        </>
+      );
+    }
+    return (
+      <>
+        {operation && forget}
+        {version === null ? close : guide}
+        <Button
+          tone="primary"
+          onClick={() => (version === null ? attempt(start, openGuide) : attempt(start))}
+        >
+          {t(version === null ? 'settings.activation.guide' : 'settings.activation.install')}
+        </Button>
+      </>
+    );
+  }
+
+  return (
+    <DesktopDialog onClose={onClose}>
+      <DesktopDialogSurface ariaLabel={title} width={440}>
+        <DesktopDialogHeader
+          title={title}
+          leadingIcon={<AgentBrandMark iconKey={setupId} label={displayName} size={18} />}
+          onClose={onClose}
+        />
+        <div className="desktop-dialog-body desktop-dialog-fields">
+          <Explanation offer={offer} operation={operation} />
+          {isActive && version !== null && <Steps operation={operation} />}
+          {isRefused && (
+            <p className="desktop-dialog-error" role="alert">
+              {t('settings.activation.requestFailed')}
+            </p>
+          )}
+        </div>
+        <footer className="desktop-dialog-footer">{renderActions()}</footer>
+      </DesktopDialogSurface>
+    </DesktopDialog>
+  );
+}
+
+function Explanation({ offer, operation }: Pick<AgentSetupDialogProps, 'offer' | 'operation'>): ReactNode {
+  const { t } = useLocalization();
+  const { displayName, publisher, version } = offer;
+  const values = { agent: bidiIsolate(displayName), publisher: bidiIsolate(publisher) };
+  switch (operation?.status) {
+    case 'ready':
+      return <p role="status">{t('settings.activation.readyDetail', values)}</p>;
+    case 'setup-required':
+      return <p role="status">{t('settings.activation.guideDetail', values)}</p>;
+    case 'preparing':
+    case 'installing':
+    case 'verifying':
+    case 'cancelling':
+      return <p role="status">{t(`settings.activation.status.${operation.status}`)}</p>;
+    case 'failed':
+      return (
+        <p className="desktop-dialog-error" role="alert">
+          {t(`settings.activation.error.${reasonOf(operation.errorCode)}`, values)}
+        </p>
+      );
+    default:
+      return version === null ? (
+        <p>{t('settings.activation.guidedDetail', values)}</p>
+      ) : (
+        <p>{t('settings.activation.automaticDetail', { ...values, version: bidiIsolate(version) })}</p>
+      );
+  }
+}
+
+/** What people can do about it differs for these alone. */
+function reasonOf(code: ActivationErrorCode | null): 'download' | 'busy' | 'check' | 'installation' {
+  switch (code) {
+    case 'download':
+      return 'download';
+    case 'installation-busy':
+      return 'busy';
+    case 'installation-check':
+      return 'check';
+    default:
+      return 'installation';
+  }
+}
+
+function Steps({ operation }: { readonly operation: ActivationOperation }): ReactNode {
+  const { t } = useLocalization();
+  return (
+    <ol className="agent-setup-steps">
+      {operation.steps.map(({ id, status }) => (
+        <li key={id} data-status={status} aria-current={status === 'running' ? 'step' : undefined}>
+          {t(`settings.activation.step.${id}`)}
+        </li>
+      ))}
+    </ol>
+  );
+}

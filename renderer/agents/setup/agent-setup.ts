@@ -1,0 +1,71 @@
+import type {
+  ActivationOperation,
+  ActivationSnapshot,
+} from '#shared/agents/activation/activation-snapshot.ts';
+import type { AgentSetupOffer } from '#shared/agents/activation/agent-setup-offer.ts';
+import type { localAgentSetupBridge } from '#shared/agents/agent-bridge.ts';
+import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
+import type { MembersOf } from '#shared/bridge-member.ts';
+import type { Unsubscribe } from '#shared/unsubscribe.ts';
+
+type AgentSetupDesktop = MembersOf<typeof localAgentSetupBridge>;
+
+/** Which agents this computer can have, and what becomes of those that are being set up. */
+export interface AgentSetup {
+  readonly getSnapshot: () => AgentSetupState;
+  readonly subscribe: (listener: () => void) => Unsubscribe;
+  /** Each of these fails when the main process refuses. */
+  readonly start: (setupId: LocalAgentInstallationId) => Promise<void>;
+  readonly act: (operation: ActivationOperation, action: 'cancel' | 'check' | 'dismiss') => Promise<void>;
+  readonly openGuide: (setupId: LocalAgentInstallationId) => Promise<void>;
+}
+
+export interface AgentSetupState {
+  readonly offers: readonly AgentSetupOffer[];
+  readonly operations: readonly ActivationOperation[];
+}
+
+export function createAgentSetup({
+  listAgentSetupOffers,
+  localAgentActivation,
+}: AgentSetupDesktop): AgentSetup {
+  const listeners = new Set<() => void>();
+  let state: AgentSetupState = { offers: [], operations: [] };
+  let revision = 0;
+
+  function change(next: Partial<AgentSetupState>): void {
+    state = { ...state, ...next };
+    for (const listener of listeners) listener();
+  }
+
+  /** An answer can come after the news of what happened since. */
+  function accept(snapshot: ActivationSnapshot): void {
+    if (snapshot.revision < revision) return;
+    ({ revision } = snapshot);
+    change({ operations: snapshot.operations });
+  }
+
+  async function load(): Promise<void> {
+    accept(await localAgentActivation.read());
+    change({ offers: await listAgentSetupOffers() });
+  }
+
+  localAgentActivation.subscribe(accept);
+  return {
+    getSnapshot: () => state,
+    subscribe(listener) {
+      listeners.add(listener);
+      if (listeners.size === 1) {
+        load().catch((error: unknown) => console.warn('Agents cannot be set up:', error));
+      }
+      return () => void listeners.delete(listener);
+    },
+    start: async (setupId) => accept(await localAgentActivation.start({ setupId })),
+    act: async ({ operationId }, action) => accept(await localAgentActivation.act({ operationId, action })),
+    openGuide: (setupId) => localAgentActivation.openGuide({ setupId }),
+  };
+}
+
+export function canSetUpAgents(desktop: Partial<AgentSetupDesktop>): desktop is AgentSetupDesktop {
+  return desktop.listAgentSetupOffers !== undefined;
+}
