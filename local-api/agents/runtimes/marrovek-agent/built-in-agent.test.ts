@@ -20,8 +20,8 @@ const SMALL: ConnectionModel = {
   available: true,
   loaded: true,
   capabilities: { text: 'supported', tools: 'supported', images: 'unsupported' },
-  contextWindow: 32_768,
-  maxContextWindow: 32_768,
+  contextWindow: 8_192,
+  maxContextWindow: 8_192,
   evidence: '',
 };
 const ROUTE = `${CONNECTION}/${SMALL.id}`;
@@ -146,6 +146,18 @@ test('the agent reads what the user has shown it, also outside the project', asy
   const reference = { path: file, mime: 'text/plain', displayName: 'letter.txt' } as AgentPreparedReference;
   await ask('Read this letter', [reference]);
   expect(JSON.stringify(requests.at(-1)!.messages.at(-1))).toContain('Dear all');
+});
+
+test('a long conversation is shortened before a small model can no longer take it', async () => {
+  const { connect, requests } = await prepare(({ tools }) => ({
+    text: tools ? 'word '.repeat(1_500) : 'What was said.',
+  }));
+  const { adapter, ask } = connect();
+  await adapter.createSession({ model: ROUTE });
+  for (let question = 1; question <= 8; question += 1) await ask(`Question ${question}`);
+  const longest = Math.max(...requests.map((request) => JSON.stringify(request).length));
+  expect(longest / 4).toBeLessThan(SMALL.contextWindow!); // about four letters a token
+  expect(JSON.stringify(requests)).not.toContain('max_'); // no answer is cut, and no summary
 });
 
 test('a conversation whose connection has changed can be read, and asks no model', async () => {

@@ -1,5 +1,6 @@
 import { connectionError } from '#shared/agents/models/connection-error.ts';
 import type { ModelConnectionConfiguration } from '#shared/agents/models/model-lease.ts';
+import { parseFields } from '#shared/fields.ts';
 import { secretOf } from '../worker-wire.ts';
 
 type Fetch = typeof globalThis.fetch;
@@ -15,7 +16,8 @@ export function createModelFetch(
   const secret = secretOf(configuration);
   const allowed = new URL(`${baseUrl}/`);
   return async (input, init) => {
-    const request = new Request(input, { ...init, redirect: 'error' });
+    const body = withoutAnswerLimit(init?.body);
+    const request = new Request(input, { ...init, ...(body && { body }), redirect: 'error' });
     const { origin, pathname } = new URL(request.url);
     if (origin !== allowed.origin || !pathname.startsWith(allowed.pathname)) {
       throw connectionError('ENDPOINT_NOT_ALLOWED');
@@ -23,6 +25,17 @@ export function createModelFetch(
     if (auth === 'none') request.headers.delete('authorization'); // the SDK insists on some key
     return redactModelResponse(await send(request), secret);
   };
+}
+
+/**
+ * The SDK limits each answer to what it guesses to be left, which in a small model is a single word, and cuts longer files
+ * in every model. The server knows better.
+ */
+function withoutAnswerLimit(body: unknown): string | null {
+  const fields = typeof body === 'string' ? parseFields(body) : null;
+  if (!fields) return null;
+  const { max_tokens: _, max_completion_tokens: __, ...rest } = fields;
+  return JSON.stringify(rest);
 }
 
 /** A server that repeats the key must not get it into a conversation. */

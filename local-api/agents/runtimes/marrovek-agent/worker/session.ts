@@ -3,11 +3,9 @@ import path from 'node:path';
 import type {
   AgentSessionRuntime,
   CreateAgentSessionRuntimeFactory,
-  InlineExtension,
   ModelRuntime,
   SessionManager,
 } from '@earendil-works/pi-coding-agent';
-import { fieldsOf } from '#shared/fields.ts';
 import { inheritEnvironment } from '../worker-environment.ts';
 import { sdk } from './agent-sdk.ts';
 import { createMarroVekPolicyExtension } from './tool-policy.ts';
@@ -42,7 +40,10 @@ export async function openAgentSession(options: SessionOptions): Promise<AgentSe
       cwd: workspaceRoot,
       agentDir,
       modelRuntime,
-      settingsManager: sdk.SettingsManager.inMemory({}, { projectTrusted: false }),
+      settingsManager: sdk.SettingsManager.inMemory(
+        { compaction: { modelOverrides: fitCompaction(modelRuntime.getModels(model?.provider)) } },
+        { projectTrusted: false },
+      ),
       resourceLoaderOptions: {
         noExtensions: true,
         noSkills: true,
@@ -51,7 +52,7 @@ export async function openAgentSession(options: SessionOptions): Promise<AgentSe
         noContextFiles: true,
         systemPromptOverride: () => SYSTEM_PROMPT,
         appendSystemPromptOverride: () => [],
-        extensionFactories: [policy, wholeAnswers],
+        extensionFactories: [policy],
       },
     });
     const known = model && modelRuntime.getModel(model.provider, model.id);
@@ -72,17 +73,21 @@ export async function openAgentSession(options: SessionOptions): Promise<AgentSe
   });
 }
 
-/** The SDK would cut every answer at the length that it counts with, and with it each longer file. */
-const wholeAnswers: InlineExtension = {
-  name: 'marrovek-whole-answers',
-  hidden: true,
-  factory: (agent) =>
-    void agent.on('before_provider_request', ({ payload }) => ({
-      ...fieldsOf(payload),
-      max_tokens: undefined,
-      max_completion_tokens: undefined,
-    })),
-};
+const MOST_RESERVED = 16_384;
+const MOST_KEPT = 20_000;
+
+/** By itself the SDK would keep more of a conversation than small models can take, and so never shorten it. */
+function fitCompaction(models: ReturnType<ModelRuntime['getModels']>) {
+  return Object.fromEntries(
+    models.map(({ provider, id, contextWindow }) => [
+      `${provider}/${id}`,
+      {
+        reserveTokens: Math.min(MOST_RESERVED, Math.floor(contextWindow / 4)),
+        keepRecentTokens: Math.min(MOST_KEPT, Math.floor(contextWindow / 4)),
+      },
+    ]),
+  );
+}
 
 function resolveMarroVekSession({ workspaceRoot, sessionDir, sessionId }: SessionOptions): SessionManager {
   if (sessionId === undefined) return sdk.SessionManager.create(workspaceRoot, sessionDir);

@@ -13,8 +13,6 @@ const CHECK_TOOL = {
     additionalProperties: false,
   },
 };
-/** A model that thinks spends many before its first call. */
-const MAX_TOKENS = 4_096;
 
 /** A short made-up conversation. Fails unless the model calls a tool as it is told, and then answers. */
 export async function verifyConnectionModel(configuration: ModelConnectionConfiguration): Promise<void> {
@@ -22,44 +20,35 @@ export async function verifyConnectionModel(configuration: ModelConnectionConfig
   const runtime = await createConnectionModelRuntime(configuration);
   const model = runtime.getModel(connectionId, selectedModelId);
   if (!model) throw connectionError('MODEL_UNAVAILABLE');
-  const options = { maxTokens: MAX_TOKENS, temperature: 0 };
   const question = { role: 'user', content: CHECK_TEXT, timestamp: Date.now() } as const;
 
-  const first = await runtime.completeSimple(
-    model,
-    {
-      systemPrompt:
-        `This is a connection compatibility test. Call the tool ${CHECK_TOOL.name} ` +
-        'with exactly the text that the user supplies. Use no other tool.',
-      messages: [question],
-      tools: [CHECK_TOOL],
-    },
-    options,
-  );
+  const first = await runtime.completeSimple(model, {
+    systemPrompt:
+      `This is a connection compatibility test. Call the tool ${CHECK_TOOL.name} ` +
+      'with exactly the text that the user supplies. Use no other tool.',
+    messages: [question],
+    tools: [CHECK_TOOL],
+  });
   const call = first.content.find((part) => part.type === 'toolCall');
   const isRight = call?.name === CHECK_TOOL.name && call.arguments['token'] === CHECK_TEXT;
   if (first.stopReason === 'error' || !isRight) throw connectionError('VERIFICATION_FAILED');
 
-  const last = await runtime.completeSimple(
-    model,
-    {
-      systemPrompt: 'The check has completed. Confirm that in a few words, without calling a tool.',
-      messages: [
-        question,
-        first,
-        {
-          role: 'toolResult',
-          toolCallId: call.id,
-          toolName: CHECK_TOOL.name,
-          content: [{ type: 'text', text: 'Connection check passed.' }],
-          isError: false,
-          timestamp: Date.now(),
-        },
-      ],
-      tools: [CHECK_TOOL],
-    },
-    options,
-  );
+  const last = await runtime.completeSimple(model, {
+    systemPrompt: 'The check has completed. Confirm that in a few words, without calling a tool.',
+    messages: [
+      question,
+      first,
+      {
+        role: 'toolResult',
+        toolCallId: call.id,
+        toolName: CHECK_TOOL.name,
+        content: [{ type: 'text', text: 'Connection check passed.' }],
+        isError: false,
+        timestamp: Date.now(),
+      },
+    ],
+    tools: [CHECK_TOOL],
+  });
   const hasWords = last.content.some((part) => part.type === 'text' && part.text.trim() !== '');
   if (last.stopReason === 'error' || !hasWords) throw connectionError('VERIFICATION_FAILED');
 }
