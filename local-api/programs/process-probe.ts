@@ -1,3 +1,4 @@
+import { homedir } from 'node:os';
 import path from 'node:path';
 import type { Environment } from './process-invocation.ts';
 import { runProgram } from './run-program.ts';
@@ -6,6 +7,7 @@ import type { ProgramEnd } from './start-program.ts';
 export interface ProbeOptions {
   /** The environment of this process when absent. */
   readonly env?: Environment;
+  /** The home folder when absent: in a project, its own programs may come first. */
   readonly cwd?: string;
   /** At most ten seconds, whatever is asked for. */
   readonly timeoutMs?: number;
@@ -47,7 +49,7 @@ export async function runBoundedProcessProbe(
     executablePath,
     args,
     {
-      folder: options.cwd,
+      folder: options.cwd ?? homedir(),
       environment: options.env,
       timeoutMs: Math.max(1, Math.min(options.timeoutMs ?? DEFAULT_TIMEOUT_MS, MAX_TIMEOUT_MS)),
       maxOutputBytes,

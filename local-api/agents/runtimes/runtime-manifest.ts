@@ -58,9 +58,21 @@ export interface AgentRuntimeFinding extends AgentRuntimeReadiness {
   readonly inspectionFallback?: 'runtime-handshake';
 }
 
+/** Runs an agent's program for a moment, and tells what it says. */
+export type AskProgram = (
+  args: readonly string[],
+  timeoutMs?: number,
+) => Promise<{ readonly code: number | null; readonly text: string }>;
+
 /** One kind of agent that the system can drive. */
 export interface AgentRuntimeDefinition {
   readonly manifest: AgentRuntimeManifest;
+  /** Older programs speak otherwise. */
+  readonly minimumVersion?: string;
+  /** Set while a program only says what it can do. */
+  readonly probeEnvironment?: Readonly<Record<string, string>>;
+  /** Fails for a program that cannot be used, where it can say so itself before a conversation begins. */
+  checkProgram?(ask: AskProgram): Promise<void>;
   createAdapter(options: AgentRuntimeAdapterOptions): AgentRuntimeAdapter;
   dispose?(): Promise<void> | void;
   hasActiveResources?(): boolean;

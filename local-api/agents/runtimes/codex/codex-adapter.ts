@@ -39,8 +39,6 @@ export const CODEX_IMAGE_MIME_TYPES: readonly string[] = [
   'image/gif',
   'image/webp',
 ];
-/** Older ones speak otherwise. */
-const MIN_VERSION = '0.144.1';
 const METHOD_NOT_FOUND = -32_601;
 const PERMISSIONS = { approvalPolicy: 'on-request', sandbox: 'workspace-write' };
 const GONE = /no rollout found for thread id/iu;
@@ -82,12 +80,9 @@ export function createCodexAdapter(
   let isDisposed = false;
 
   async function start(isSession: boolean): Promise<Started> {
-    const { executablePath, argsPrefix = [], version, environment } = readiness;
+    const { executablePath, argsPrefix = [], environment } = readiness;
     if (isDisposed) throw new Error('Codex app-server adapter is closed.');
     if (!executablePath) throw new Error('Codex executable is unavailable.');
-    if (version && version.localeCompare(MIN_VERSION, 'en', { numeric: true }) < 0) {
-      throw new Error(`Codex ${version} is older than the tested baseline ${MIN_VERSION}.`);
-    }
     const connection = startAgentConnection({
       dialect: jsonRpcDialect('Codex app-server'),
       executablePath,

@@ -81,6 +81,7 @@ const CAPABILITIES: AgentCapabilities = {
 /** The user's own Codex. Its login, settings and conversations are its own. */
 export const CODEX_RUNTIME: AgentRuntimeDefinition = {
   manifest: MANIFEST,
+  minimumVersion: '0.144.1',
   createAdapter(options) {
     const { environment } = options.readiness;
     const home = environment['HOME'] || homedir();

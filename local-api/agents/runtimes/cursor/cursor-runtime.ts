@@ -1,4 +1,5 @@
 import { homedir } from 'node:os';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
 import { requireAuthentication } from '../../protocols/acp/acp-authentication.ts';
 import { localHistorySourceScope } from '../history-port.ts';
@@ -29,8 +30,21 @@ const MANIFEST: AgentRuntimeManifest = {
   },
 };
 
+const SIGNED_OUT =
+  /not authenticated|not logged[ -]?in|signed[ -]?out|login required|please (?:log|sign)[ -]?in/i;
+
 export const CURSOR_RUNTIME: AgentRuntimeDefinition = {
   manifest: MANIFEST,
+  /** Without this, its start would open the sign-in page in the browser. What it cannot tell, the start shows. */
+  async checkProgram(ask) {
+    const { text } = await ask(['status']).catch(() => ({ text: '' }));
+    if (/expired/i.test(text)) {
+      throw hostError('AUTHENTICATION_EXPIRED', "Cursor Agent's local sign-in has expired. Sign in again.");
+    }
+    if (SIGNED_OUT.test(text)) {
+      throw hostError('AUTHENTICATION_REQUIRED', 'Cursor Agent is installed, but nobody is signed in.');
+    }
+  },
   createAdapter: (options) =>
     createAcpAdapter(options, {
       descriptor: runtimeDescriptorFromManifest(MANIFEST),

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
 import { historyStoragePath, localHistorySourceScope } from '../history-port.ts';
 import {
@@ -30,8 +31,19 @@ const MANIFEST: AgentRuntimeManifest = {
   compatibility: 'hermes-acp',
 };
 
+/** It loads all that it needs. */
+const SELF_CHECK_MS = 8_000;
+
 export const HERMES_RUNTIME: AgentRuntimeDefinition = {
   manifest: MANIFEST,
+  minimumVersion: '0.16.0',
+  async checkProgram(ask) {
+    const { code, text } = await ask(['acp', '--check'], SELF_CHECK_MS);
+    if (code === 0 && /Hermes ACP check OK/i.test(text)) return;
+    const message =
+      'Hermes Agent is installed, but its official ACP dependencies are unavailable. Run `hermes acp --check` in a terminal.';
+    throw hostError('PROTOCOL_UNAVAILABLE', message);
+  },
   createAdapter: (options) =>
     createAcpAdapter(options, {
       descriptor: runtimeDescriptorFromManifest(MANIFEST),

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
 import type { AcpClient } from '../../protocols/acp/acp-client.ts';
 import { AgentErrorResponse } from '../../transports/agent-connection.ts';
@@ -27,6 +28,9 @@ const METHOD_NOT_FOUND = -32_601;
 
 /** It replaces nothing of itself, and reports nothing. */
 const HOST_ENVIRONMENT = { DISABLE_AUTOUPDATER: '1', DISABLE_ERROR_REPORTING: '1', DISABLE_TELEMETRY: '1' };
+
+/** It would keep its compiled code for a program that only says what it can do. */
+const PROBE_ENVIRONMENT = { ...HOST_ENVIRONMENT, CODEBUDDY_DISABLE_COMPILE_CACHE: '1' };
 
 export const WORKBUDDY_CHINA_RUNTIME = createWorkBuddyRuntime({
   id: 'workbuddy-china',
@@ -70,6 +74,13 @@ function createWorkBuddyRuntime(channel: Channel): AgentRuntimeDefinition {
   };
   return {
     manifest,
+    probeEnvironment: PROBE_ENVIRONMENT,
+    async checkProgram(ask) {
+      const { code, text } = await ask(['--help']);
+      if (code === 0 && /(?:^|\s)--acp(?=[\s,]|$)/u.test(text)) return;
+      const message = `This ${displayName} installation does not expose a usable Agent Client Protocol endpoint.`;
+      throw hostError('PROTOCOL_UNAVAILABLE', message);
+    },
     createAdapter(options) {
       const configRoot = configDirectory(channel, options.readiness.environment);
       const standard = { channel: 'codebuddy-cli', configRoot: path.join(homedir(), '.codebuddy') };
