@@ -31,9 +31,10 @@ export function createAgentContribution(
   if (!hasAgents(desktop)) return null;
   const conversations = new Map<string, AgentConversation>();
   const recipes = selectAgents(installed, (agents): readonly WorkbenchCreationRecipe[] => [
-    ...agents.flatMap(({ runtimeId, displayName, agentId }) =>
-      runtimeId === null ? [] : [{ id: runtimeId, label: displayName, iconKey: agentId }],
-    ),
+    ...agents.flatMap(({ runtimeId, displayName, agentId, hindrance }) => {
+      const detail = hindrance && { detail: t(`agent.hindrance.${hindrance}.last`) };
+      return runtimeId === null ? [] : { id: runtimeId, label: displayName, iconKey: agentId, ...detail };
+    }),
     { id: BUILT_IN_AGENT, label: 'Built-in Agent', iconKey: 'built-in-agent' },
   ]);
   return {
@@ -62,7 +63,7 @@ export function createAgentContribution(
     },
     renderItem: (context, presentation) => (
       <Suspense>
-        <ConversationPane {...{ desktop, context, presentation, conversations, onOpenDocument }} />
+        <ConversationPane {...{ desktop, installed, context, presentation, conversations, onOpenDocument }} />
       </Suspense>
     ),
     decideClose: ({ snapshot: { running, title } }) =>

@@ -5,16 +5,24 @@ import type {
   LocalAgentInstallationSnapshot,
 } from '#shared/agents/installed/installation-snapshot.ts';
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
+import type { AgentHindrance } from './setup/hindrance.ts';
 
 /**
  * The agents of this computer, as far as is known. Whoever opens the list sees those that were installed a moment ago.
  */
 export interface InstalledAgents {
   /** Those that can be started. */
-  readonly getSnapshot: () => readonly LocalAgentInstallationResult[];
+  readonly getSnapshot: () => readonly InstalledAgent[];
   /** The others too; null until somebody has looked. */
   readonly getLook: () => AgentLook | null;
   readonly subscribe: (listener: () => void) => Unsubscribe;
+  /** Nobody knows how an agent is without starting it, so whoever does tells. */
+  readonly noteStart: (runtimeId: string, hindrance: AgentHindrance | null) => void;
+}
+
+interface InstalledAgent extends LocalAgentInstallationResult {
+  /** Why it did not work when it was last started from this window. */
+  readonly hindrance: AgentHindrance | null;
 }
 
 interface AgentLook {
@@ -28,7 +36,8 @@ const LOOK_AGAIN_MS = 60_000;
 
 export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAgentBridge>>): InstalledAgents {
   const listeners = new Set<() => void>();
-  let found: readonly LocalAgentInstallationResult[] = [];
+  const hindrances = new Map<string | null, AgentHindrance | null>();
+  let found: readonly InstalledAgent[] = [];
   let last: AgentLook | null = null;
   let generation = 0;
 
@@ -36,8 +45,14 @@ export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAge
     const { results } = snapshot;
     if (snapshot.generation <= generation) return;
     ({ generation } = snapshot);
-    found = results.filter(({ status }) => status === 'found' || status === 'retained');
     last = { results, isPartial: results.some(({ reasonCode }) => reasonCode === 'environment-unavailable') };
+    change();
+  }
+
+  function change(): void {
+    found = (last?.results ?? [])
+      .filter(({ status }) => status === 'found' || status === 'retained')
+      .map((agent) => ({ ...agent, hindrance: hindrances.get(agent.runtimeId) ?? null }));
     for (const listener of listeners) listener();
   }
 
@@ -60,13 +75,18 @@ export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAge
       }
       return () => void listeners.delete(listener);
     },
+    noteStart(runtimeId, hindrance) {
+      if ((hindrances.get(runtimeId) ?? null) === hindrance) return;
+      hindrances.set(runtimeId, hindrance);
+      change();
+    },
   };
 }
 
 /** What is derived from the agents, made anew only when they have changed. */
 export function selectAgents<Selected>(
   { getSnapshot, subscribe }: InstalledAgents,
-  select: (agents: readonly LocalAgentInstallationResult[]) => Selected,
+  select: (agents: readonly InstalledAgent[]) => Selected,
 ): { readonly getSnapshot: () => Selected; readonly subscribe: InstalledAgents['subscribe'] } {
   let agents = getSnapshot();
   let selected = select(agents);

@@ -56,6 +56,8 @@ export interface WorkbenchItemContext {
   readonly target: string | null;
   readonly snapshot: WorkbenchItemSnapshot;
   updateSnapshot(snapshot: WorkbenchItemSnapshot): void;
+  /** Opens another tab, as the launcher does. */
+  openItem(kind: string, recipeId: string): void;
 }
 
 export interface WorkbenchItemPresentation {

@@ -150,6 +150,7 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
         ...entry,
         project: context,
         updateSnapshot: (snapshot) => updateSnapshot(itemId, snapshot),
+        openItem: (kind, recipeId) => void create(kind, recipeId),
       }) ??
       null
     );

@@ -13,7 +13,10 @@ import { ApprovalCard } from '../dock/approval-card.tsx';
 import { Composer } from '../dock/composer.tsx';
 import { AgentDegradedTurnCard } from '../dock/degraded-turn-card.tsx';
 import { AgentQuestionDock } from '../dock/question-dock.tsx';
+import type { InstalledAgents } from '../installed-agents.ts';
 import { useReferenceDrop } from '../references/use-reference-drop.ts';
+import { HindranceCard } from '../setup/hindrance-card.tsx';
+import { hindranceOf } from '../setup/hindrance.ts';
 import { ConversationContext } from '../transcript/conversation-context.ts';
 import { Transcript } from '../transcript/transcript.tsx';
 import {
@@ -26,6 +29,7 @@ import './conversation-pane.css';
 
 interface ConversationPaneProps {
   readonly desktop: DesktopBridge & AgentDesktop;
+  readonly installed: InstalledAgents;
   readonly context: WorkbenchItemContext;
   readonly presentation: WorkbenchItemPresentation;
   /** So that the tab can be closed. */
@@ -37,6 +41,7 @@ interface ConversationPaneProps {
 /** The conversation of a tab. */
 export function ConversationPane({
   desktop,
+  installed,
   context,
   presentation,
   conversations,
@@ -44,12 +49,13 @@ export function ConversationPane({
 }: ConversationPaneProps): ReactNode {
   const { t } = useLocalization();
   const { item, project, recipeId, target } = context;
+  const runtimeId = recipeId ?? '';
   const [conversation] = useState(() =>
     createAgentConversation({
       desktop,
       project,
       itemId: item.id,
-      runtimeId: recipeId ?? '',
+      runtimeId,
       target,
       storage: sessionStorage,
     }),
@@ -86,6 +92,13 @@ export function ConversationPane({
   });
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- these are what it reports
   useEffect(() => report(), [title, status]);
+
+  const hindrance = phase === 'failed' ? hindranceOf(runtimeId, failure?.code) : null;
+  useEffect(() => {
+    if (phase !== 'starting') installed.noteStart(runtimeId, hindrance);
+  }, [installed, runtimeId, phase, hindrance]);
+  const agent = installed.getLook()?.results.find((each) => each.runtimeId === runtimeId);
+  const guide = agent && desktop.localAgentActivation;
 
   const agentName = snapshot?.runtime?.displayName ?? context.snapshot.title;
   const surroundings = useMemo(
@@ -124,7 +137,20 @@ export function ConversationPane({
         <div className="agent-conversation-empty" aria-busy={phase === 'starting'} />
       )}
       <div className="agent-dock">
-        {failure && (
+        {hindrance && (
+          <HindranceCard
+            key={hindrance}
+            hindrance={hindrance}
+            agentName={agentName}
+            detail={failure!.message}
+            onRetry={() => void conversation.start()}
+            onOpenTerminal={agent?.terminal ? () => context.openItem('terminal', agent.agentId) : null}
+            onOpenGuide={
+              guide ? () => void guide.openGuide({ setupId: agent.agentId }).catch(() => {}) : null
+            }
+          />
+        )}
+        {failure && !hindrance && (
           <div className="agent-notice" role="alert">
             <span dir="auto">{failure.message}</span>
             {phase === 'open' && (
@@ -140,7 +166,7 @@ export function ConversationPane({
             {t('agent.connection.reconnecting')}
           </p>
         )}
-        {(phase === 'ended' || phase === 'failed') && (
+        {(phase === 'ended' || phase === 'failed') && !hindrance && (
           <div className="agent-notice">
             <span>{t('agent.lifecycle.ended', { agent: agentName })}</span>
             <Button onClick={() => void conversation.start()}>{t('agent.lifecycle.resume')}</Button>

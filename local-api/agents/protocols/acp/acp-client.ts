@@ -1,4 +1,5 @@
 import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
 import {
   AgentErrorResponse,
@@ -15,6 +16,7 @@ import { jsonRpcDialect } from '../../transports/json-rpc-dialect.ts';
 
 const PROTOCOL_VERSION = 1;
 const METHOD_NOT_FOUND = -32_601;
+const REFUSED = -32_000;
 const INTERNAL_ERROR = -32_603;
 const REQUEST_MS = 30_000;
 
@@ -97,6 +99,7 @@ export async function startAcpClient(options: AcpClientOptions): Promise<AcpClie
       names.set(method, known ?? method);
       return fieldsOf(result);
     } catch (error) {
+      if (isSignedOut(error)) throw hostError('AUTHENTICATION_REQUIRED', error.reason);
       const isUnknown = error instanceof AgentErrorResponse && error.code === METHOD_NOT_FOUND;
       if (!isUnknown || known !== undefined || former === undefined) throw error;
       const result = await connection.request(former, params, { timeoutMs });
@@ -130,4 +133,11 @@ export async function startAcpClient(options: AcpClientOptions): Promise<AcpClie
     const message = [redactSecretText(error), diagnostics].filter(Boolean).join(' ');
     throw new Error(message, { cause: error });
   }
+}
+
+/** The code also stands for other failures. */
+function isSignedOut(error: unknown): error is AgentErrorResponse {
+  return (
+    error instanceof AgentErrorResponse && error.code === REFUSED && /authentication/i.test(error.reason)
+  );
 }
