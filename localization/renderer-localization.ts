@@ -13,9 +13,10 @@ interface RendererLocalization extends LocaleCatalogBundle {
 /** What the page needs before it can draw a text. Without a bridge it keeps the choice of a language itself. */
 export async function bootstrapRendererLocalization(
   bridge: Partial<LocalizationBridge> | undefined,
+  firstState?: Promise<LocaleState>,
 ): Promise<RendererLocalization> {
   const client = speaksOfLanguages(bridge) ? bridge : createLocalStorageLanguageClient();
-  const state = await client.getLocalizationBootstrap();
+  const state = await (firstState ?? client.getLocalizationBootstrap());
   const { locale } = state;
   try {
     return { state, client, loadCatalog, ...(await loadCatalog(locale)) };

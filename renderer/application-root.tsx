@@ -1,4 +1,4 @@
-import { useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useSyncExternalStore, type ReactNode } from 'react';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { AppearanceRootProvider } from '#ui/appearance/appearance-root-provider.tsx';
 import { ClassicScrollbarOverlay } from '#ui/appearance/classic-scrollbars/classic-scrollbar-overlay.tsx';
@@ -6,14 +6,18 @@ import { HomeScreen } from './projects/home/home-screen.tsx';
 import { OnboardingShellLoading } from './projects/home/onboarding-shell-loading.tsx';
 import { AppearanceChoicesContext } from './appearance/appearance-choices.ts';
 import { useWindowAppearance } from './appearance/use-window-appearance.ts';
-import { createWindowWorkspaces, type WindowWorkspacesState } from './projects/window-workspaces.ts';
+import type { WindowWorkspaces, WindowWorkspacesState } from './projects/window-workspaces.ts';
 import { TextMenu } from './window/text-menu.tsx';
 import { Workbench } from './workbench/workbench.tsx';
 
+interface ApplicationRootProps {
+  readonly desktop: DesktopBridge;
+  readonly workspaces: WindowWorkspaces;
+}
+
 /** The whole window: the workbench with a project, or the home screen. */
-export function ApplicationRoot({ desktop }: { readonly desktop: DesktopBridge }): ReactNode {
+export function ApplicationRoot({ desktop, workspaces }: ApplicationRootProps): ReactNode {
   const { root, choices } = useWindowAppearance(desktop);
-  const [workspaces] = useState(() => createWindowWorkspaces(desktop));
   const opened = useSyncExternalStore(workspaces.subscribe, workspaces.getState);
   // The user's own themes are read from a folder. Until then, nothing is shown in the wrong colours.
   const awaitsTheme =

@@ -7,16 +7,21 @@ import '#ui/kit/styles/index.css';
 import { ApplicationFailure } from './window/application-failure.tsx';
 import { ApplicationRenderBoundary } from './window/application-render-boundary.tsx';
 import { ApplicationRoot } from './application-root.tsx';
+import { createWindowWorkspaces } from './projects/window-workspaces.ts';
 import { bindMarkdownFormatShortcutBridge } from './files/markdown-format-shortcut-bridge.ts';
 import { saveDocumentsOnRequest } from './files/save-before-closing.ts';
 import { connectDiagrams } from './previews/diagram-transport.ts';
 import { connectWebEmbeds } from '#ui/viewers/markdown/embeds/web-embeds.ts';
 
 const desktop = globalThis.marrovekDesktop;
+const answers = globalThis.marrovekFirstAnswers;
+const workspaces = desktop && createWindowWorkspaces(desktop, answers?.workspaces);
 const root = createRoot(document.querySelector('#root')!);
 try {
-  const { state, catalog, fallbackCatalog, loadCatalog, client } =
-    await bootstrapRendererLocalization(desktop);
+  const { state, catalog, fallbackCatalog, loadCatalog, client } = await bootstrapRendererLocalization(
+    desktop,
+    answers?.localization,
+  );
   bindMarkdownFormatShortcutBridge(desktop);
   connectNativeSurfaces(desktop);
   connectDiagrams(desktop);
@@ -54,7 +59,7 @@ function Application(): ReactNode {
       refreshLabel={t('shell.renderFailure.reload')}
       unsavedWarning={t('shell.renderFailure.unsaved')}
     >
-      {desktop && <ApplicationRoot desktop={desktop} />}
+      {desktop && workspaces && <ApplicationRoot {...{ desktop, workspaces }} />}
     </ApplicationRenderBoundary>
   );
 }

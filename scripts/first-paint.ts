@@ -36,6 +36,7 @@ async function makeFiles(): Promise<ReadonlyMap<string, string>> {
   const { outputFiles } = await build({
     entryPoints: {
       'initial-theme': `${FOLDER}/initial-theme.ts`,
+      'first-questions': 'renderer/first-questions.ts',
       'initial-shell': `${FOLDER}/initial-shell.css`,
     },
     outdir: '.',

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { lazy, Suspense, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
@@ -15,7 +15,9 @@ import { isLongOperation } from './git-controller.ts';
 import { createGitFeature, type GitFeature } from './git-feature.ts';
 import { findGitPort } from './git-port.ts';
 import { TitlebarBranchMenu } from './titlebar/titlebar-branch-menu.tsx';
-import { GitPane } from './views/git-pane.tsx';
+
+/** With the editor's code, which the first sight of a window does not need. */
+const GitPane = lazy(() => import('./views/git-pane.tsx').then((module) => ({ default: module.GitPane })));
 
 interface GitOptions {
   readonly desktop: DesktopBridge;
@@ -83,11 +85,13 @@ export function useGit({ desktop, workspace, sidebar, onOpenDocument }: GitOptio
       />
     ),
     pane: (
-      <GitPane
-        git={git}
-        onOpenFile={(path) => onOpenDocument(folder.path, path)}
-        onShowFailure={() => setIsFailureShown(true)}
-      />
+      <Suspense>
+        <GitPane
+          git={git}
+          onOpenFile={(path) => onOpenDocument(folder.path, path)}
+          onShowFailure={() => setIsFailureShown(true)}
+        />
+      </Suspense>
     ),
     dialogs: (
       <GitDialogs

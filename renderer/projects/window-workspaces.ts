@@ -79,7 +79,10 @@ type Navigation = Pick<
   | 'onWorkspaceOpenRequested'
 >;
 
-export function createWindowWorkspaces(desktop: Navigation): WindowWorkspaces {
+export function createWindowWorkspaces(
+  desktop: Navigation,
+  initial = desktop.getInitialWorkspace(),
+): WindowWorkspaces {
   const listeners = new Set<() => void>();
   let state: WindowWorkspacesState = { phase: 'restoring' };
 
@@ -127,7 +130,7 @@ export function createWindowWorkspaces(desktop: Navigation): WindowWorkspaces {
 
   async function restore(): Promise<void> {
     try {
-      const { workspaceId, workspaces, error } = await desktop.getInitialWorkspace();
+      const { workspaceId, workspaces, error } = await initial;
       const [first] = workspaces;
       if (workspaceId === null || !first) return setState({ phase: 'home', error });
       open(workspaceId, workspaces, createIntent(first.path, 'restored'));

@@ -22,8 +22,9 @@ const MEDIA_TYPES: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
 };
 
+/** Kept, but asked for again: a new build shows at the next load. */
 const HEADERS = {
-  'cache-control': 'no-cache', // kept, but asked for again: a new build shows at the next load
+  'cache-control': 'no-cache',
   'x-content-type-options': 'nosniff',
   // Websites that the same browser shows can name these addresses too.
   'cross-origin-resource-policy': 'same-origin',
@@ -67,10 +68,21 @@ export function createPageFolder(folder: string) {
     }
     const content = await readFile(file.path);
     const type = MEDIA_TYPES[path.extname(file.path).toLowerCase()] ?? 'application/octet-stream';
-    response.writeHead(200, { ...HEADERS, etag, 'content-type': type, 'content-length': content.length });
+    const lasting = LASTING_NAME.test(request.url ?? '') ? LASTING : {};
+    response.writeHead(200, {
+      ...HEADERS,
+      ...lasting,
+      etag,
+      'content-type': type,
+      'content-length': content.length,
+    });
     response.end(request.method === 'HEAD' ? undefined : content);
   };
 }
+
+/** The build puts a digest of the content into such a name, so the browser needn't ask for it a second time. */
+const LASTING_NAME = /^\/assets\/[^/?]+-[\w-]{8}\.\w+$/;
+const LASTING = { 'cache-control': 'max-age=31536000, immutable' };
 
 const POLICY = /<meta\s+http-equiv="Content-Security-Policy"\s+content="([^"&]*)"\s*\/?>/;
 
