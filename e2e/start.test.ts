@@ -34,7 +34,8 @@ test('of two starts at the same moment one becomes the application', async () =>
   const [first, second] = [launch({ folder }), launch({ folder })];
   const other = await Promise.race([first.ended.then(() => second), second.ended.then(() => first)]);
   expect(await (other === first ? second : first).ended).toBe(0);
-  expect((await other.connect()).isConnected()).toBe(true);
+  // Asked to quit before that, it would open the window that the other start has wished for, and stay.
+  await expect.poll(other.log).toContain('finished loading');
 });
 
 test('without a browser, one line says what to do', async () => {
