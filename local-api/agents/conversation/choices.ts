@@ -12,7 +12,8 @@ export interface Choices extends AgentSessionChoices {
 export function settleChoices(chosen: AgentSessionChoices, inspection: AgentRuntimeInspection): Choices {
   const { models, modes = [], capabilities } = inspection;
   const isOffered = models.some(({ model }) => model === chosen.model);
-  const keepsModel = isOffered || (capabilities?.modelConnections === true && chosen.model !== null);
+  // What is only read keeps the name of the model that it had.
+  const keepsModel = isOffered || capabilities?.readOnly === true;
   const model = keepsModel ? chosen.model : defaultModel(models);
   return {
     model,

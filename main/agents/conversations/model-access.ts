@@ -6,7 +6,7 @@ import type { ModelConnectionService } from '../models/connection-service.ts';
 
 interface ModelAccessOptions {
   readonly models: ModelConnectionService;
-  /** The model that the conversation is to have; null leaves the choice to the agent. */
+  /** The model that the conversation is to have if it can; null leaves the choice to the agent. */
   readonly route: string | null;
   /** That of a stored conversation, null when it has none; undefined for a new one. */
   readonly bindingRevision: string | null | undefined;
@@ -17,7 +17,8 @@ interface ModelAccessOptions {
 /** What the process of one conversation may do with the user's models: it gets the key of one connection, no other. */
 export function createModelAccess({ models, route, bindingRevision, endProcess }: ModelAccessOptions) {
   const scope = crypto.randomUUID();
-  let connectionId = route === null ? null : parseModelRoute(route).connectionId;
+  const preferred = route === null ? null : parseModelRoute(route).connectionId;
+  let connectionId: string | null = null;
   let hasEnded = false;
 
   async function acquireModel(wanted: string): Promise<ModelLease> {
@@ -38,7 +39,7 @@ export function createModelAccess({ models, route, bindingRevision, endProcess }
   }
 
   const calls: { readonly [Name in keyof AgentModelCalls]: (...args: AgentModelCalls[Name]) => unknown } = {
-    readModels: () => models.catalog(connectionId),
+    readModels: () => models.catalog(preferred),
     acquireModel,
     validateModel: (leaseId, validated) => models.validate(leaseId, scope, validated),
     releaseModel: (leaseId) => models.release(leaseId, scope),

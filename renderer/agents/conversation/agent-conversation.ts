@@ -154,6 +154,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
 
   function canSend(): boolean {
     if (state.phase !== 'open' && state.phase !== 'starting') return false;
+    if (state.phase === 'open' && state.snapshot?.capabilities?.readOnly) return false;
     const files = draftReferences();
     if (files.some(({ status }) => status !== 'ready')) return false;
     const mayBeWordless = files.length > 0 && referenceInputsOf(state)?.attachmentOnly;
@@ -195,6 +196,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     link?.close();
     change({ phase: 'starting', failure: null });
     try {
+      if (state.snapshot?.capabilities?.readOnly) await endSession(); // to see whether it can go on by now
       if (creationId !== null) await endCreation(creationId); // nobody can be told how it went
       creationId = crypto.randomUUID();
       remember();
@@ -222,6 +224,13 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     }
   }
 
+  /** What the agent has kept of it can be opened again. */
+  async function endSession(): Promise<void> {
+    link?.close();
+    const request = { rootPath, sessionId: sessionId ?? '', projectContext: project };
+    answerOf(await desktop.closeAgentSession(request));
+  }
+
   async function endCreation(id: string): Promise<void> {
     await endItemExecution(desktop, { kind: 'agent', itemId, creationId: id, projectContext: project });
   }
@@ -234,8 +243,20 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
         itemId,
         creationId: id,
         projectContext: project,
+        ...(choices.model && { model: choices.model }),
       }),
     );
+  }
+
+  /** A conversation has one model connection for all its life. As long as nothing was said, it can have another life. */
+  async function moveTo(model: string | null | undefined): Promise<void> {
+    const { models = [], session } = state.snapshot ?? {};
+    const connectionOf = (id: unknown) => models.find((each) => each.model === id)?.connectionId;
+    if (!model || !session || connectionOf(model) === connectionOf(session.selectedModel)) return;
+    change({ phase: 'starting' });
+    await endSession();
+    sessionId = null;
+    await start();
   }
 
   async function resume(session: string, id: string): Promise<AgentSessionSnapshot | null> {
@@ -368,6 +389,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       choices = next.model === undefined ? { ...choices, ...next } : { ...others, ...next };
       agentRoutes.set({ [runtimeId]: choices });
       change({});
+      void attempt(() => moveTo(next.model));
     },
     async stop() {
       const turnId = state.snapshot?.session.activeTurnId;

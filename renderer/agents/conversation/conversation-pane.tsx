@@ -172,6 +172,12 @@ export function ConversationPane({
             <Button onClick={() => void conversation.start()}>{t('agent.lifecycle.resume')}</Button>
           </div>
         )}
+        {phase === 'open' && snapshot?.capabilities?.readOnly && (
+          <div className="agent-notice" role="status">
+            <span>{t('agent.lifecycle.readOnly')}</span>
+            <Button onClick={() => void conversation.start()}>{t('agent.lifecycle.resume')}</Button>
+          </div>
+        )}
         {phase === 'open' && snapshot && approval && (
           <ApprovalCard
             key={approval.requestId}

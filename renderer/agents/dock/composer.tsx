@@ -5,6 +5,7 @@ import {
   acceptedAgentAttachmentPickerTypes,
   hasAgentAttachmentSupport,
 } from '#shared/agents/contract/reference-input.ts';
+import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import { IconButton } from '#ui/kit/controls/button.tsx';
 import {
   COMPACT,
@@ -240,7 +241,7 @@ function Choices({
       <Choice
         label={t('agent.model.models')}
         value={model}
-        options={(snapshot?.models ?? []).map(({ model: id, displayName }) => ({ id, name: displayName }))}
+        options={snapshot ? offeredModels(snapshot) : []}
         onChange={(next) => conversation.choose({ model: next })}
       />
       <Choice
@@ -257,6 +258,18 @@ function Choices({
       />
     </>
   );
+}
+
+/** Once something was said, a conversation stays with the connection that has its model. */
+function offeredModels({ models, session, display }: AgentSessionSnapshot): ChoiceProps['options'] {
+  const connection = models.find(({ model }) => model === session.selectedModel)?.connectionId;
+  const isOne = new Set(models.map(({ connectionId }) => connectionId)).size === 1;
+  return models
+    .filter(({ connectionId }) => display.turns.length === 0 || connectionId === connection)
+    .map(({ model, displayName, description }) => ({
+      id: model,
+      name: isOne ? displayName : `${displayName} · ${description}`,
+    }));
 }
 
 interface ChoiceProps {
