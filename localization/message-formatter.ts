@@ -21,6 +21,9 @@ export interface LocalizationDiagnostic {
   readonly error?: unknown;
 }
 
+/** Most messages have none, and need no parser. */
+const SYNTAX = /[{}']/;
+
 interface FormatterOptions<MessageId extends string> {
   readonly locale: AppLocale;
   readonly catalog: LocaleCatalog;
@@ -60,6 +63,7 @@ export function createMessageFormatter<MessageId extends string = PageMessageId>
       report({ code: 'missing-message', locale, messageId });
       return null;
     }
+    if (!SYNTAX.test(source)) return source;
     try {
       const key = `${messageLocale}:${messageId}`;
       // Tags are text: no message brings markup into the page.
