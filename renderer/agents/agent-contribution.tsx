@@ -63,7 +63,9 @@ export function createAgentContribution(
     },
     renderItem: (context, presentation) => (
       <Suspense>
-        <ConversationPane {...{ desktop, installed, context, presentation, conversations, onOpenDocument }} />
+        <ConversationPane
+          {...{ desktop, installed, setup, context, presentation, conversations, onOpenDocument }}
+        />
       </Suspense>
     ),
     decideClose: ({ snapshot: { running, title } }) =>

@@ -5,6 +5,7 @@ import { AuxiliaryWorkbench } from '#ui/auxiliary-workbench/auxiliary-workbench.
 import { createProjectWorkbenches } from '#ui/auxiliary-workbench/project-workbenches.ts';
 import { createAgentContribution } from '../agents/agent-contribution.tsx';
 import { createInstalledAgents } from '../agents/installed-agents.ts';
+import { AgentSetupSettings } from '../agents/setup/agent-setup-settings.tsx';
 import { canSetUpAgents, createAgentSetup } from '../agents/setup/agent-setup.ts';
 import { createTerminalContribution } from '../terminals/terminal-contribution.tsx';
 import type { RightSidebarState } from '../window/right-sidebar/right-sidebar.tsx';
@@ -13,6 +14,8 @@ import type { ToggledTool } from '../window/titlebar/titlebar-actions.tsx';
 interface WorkbenchTools {
   readonly titlebar: ToggledTool;
   readonly panel: ReactNode;
+  /** On the page of local agents in the settings. */
+  readonly agentSetup: ReactNode;
 }
 
 interface WorkbenchToolsOptions {
@@ -30,14 +33,18 @@ export function useWorkbenchTools({
   onOpenDocument,
 }: WorkbenchToolsOptions): WorkbenchTools | null {
   const { t } = useLocalization();
-  const [workbenches] = useState(() => {
+  const [{ workbenches, agentSetup }] = useState(() => {
     const installed = createInstalledAgents(desktop);
     const setup = canSetUpAgents(desktop) ? createAgentSetup(desktop) : null;
     const contributions = [
       createAgentContribution(desktop, installed, setup, t, onOpenDocument),
       createTerminalContribution(desktop, installed, t),
     ].filter((each) => each !== null);
-    return contributions.length > 0 ? createProjectWorkbenches(desktop, contributions, sessionStorage) : null;
+    return {
+      workbenches:
+        contributions.length > 0 ? createProjectWorkbenches(desktop, contributions, sessionStorage) : null,
+      agentSetup: setup && <AgentSetupSettings setup={setup} installed={installed} />,
+    };
   });
   useEffect(() => workbenches?.dispose, [workbenches]);
   const store = useSyncExternalStore(
@@ -48,6 +55,7 @@ export function useWorkbenchTools({
   const titlebar = sidebar.toggleOf('terminal');
   return {
     titlebar,
+    agentSetup,
     panel: store && (
       <AuxiliaryWorkbench
         key={store.context.generation}

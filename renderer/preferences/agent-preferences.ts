@@ -14,7 +14,7 @@ export interface AgentPreferences {
 }
 
 /** Whether to suggest agents that could be set up, and which of them no longer. */
-interface SetupSuggestionPreferences {
+export interface SetupSuggestionPreferences {
   readonly enabled: boolean;
   readonly dismissedSetupIds: readonly LocalAgentInstallationId[];
   /** A suggestion stays hidden until then, in milliseconds since 1970. */

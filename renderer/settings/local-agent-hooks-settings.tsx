@@ -14,6 +14,8 @@ interface LocalAgentHooksSectionProps {
   readonly desktop: DesktopWith<
     'getAgentActivityEnrollment' | 'setAgentActivityEnrollment' | 'discoverLocalAgentInstallations'
   >;
+  /** Stands below. */
+  readonly agentSetup?: ReactNode;
 }
 
 interface LocalAgentHooks {
@@ -22,7 +24,7 @@ interface LocalAgentHooks {
 }
 
 /** Which agent programs tell MarroVek what they do to files. */
-export function LocalAgentHooksSection({ desktop }: LocalAgentHooksSectionProps): ReactNode {
+export function LocalAgentHooksSection({ desktop, agentSetup }: LocalAgentHooksSectionProps): ReactNode {
   const { t } = useLocalization();
   const read = useCallback(
     async (request = {}): Promise<LocalAgentHooks> => {
@@ -93,6 +95,7 @@ export function LocalAgentHooksSection({ desktop }: LocalAgentHooksSectionProps)
           {t(isBusy ? 'settings.localAgentHooks.loading' : 'settings.localAgentHooks.empty')}
         </p>
       )}
+      {agentSetup}
     </SettingsPage>
   );
 }

@@ -66,7 +66,7 @@ export function getSettingsSectionGroups({
   titlebarActions,
   features,
 }: SettingsContext): readonly SettingsSectionGroup[] {
-  const { updates, cloud, git } = features;
+  const { updates, cloud, git, agentSetup } = features;
   const cloudEnabled = cloud?.enabled ?? false;
   return [
     {
@@ -121,7 +121,7 @@ export function getSettingsSectionGroups({
           id: 'agents',
           labelId: 'settings.localAgentHooks.title',
           icon: Bot,
-          view: <LocalAgentHooksSection desktop={desktop} />,
+          view: <LocalAgentHooksSection desktop={desktop} agentSetup={agentSetup} />,
         },
       ]),
     },

@@ -22,6 +22,7 @@ const NO_FEATURES: WindowFeatures = {
   cloud: null,
   git: null,
   terminals: null,
+  agentSetup: null,
   rightSidebar: null,
 };
 

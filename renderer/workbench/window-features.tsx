@@ -40,6 +40,8 @@ export interface WindowFeatures {
   } | null;
   readonly git: WindowGit | null;
   readonly terminals: { readonly titlebar: ToggledTool } | null;
+  /** On the page of local agents in the settings. */
+  readonly agentSetup: ReactNode;
   /** With the tools that the title bar opens. */
   readonly rightSidebar: ReactNode;
 }
@@ -65,6 +67,7 @@ export function useWindowFeatures({ desktop, workspaces, workspace }: WindowFeat
     cloud: null,
     git,
     terminals: tools && { titlebar: tools.titlebar },
+    agentSetup: tools?.agentSetup,
     rightSidebar: <RightSidebar changes={git?.pane} terminal={tools?.panel} />,
   };
 }

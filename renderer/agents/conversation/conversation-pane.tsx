@@ -15,6 +15,7 @@ import { AgentDegradedTurnCard } from '../dock/degraded-turn-card.tsx';
 import { AgentQuestionDock } from '../dock/question-dock.tsx';
 import type { InstalledAgents } from '../installed-agents.ts';
 import { useReferenceDrop } from '../references/use-reference-drop.ts';
+import type { AgentSetup } from '../setup/agent-setup.ts';
 import { HindranceCard } from '../setup/hindrance-card.tsx';
 import { hindranceOf } from '../setup/hindrance.ts';
 import { ConversationContext } from '../transcript/conversation-context.ts';
@@ -30,6 +31,7 @@ import './conversation-pane.css';
 interface ConversationPaneProps {
   readonly desktop: DesktopBridge & AgentDesktop;
   readonly installed: InstalledAgents;
+  readonly setup: AgentSetup | null;
   readonly context: WorkbenchItemContext;
   readonly presentation: WorkbenchItemPresentation;
   /** So that the tab can be closed. */
@@ -42,6 +44,7 @@ interface ConversationPaneProps {
 export function ConversationPane({
   desktop,
   installed,
+  setup,
   context,
   presentation,
   conversations,
@@ -97,8 +100,6 @@ export function ConversationPane({
   useEffect(() => {
     if (phase !== 'starting') installed.noteStart(runtimeId, hindrance);
   }, [installed, runtimeId, phase, hindrance]);
-  const agent = installed.getLook()?.results.find((each) => each.runtimeId === runtimeId);
-  const guide = agent && desktop.localAgentActivation;
 
   const agentName = snapshot?.runtime?.displayName ?? context.snapshot.title;
   const surroundings = useMemo(
@@ -143,11 +144,10 @@ export function ConversationPane({
             hindrance={hindrance}
             agentName={agentName}
             detail={failure!.message}
+            agent={installed.getLook()?.results.find((each) => each.runtimeId === runtimeId) ?? null}
+            setup={setup}
             onRetry={() => void conversation.start()}
-            onOpenTerminal={agent?.terminal ? () => context.openItem('terminal', agent.agentId) : null}
-            onOpenGuide={
-              guide ? () => void guide.openGuide({ setupId: agent.agentId }).catch(() => {}) : null
-            }
+            onOpenTerminal={(agentId) => context.openItem('terminal', agentId)}
           />
         )}
         {failure && !hindrance && (

@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react';
+import { useState, useSyncExternalStore, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import {
@@ -7,6 +7,7 @@ import {
   type ActivationOperation,
 } from '#shared/agents/activation/activation-snapshot.ts';
 import type { AgentSetupOffer } from '#shared/agents/activation/agent-setup-offer.ts';
+import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import {
   DesktopDialog,
@@ -17,6 +18,20 @@ import { AgentBrandMark } from '../agent-brand-mark.tsx';
 import type { AgentSetup } from './agent-setup.ts';
 
 interface AgentSetupDialogProps {
+  readonly setup: AgentSetup;
+  readonly setupId: LocalAgentInstallationId;
+  readonly onClose: () => void;
+}
+
+/** Installs an agent, or leads through its maker's guide. The work goes on when the dialog is closed. */
+export function AgentSetupDialog({ setup, setupId, onClose }: AgentSetupDialogProps): ReactNode {
+  const { offers, operations } = useSyncExternalStore(setup.subscribe, setup.getSnapshot);
+  const offer = offers.find((each) => each.setupId === setupId);
+  const operation = operations.find((each) => each.setupId === setupId) ?? null;
+  return offer && <OfferDialog {...{ offer, operation, setup, onClose }} />;
+}
+
+interface OfferDialogProps {
   readonly offer: AgentSetupOffer;
   /** Null until somebody has begun. */
   readonly operation: ActivationOperation | null;
@@ -24,8 +39,7 @@ interface AgentSetupDialogProps {
   readonly onClose: () => void;
 }
 
-/** Installs an agent, or leads through its maker's guide. The work goes on when the dialog is closed. */
-export function AgentSetupDialog({ offer, operation, setup, onClose }: AgentSetupDialogProps): ReactNode {
+function OfferDialog({ offer, operation, setup, onClose }: OfferDialogProps): ReactNode {
   const { t } = useLocalization();
   const [isRefused, setIsRefused] = useState(false);
   const { setupId, displayName, version } = offer;
@@ -118,7 +132,7 @@ export function AgentSetupDialog({ offer, operation, setup, onClose }: AgentSetu
   );
 }
 
-function Explanation({ offer, operation }: Pick<AgentSetupDialogProps, 'offer' | 'operation'>): ReactNode {
+function Explanation({ offer, operation }: Pick<OfferDialogProps, 'offer' | 'operation'>): ReactNode {
   const { t } = useLocalization();
   const { displayName, publisher, version } = offer;
   const values = { agent: bidiIsolate(displayName), publisher: bidiIsolate(publisher) };

@@ -1,8 +1,12 @@
-import type { ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
+import type { LocalAgentInstallationResult } from '#shared/agents/installed/installation-snapshot.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { RequestCard } from '../dock/request-card.tsx';
+import { AgentSetupDialog } from './agent-setup-dialog.tsx';
+import type { AgentSetup } from './agent-setup.ts';
 import type { AgentHindrance } from './hindrance.ts';
 
 interface HindranceCardProps {
@@ -10,16 +14,19 @@ interface HindranceCardProps {
   readonly agentName: string;
   /** What the agent or its program has said. */
   readonly detail: string;
+  /** Null for one that nobody installs. */
+  readonly agent: LocalAgentInstallationResult | null;
+  readonly setup: AgentSetup | null;
   readonly onRetry: () => void;
   /** Starts the agent where it can ask its user. */
-  readonly onOpenTerminal: (() => void) | null;
-  readonly onOpenGuide: (() => void) | null;
+  readonly onOpenTerminal: (agentId: LocalAgentInstallationId) => void;
 }
 
 /** Why a conversation could not begin, and what to do about it. */
 export function HindranceCard(props: HindranceCardProps): ReactNode {
-  const { hindrance, agentName, detail, onRetry, onOpenTerminal, onOpenGuide } = props;
+  const { hindrance, agentName, detail, agent, setup, onRetry, onOpenTerminal } = props;
   const { t } = useLocalization();
+  const [isSettingUp, setSettingUp] = useState(false);
   const title = t(`agent.hindrance.${hindrance}.title`, { agent: bidiIsolate(agentName) });
   const isProgram = hindrance === 'missing' || hindrance === 'outdated';
   return (
@@ -28,11 +35,11 @@ export function HindranceCard(props: HindranceCardProps): ReactNode {
       title={title}
       actions={
         <>
-          {isProgram && onOpenGuide && (
-            <Button onClick={onOpenGuide}>{t('settings.activation.guide')}</Button>
+          {agent && setup && isProgram && (
+            <Button onClick={() => setSettingUp(true)}>{t('settings.activation.activate')}</Button>
           )}
-          {!isProgram && onOpenTerminal && (
-            <Button onClick={onOpenTerminal}>{t('agent.hindrance.openTerminal')}</Button>
+          {agent?.terminal && !isProgram && (
+            <Button onClick={() => onOpenTerminal(agent.agentId)}>{t('agent.hindrance.openTerminal')}</Button>
           )}
           <span />
           <Button tone="primary" onClick={onRetry}>
@@ -43,6 +50,9 @@ export function HindranceCard(props: HindranceCardProps): ReactNode {
     >
       <p>{t(`agent.hindrance.${hindrance}.advice`)}</p>
       {(hindrance === 'outdated' || hindrance === 'unconfigured') && <small dir="auto">{detail}</small>}
+      {agent && setup && isSettingUp && (
+        <AgentSetupDialog setup={setup} setupId={agent.agentId} onClose={() => setSettingUp(false)} />
+      )}
     </RequestCard>
   );
 }

@@ -9,35 +9,53 @@ import type { AgentSetupState } from './agent-setup.ts';
 
 export interface OfferedAgent {
   readonly offer: AgentSetupOffer;
+  /** "unknown": it was not found, but not every place could be looked into. */
+  readonly state: 'installed' | 'missing' | 'unknown';
   /** Somebody sets it up, or has tried to. */
   readonly operation: ActivationOperation | null;
 }
 
-/**
- * The agents that the launcher offers to set up. Whoever has none sees all; later, only those show whose maker's
- * application is there, and those that are not done.
- */
-export function listOfferedAgents(
+type Look = Pick<InstalledAgents, 'getSnapshot' | 'getLook'>;
+
+/** All agents that this computer can have. */
+export function listAgents(
   { offers, operations }: AgentSetupState,
-  installed: Pick<InstalledAgents, 'getSnapshot' | 'getLook'>,
+  { getSnapshot, getLook }: Look,
+): readonly OfferedAgent[] {
+  const look = getLook();
+  if (!look) return [];
+  const missing = look.isPartial ? 'unknown' : 'missing';
+  return offers.map((offer) => {
+    const isInstalled = getSnapshot().some(({ agentId }) => agentId === offer.setupId);
+    const operation = operations.find(({ setupId }) => setupId === offer.setupId);
+    const isDone = isInstalled || operation?.status === 'ready';
+    return {
+      offer,
+      state: isInstalled ? 'installed' : missing,
+      operation: isDone ? null : (operation ?? null),
+    };
+  });
+}
+
+/**
+ * Those that the launcher offers to set up. Whoever has none sees all; later, only those show whose maker's application
+ * is there, and those that are not done.
+ */
+export function listSuggestedAgents(
+  agents: readonly OfferedAgent[],
   { setupSuggestions, hiddenTerminalAgentIds }: AgentPreferences,
   now: number,
 ): readonly OfferedAgent[] {
   const { enabled, dismissedSetupIds, snoozedUntil } = parseSetupSuggestionPreferences(setupSuggestions);
-  const found = installed.getSnapshot().map(({ agentId }) => agentId);
-  const look = installed.getLook();
-  if (!look) return [];
-  return offers.flatMap((offer) => {
-    const { setupId, hasCompanion } = offer;
-    if (found.includes(setupId)) return [];
-    const operation = operations.find((each) => each.setupId === setupId && each.status !== 'ready') ?? null;
-    const isSuggested =
+  const hasNone = !agents.some(({ state }) => state === 'installed');
+  return agents.filter(({ offer: { setupId, hasCompanion }, state, operation }) => {
+    if (operation || state === 'installed') return operation !== null;
+    return (
       enabled &&
-      // What could not be looked for may well be there.
-      (found.length === 0 || (hasCompanion && !look.isPartial)) &&
+      (hasNone || (hasCompanion && state === 'missing')) &&
       !hiddenTerminalAgentIds.includes(setupId) &&
       !dismissedSetupIds.includes(setupId) &&
-      (snoozedUntil[setupId] ?? 0) <= now;
-    return operation || isSuggested ? { offer, operation } : [];
+      (snoozedUntil[setupId] ?? 0) <= now
+    );
   });
 }

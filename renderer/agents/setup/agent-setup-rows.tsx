@@ -1,0 +1,99 @@
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { PageMessageId } from '#localization/message-ids.ts';
+import {
+  isActivationActive,
+  type ActivationOperation,
+} from '#shared/agents/activation/activation-snapshot.ts';
+import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
+import { Button, IconButton } from '#ui/kit/controls/button.tsx';
+import { AgentBrandMark } from '../agent-brand-mark.tsx';
+import './agent-setup.css';
+import type { AgentSetup } from './agent-setup.ts';
+import type { OfferedAgent } from './offered-agents.ts';
+
+interface AgentSetupRowsProps {
+  readonly setup: AgentSetup;
+  readonly agents: readonly OfferedAgent[];
+  readonly onOpen: (setupId: LocalAgentInstallationId) => void;
+  readonly onDismiss?: (setupId: LocalAgentInstallationId) => void;
+}
+
+/** Agents with their states, each with its next step. */
+export function AgentSetupRows({ setup, agents, onOpen, onDismiss }: AgentSetupRowsProps): ReactNode {
+  return agents.map((agent) => (
+    <AgentSetupRow
+      key={agent.offer.setupId}
+      {...agent}
+      onOpen={() => onOpen(agent.offer.setupId)}
+      onStop={(operation) => void setup.act(operation, 'cancel').catch(() => {})}
+      onDismiss={onDismiss && (() => onDismiss(agent.offer.setupId))}
+    />
+  ));
+}
+
+interface AgentSetupRowProps extends OfferedAgent {
+  readonly onOpen: () => void;
+  readonly onStop: (operation: ActivationOperation) => void;
+  readonly onDismiss: (() => void) | undefined;
+}
+
+function AgentSetupRow(props: AgentSetupRowProps): ReactNode {
+  const { offer, operation, state, onOpen, onStop, onDismiss } = props;
+  const { t } = useLocalization();
+  const { setupId, displayName } = offer;
+  const agent = bidiIsolate(displayName);
+  return (
+    <div className="agent-setup-row">
+      <AgentBrandMark iconKey={setupId} label={displayName} size={18} />
+      <div>
+        <span>{displayName}</span>
+        <small>{operation ? <OperationState operation={operation} /> : t(STATES[state])}</small>
+      </div>
+      {operation && isActivationActive(operation.status) && (
+        <Button
+          tone="quiet"
+          aria-label={t('settings.activation.cancelAgent', { agent })}
+          disabled={operation.status === 'cancelling'}
+          onClick={() => onStop(operation)}
+        >
+          {t('settings.activation.stop')}
+        </Button>
+      )}
+      {!operation && onDismiss && (
+        <IconButton
+          label={t('settings.agentSetup.dismiss', { agent })}
+          icon={<X size={12} strokeWidth={1.75} />}
+          onClick={onDismiss}
+        />
+      )}
+      {operation ? (
+        <Button aria-label={t('settings.activation.viewAgent', { agent })} onClick={onOpen}>
+          {t('settings.activation.view')}
+        </Button>
+      ) : (
+        state !== 'installed' && (
+          <Button aria-label={t('settings.agentSetup.activate', { agent })} onClick={onOpen}>
+            {t('settings.activation.activate')}
+          </Button>
+        )
+      )}
+    </div>
+  );
+}
+
+const STATES: Readonly<Record<OfferedAgent['state'], PageMessageId>> = {
+  installed: 'settings.agentSetup.installed',
+  missing: 'settings.agentSetup.notInstalled',
+  unknown: 'settings.agentSetup.unknown',
+};
+
+function OperationState({ operation: { status, steps } }: { operation: ActivationOperation }): ReactNode {
+  const { t } = useLocalization();
+  const state = t(`settings.activation.status.${status}`);
+  if (!isActivationActive(status)) return state;
+  const done = steps.filter((step) => ['complete', 'skipped'].includes(step.status)).length;
+  return t('settings.activation.progress', { step: done + 1, count: steps.length, state });
+}
