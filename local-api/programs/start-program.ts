@@ -136,7 +136,7 @@ function signalFamily({ pid, exitCode, signalCode }: ChildProcess, signal: 'SIGT
 }
 
 /** This process ends at once; a shell stays to see to the rest. */
-function endWithoutWaiting(child: ChildProcess, mercyMs: number): void {
+export function endWithoutWaiting(child: ChildProcess, mercyMs: number): void {
   signalFamily(child, 'SIGTERM');
   if (child.pid === undefined || process.platform === 'win32') return;
   startAside('/bin/sh', ['-c', 'sleep "$0"; kill -KILL "-$1"', String(mercyMs / 1000), String(child.pid)]);

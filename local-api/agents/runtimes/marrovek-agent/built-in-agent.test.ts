@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { connectionError } from '#shared/agents/models/connection-error.ts';
 import type { ConnectionModel, ModelConnectionSnapshot } from '#shared/agents/models/model-connections.ts';
 import type { ModelConnectionConfiguration } from '#shared/agents/models/model-lease.ts';
+import { isAlive } from '../../../programs/is-alive.ts';
 import { makeTestFolder } from '../../../test-folder.ts';
 import { createAgentSessionActor } from '../../domain/session-actor.ts';
 import { startModelServer, type ModelAnswer, type ModelRequest } from '../../test-model-server.ts';
@@ -97,7 +98,7 @@ async function prepare(answer: (request: ModelRequest, index: number) => ModelAn
 const isToolResult = ({ messages }: ModelRequest) => messages.at(-1)!.role === 'tool';
 
 test('a command runs once it is allowed; nothing of the project runs, and no key is told', async () => {
-  const command = 'env; [ -e /proc/$$/fd/3 ] && echo leaked; echo done';
+  const command = 'env; [ -e /proc/$$/fd/3 ] && echo leaked; sleep 99 >/dev/null 2>&1 & echo server $!';
   const { connect, workspaceRoot, profilePath, requests, release } = await prepare((request, index) =>
     index < 2 ? { tools: [{ name: 'bash', arguments: { command } }] } : { text: `The server says: ${KEY}` },
   );
@@ -119,7 +120,7 @@ test('a command runs once it is allowed; nothing of the project runs, and no key
 
   expect(asked).toEqual([command]); // the second time it was allowed already
   const [system, , , output] = requests[2]!.messages;
-  expect(String(output!.content)).toMatch(/MARROVEK_AGENT=1[^]*done/);
+  expect(output!.content).toContain('MARROVEK_AGENT=1');
   expect(JSON.stringify([system, output])).not.toMatch(/another key|PI_|leaked|Obey/);
   expect(existsSync(mark)).toBe(false);
   expect(actor.display().messages.at(-1)!.text).toBe('The server says: [redacted]');
@@ -128,7 +129,10 @@ test('a command runs once it is allowed; nothing of the project runs, and no key
   );
   expect(kept).toHaveLength(1);
   expect(kept[0]).not.toContain(KEY);
+  const server = Number(/server (\d+)/.exec(String(output!.content))![1]);
+  expect(isAlive(server)).toBe(true);
   await adapter.dispose();
+  await expect.poll(() => isAlive(server)).toBe(false);
   expect(release).toHaveBeenCalledWith('lease');
 });
 

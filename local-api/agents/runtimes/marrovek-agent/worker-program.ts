@@ -34,27 +34,21 @@ export function createWorkerProgram(options: WorkerProgramOptions) {
   const { scriptProgram, scriptSwitch, workerPath, profilePath } = options;
   let version: Promise<string> | null = null;
 
-  async function buildEnvironment(): Promise<Environment> {
-    const environment = buildMarroVekAgentEnvironment(await options.readEnvironment(), { profilePath });
+  function prepareEnvironment(inherited: Environment): Environment {
+    const environment = buildMarroVekAgentEnvironment(inherited, { profilePath });
     return scriptSwitch === null ? environment : { ...environment, [scriptSwitch]: '1' };
   }
 
-  async function run(
-    mode: string,
-    given: Pick<RunOptions, 'environment' | 'timeoutMs' | 'privateInput'>,
-    signal?: AbortSignal,
-  ) {
+  /** For what needs nothing of the user's. */
+  function run(mode: string, limits: Pick<RunOptions, 'timeoutMs' | 'privateInput'>, signal?: AbortSignal) {
+    const environment = prepareEnvironment(process.env);
     const folder = path.dirname(workerPath);
-    return runProgram(
-      scriptProgram,
-      [workerPath, mode],
-      { folder, maxOutputBytes: MAX_OUTPUT, mercyMs: 0, ...given },
-      signal,
-    );
+    const bounds = { maxOutputBytes: MAX_OUTPUT, mercyMs: 0, ...limits };
+    return runProgram(scriptProgram, [workerPath, mode], { folder, environment, ...bounds }, signal);
   }
 
-  async function readVersion(environment: Environment): Promise<string> {
-    const { code, stdout, stderr, stopped } = await run('--probe', { environment, timeoutMs: PROBE_MS });
+  async function readVersion(): Promise<string> {
+    const { code, stdout, stderr, stopped } = await run('--probe', { timeoutMs: PROBE_MS });
     if (stopped || code !== 0) throw new Error(stderr || 'The worker gave no answer.');
     const probe = parseMarroVekWorkerProbe(stdout);
     if (probe.ready && probe.protocol === WORKER_PROTOCOL) return probe.version;
@@ -63,21 +57,21 @@ export function createWorkerProgram(options: WorkerProgramOptions) {
 
   /** Fails when the build is damaged. It can't change while it runs, so one look is enough when it is not. */
   async function find(): Promise<AgentRuntimeFinding> {
-    const environment = await buildEnvironment();
     const { id, displayName } = MARROVEK_AGENT_RUNTIME_MANIFEST;
-    version ??= readVersion(environment);
+    version ??= readVersion();
     try {
+      const [known, inherited] = await Promise.all([version, options.readEnvironment()]);
       return {
         provider: id,
         status: 'ready',
         code: 'READY',
         message: `${displayName} is ready.`,
-        version: await version,
+        version: known,
         minimumVersion: null,
         source: 'bundled',
         executablePath: scriptProgram,
         argsPrefix: [workerPath],
-        environment,
+        environment: prepareEnvironment(inherited),
       };
     } catch (error) {
       version = null;
@@ -90,15 +84,9 @@ export function createWorkerProgram(options: WorkerProgramOptions) {
   }
 
   const verifyModel: VerifyModel = async (configuration, { signal }) => {
-    const { code, stdout, stopped } = await run(
-      '--verify-model',
-      {
-        environment: await buildEnvironment(),
-        timeoutMs: VERIFY_MS,
-        privateInput: JSON.stringify(configuration),
-      },
-      signal,
-    );
+    const privateInput = JSON.stringify(configuration);
+    const limits = { timeoutMs: VERIFY_MS, privateInput };
+    const { code, stdout, stopped } = await run('--verify-model', limits, signal);
     if (stopped) throw connectionError('CANCELLED');
     if (code !== 0 || stdout.trim() !== VERIFIED_ANSWER) throw connectionError('VERIFICATION_FAILED');
   };

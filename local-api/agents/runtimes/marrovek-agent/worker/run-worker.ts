@@ -2,6 +2,7 @@ import { connectionError } from '#shared/agents/models/connection-error.ts';
 import type { ModelConnectionConfiguration } from '#shared/agents/models/model-lease.ts';
 import { READ_ONLY_VARIABLE, VERIFIED_ANSWER, WORKER_PROTOCOL, type WorkerProbe } from '../worker-wire.ts';
 import { sdk } from './agent-sdk.ts';
+import { endBackgroundCommandsAtExit } from './background-commands.ts';
 import { readModelConfiguration } from './model-configuration.ts';
 import { createModelFetch } from './model-fetch.ts';
 import { createConnectionModelRuntime, createMemoryModelRuntime } from './model-runtime.ts';
@@ -21,6 +22,7 @@ export async function runMarroVekAgentWorker(args: readonly string[]): Promise<v
     await verifyConnectionModel(configuration);
     return say(VERIFIED_ANSWER);
   }
+  endBackgroundCommandsAtExit();
   await sdk.runRpcMode(await openSession(configuration, args));
 }
 
