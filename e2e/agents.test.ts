@@ -1,24 +1,13 @@
-import { chmodSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright';
 import { expect, onTestFinished, test } from 'vitest';
 import { startModelServer } from '#local-api/agents/test-model-server.ts';
-import { preparePi } from '#local-api/agents/test-pi.ts';
+import { installPi, installPrograms, preparePi } from '#local-api/agents/test-pi.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { startApplication } from './application.ts';
-
-/** A home folder in which the user's shell finds these programs. */
-function installPrograms(home: string, programs: Readonly<Record<string, string>>): void {
-  const folder = path.join(home, 'pi-coding-agent');
-  mkdirSync(folder);
-  for (const [name, script] of Object.entries(programs)) {
-    writeFileSync(path.join(folder, name), `#!/bin/sh\n${script}\n`);
-    chmodSync(path.join(folder, name), 0o755);
-  }
-  writeFileSync(path.join(home, '.bash_profile'), `export PATH="${folder}:$PATH"\n`);
-}
 
 /** The application with the real Pi, whose model answers as told, and an open conversation with it. */
 async function talkToPi(
@@ -30,10 +19,8 @@ async function talkToPi(
     mkdirSync(path.join(workspaceRoot, path.dirname(name)), { recursive: true });
     writeFileSync(path.join(workspaceRoot, name), text);
   }
-  const home = readiness.environment['HOME']!;
-  const command = [readiness.executablePath, ...readiness.argsPrefix!].map((word) => `'${word}'`).join(' ');
-  installPrograms(home, { pi: `PI_OFFLINE=1 exec ${command} "$@"` });
-  return { ...(await talkTo('Pi', home, workspaceRoot)), workspaceRoot, requests };
+  installPi(readiness);
+  return { ...(await talkTo('Pi', readiness.environment['HOME']!, workspaceRoot)), workspaceRoot, requests };
 }
 
 /** The application in this project, with an open conversation. */

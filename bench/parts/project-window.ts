@@ -16,12 +16,15 @@ interface ProjectWindow {
 }
 
 /** `files` are the texts by their names. */
-export async function openProjectWindow(files: Readonly<Record<string, string>>): Promise<ProjectWindow> {
+export async function openProjectWindow(
+  files: Readonly<Record<string, string>>,
+  environment: NodeJS.ProcessEnv = {},
+): Promise<ProjectWindow> {
   const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'marrovek-bench-')));
   const project = path.join(folder, 'project');
   mkdirSync(project);
   for (const [name, text] of Object.entries(files)) writeFileSync(path.join(project, name), text);
-  const application = launchApplication({ folder, arguments: [project] });
+  const application = launchApplication({ folder, arguments: [project], environment });
   const end = async () => {
     await application.end();
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });

@@ -4,18 +4,16 @@ import { fileURLToPath } from 'node:url';
 import { onTestFinished } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import type { AgentRuntimeFinding } from './runtimes/runtime-manifest.ts';
-import { startModelServer, type ModelAnswer, type ModelRequest } from './test-model-server.ts';
+import { startModelServer } from './test-model-server.ts';
 
 const program = fileURLToPath(import.meta.resolve('@earendil-works/pi-coding-agent')).replace(
   /dist[\\/]index\.js$/,
   'dist/bundle/cli.js',
 );
 
-/** For tests: the real Pi, set up with a model on this machine, and an empty project. */
-export async function preparePi(answer: (request: ModelRequest, index: number) => ModelAnswer) {
-  const home = makeTestFolder();
+/** The real Pi, set up in this home folder with a model on this machine. */
+export async function setUpPi(home: string, answer: Parameters<typeof startModelServer>[0]) {
   const server = await startModelServer(answer);
-  onTestFinished(() => server[Symbol.asyncDispose]());
   const provider = {
     baseUrl: server.baseUrl,
     api: 'openai-completions',
@@ -36,5 +34,30 @@ export async function preparePi(answer: (request: ModelRequest, index: number) =
     argsPrefix: [program],
     environment: { PATH: process.env['PATH'], HOME: home, PI_OFFLINE: '1' },
   };
+  return { readiness, server };
+}
+
+/** For tests, with an empty project. */
+export async function preparePi(answer: Parameters<typeof startModelServer>[0]) {
+  const { readiness, server } = await setUpPi(makeTestFolder(), answer);
+  onTestFinished(() => server[Symbol.asyncDispose]());
   return { readiness, workspaceRoot: makeTestFolder(), requests: server.requests };
+}
+
+/** Puts this Pi where the user's shell finds it; its path. */
+export function installPi({ executablePath, argsPrefix = [], environment }: AgentRuntimeFinding): string {
+  const command = [executablePath!, ...argsPrefix].map((word) => `'${word}'`).join(' ');
+  const folder = installPrograms(environment['HOME']!, { pi: `PI_OFFLINE=1 exec ${command} "$@"` });
+  return path.join(folder, 'pi');
+}
+
+/** Puts these programs, by their names, into a folder where the shell of this home finds them. */
+export function installPrograms(home: string, scripts: Readonly<Record<string, string>>): string {
+  const folder = path.join(home, 'pi-coding-agent');
+  mkdirSync(folder, { recursive: true });
+  for (const [name, script] of Object.entries(scripts)) {
+    writeFileSync(path.join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  }
+  writeFileSync(path.join(home, '.bash_profile'), `export PATH="${folder}:$PATH"\n`);
+  return folder;
 }

@@ -12,9 +12,8 @@ import { AgentSetupPanel } from './setup/agent-setup-panel.tsx';
 import type { AgentSetup } from './setup/agent-setup.ts';
 
 /** Much code, which a window without a conversation does not load. */
-const ConversationPane = lazy(() =>
-  import('./conversation/conversation-pane.tsx').then((module) => ({ default: module.ConversationPane })),
-);
+const loadPane = () => import('./conversation/conversation-pane.tsx');
+const ConversationPane = lazy(() => loadPane().then((module) => ({ default: module.ConversationPane })));
 
 const HistoryBrowser = lazy(() =>
   import('./history/history-browser.tsx').then((module) => ({ default: module.HistoryBrowser })),
@@ -42,7 +41,13 @@ export function createAgentContribution(
     launcherTitle: 'agent.launcher.title',
     maximumItems: 12,
     minimumSize: { width: 280, height: 220 },
-    recipes,
+    recipes: {
+      ...recipes,
+      subscribe(listener) {
+        void loadPane(); // whoever sees the agents may choose one
+        return recipes.subscribe(listener);
+      },
+    },
     history: {
       title: 'agent.history.title',
       renderBrowser: (history) => (

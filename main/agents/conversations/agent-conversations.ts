@@ -25,6 +25,7 @@ import { createAgentProcessService } from './agent-process-service.ts';
 import type { InstalledAgents } from '../installed/installed-agents.ts';
 import type { ModelConnectionService } from '../models/connection-service.ts';
 import { startAgentReferences } from '../references/agent-references.ts';
+import { createKnownPrograms } from './known-programs.ts';
 import { findAgentRuntimeProgram } from './runtime-program.ts';
 import { createConversationCatalog } from './conversation-catalog.ts';
 
@@ -59,8 +60,9 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
     catalog,
     references,
     models,
-    findRuntime: (runtimeId) =>
+    programs: createKnownPrograms((runtimeId) =>
       runtimeId === BUILT_IN_AGENT ? builtInAgent.find() : findAgentRuntimeProgram(agents, runtimeId),
+    ),
     onFailure(ownerId, failure) {
       const page = runtime.findPage(ownerId);
       if (page) tellPage(page, itemExecutionBridge.onSessionRuntimeFailure, failure);

@@ -5,7 +5,6 @@ import type {
   AgentHostReports,
 } from '#local-api/agents/conversation/agent-host-calls.ts';
 import type { AgentHistoryPage } from '#local-api/agents/runtimes/history-port.ts';
-import type { AgentRuntimeFinding } from '#local-api/agents/runtimes/runtime-manifest.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { AgentRequestOf } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
@@ -19,6 +18,7 @@ import type { ProjectOperation } from '../../projects/sessions/project-operation
 import type { ModelConnectionService } from '../models/connection-service.ts';
 import type { AgentReferences } from '../references/agent-references.ts';
 import type { ConversationCatalog } from './conversation-catalog.ts';
+import type { KnownPrograms } from './known-programs.ts';
 import { createModelAccess } from './model-access.ts';
 
 export interface RunningConversation {
@@ -48,8 +48,7 @@ interface ServiceOptions {
   readonly catalog: ConversationCatalog;
   readonly references: Pick<AgentReferences, 'finish' | 'release'>;
   readonly models: ModelConnectionService;
-  /** Fails with what the user can do when the agent cannot be started. */
-  readonly findRuntime: (runtimeId: string) => Promise<AgentRuntimeFinding>;
+  readonly programs: KnownPrograms;
   readonly onFailure: (ownerId: number, failure: SessionRuntimeFailure) => void;
 }
 
@@ -60,7 +59,7 @@ const DISCOVER_MS = 60_000;
 
 /** Every conversation runs in a process of its own; here is known to whom it belongs. */
 export function createAgentProcessService(options: ServiceOptions) {
-  const { hosts, catalog, references, onFailure } = options;
+  const { hosts, catalog, references, programs, onFailure } = options;
   const { lifecycle } = hosts;
   /** By their conversations. */
   const running = new Map<string, ConversationProcess>();
@@ -141,7 +140,8 @@ export function createAgentProcessService(options: ServiceOptions) {
     };
     lifecycle.attach(execution, { release });
     try {
-      const readiness = await options.findRuntime(start.runtimeId);
+      const search = programs.find(start.runtimeId);
+      search.catch(() => {}); // told below, when the process is there
       const host = await hosts.starts.run(async () => {
         lifecycle.assertActive(execution);
         const started = startHost(process, projectId, start);
@@ -150,13 +150,14 @@ export function createAgentProcessService(options: ServiceOptions) {
         await started.ready;
         return started;
       });
-      const request = { ...start, sessionId, readiness, workspaceRoot: rootPath };
+      const request = { ...start, sessionId, readiness: await search, workspaceRoot: rootPath };
       const snapshot = await call(host, 'start', [request], START_MS);
       operation.assertCurrent();
       lifecycle.markLive(execution);
       process.instanceId = snapshot.session.instanceId ?? null;
       return snapshot;
     } catch (error) {
+      programs.forget(start.runtimeId);
       await lifecycle.close(execution).catch(() => {}); // what has not ended stays listed, and can be ended from there
       throw error;
     }
@@ -169,7 +170,7 @@ export function createAgentProcessService(options: ServiceOptions) {
     { context }: ProjectOperation,
   ): Promise<AgentHistoryPage> {
     const { ownerId, projectId, rootPath } = context;
-    const readiness = await options.findRuntime(runtimeId);
+    const readiness = await programs.find(runtimeId);
     const identity = { key: randomUUID(), ownerId, projectId, kind: 'agent' } as const;
     const host = await hosts.starts.run(async () => {
       const { runtime, module } = options;

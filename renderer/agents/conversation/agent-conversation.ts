@@ -205,6 +205,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       const { id, instanceId = '' } = snapshot.session;
       sessionId = id;
       bringBack(snapshot);
+      change({ phase: 'open', snapshot });
       link = await linkConversation({
         desktop,
         project,

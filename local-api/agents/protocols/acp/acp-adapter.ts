@@ -265,7 +265,7 @@ export function createAcpAdapter(
     if (kind === 'resume' && threadId !== null) await openStored(client, threadId);
     else await openNew(client);
     const seen = inspection(client);
-    await choose(choices);
+    await choose(choices).catch(() => {}); // what is gone by now is told with the next prompt
     return { inspection: seen, providerSession: providerSession() };
   };
 

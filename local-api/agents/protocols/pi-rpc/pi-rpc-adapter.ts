@@ -151,16 +151,16 @@ export function createPiRpcAdapter(
 
   async function choose({ model, effort }: AgentSessionChoices): Promise<void> {
     const connection = connected();
-    if (model && model !== qualifiedModel(state['model'])) {
+    const isOtherModel = model && model !== qualifiedModel(state['model']);
+    const isOtherEffort = effort && effort !== state['thinkingLevel'];
+    if (isOtherModel) {
       const slash = model.indexOf('/');
       if (slash < 1 || slash === model.length - 1) throw new Error(`${label} model selection is invalid.`);
       const [provider, modelId] = [model.slice(0, slash), model.slice(slash + 1)];
       await connection.request('set_model', { provider, modelId });
     }
-    if (effort && effort !== state['thinkingLevel']) {
-      await connection.request('set_thinking_level', { level: effort });
-    }
-    state = await readState(connection);
+    if (isOtherEffort) await connection.request('set_thinking_level', { level: effort });
+    if (isOtherModel || isOtherEffort) state = await readState(connection);
   }
 
   function providerSession(): AgentProviderSession {
@@ -235,37 +235,7 @@ export function createPiRpcAdapter(
       false,
     );
     try {
-      const [answer, models, commands, levels] = await Promise.allSettled([
-        readState(connection),
-        connection.request('get_available_models'),
-        connection.request('get_commands'),
-        connection.request('get_available_thinking_levels'),
-      ]);
-      if (answer.status === 'rejected') throw answer.reason;
-      if (models.status === 'rejected') throw models.reason;
-      const valueOf = (result: PromiseSettledResult<unknown>) =>
-        result.status === 'fulfilled' ? fieldsOf(result.value) : {};
-      const known = normalizePiModels(
-        fieldsOf(models.value)['models'],
-        answer.value,
-        valueOf(levels)['levels'],
-        label,
-      );
-      const providers = normalizePiProviders(known, namespace);
-      const version = readiness.version ?? undefined;
-      return {
-        runtime: { ...descriptor, ...(version && { version }) },
-        readiness: null,
-        account: piAccountState(providers, namespace, setupMessage),
-        providers,
-        models: known,
-        modes: [],
-        commands: normalizePiCommands(valueOf(commands)['commands'], namespace),
-        capabilities: withVersion(capabilities, namespace, version),
-        warnings: [commands, levels].flatMap((result) =>
-          result.status === 'rejected' ? [redactSecretText(result.reason)] : [],
-        ),
-      };
+      return await describe(connection);
     } catch (error) {
       throw withDiagnostics(error, connection);
     } finally {
@@ -273,6 +243,49 @@ export function createPiRpcAdapter(
       await connection.closed();
     }
   }
+
+  /** What Pi offers. */
+  async function describe(connection: AgentConnection): Promise<AgentRuntimeInspection> {
+    const [answer, models, commands, levels] = await Promise.allSettled([
+      readState(connection),
+      connection.request('get_available_models'),
+      connection.request('get_commands'),
+      connection.request('get_available_thinking_levels'),
+    ]);
+    if (answer.status === 'rejected') throw answer.reason;
+    if (models.status === 'rejected') throw models.reason;
+    const valueOf = (result: PromiseSettledResult<unknown>) =>
+      result.status === 'fulfilled' ? fieldsOf(result.value) : {};
+    const known = normalizePiModels(
+      fieldsOf(models.value)['models'],
+      answer.value,
+      valueOf(levels)['levels'],
+      label,
+    );
+    const providers = normalizePiProviders(known, namespace);
+    const version = readiness.version ?? undefined;
+    return {
+      runtime: { ...descriptor, ...(version && { version }) },
+      readiness: null,
+      account: piAccountState(providers, namespace, setupMessage),
+      providers,
+      models: known,
+      modes: [],
+      commands: normalizePiCommands(valueOf(commands)['commands'], namespace),
+      capabilities: withVersion(capabilities, namespace, version),
+      warnings: [commands, levels].flatMap((result) =>
+        result.status === 'rejected' ? [redactSecretText(result.reason)] : [],
+      ),
+    };
+  }
+
+  /** All with one program: each of them takes its time to start. */
+  const bootstrapSession: AgentRuntimeAdapter['bootstrapSession'] = async ({ threadId, ...choices }) => {
+    const connection = threadId === null ? await connect([]) : await reopen(threadId);
+    const inspection = await describe(connection);
+    await choose(choices).catch(() => {}); // what is gone by now is told with the next prompt
+    return { inspection, providerSession: providerSession() };
+  };
 
   async function createSession(choices: AgentSessionChoices): Promise<AgentProviderSession> {
     await connect([]);
@@ -284,21 +297,19 @@ export function createPiRpcAdapter(
     threadId,
     ...choices
   }: AgentSessionChoices & { readonly threadId: string }): Promise<AgentProviderSession> {
-    try {
-      await connect(['--session', threadId]);
-      if (sessionId() !== threadId) {
-        throw new AgentProviderSessionUnavailableError(
-          `${label} did not resume the requested native session.`,
-        );
-      }
-      await choose(choices);
-      return providerSession();
-    } catch (error) {
-      const isGone = error instanceof AgentProviderSessionUnavailableError || GONE.test(String(error));
-      throw isGone
-        ? new AgentProviderSessionUnavailableError(`The saved ${label} session is no longer available.`)
-        : error;
-    }
+    await reopen(threadId);
+    await choose(choices);
+    return providerSession();
+  }
+
+  async function reopen(threadId: string): Promise<AgentConnection> {
+    const gone = () =>
+      new AgentProviderSessionUnavailableError(`The saved ${label} session is no longer available.`);
+    const connection = await connect(['--session', threadId]).catch((error: unknown) => {
+      throw GONE.test(String(error)) ? gone() : error;
+    });
+    if (sessionId() !== threadId) throw gone();
+    return connection;
   }
 
   const startTurn: AgentRuntimeAdapter['startTurn'] = async ({ prompt, references, ...choices }) => {
@@ -428,6 +439,7 @@ export function createPiRpcAdapter(
 
   return {
     inspect,
+    bootstrapSession,
     createSession,
     resumeSession,
     startTurn,
