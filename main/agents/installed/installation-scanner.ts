@@ -1,7 +1,11 @@
 import { LOCAL_AGENT_CATALOG, localAgentCapabilities } from '#local-api/agents/catalog/agent-catalog.ts';
 import { LOCAL_AGENT_INSTALLATIONS } from '#local-api/agents/catalog/agent-installations.ts';
 import type { LocalAgentExecutableResolver } from '#local-api/agents/catalog/executable-resolver.ts';
-import { LOCAL_AGENT_INSTALLATION_IDS } from '#shared/agents/installed/installation-ids.ts';
+import type { EnvironmentSnapshot } from '#local-api/programs/command-environment.ts';
+import {
+  LOCAL_AGENT_INSTALLATION_IDS,
+  type LocalAgentInstallationId,
+} from '#shared/agents/installed/installation-ids.ts';
 import type {
   LocalAgentInstallationResult,
   LocalAgentInstallationSnapshot,
@@ -40,22 +44,26 @@ export function createInstallationScanner(
     let context = await resolver.createContext();
     // At the start of a computer the user's shell may take too long; a second time it is quick.
     if (!context.complete) context = await resolver.createContext();
-    const results: LocalAgentInstallationResult[] = [];
-    for (const agentId of LOCAL_AGENT_INSTALLATION_IDS) {
-      const { status, ...details } = await resolver.resolve(agentId, context);
-      const before = latest?.results.find((result) => result.agentId === agentId)?.status;
-      const isRetained = status === 'failed' && (before === 'found' || before === 'retained');
-      results.push({
-        agentId,
-        displayName: LOCAL_AGENT_INSTALLATIONS[agentId].displayName,
-        ...localAgentCapabilities(LOCAL_AGENT_CATALOG[agentId], platform),
-        status: isRetained ? 'retained' : status,
-        ...('reasonCode' in details && { reasonCode: details.reasonCode }),
-      });
-    }
+    const results = await Promise.all(LOCAL_AGENT_INSTALLATION_IDS.map((id) => lookFor(id, context)));
     latest = Object.freeze({ generation: (latest?.generation ?? 0) + 1, completedAt: Date.now(), results });
     onScanned(latest);
     return latest;
+  }
+
+  async function lookFor(
+    agentId: LocalAgentInstallationId,
+    context: EnvironmentSnapshot,
+  ): Promise<LocalAgentInstallationResult> {
+    const { status, ...details } = await resolver.resolve(agentId, context);
+    const before = latest?.results.find((result) => result.agentId === agentId)?.status;
+    const isRetained = status === 'failed' && (before === 'found' || before === 'retained');
+    return {
+      agentId,
+      displayName: LOCAL_AGENT_INSTALLATIONS[agentId].displayName,
+      ...localAgentCapabilities(LOCAL_AGENT_CATALOG[agentId], platform),
+      status: isRetained ? 'retained' : status,
+      ...('reasonCode' in details && { reasonCode: details.reasonCode }),
+    };
   }
 
   return Object.freeze({ discover });

@@ -88,6 +88,7 @@ const STATES: Readonly<Record<OfferedAgent['state'], PageMessageId>> = {
   installed: 'settings.agentSetup.installed',
   missing: 'settings.agentSetup.notInstalled',
   unknown: 'settings.agentSetup.unknown',
+  misplaced: 'settings.agentSetup.misplaced',
 };
 
 function OperationState({ operation: { status, steps } }: { operation: ActivationOperation }): ReactNode {

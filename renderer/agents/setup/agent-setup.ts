@@ -47,7 +47,8 @@ export function createAgentSetup({
 
   async function load(): Promise<void> {
     accept(await localAgentActivation.read());
-    change({ offers: await listAgentSetupOffers() });
+    // On macOS that reads what every application says of itself.
+    if (state.offers.length === 0) change({ offers: await listAgentSetupOffers() });
   }
 
   localAgentActivation.subscribe(accept);

@@ -9,8 +9,8 @@ import type { AgentSetupState } from './agent-setup.ts';
 
 export interface OfferedAgent {
   readonly offer: AgentSetupOffer;
-  /** "unknown": it was not found, but not every place could be looked into. */
-  readonly state: 'installed' | 'missing' | 'unknown';
+  /** "unknown": it was not found, but not every place could be looked into. "misplaced": not where the user says it is. */
+  readonly state: 'installed' | 'missing' | 'unknown' | 'misplaced';
   /** Somebody sets it up, or has tried to. */
   readonly operation: ActivationOperation | null;
 }
@@ -24,9 +24,10 @@ export function listAgents(
 ): readonly OfferedAgent[] {
   const look = getLook();
   if (!look) return [];
-  const missing = look.isPartial ? 'unknown' : 'missing';
   return offers.map((offer) => {
     const isInstalled = getSnapshot().some(({ agentId }) => agentId === offer.setupId);
+    const reason = look.results.find(({ agentId }) => agentId === offer.setupId)?.reasonCode;
+    const missing = reason?.startsWith('configured-') ? 'misplaced' : look.isPartial ? 'unknown' : 'missing';
     const operation = operations.find(({ setupId }) => setupId === offer.setupId);
     const isDone = isInstalled || operation?.status === 'ready';
     return {
