@@ -27,6 +27,7 @@ import type {
 import { MARROVEK_AGENT_CAPABILITIES, MARROVEK_AGENT_RUNTIME_MANIFEST } from './built-in-agent-manifest.ts';
 import { connectionModels, connectionProviders } from './connection-models.ts';
 import { createModelBinding } from './model-binding.ts';
+import { explainModelFailure } from './model-failure.ts';
 import {
   OUTSIDE_READ_PROTOCOL,
   parseMarroVekAgentApprovalRequest,
@@ -142,7 +143,7 @@ export function createBuiltInAgentAdapter(
   }
 
   async function borrow(model: string | null): Promise<ModelConnectionConfiguration> {
-    if (isReadOnly) throw connectionError('CONNECTION_UNAVAILABLE_READ_ONLY');
+    if (isReadOnly) throw explainModelFailure(connectionError('CONNECTION_UNAVAILABLE_READ_ONLY'));
     const route = model ?? selected ?? '';
     const configuration = await binding.borrow(route);
     selected = route;
@@ -154,7 +155,7 @@ export function createBuiltInAgentAdapter(
     const { modelId } = parseModelRoute(selected);
     const seesPictures = models.find(({ id }) => id === modelId)?.capabilities.images === 'supported';
     if (!seesPictures && references.some(({ mime }) => mime.startsWith('image/'))) {
-      throw connectionError('MODEL_IMAGE_UNSUPPORTED');
+      throw explainModelFailure(connectionError('MODEL_IMAGE_UNSUPPORTED'));
     }
     shown.push(...references);
   }

@@ -5,14 +5,14 @@ import type {
   ModelLease,
 } from '#shared/agents/models/model-lease.ts';
 import { parseModelRoute } from '#shared/agents/models/model-route.ts';
+import { explainModelFailure } from './model-failure.ts';
 
 /** Borrows a model connection for one conversation, which stays with it until it ends. */
 export function createModelBinding(connections: ModelConnectionPort) {
   let lease: ModelLease | null = null;
   let isDisposed = false;
 
-  /** Completes when the conversation may use this model now. */
-  async function borrow(route: string): Promise<ModelConnectionConfiguration> {
+  async function lend(route: string): Promise<ModelConnectionConfiguration> {
     const { connectionId, modelId } = parseModelRoute(route);
     if (isDisposed) throw connectionError('LEASE_REVOKED');
     if (!lease) {
@@ -36,5 +36,13 @@ export function createModelBinding(connections: ModelConnectionPort) {
     if (held) await connections.release(held.leaseId);
   }
 
-  return Object.freeze({ borrow, dispose, configuration: () => lease?.configuration ?? null });
+  return Object.freeze({
+    /** Completes when the conversation may use this model now. */
+    borrow: (route: string) =>
+      lend(route).catch((error: unknown) => {
+        throw explainModelFailure(error);
+      }),
+    dispose,
+    configuration: () => lease?.configuration ?? null,
+  });
 }
