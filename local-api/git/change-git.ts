@@ -1,7 +1,6 @@
-import { rm, stat } from 'node:fs/promises';
-import { uptime } from 'node:os';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Environment } from '../programs/process-invocation.ts';
+import { removeDeadLock } from './dead-lock.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS, type GitOptions, type GitOutput } from './git-command.ts';
 import { getGitErrorOutput } from './git-failure.ts';
 
@@ -49,7 +48,7 @@ export async function changeGit(
       const lock = findLock(error);
       if (lock === null || Date.now() > patience) throw error;
       const mayRepeat = isOneStep && lock.endsWith('index.lock');
-      if (!(await removeDeadLock(lock)) && !mayRepeat) throw error;
+      if (!(await removeDeadLock(rootPath, lock)) && !mayRepeat) throw error;
       await delay(LOCK_RETRY_MS);
     }
   }
@@ -58,17 +57,6 @@ export async function changeGit(
 /** The lock of somebody else that has stopped a command. */
 export function findLock(error: unknown): string | null {
   return /Unable to create '(.+\.lock)': File exists/.exec(getGitErrorOutput(error))?.[1] ?? null;
-}
-
-/** After a power cut, nobody is left who would remove it. */
-async function removeDeadLock(lock: string): Promise<boolean> {
-  const startOfSystem = Date.now() - uptime() * 1000;
-  const isDead = await stat(lock).then(
-    ({ mtimeMs }) => mtimeMs < startOfSystem,
-    () => false,
-  );
-  if (isDead) await rm(lock, { force: true });
-  return isDead;
 }
 
 /** Talks with a remote for as long as it takes, if only something goes on. */

@@ -1,6 +1,6 @@
-import { stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
-import type { GitOperationKind } from '#shared/git/workspace-git-status.ts';
+import type { GitOperationKind, GitOperationState } from '#shared/git/workspace-git-status.ts';
 import { askGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { readChangedFiles } from './changed-files.ts';
@@ -9,6 +9,7 @@ import { explainedByGit } from './git-failure.ts';
 import { keepUnfinishedWork } from './keep-unfinished-work.ts';
 
 const OPERATION_MARKS: readonly (readonly [name: string, kind: GitOperationKind])[] = [
+  ['rebase-apply/applying', 'am'],
   ['rebase-merge', 'rebase'],
   ['rebase-apply', 'rebase'],
   ['MERGE_HEAD', 'merge'],
@@ -27,6 +28,22 @@ export async function readGitOperationKind(gitDir: string): Promise<GitOperation
     ),
   );
   return marks.find((kind) => kind !== null) ?? null;
+}
+
+/** The same, with what people want to know about it. */
+export async function readGitOperationState(gitDir: string): Promise<GitOperationState | null> {
+  const kind = await readGitOperationKind(gitDir);
+  if (kind === null) return null;
+  const readFirst = async (...names: readonly string[]): Promise<string> => {
+    const texts = names.map((name) => readFile(path.join(gitDir, name), 'utf8').catch(() => ''));
+    return (await Promise.all(texts)).join('').trim();
+  };
+  const [head, aside] = await Promise.all([
+    readFirst('rebase-merge/head-name', 'rebase-apply/head-name'),
+    readFirst('rebase-merge/autostash', 'rebase-apply/autostash', 'MERGE_AUTOSTASH'),
+  ]);
+  const [, branch = null] = /^refs\/heads\/(.+)$/.exec(head) ?? [];
+  return { kind, branch, hasChangesAside: aside !== '' };
 }
 
 /** Files with conflicts would go into the next commit as they are, marks and all. */
@@ -61,8 +78,8 @@ export async function continueWorkspaceGitOperation(rootPath: string): Promise<b
 
 async function proceed(rootPath: string, kind: GitOperationKind): Promise<GitOutput> {
   const ask = (...args: string[]) => askGit(rootPath, args);
-  if (kind === 'rebase') {
-    // It refuses to go on without what somebody has written since all conflicts were resolved.
+  if (kind === 'rebase' || kind === 'am') {
+    // They refuse to go on without what somebody has written since all conflicts were resolved.
     const topLevel = await ask('rev-parse', '--show-toplevel');
     const changed = await readChangedFiles(topLevel, '--ignore-submodules', undefined);
     const paths = changed.map((file) => file.path);

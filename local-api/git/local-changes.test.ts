@@ -1,4 +1,14 @@
-import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
@@ -177,6 +187,23 @@ test('a commit waits for an agent that holds the index, and not for programs tha
   expect(git('log', '--format=%s')).toBe('First');
 });
 
+test.runIf(process.platform !== 'win32')(
+  'a lock that killed git has left is in nobody’s way, and that of living git is left alone',
+  async () => {
+    write('a');
+    const lock = path.join(root, '.git/index.lock');
+    writeFileSync(lock, '');
+    const past = Date.now() / 1000 - 60;
+    utimesSync(lock, past, past);
+    const living = spawn('git', ['cat-file', '--batch'], { cwd: root });
+    await expect(stageAllWorkspaceGitChanges(root)).rejects.toThrow('index.lock');
+    living.stdin.end();
+    await once(living, 'exit');
+    await stageAllWorkspaceGitChanges(root);
+    expect(status()).toEqual(['A  a']);
+  },
+);
+
 test('what cannot be stashed is no success, and leaves older entries where they are', async () => {
   const library = makeTestFolder();
   runTestGit(library, ['init', '--quiet']);
@@ -281,6 +308,18 @@ test('branches are switched with, without and around local changes', async () =>
   }
 });
 
+test('commits that were made on no branch stay within reach', async () => {
+  commit('a');
+  git('switch', '--quiet', '--detach');
+  commit('b');
+  await checkoutWorkspaceGitBranch(root, { branchName: 'main' });
+  expect(existsSync(path.join(root, 'b'))).toBe(false);
+  expect(git('for-each-ref', '--format=%(refname:short) %(subject)', 'refs/heads/kept-*')).toMatch(/ b$/);
+  git('switch', '--quiet', '--detach');
+  await checkoutWorkspaceGitBranch(root, { branchName: 'main' });
+  expect(git('branch', '--format=%(refname:short)').split('\n')).toHaveLength(2);
+});
+
 test('conflicts are never committed with their marks, and a merge can go on or be given up', async () => {
   commit('a');
   git('switch', '--quiet', '-c', 'other');
@@ -308,4 +347,10 @@ test('conflicts are never committed with their marks, and a merge can go on or b
   await stageWorkspaceGitPaths(root, ['a']);
   await continueWorkspaceGitOperation(root);
   expect(git('status')).not.toContain('revert');
+
+  const patch = path.join(makeTestFolder(), 'patch');
+  writeFileSync(patch, `${git('format-patch', '-1', '--stdout', 'other')}\n`);
+  expect(() => git('am', patch)).toThrow(); // there is other text now
+  await abortWorkspaceGitOperation(root);
+  expect(git('status')).not.toContain('am session');
 });

@@ -36,7 +36,13 @@ export function parseGitPorcelainV2Status(output: string): PorcelainStatus {
       const fields = record.split(' ');
       const path = fields.slice(FIELDS_BEFORE_PATH[kind] ?? Infinity).join(' ');
       const oldPath = (kind === '2' && records.next().value) || null;
-      if (path) entries.push(createChange(path, oldPath, fields[1] ?? '', kind === 'u'));
+      if (path)
+        entries.push(
+          createChange(path, oldPath, fields[1] ?? '', {
+            isUnmerged: kind === 'u',
+            isSubmodule: fields[2]?.charAt(0) === 'S',
+          }),
+        );
     }
   }
   return { headers, entries };
@@ -46,11 +52,11 @@ function createChange(
   path: string,
   oldPath: string | null,
   letters: string,
-  unmerged: boolean,
+  { isUnmerged, isSubmodule }: { readonly isUnmerged: boolean; readonly isSubmodule: boolean },
 ): GitStatusEntry {
   const [staged = null, unstaged = null] = Array.from(letters, (letter) => (letter === '.' ? null : letter));
-  const sides = { path, oldPath, staged, unstaged };
-  return unmerged
+  const sides = { path, oldPath, staged, unstaged, ...(isSubmodule && { submodule: true as const }) };
+  return isUnmerged
     ? { ...sides, status: 'conflict', conflict: true }
     : { ...sides, status: summarizeLetters(letters) };
 }

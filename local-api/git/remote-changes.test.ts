@@ -15,6 +15,7 @@ import { resolveGitRepositoryIdentity, type GitRepository } from './repository-i
 import { runTestGit } from './run-test-git.ts';
 import { stageAllWorkspaceGitChanges } from './stage-changes.ts';
 import { syncWorkspaceGit } from './sync-changes.ts';
+import { getWorkspaceGitStatus } from './workspace-git-status.ts';
 
 let server: string;
 let root: string;
@@ -90,6 +91,9 @@ test('commits made here go on top, and a conflict can be given up or resolved wi
   const pull = pullWorkspaceGit(root);
   await expect(pull).rejects.toThrow(/CONFLICT|could not apply/);
   await expect(pullWorkspaceGit(root)).rejects.toThrow('while rebase is in progress');
+  const { branch, sourceControl } = await getWorkspaceGitStatus(root);
+  expect(branch).toBe('detached');
+  expect(sourceControl.operation).toMatchObject({ kind: 'rebase', branch: 'main', hasChangesAside: true });
   expect(await abortWorkspaceGitOperation(root)).toBe(false);
   expect([read('a'), read('b')]).toEqual([lines('ours'), 'open']);
 

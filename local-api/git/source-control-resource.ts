@@ -42,12 +42,13 @@ export function gitStatusCodeToLabel(letter: string): GitResourceStatus {
 interface ChangedPath {
   readonly path: string;
   readonly oldPath: string | null;
+  readonly submodule?: true;
 }
 
 /** `list` tells two lists apart that have the same group, and is the group's name otherwise. */
 export function buildGitSourceControlResource(
   group: GitResourceGroupId,
-  { path, oldPath }: ChangedPath,
+  { path, oldPath, submodule }: ChangedPath,
   status: GitResourceStatus,
   list: string = group,
 ): GitSourceControlResource {
@@ -59,6 +60,7 @@ export function buildGitSourceControlResource(
     status,
     staged: group === 'index',
     conflict: group === 'merge',
+    ...(submodule && { submodule }),
     letter: BADGES[status],
   };
 }

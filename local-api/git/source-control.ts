@@ -1,6 +1,6 @@
 import type {
   GitBranch,
-  GitOperationKind,
+  GitOperationState,
   GitSourceControlResource,
   GitSourceControlSnapshot,
   GitStatusEntry,
@@ -16,7 +16,7 @@ interface RepositoryState {
   readonly currentBranch: GitBranch | null;
   readonly headCommitId: string | null;
   readonly syncTarget: GitSyncTarget | null;
-  readonly repositoryOperation: GitOperationKind | null;
+  readonly repositoryOperation: GitOperationState | null;
 }
 
 /** In the order of the view; those with `always` are shown empty as well. */
@@ -40,7 +40,7 @@ export function buildGitSourceControlSnapshot(state: RepositoryState): GitSource
   const hasConflicts = all.some((resource) => resource.conflict);
   const hasChanges = all.length > staged.length;
   const operation = repositoryOperation && {
-    kind: repositoryOperation,
+    ...repositoryOperation,
     canContinue: !hasConflicts,
     canAbort: true,
   };

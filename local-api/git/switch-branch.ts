@@ -89,7 +89,20 @@ async function requireRepository(rootPath: string): Promise<GitRepository> {
   return repository;
 }
 
+/** Commits that were made on no branch can be found no more once it is left. */
+async function keepLooseCommits(rootPath: string): Promise<void> {
+  const [branch, head] = await Promise.all([
+    askGit(rootPath, ['symbolic-ref', '--quiet', 'HEAD']),
+    askGit(rootPath, ['rev-parse', '--verify', '--quiet', '--short', 'HEAD']),
+  ]);
+  if (branch !== '' || head === '') return;
+  const places = ['refs/heads', 'refs/remotes', 'refs/tags'];
+  const holder = await askGit(rootPath, ['for-each-ref', '--contains', 'HEAD', '--count=1', ...places]);
+  if (holder === '') await changeGit(rootPath, ['branch', `kept-${head}`]);
+}
+
 async function switchTo(rootPath: string, name: string, isRemote: boolean): Promise<void> {
+  await keepLooseCommits(rootPath);
   // An ignored file, such as one with settings of this computer, may be tracked on the other branch.
   const args = ['switch', '--no-overwrite-ignore'];
   const localName = isRemote ? name.slice(name.indexOf('/') + 1) : name;

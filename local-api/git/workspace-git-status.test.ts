@@ -106,7 +106,7 @@ test('a merge waits for its conflicts', async () => {
   expect(() => git('merge', 'other')).toThrow();
   const torn = await getWorkspaceGitStatus(root);
   expect(torn.entries).toMatchObject([{ path: 'shared', staged: 'U', status: 'conflict', conflict: true }]);
-  expect(torn.sourceControl.operation).toEqual({ kind: 'merge', canContinue: false, canAbort: true });
+  expect(torn.sourceControl.operation).toMatchObject({ kind: 'merge', canContinue: false, canAbort: true });
   expect(torn.sourceControl.groups[0]?.resources).toMatchObject([{ letter: '!', conflict: true }]);
 
   write('shared', 'both');
@@ -203,7 +203,10 @@ test('a submodule has changed when another commit is checked out in it', async (
   commit('a');
   expect((await getWorkspaceGitStatus(root)).entries).toEqual([]);
   git('-C', 'library', 'commit', '--quiet', '--allow-empty', '-m', 'Second');
-  expect(show((await getWorkspaceGitStatus(root)).entries)).toEqual([['.M', 'modified', 'library']]);
+  const { entries, sourceControl } = await getWorkspaceGitStatus(root);
+  expect(show(entries)).toEqual([['.M', 'modified', 'library']]);
+  const resources = sourceControl.groups.flatMap((group) => group.resources);
+  expect(resources).toMatchObject([{ path: 'library', submodule: true }]);
 });
 
 test('of very many changes the first ones are told', async () => {

@@ -10,7 +10,7 @@ import { NO_REPOSITORY_HOSTING, resolveGitEffectiveHosting } from './effective-h
 import { withoutFolderFilters } from './folder-filters.ts';
 import { DETACHED, normalizeGitBranches, readGitBranches } from './git-branches.ts';
 import { execGitStreaming, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
-import { readGitOperationKind } from './git-operation.ts';
+import { readGitOperationState } from './git-operation.ts';
 import { readGitRemotes } from './git-remotes.ts';
 import { normalizeGitHeadCommitId } from './git-texts.ts';
 import { parseGitPorcelainV2Status } from './porcelain-status.ts';
@@ -69,7 +69,7 @@ async function readFastWorkspaceGitStatus(read: StatusRead): Promise<StatusWitho
     readChanges(read),
     readGitBranches(rootPath, signal),
     readGitRemotes(rootPath, signal),
-    readGitOperationKind(read.gitDir),
+    readGitOperationState(read.gitDir),
     readMarrovekWorkspaceConfig(rootPath).catch(() => null), // opening the folder has already told what is wrong
   ]);
   const { entries, branchName, headCommitId } = changes;

@@ -41,6 +41,8 @@ const REASONS: readonly (readonly [names: RegExp, reason: GitInvalidationReason]
   [/^FETCH_HEAD$/, 'fetch'],
   [/^config(?:\.worktree)?$/, 'config'],
   [/^index$/, 'index'],
+  // A commit in a submodule is a change outside it.
+  [/^modules(?:\/(?!(?:objects|logs|hooks|info|lfs)(?:\/|$))[^/]+)*$/, 'working-tree'],
 ];
 
 /** Git writes much that changes nothing for people, such as locks and objects. */

@@ -184,6 +184,14 @@ test('a page hears of what others do to the repository, and of nothing that chan
   expect(await nextReason(() => git('commit', '--quiet', '-m', 'First'))).toBe('ref');
   expect(await nextReason(() => git('branch', 'fix-cookies'))).toBe('ref');
   expect(await nextReason(() => watch.invalidateWorkingTree(path.join(root, 'in')))).toBe('working-tree');
+  const library = makeTestFolder();
+  runTestGit(library, ['init', '--quiet']);
+  runTestGit(library, ['commit', '--quiet', '--allow-empty', '-m', 'First']);
+  git('submodule', '--quiet', 'add', library, 'library');
+  await hearNews();
+  await delay(500);
+  const commitThere = () => git('-C', 'library', 'commit', '--quiet', '--allow-empty', '-m', 'Second');
+  expect(await nextReason(commitThere)).toBe('working-tree');
   hear();
   git('hash-object', '-w', 'a');
   write('.git/index.lock');

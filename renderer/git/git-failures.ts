@@ -17,6 +17,9 @@ export type GitErrorCode =
   | 'commit-push'
   | 'commit-push-needs-pull'
   | 'author-unknown'
+  | 'nothing-to-commit'
+  | 'unfinished'
+  | 'locked'
   | 'sign-in'
   | 'unreachable'
   | 'commit'
@@ -77,6 +80,14 @@ const NOT_SIGNED_IN =
 const NO_CONNECTION =
   /could not resolve host|couldn't connect|failed to connect|connection (?:refused|timed out|reset)|network is unreachable|no route to host/i;
 
+const UNFINISHED = /while \S+ is in progress|unresolved file conflicts remain|cannot switch branch while/i;
+
+const CONFLICT = [/\bconflict\b|could not apply|resolve all conflicts manually/i, 'pull-conflict'] as const;
+const NOTHING_TO_COMMIT = [
+  /nothing (?:added )?to commit|no changes added to commit/i,
+  'nothing-to-commit',
+] as const;
+
 const KNOWN_FAILURES: Readonly<Record<string, readonly (readonly [RegExp, GitErrorCode])[]>> = {
   checkout: [
     [
@@ -90,9 +101,12 @@ const KNOWN_FAILURES: Readonly<Record<string, readonly (readonly [RegExp, GitErr
     ],
   ],
   pull: [
-    [/\bconflict\b|could not apply|resolve all conflicts manually/i, 'pull-conflict'],
+    CONFLICT,
     [/not possible to fast-forward|diverging branches|diverged|non-fast-forward/i, 'pull-diverged'],
   ],
+  continue: [CONFLICT], // in the next of several commits
+  commit: [NOTHING_TO_COMMIT],
+  'stage-commit': [NOTHING_TO_COMMIT],
   push: [[REMOTE_IS_AHEAD, 'push-rejected']],
   publish: [[REMOTE_IS_AHEAD, 'push-rejected']],
   'commit-push': [[REMOTE_IS_AHEAD, 'commit-push-rejected']],
@@ -115,6 +129,8 @@ export function classifyGitOperationError(failure: unknown, operation: string): 
   const text = cleanGitErrorMessage(describeError(failure));
   const known = [
     ...(KNOWN_FAILURES[operation] ?? []),
+    [UNFINISHED, 'unfinished'] as const,
+    [/\.lock': File exists/, 'locked'] as const,
     [AUTHOR_UNKNOWN, 'author-unknown'] as const,
     [NOT_SIGNED_IN, 'sign-in'] as const,
     [NO_CONNECTION, 'unreachable'] as const,

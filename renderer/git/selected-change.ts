@@ -10,6 +10,7 @@ export interface WorkingFileSelection {
   readonly path: string;
   readonly status: GitResourceStatus;
   readonly staged: boolean;
+  readonly submodule?: true | undefined;
   /** Set for what a pull would bring, or a push would send. */
   readonly origin?: 'remote' | 'committed' | undefined;
 }
@@ -101,5 +102,5 @@ function findSelection(
   }
   const found = groups.flatMap(({ resources }) => resources).filter((resource) => resource.path === path);
   const next = found.find((resource) => resource.staged === staged) ?? found[0];
-  return next ? { path, status: next.status, staged: next.staged } : null;
+  return next ? { path, status: next.status, staged: next.staged, submodule: next.submodule } : null;
 }

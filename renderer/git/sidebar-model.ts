@@ -72,6 +72,8 @@ export function buildSourceControlSidebarModel({
     mergeResources,
     stagedResources,
     workingResources,
+    /** What a submodule holds is its own affair. */
+    discardableResources: workingResources.filter(({ submodule }) => !submodule),
     committedCount,
     committedResources: sourceControl?.remote.outgoingPreview ?? [],
     committedPrimaryAction,

@@ -9,6 +9,8 @@ export interface GitStatusEntry {
   readonly unstaged: string | null;
   readonly status: 'untracked' | 'added' | 'deleted' | 'renamed' | 'modified' | 'changed' | 'conflict';
   readonly conflict?: true;
+  /** It is a repository of its own, of which the commit that is checked out has changed. */
+  readonly submodule?: true;
 }
 
 export interface GitBranch {
@@ -46,6 +48,7 @@ export interface GitSourceControlResource {
   readonly status: GitResourceStatus;
   readonly staged: boolean;
   readonly conflict: boolean;
+  readonly submodule?: true;
   readonly letter: string;
 }
 
@@ -93,7 +96,16 @@ export interface GitEffectiveHosting {
   readonly identity: GitHostingIdentity | null;
 }
 
-export type GitOperationKind = 'rebase' | 'merge' | 'cherry-pick' | 'revert';
+export type GitOperationKind = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | 'am';
+
+/** What git has begun in a checkout and not finished. */
+export interface GitOperationState {
+  readonly kind: GitOperationKind;
+  /** Of a rebase, which leaves its branch meanwhile. */
+  readonly branch: string | null;
+  /** Changes that were not committed come back at its end. */
+  readonly hasChangesAside: boolean;
+}
 
 interface GitSourceControlRemoteSummary {
   readonly target: GitSyncTarget | null;
@@ -127,12 +139,9 @@ export interface GitSourceControlSnapshot {
     readonly label: string;
     readonly resources: readonly GitSourceControlResource[];
   }[];
-  /** What git has begun and not finished. */
-  readonly operation: {
-    readonly kind: GitOperationKind;
-    readonly canContinue: boolean;
-    readonly canAbort: boolean;
-  } | null;
+  readonly operation:
+    | (GitOperationState & { readonly canContinue: boolean; readonly canAbort: boolean })
+    | null;
   readonly remote: GitSourceControlRemoteSummary;
   readonly actions: {
     readonly canStageAll: boolean;

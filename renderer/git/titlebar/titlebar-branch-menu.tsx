@@ -40,8 +40,10 @@ export function TitlebarBranchMenu({
       </div>
     );
   }
-  const isDetached = status.branch === null || status.branch === 'detached';
-  const label = isDetached ? t('shell.branch.detached') : status.branch;
+  const { operation } = status.sourceControl;
+  const branch = operation?.branch ?? status.branch;
+  const name = branch === null || branch === 'detached' ? t('shell.branch.detached') : branch;
+  const label = operation ? t('shell.branch.unfinished', { branch: bidiIsolate(name) }) : name;
   const close = (): void => setIsOpen(false);
   const groups = [
     {
@@ -75,6 +77,7 @@ export function TitlebarBranchMenu({
           <BranchMenuGroup
             key={title}
             {...{ title, branches, isBusy }}
+            isBlocked={operation !== null}
             onCheckout={onCheckout}
             onDone={close}
           />
@@ -92,7 +95,7 @@ export function TitlebarBranchMenu({
             <DesktopMenuItem
               icon={<Plus size={15} strokeWidth={1.75} />}
               label={t('shell.branch.create')}
-              disabled={isBusy}
+              disabled={isBusy || operation !== null}
               onClick={() => {
                 close();
                 onCreateBranch();
@@ -108,10 +111,19 @@ export function TitlebarBranchMenu({
 interface BranchMenuGroupProps extends Pick<TitlebarBranchMenuProps, 'onCheckout' | 'isBusy'> {
   readonly title: string;
   readonly branches: readonly GitBranch[];
+  /** Git leaves no branch in the middle of something. */
+  readonly isBlocked: boolean;
   readonly onDone: () => void;
 }
 
-function BranchMenuGroup({ title, branches, isBusy, onCheckout, onDone }: BranchMenuGroupProps): ReactNode {
+function BranchMenuGroup({
+  title,
+  branches,
+  isBusy,
+  isBlocked,
+  onCheckout,
+  onDone,
+}: BranchMenuGroupProps): ReactNode {
   const { t } = useLocalization();
   if (branches.length === 0) return null;
   return (
@@ -121,10 +133,10 @@ function BranchMenuGroup({ title, branches, isBusy, onCheckout, onDone }: Branch
           key={name}
           icon={<BranchIcon size={15} strokeWidth={1.75} />}
           label={<bdi>{name}</bdi>}
-          title={lastCommitMessage ?? name}
+          title={isBlocked ? t('source-control.error.unfinished') : (lastCommitMessage ?? name)}
           selected={current}
           {...(current && { trailing: t('source-control.branch.current') })}
-          disabled={isBusy || current}
+          disabled={isBusy || isBlocked || current}
           onClick={() => {
             void onCheckout({ branchName: name, remote }).then((isSwitched) => isSwitched && onDone());
           }}

@@ -89,8 +89,8 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
   if (model.hasConflicts || model.repositoryOperation) {
     sections.push({
       id: 'merge',
-      title: t('source-control.section.merge'),
-      count: mergeResources.length,
+      title: t(model.hasConflicts ? 'source-control.section.merge' : 'source-control.section.unfinished'),
+      ...(model.hasConflicts && { count: mergeResources.length }),
       context: sectionContext.merge,
       rows: mergeResources.length + 3,
       action: button(model.operationPrimaryAction, primary === 'continue', () => {

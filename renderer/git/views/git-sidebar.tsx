@@ -168,7 +168,7 @@ function RepositoryChanges({
           disabled={isBusy}
           onStash={() => void actions.stash()}
           onRestoreStash={() => void actions.restoreStash()}
-          onDiscardAll={() => setDiscarding(model.workingResources)}
+          onDiscardAll={() => setDiscarding(model.discardableResources)}
         />
       </div>
       {discarding && (
@@ -177,7 +177,7 @@ function RepositoryChanges({
           onCancel={() => setDiscarding(null)}
           onConfirm={() => {
             setDiscarding(null);
-            void (discarding === model.workingResources
+            void (discarding === model.discardableResources
               ? actions.discardAll()
               : actions.discardPaths(discarding.flatMap(getOperationPaths)));
           }}

@@ -33,10 +33,12 @@ export function MoreActions({
   const [isOpen, setIsOpen] = useState(false);
   const { showStagedSection, showUnstagedSection, hasConflicts, repositoryOperation } = model;
   const hasChanges = showStagedSection || showUnstagedSection;
+  const isInterrupted = hasConflicts || repositoryOperation !== null;
   if (!hasChanges) {
     // Into files that have changed since, git puts a part of it or nothing.
     return (
-      hasStash && (
+      hasStash &&
+      !isInterrupted && (
         <GitOperationButton
           label={t('source-control.action.restoreStash')}
           loadingLabel={t('source-control.action.restoringStash')}
@@ -48,7 +50,6 @@ export function MoreActions({
       )
     );
   }
-  const isInterrupted = hasConflicts || repositoryOperation !== null;
   const choose = (action: () => void) => (): void => {
     setIsOpen(false);
     action();
@@ -84,7 +85,7 @@ export function MoreActions({
           icon={<Undo2 size={15} strokeWidth={1.75} />}
           label={t('source-control.action.discardAll')}
           destructive
-          disabled={disabled || !showUnstagedSection}
+          disabled={disabled || model.discardableResources.length === 0}
           onClick={choose(onDiscardAll)}
         />
       </AnchoredMenu>

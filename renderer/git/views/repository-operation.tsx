@@ -25,6 +25,7 @@ export function RepositoryOperation({
   return (
     <div className="git-note">
       {t(hasConflicts ? 'source-control.conflict.howTo' : 'source-control.sync.readyToContinue')}
+      {operation?.hasChangesAside && ` ${t('source-control.status.changesAside')}`}
       {operation?.canAbort && (
         <Button tone="quiet" disabled={disabled} onClick={() => setIsAsking(true)}>
           {t(isAborting ? 'source-control.sync.aborting' : 'source-control.sync.abort')}

@@ -39,7 +39,7 @@ export const ResourceRow = memo(function ResourceRow({
   const { fileIconTheme } = useAppearance();
   const { name, folder } = splitPath(resource.path);
   const path = bidiIsolate(resource.path);
-  const { staged, conflict } = resource;
+  const { staged, conflict, submodule } = resource;
   return (
     <div className="git-resource-row" data-staged={staged}>
       <SidebarRow
@@ -75,7 +75,7 @@ export const ResourceRow = memo(function ResourceRow({
             />
           ) : (
             <>
-              {!conflict && (
+              {!conflict && !submodule && (
                 <IconButton
                   className="danger"
                   data-row-action="discard"

@@ -57,8 +57,8 @@ export function WorkingFileDetailView({
   ));
 }
 
-function canOpen({ origin, status }: WorkingFileSelection): boolean {
-  return !origin && status !== 'deleted';
+function canOpen({ origin, status, submodule }: WorkingFileSelection): boolean {
+  return !origin && status !== 'deleted' && !submodule;
 }
 
 interface WorkingFileActionsProps {
@@ -80,7 +80,7 @@ export function WorkingFileActions({
   onOpenFile,
 }: WorkingFileActionsProps): ReactNode {
   const { t } = useLocalization();
-  const { origin, staged, status, path } = selection;
+  const { origin, staged, status, path, submodule } = selection;
   if (origin) return null;
   const look = { className: 'git-operation-button', disabled };
   return (
@@ -96,7 +96,7 @@ export function WorkingFileActions({
         </Button>
       ) : (
         <>
-          {status !== 'conflict' && (
+          {status !== 'conflict' && !submodule && (
             <Button {...look} tone="danger" onClick={onDiscard}>
               {t('source-control.action.discard')}
             </Button>
