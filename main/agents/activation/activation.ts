@@ -38,11 +38,7 @@ interface AgentActivationSetup {
 export function startAgentActivation(setup: AgentActivationSetup): void {
   const { runtime, ipc, userDataPath, platform, windows, agents } = setup;
   const { nodePlatform, homedir } = platform.executableDiscovery;
-  const installer = createManagedInstaller({
-    homedir,
-    fetch,
-    verify: verifyProgram,
-  });
+  const installer = createManagedInstaller({ homedir, fetch, verify: verifyProgram });
   const recipeOf = (id: LocalAgentInstallationId) => findManagedRecipe(id, nodePlatform, process.arch);
   const service = createActivationService({
     findRoute,
@@ -66,10 +62,11 @@ export function startAgentActivation(setup: AgentActivationSetup): void {
       async isInstalled() {
         const found = await agents.find(setupId);
         if (found.status === 'found') {
-          // A version of ours that has been replaced by another is to be installed anew.
+          if (!recipe) return true;
+          // A version of ours that another has replaced is installed anew.
           const ours = managedAgentFolder(await realpath(homedir), setupId);
-          const program = path.relative(ours, found.executable.canonicalIdentity);
-          return program.startsWith('..') || program.startsWith(`${recipe?.version}${path.sep}`);
+          const [version] = path.relative(ours, found.executable.canonicalIdentity).split(path.sep);
+          return version === '..' || version === recipe.version;
         }
         // Another program has the agent's name.
         if (found.status === 'not-found' || found.reasonCode === 'identity-mismatch') return false;

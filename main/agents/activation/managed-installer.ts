@@ -72,10 +72,8 @@ export function createManagedInstaller({ homedir, fetch, verify }: InstallerOpti
       lost.abort(new ActivationError('installation-busy')),
     );
     try {
-      const left = (await readdir(folder)).filter(
-        (name) => name.startsWith(STAGING) || name.startsWith(NEXT),
-      );
-      for (const name of left) await rm(path.join(folder, name), { recursive: true, force: true });
+      for (const name of await listLeftovers(folder))
+        await rm(path.join(folder, name), { recursive: true, force: true });
       await work(AbortSignal.any([signal, lost.signal]));
     } finally {
       await unlock().catch(() => {}); // somebody else has it
@@ -145,11 +143,15 @@ export function createManagedInstaller({ homedir, fetch, verify }: InstallerOpti
     install,
     async tidy(setupId: LocalAgentInstallationId) {
       const folder = managedAgentFolder(await realpath(homedir), setupId);
-      const names = await readdir(folder).catch(() => []);
-      if (!names.some((name) => name.startsWith(STAGING))) return;
-      await withFolder(folder, AbortSignal.timeout(LOCK.stale), async () => {});
+      const left = await listLeftovers(folder).catch(() => []);
+      if (left.length > 0) await withFolder(folder, new AbortController().signal, async () => {});
     },
   });
+}
+
+async function listLeftovers(folder: string): Promise<readonly string[]> {
+  const names = await readdir(folder);
+  return names.filter((name) => name.startsWith(STAGING) || name.startsWith(NEXT));
 }
 
 async function waitForLock(
@@ -167,6 +169,7 @@ async function waitForLock(
     try {
       return await lock(folder, options);
     } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ELOCKED') throw error;
       if (Date.now() > end) throw new ActivationError('installation-busy', { cause: error });
     }
   }
