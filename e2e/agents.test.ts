@@ -3,11 +3,10 @@ import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright';
 import { expect, onTestFinished, test } from 'vitest';
-import { startModelServer } from '#local-api/agents/test-model-server.ts';
 import { installPi, installPrograms, preparePi } from '#local-api/agents/test-pi.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
-import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { startApplication } from './application.ts';
+import { connectModel } from './connect-model.ts';
 
 /** The application with the real Pi, whose model answers as told, and an open conversation with it. */
 async function talkToPi(
@@ -150,29 +149,17 @@ test(
 
 test('the built-in agent works with a model that the user has connected', { timeout: 90_000 }, async () => {
   const project = makeTestFolder();
-  const check = { name: 'marrovek_connection_check', arguments: { token: 'marrovek-model-check' } };
   const write = { name: 'write', arguments: { path: 'notes/a.md', content: 'Sow the beans.' } };
-  const server = await startModelServer(({ messages, tools }) =>
-    messages.at(-1)!.role === 'tool'
-      ? { text: 'It is written.' }
-      : { tools: [tools?.length === 1 ? check : write] },
-  );
-  onTestFinished(() => server[Symbol.asyncDispose]());
-  const { window, field, conversation } = await talkTo('Built-in Agent', makeTestFolder(), project, (page) =>
-    page.evaluate(async (baseUrl) => {
-      const { modelConnections } = (globalThis as unknown as { marrovekDesktop: DesktopBridge })
-        .marrovekDesktop;
-      const settings = {
-        name: 'Mine',
-        driver: 'openai-compatible',
-        auth: 'none',
-        manualContextWindow: 32_768,
-      };
-      const saved = await modelConnections!.save({ ...settings, baseUrl } as never);
-      const [connection] = saved.ok ? saved.value.connections : [];
-      const { id, configGeneration: expectedGeneration } = connection!;
-      await modelConnections!.verify({ id, expectedGeneration, modelId: 'small' });
-    }, server.baseUrl),
+  const { window, field, conversation } = await talkTo(
+    'Built-in Agent',
+    makeTestFolder(),
+    project,
+    async (page) => {
+      const server = await connectModel(page, ({ messages }) =>
+        messages.at(-1)!.role === 'tool' ? { text: 'It is written.' } : { tools: [write] },
+      );
+      onTestFinished(() => server[Symbol.asyncDispose]());
+    },
   );
 
   await field.fill('Write a note');

@@ -1,6 +1,7 @@
 import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import type { Locator } from 'playwright';
 import { installPi, setUpPi } from '../../local-api/agents/test-pi.ts';
 import { openProjectWindow } from './project-window.ts';
 
@@ -20,22 +21,25 @@ export async function openAgentWindow(answer: Parameters<typeof setUpPi>[1]) {
     /** The agent's own, and the variables that it needs. */
     program,
     environment: readiness.environment,
-    /** Begins a conversation; milliseconds until the agent is ready. */
-    talk: () =>
-      agent.evaluate(async (button: HTMLButtonElement) => {
-        const isReady = () => document.querySelector('.agent-composer select') !== null;
-        const start = performance.now();
-        button.click();
-        await new Promise<void>((resolve) => {
-          const observer = new MutationObserver(() => isReady() && resolve());
-          observer.observe(document.body, { subtree: true, childList: true });
-        });
-        return performance.now() - start;
-      }),
+    talk: () => talkTo(agent),
     async end(): Promise<void> {
       await window.end();
       await server[Symbol.asyncDispose]();
       rmSync(home, { recursive: true, force: true, maxRetries: 5 });
     },
   };
+}
+
+/** Begins a conversation; milliseconds until the agent is ready. */
+export function talkTo(agent: Locator): Promise<number> {
+  return agent.evaluate(async (button: HTMLButtonElement) => {
+    const isReady = () => document.querySelector('.agent-composer select') !== null;
+    const start = performance.now();
+    button.click();
+    await new Promise<void>((resolve) => {
+      const observer = new MutationObserver(() => isReady() && resolve());
+      observer.observe(document.body, { subtree: true, childList: true });
+    });
+    return performance.now() - start;
+  });
 }

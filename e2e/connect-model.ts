@@ -1,0 +1,24 @@
+import type { Page } from 'playwright';
+import { startModelServer } from '#local-api/agents/test-model-server.ts';
+import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+
+type Answer = Parameters<typeof startModelServer>[0];
+
+const CHECK = { name: 'marrovek_connection_check', arguments: { token: 'marrovek-model-check' } };
+
+/** Starts a model on this machine, and connects and verifies it as a user does. */
+export async function connectModel(page: Page, answer: Answer) {
+  const server = await startModelServer((request, index) => {
+    if (request.tools?.length !== 1) return answer(request, index);
+    return request.messages.at(-1)!.role === 'tool' ? { text: 'Fine.' } : { tools: [CHECK] };
+  });
+  await page.evaluate(async (baseUrl) => {
+    const bridge = (globalThis as unknown as { marrovekDesktop: DesktopBridge }).marrovekDesktop;
+    const { save, verify } = bridge.modelConnections!;
+    const settings = { name: 'Mine', driver: 'openai-compatible', auth: 'none', manualContextWindow: 32_768 };
+    const saved = await save({ ...settings, baseUrl } as never);
+    const { id, configGeneration: expectedGeneration } = (saved.ok && saved.value.connections.at(-1)) || {};
+    await verify({ id, expectedGeneration, modelId: 'small' } as never);
+  }, server.baseUrl);
+  return server;
+}
