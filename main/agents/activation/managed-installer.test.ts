@@ -10,6 +10,7 @@ import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createManagedInstaller } from './managed-installer.ts';
 import type { ManagedRecipe } from './managed-recipes.ts';
+import { unpackArchive } from './unpack-archive.ts';
 import { verifyProgram } from './verify-program.ts';
 
 type Entry = Partial<Header> & { readonly name: string; readonly content?: string };
@@ -84,6 +85,19 @@ test.each<[string, string, readonly Entry[]]>([
   const { folder, install } = setUp(await makeArchive(...entries));
   await expect(install()).rejects.toMatchObject({ code });
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test.each([
+  ['too many files', { entries: 1, bytes: 10_000 }],
+  ['files that are too large', { entries: 10, bytes: 2_000 }],
+])('an archive with %s is not unpacked', async (_, limits) => {
+  const folder = makeTestFolder();
+  const file = path.join(folder, 'archive.tgz');
+  writeFileSync(file, await makeArchive(PROGRAM, LARGE));
+  const unpack = (most: typeof limits, place: string) =>
+    unpackArchive(file, path.join(folder, place), new AbortController().signal, most);
+  await expect(unpack(limits, 'refused')).rejects.toMatchObject({ code: 'archive' });
+  await unpack({ entries: 2, bytes: 10_000 }, 'taken');
 });
 
 /** Ends its process by force before a chosen step on the disk. */

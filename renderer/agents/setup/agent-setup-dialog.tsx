@@ -8,13 +8,13 @@ import {
 } from '#shared/agents/activation/activation-snapshot.ts';
 import type { AgentSetupOffer } from '#shared/agents/activation/agent-setup-offer.ts';
 import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
+import { AgentBrandImage } from '#ui/kit/agent-brands/agent-brand-image.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
 import {
   DesktopDialog,
   DesktopDialogHeader,
   DesktopDialogSurface,
 } from '#ui/kit/overlays/desktop-dialog.tsx';
-import { AgentBrandMark } from '../agent-brand-mark.tsx';
 import type { AgentSetup } from './agent-setup.ts';
 
 interface AgentSetupDialogProps {
@@ -86,11 +86,10 @@ function OfferDialog({ offer, operation, setup, onClose }: OfferDialogProps): Re
         </>
       );
     }
-    if (status === 'ready') return close;
-    if (isActive) {
+    if (isActive || status === 'ready') {
       return (
         <>
-          {stop}
+          {isActive ? stop : guide}
           {close}
         </>
       );
@@ -114,7 +113,7 @@ function OfferDialog({ offer, operation, setup, onClose }: OfferDialogProps): Re
       <DesktopDialogSurface ariaLabel={title} width={440}>
         <DesktopDialogHeader
           title={title}
-          leadingIcon={<AgentBrandMark iconKey={setupId} label={displayName} size={18} />}
+          leadingIcon={<AgentBrandImage brandId={setupId} width={16} height={16} />}
           onClose={onClose}
         />
         <div className="desktop-dialog-body desktop-dialog-fields">

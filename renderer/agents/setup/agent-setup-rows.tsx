@@ -8,8 +8,8 @@ import {
   type ActivationOperation,
 } from '#shared/agents/activation/activation-snapshot.ts';
 import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
+import { AgentBrandImage } from '#ui/kit/agent-brands/agent-brand-image.tsx';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
-import { AgentBrandMark } from '../agent-brand-mark.tsx';
 import './agent-setup.css';
 import type { AgentSetup } from './agent-setup.ts';
 import type { OfferedAgent } from './offered-agents.ts';
@@ -47,7 +47,7 @@ function AgentSetupRow(props: AgentSetupRowProps): ReactNode {
   const agent = bidiIsolate(displayName);
   return (
     <div className="agent-setup-row">
-      <AgentBrandMark iconKey={setupId} label={displayName} size={18} />
+      <AgentBrandImage brandId={setupId} width={16} height={16} />
       <div>
         <span>{displayName}</span>
         <small>{operation ? <OperationState operation={operation} /> : t(STATES[state])}</small>
