@@ -28,7 +28,10 @@ const SMALL: ConnectionModel = {
 const ROUTE = `${CONNECTION}/${SMALL.id}`;
 
 /** The agent's real program, with a model on this machine, and a conversation that listens to it. */
-async function prepare(answer: (request: ModelRequest, index: number) => ModelAnswer) {
+async function prepare(
+  answer: (request: ModelRequest, index: number) => ModelAnswer,
+  variables: Readonly<Record<string, string>> = {},
+) {
   const server = await startModelServer(answer);
   onTestFinished(() => server[Symbol.asyncDispose]());
   const workspaceRoot = makeTestFolder();
@@ -38,7 +41,7 @@ async function prepare(answer: (request: ModelRequest, index: number) => ModelAn
     scriptSwitch: null,
     workerPath: fileURLToPath(new URL('../../../../utility/built-in-agent-worker.ts', import.meta.url)),
     profilePath,
-    readEnvironment: async () => ({ ...process.env, OTHER_API_KEY: 'another key' }),
+    readEnvironment: async () => ({ ...process.env, OTHER_API_KEY: 'another key', ...variables }),
   });
   const readiness = await program.find();
   const configuration: ModelConnectionConfiguration = {
@@ -134,6 +137,28 @@ test('a command runs once it is allowed; nothing of the project runs, and no key
   await adapter.dispose();
   await expect.poll(() => isAlive(server)).toBe(false);
   expect(release).toHaveBeenCalledWith('lease');
+});
+
+test('a search runs the program of the user, not one of the project', async () => {
+  const programs = makeTestFolder();
+  const install = (folder: string, script: string) => {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(path.join(folder, 'rg'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  };
+  install(programs, 'exit 1');
+  const { connect, requests, workspaceRoot } = await prepare(
+    (request) =>
+      isToolResult(request)
+        ? { text: 'Nothing.' }
+        : { tools: [{ name: 'grep', arguments: { pattern: 'x' } }] },
+    { PATH: ['./bin', programs, process.env['PATH']].join(path.delimiter) },
+  );
+  install(path.join(workspaceRoot, 'bin'), 'touch ran');
+  const { adapter, ask } = connect();
+  await adapter.createSession({ model: ROUTE });
+  await ask('Search');
+  expect(requests.at(-1)!.messages.at(-1)!.content).toBe('No matches found');
+  expect(existsSync(path.join(workspaceRoot, 'ran'))).toBe(false);
 });
 
 test('the agent reads what the user has shown it, also outside the project', async () => {

@@ -1,14 +1,12 @@
-import { existsSync } from 'node:fs';
-import path from 'node:path';
 import type {
   AgentSessionRuntime,
   CreateAgentSessionRuntimeFactory,
   ModelRuntime,
   SessionManager,
 } from '@earendil-works/pi-coding-agent';
-import { inheritEnvironment } from '../worker-environment.ts';
 import { sdk } from './agent-sdk.ts';
 import { createMarroVekPolicyExtension } from './tool-policy.ts';
+import { prepareTools } from './tools.ts';
 
 interface SessionOptions {
   readonly workspaceRoot: string;
@@ -34,6 +32,7 @@ Use tools carefully, keep changes to what was asked, and explain plainly what yo
 export async function openAgentSession(options: SessionOptions): Promise<AgentSessionRuntime> {
   const { workspaceRoot, agentDir, modelRuntime, model } = options;
   const policy = createMarroVekPolicyExtension(workspaceRoot);
+  const tools = prepareTools(workspaceRoot);
 
   const createRuntime: CreateAgentSessionRuntimeFactory = async ({ sessionManager, sessionStartEvent }) => {
     const services = await sdk.createAgentSessionServices({
@@ -61,8 +60,7 @@ export async function openAgentSession(options: SessionOptions): Promise<AgentSe
       sessionManager,
       ...(sessionStartEvent && { sessionStartEvent }),
       ...(known && { model: known }),
-      tools: listTools(),
-      customTools: [createShellTool(workspaceRoot)],
+      ...tools,
     });
     return { ...created, services, diagnostics: services.diagnostics };
   };
@@ -94,33 +92,4 @@ function resolveMarroVekSession({ workspaceRoot, sessionDir, sessionId }: Sessio
   const file = sdk.SessionManager.findById(workspaceRoot, sessionId, sessionDir);
   if (file === undefined) throw new Error(`Built-in Agent session not found: ${sessionId}`);
   return sdk.SessionManager.open(file, sessionDir, workspaceRoot);
-}
-
-/** Without what this program was told itself. */
-function createShellTool(workspaceRoot: string) {
-  const env = inheritEnvironment(process.env);
-  return sdk.defineTool(
-    sdk.createBashToolDefinition(workspaceRoot, {
-      exposeSessionEnvironment: false,
-      spawnHook: (context) => ({ ...context, env }),
-    }),
-  );
-}
-
-/** The SDK searches with programs that not every machine has. */
-function listTools(): string[] {
-  const folders = (process.env['PATH'] ?? '').split(path.delimiter).filter(path.isAbsolute);
-  const has = (...names: readonly string[]) =>
-    folders.some((folder) =>
-      names.some((name) => [name, `${name}.exe`].some((file) => existsSync(path.join(folder, file)))),
-    );
-  return [
-    'read',
-    'ls',
-    'edit',
-    'write',
-    'bash',
-    ...(has('rg') ? ['grep'] : []),
-    ...(has('fd', 'fdfind') ? ['find'] : []),
-  ];
 }

@@ -1,0 +1,36 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { isSameOrInsidePath } from '../../../../files/path-policy.ts';
+import { inheritEnvironment } from '../worker-environment.ts';
+import { sdk } from './agent-sdk.ts';
+
+/**
+ * What the model can use. The SDK searches with programs of the user, which not every machine has. They run unasked, so
+ * from here on none is found in the project.
+ */
+export function prepareTools(workspaceRoot: string) {
+  const env = inheritEnvironment(process.env); // without what this program was told itself
+  const folders = (env['PATH'] ?? '')
+    .split(path.delimiter)
+    .filter((folder) => path.isAbsolute(folder) && !isSameOrInsidePath(workspaceRoot, folder));
+  process.env['PATH'] = folders.join(path.delimiter);
+  const has = (name: string) =>
+    folders.some((folder) => [name, `${name}.exe`].some((file) => existsSync(path.join(folder, file))));
+
+  const bash = sdk.createBashToolDefinition(workspaceRoot, {
+    exposeSessionEnvironment: false,
+    spawnHook: (context) => ({ ...context, env }),
+  });
+  return {
+    tools: [
+      'read',
+      'ls',
+      'edit',
+      'write',
+      'bash',
+      ...(has('rg') ? ['grep'] : []),
+      ...(has('fd') || has('fdfind') ? ['find'] : []),
+    ],
+    customTools: [sdk.defineTool(bash)],
+  };
+}
