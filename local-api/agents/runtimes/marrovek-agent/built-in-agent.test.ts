@@ -175,6 +175,8 @@ test('the agent reads what the user has shown it, also outside the project', asy
   const reference = { path: file, mime: 'text/plain', displayName: 'letter.txt' } as AgentPreparedReference;
   await ask('Read this letter', [reference]);
   expect(JSON.stringify(requests.at(-1)!.messages.at(-1))).toContain('Dear all');
+  const picture = { ...reference, mime: 'image/png' };
+  await expect(ask('Look at this', [picture])).rejects.toThrow('This model cannot see pictures.');
 });
 
 test('a long conversation is shortened before a small model can no longer take it', async () => {

@@ -1,5 +1,6 @@
 import type { ModelConnectionConfiguration } from '#shared/agents/models/model-lease.ts';
 import { parseFields, type Fields } from '#shared/fields.ts';
+import type { PiApproval } from '../../protocols/pi-rpc/pi-approvals.ts';
 
 /*
  * What the application and the program of the built-in agent say to each other, besides Pi's own protocol. Both sides
@@ -45,26 +46,13 @@ export function parseMarroVekWorkerProbe(output: string): WorkerProbe {
 /** Answers "--verify-model" when the model can be used. */
 export const VERIFIED_ANSWER = JSON.stringify({ verified: true });
 
-/** The title of a request for permission; its message is a `ToolApproval`. */
+/** The title of a request for permission; its message is a `PiApproval`. */
 export const MARROVEK_AGENT_APPROVAL_PROTOCOL = 'marrovek.tool-approval.v1';
-
-/** What the user is asked, whole. */
-export interface ToolApproval {
-  readonly toolCallId: string;
-  readonly title: string;
-  readonly kind: 'command' | 'file-change' | 'tool';
-  readonly command: string | null;
-  /** The file that would be changed. */
-  readonly path: string | null;
-  readonly arguments: Fields;
-  /** What "for this session" allows from now on. */
-  readonly scopeKey: string;
-}
 
 /** The title of a request to read outside the project; its message is the path. The user isn't asked. */
 export const OUTSIDE_READ_PROTOCOL = 'marrovek.outside-read.v1';
 
-export function parseMarroVekAgentApprovalRequest({ title, message }: Fields): ToolApproval | null {
+export function parseMarroVekAgentApprovalRequest({ title, message }: Fields): PiApproval | null {
   if (title !== MARROVEK_AGENT_APPROVAL_PROTOCOL || typeof message !== 'string') return null;
-  return parseFields(message) as ToolApproval | null;
+  return parseFields(message) as PiApproval | null;
 }

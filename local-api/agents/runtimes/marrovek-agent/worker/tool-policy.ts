@@ -4,11 +4,8 @@ import path from 'node:path';
 import type { ExtensionContext, InlineExtension, ToolCallEvent } from '@earendil-works/pi-coding-agent';
 import { allowMissing } from '../../../../files/allow-missing.ts';
 import { isSameOrInsidePath } from '../../../../files/path-policy.ts';
-import {
-  MARROVEK_AGENT_APPROVAL_PROTOCOL,
-  OUTSIDE_READ_PROTOCOL,
-  type ToolApproval,
-} from '../worker-wire.ts';
+import type { PiApproval } from '../../../protocols/pi-rpc/pi-approvals.ts';
+import { MARROVEK_AGENT_APPROVAL_PROTOCOL, OUTSIDE_READ_PROTOCOL } from '../worker-wire.ts';
 import { toolPaths } from './agent-sdk.ts';
 
 /*
@@ -28,8 +25,6 @@ const OUTSIDE = {
 const DECLINED = { block: true, reason: 'The user declined this tool action.' };
 
 export function createMarroVekPolicyExtension(workspaceRoot: string): InlineExtension {
-  const root = path.resolve(workspaceRoot);
-
   async function decide(event: ToolCallEvent, { ui, signal }: ExtensionContext) {
     const { toolName } = event;
     const ask = (title: string, message: string) => ui.confirm(title, message, signal && { signal });
@@ -39,16 +34,17 @@ export function createMarroVekPolicyExtension(workspaceRoot: string): InlineExte
       return (await ask(MARROVEK_AGENT_APPROVAL_PROTOCOL, JSON.stringify(approval))) ? undefined : DECLINED;
     }
 
-    const target = await locate(event, root);
-    const isInside = await isAuthorizedWorkspacePath(root, target);
+    const target = await locate(event, workspaceRoot);
+    const root = await realpath(workspaceRoot);
+    const isInside = isSameOrInsidePath(root, target);
     if (isReading) {
       return isInside || (await ask(OUTSIDE_READ_PROTOCOL, target)) ? undefined : OUTSIDE;
     }
     if (!isInside) return OUTSIDE;
-    const approval = approvalOf(event, path.relative(await realpath(root), target));
+    const approval = approvalOf(event, path.relative(root, target));
     if (!(await ask(MARROVEK_AGENT_APPROVAL_PROTOCOL, JSON.stringify(approval)))) return DECLINED;
     // Answering took time, and a folder on the way may have become a link.
-    return (await locate(event, root)) === target ? undefined : OUTSIDE;
+    return (await locate(event, workspaceRoot)) === target ? undefined : OUTSIDE;
   }
 
   return {
@@ -59,17 +55,13 @@ export function createMarroVekPolicyExtension(workspaceRoot: string): InlineExte
 }
 
 /** The real place of what the tool would open: it looks for the path in the same way. */
-async function locate({ toolName, input }: ToolCallEvent, root: string): Promise<string> {
+async function locate({ toolName, input }: ToolCallEvent, folder: string): Promise<string> {
   const given = 'path' in input && typeof input.path === 'string' ? input.path : '.';
   const found =
     toolName === 'read'
-      ? await toolPaths.resolveReadPathAsync(given, root)
-      : toolPaths.resolveToCwd(given || '.', root);
+      ? await toolPaths.resolveReadPathAsync(given, folder)
+      : toolPaths.resolveToCwd(given || '.', folder);
   return canonicalPath(found);
-}
-
-export async function isAuthorizedWorkspacePath(root: string, canonical: string): Promise<boolean> {
-  return isSameOrInsidePath(await realpath(root), canonical);
 }
 
 /** Without links, also where the last parts don't exist yet: a link to nothing would be written through all the same. */
@@ -83,7 +75,7 @@ async function canonicalPath(file: string): Promise<string> {
   return link === null ? place : canonicalPath(path.resolve(folder, link));
 }
 
-function approvalOf({ toolName, toolCallId, input }: ToolCallEvent, target: string | null): ToolApproval {
+function approvalOf({ toolName, toolCallId, input }: ToolCallEvent, target: string | null): PiApproval {
   const isCommand = COMMANDS.includes(toolName);
   const command = isCommand && 'command' in input ? String(input.command) : null;
   const scope = JSON.stringify(command ?? target ?? input);

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
+import type { BashToolOptions } from '@earendil-works/pi-coding-agent';
 import { isSameOrInsidePath } from '../../../../files/path-policy.ts';
 import { inheritEnvironment } from '../worker-environment.ts';
 import { sdk } from './agent-sdk.ts';
@@ -17,20 +18,26 @@ export function prepareTools(workspaceRoot: string) {
   const has = (name: string) =>
     folders.some((folder) => [name, `${name}.exe`].some((file) => existsSync(path.join(folder, file))));
 
-  const bash = sdk.createBashToolDefinition(workspaceRoot, {
+  const options: BashToolOptions = {
     exposeSessionEnvironment: false,
     spawnHook: (context) => ({ ...context, env }),
-  });
+  };
+  const shells = [
+    sdk.defineTool(sdk.createBashToolDefinition(workspaceRoot, options)),
+    ...(process.platform === 'win32'
+      ? [sdk.defineTool(sdk.createPowerShellToolDefinition(workspaceRoot, options))]
+      : []),
+  ];
   return {
     tools: [
       'read',
       'ls',
       'edit',
       'write',
-      'bash',
+      ...shells.map(({ name }) => name),
       ...(has('rg') ? ['grep'] : []),
       ...(has('fd') || has('fdfind') ? ['find'] : []),
     ],
-    customTools: [sdk.defineTool(bash)],
+    customTools: shells,
   };
 }
