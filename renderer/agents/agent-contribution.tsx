@@ -7,6 +7,7 @@ import type {
   WorkbenchItemContribution,
 } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { selectAgents, type InstalledAgents } from './installed-agents.ts';
+import type { ConversationPaneProps } from './conversation/conversation-pane.tsx';
 import type { AgentConversation, AgentDesktop } from './conversation/agent-conversation.ts';
 import { AgentSetupPanel } from './setup/agent-setup-panel.tsx';
 import type { AgentSetup } from './setup/agent-setup.ts';
@@ -25,7 +26,7 @@ export function createAgentContribution(
   installed: InstalledAgents,
   setup: AgentSetup | null,
   t: MessageFormatter,
-  onOpenDocument: (rootPath: string, path: string) => void,
+  { onOpenDocument, onOpenModels }: Pick<ConversationPaneProps, 'onOpenDocument' | 'onOpenModels'>,
 ): WorkbenchItemContribution | null {
   if (!hasAgents(desktop)) return null;
   const conversations = new Map<string, AgentConversation>();
@@ -69,7 +70,8 @@ export function createAgentContribution(
     renderItem: (context, presentation) => (
       <Suspense>
         <ConversationPane
-          {...{ desktop, installed, setup, context, presentation, conversations, onOpenDocument }}
+          {...{ desktop, installed, setup, context, presentation, conversations }}
+          {...{ onOpenDocument, onOpenModels }}
         />
       </Suspense>
     ),

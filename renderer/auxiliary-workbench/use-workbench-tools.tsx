@@ -23,6 +23,7 @@ interface WorkbenchToolsOptions {
   readonly projectRoot: string;
   readonly sidebar: RightSidebarState;
   readonly onOpenDocument: (rootPath: string, path: string) => void;
+  readonly onOpenSettings: (section: string) => void;
 }
 
 /** Terminals and agents beside the documents of a project. Null in a build that has neither. */
@@ -31,13 +32,17 @@ export function useWorkbenchTools({
   projectRoot,
   sidebar,
   onOpenDocument,
+  onOpenSettings,
 }: WorkbenchToolsOptions): WorkbenchTools | null {
   const { t } = useLocalization();
   const [{ workbenches, agentSetup }] = useState(() => {
     const installed = createInstalledAgents(desktop);
     const setup = canSetUpAgents(desktop) ? createAgentSetup(desktop) : null;
     const contributions = [
-      createAgentContribution(desktop, installed, setup, t, onOpenDocument),
+      createAgentContribution(desktop, installed, setup, t, {
+        onOpenDocument,
+        onOpenModels: () => onOpenSettings('models'),
+      }),
       createTerminalContribution(desktop, installed, t),
     ].filter((each) => each !== null);
     return {

@@ -50,10 +50,17 @@ interface WindowFeaturesOptions {
   readonly desktop: DesktopBridge;
   readonly workspaces: WindowWorkspaces;
   readonly workspace: WorkbenchWorkspace;
+  /** Shows a page of the settings. */
+  readonly onOpenSettings: (section: string) => void;
 }
 
 /** The front door of each feature in the page takes the place of its null here. */
-export function useWindowFeatures({ desktop, workspaces, workspace }: WindowFeaturesOptions): WindowFeatures {
+export function useWindowFeatures({
+  desktop,
+  workspaces,
+  workspace,
+  onOpenSettings,
+}: WindowFeaturesOptions): WindowFeatures {
   const sidebar = useRightSidebar();
   const git = useGit({ desktop, workspace, sidebar, onOpenDocument: workspaces.showDocument });
   const tools = useWorkbenchTools({
@@ -61,6 +68,7 @@ export function useWindowFeatures({ desktop, workspaces, workspace }: WindowFeat
     projectRoot: workspace.folders[0]!.workspace.path,
     sidebar,
     onOpenDocument: workspaces.showDocument,
+    onOpenSettings,
   });
   return {
     updates: null,

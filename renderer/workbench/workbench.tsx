@@ -45,7 +45,16 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const [feedbackOpen, setFeedbackOpen] = useState(false);
   const projectEntry = useProjectEntryFlow();
   const { report } = workspaces;
-  const features = useWindowFeatures({ desktop, workspaces, workspace: shown.workspace });
+  const openSettings = (section: string) => {
+    setSettingsSection(section);
+    setSettingsOpen(true);
+  };
+  const features = useWindowFeatures({
+    desktop,
+    workspaces,
+    workspace: shown.workspace,
+    onOpenSettings: openSettings,
+  });
   const titlebar = {
     t,
     placement: 'titlebar',

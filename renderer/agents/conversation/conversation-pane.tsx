@@ -28,7 +28,7 @@ import {
 } from './agent-conversation.ts';
 import './conversation-pane.css';
 
-interface ConversationPaneProps {
+export interface ConversationPaneProps {
   readonly desktop: DesktopBridge & AgentDesktop;
   readonly installed: InstalledAgents;
   readonly setup: AgentSetup | null;
@@ -38,6 +38,8 @@ interface ConversationPaneProps {
   readonly conversations: Map<string, AgentConversation>;
   /** Shows a document of the project. */
   readonly onOpenDocument: (rootPath: string, path: string) => void;
+  /** Shows where the user connects models. */
+  readonly onOpenModels: () => void;
 }
 
 /** The conversation of a tab. */
@@ -49,6 +51,7 @@ export function ConversationPane({
   presentation,
   conversations,
   onOpenDocument,
+  onOpenModels,
 }: ConversationPaneProps): ReactNode {
   const { t } = useLocalization();
   const { item, project, recipeId, target } = context;
@@ -148,6 +151,7 @@ export function ConversationPane({
             setup={setup}
             onRetry={() => void conversation.start()}
             onOpenTerminal={(agentId) => context.openItem('terminal', agentId)}
+            onOpenModels={onOpenModels}
           />
         )}
         {failure && !hindrance && (

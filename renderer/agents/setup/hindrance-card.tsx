@@ -20,11 +20,12 @@ interface HindranceCardProps {
   readonly onRetry: () => void;
   /** Starts the agent where it can ask its user. */
   readonly onOpenTerminal: (agentId: LocalAgentInstallationId) => void;
+  readonly onOpenModels: () => void;
 }
 
 /** Why a conversation could not begin, and what to do about it. */
 export function HindranceCard(props: HindranceCardProps): ReactNode {
-  const { hindrance, agentName, detail, agent, setup, onRetry, onOpenTerminal } = props;
+  const { hindrance, agentName, detail, agent, setup, onRetry, onOpenTerminal, onOpenModels } = props;
   const { t } = useLocalization();
   const [isSettingUp, setSettingUp] = useState(false);
   const title = t(`agent.hindrance.${hindrance}.title`, { agent: bidiIsolate(agentName) });
@@ -40,6 +41,9 @@ export function HindranceCard(props: HindranceCardProps): ReactNode {
           )}
           {agent?.terminal && !isProgram && (
             <Button onClick={() => onOpenTerminal(agent.agentId)}>{t('agent.hindrance.openTerminal')}</Button>
+          )}
+          {hindrance === 'withoutModel' && (
+            <Button onClick={onOpenModels}>{t('shell.navigation.settings')}</Button>
           )}
           <span />
           <Button tone="primary" onClick={onRetry}>
