@@ -1,5 +1,7 @@
-import { rm, rmdir } from 'node:fs/promises';
+import { lstat, rm, rmdir } from 'node:fs/promises';
 import path from 'node:path';
+import { mapWithLimit } from '#shared/map-with-limit.ts';
+import { askGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { keepDiscarded } from './discarded-changes.ts';
 import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
@@ -10,9 +12,14 @@ import { listUntrackedFiles } from './untracked-files.ts';
 export async function discardWorkspaceGitPaths(rootPath: string, paths: unknown): Promise<void> {
   const wanted = normalizeGitPathList(paths);
   async function discard(): Promise<void> {
-    const untracked = new Set((await listUntrackedFiles(rootPath, wanted)).files);
+    const { files, repositories } = await listUntrackedFiles(rootPath, wanted);
+    const [repository] = await findPathsOfRepositories(rootPath, wanted, repositories);
+    if (repository !== undefined) throw new Error(`"${repository}" is a repository of its own.`);
+    const untracked = new Set(files);
     const changed = wanted.filter((name) => !untracked.has(name));
-    const created = wanted.filter((name) => untracked.has(name));
+    // A file that comes back takes the place of a folder with new files.
+    const known = new Set(wanted);
+    const created = files.filter((name) => [name, ...listFolders(name)].some((each) => known.has(each)));
     await keepDiscarded(rootPath, { changed, created });
     if (changed.length > 0) await changeGit(rootPath, ['restore', '--worktree'], { paths: changed });
     await deleteFiles(rootPath, created);
@@ -23,10 +30,14 @@ export async function discardWorkspaceGitPaths(rootPath: string, paths: unknown)
 /** What is staged stays, and so do conflicts. */
 export async function discardAllWorkspaceGitChanges(rootPath: string): Promise<void> {
   async function discard(): Promise<void> {
-    const { files } = await listUntrackedFiles(rootPath);
+    const { files, repositories } = await listUntrackedFiles(rootPath);
+    const replaced = await askGit(rootPath, ['diff', '--name-only', '--diff-filter=DT', '--relative', '-z']);
+    const names = replaced.split('\0').filter(Boolean);
+    const others = await findPathsOfRepositories(rootPath, names, repositories);
     await keepDiscarded(rootPath, { changed: null, created: files });
     // First what may fail, so that a failure has deleted nothing.
-    await changeGit(rootPath, ['restore', '--worktree', '--ignore-unmerged', '--', '.']).catch(
+    const rest = others.map((name) => `:(exclude,literal)${name}`);
+    await changeGit(rootPath, ['restore', '--worktree', '--ignore-unmerged', '--', '.', ...rest]).catch(
       (error: unknown) => {
         const knowsNoFile = /pathspec '\.' did not match/.test(getGitErrorOutput(error));
         if (!knowsNoFile) throw error;
@@ -37,11 +48,35 @@ export async function discardAllWorkspaceGitChanges(rootPath: string): Promise<v
   await explainedByGit('Unable to discard all changes', discard());
 }
 
+/** Those where a repository of its own lies now. Git would put a file there, and all of its work would be gone. */
+async function findPathsOfRepositories(
+  rootPath: string,
+  names: readonly string[],
+  repositories: readonly string[],
+): Promise<readonly string[]> {
+  const around = new Set(repositories.flatMap(listFolders));
+  const marks = await mapWithLimit(names, 32, (name) =>
+    lstat(path.join(rootPath, name, '.git')).catch(() => null),
+  );
+  return names.filter((name, index) => marks[index] !== null || around.has(name));
+}
+
+/** "a/b" and "a" of "a/b/c". */
+function listFolders(name: string): readonly string[] {
+  const folder = path.dirname(name);
+  return folder === '.' ? [] : [folder, ...listFolders(folder)];
+}
+
+function allowMissingFolder(error: NodeJS.ErrnoException): void {
+  if (error.code !== 'ENOTDIR') throw error;
+}
+
 async function deleteFiles(rootPath: string, names: readonly string[]): Promise<void> {
   const folders = new Set<string>();
   for (const name of names) {
-    await rm(path.join(rootPath, name), { force: true }); // of a link, the link itself
-    for (let folder = path.dirname(name); folder !== '.'; folder = path.dirname(folder)) folders.add(folder);
+    // Of a link, the link itself. What was restored may stand where a folder with new files was.
+    await rm(path.join(rootPath, name), { force: true }).catch(allowMissingFolder);
+    for (const folder of listFolders(name)) folders.add(folder);
   }
   // Those that are empty now, the deepest first. Git would not even know of them.
   const deepestFirst = [...folders].toSorted((one, other) => other.length - one.length);

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
@@ -101,6 +101,8 @@ test('of a file that git does not know, every line is new', async () => {
     additions: 2,
     lines: [{ text: 'one' }, { kind: 'add', text: 'two', newLine: 2 }],
   });
+  symlinkSync('nowhere', path.join(root, 'link'));
+  expect(await buildUntrackedFileDiff(root, 'link')).toMatchObject({ lines: [{ text: 'nowhere' }] });
   write('large', 'a'.repeat(2 ** 20 + 1));
   write('picture', '\0');
   for (const name of ['large', 'picture']) {

@@ -144,6 +144,28 @@ test('discarding everything leaves what is staged, conflicts and other folders a
   expect([read('out'), read('new')]).toEqual(['changed', 'new']);
 });
 
+test('a file that comes back takes the place of a folder, and never of a repository', async () => {
+  const names = ['folder', 'clone', 'around'];
+  commit(...names);
+  for (const name of names) rmSync(path.join(root, name));
+  write('folder/new');
+  for (const name of ['clone', 'around/clone']) {
+    runTestGit(makeTestFolder(), ['init', '--quiet', path.join(root, name)]);
+    write(`${name}/work`);
+  }
+  await expect(discardWorkspaceGitPaths(root, ['clone'])).rejects.toThrow('a repository of its own');
+  await discardWorkspaceGitPaths(root, ['folder']);
+  expect(read('folder')).toBe('folder');
+  rmSync(path.join(root, 'folder'));
+  write('folder/new');
+  await discardAllWorkspaceGitChanges(root);
+  expect(read('folder')).toBe('folder');
+  expect([read('clone/work'), read('around/clone/work')]).toEqual(['clone/work', 'around/clone/work']);
+  rmSync(path.join(root, 'folder'));
+  await restoreDiscardedGitChanges(root);
+  expect(read('folder/new')).toBe('folder/new');
+});
+
 test('what was discarded can be had again, on top of what is staged', async () => {
   commit('a', 'in/b');
   write('a', 'staged');

@@ -168,7 +168,8 @@ export function createGitController({
     change(operation, withFrozenDocuments(make), reason);
 
   async function discard(make: Change): Promise<void> {
-    if (await changeFiles('discard', make)) store.set({ hasDiscarded: true });
+    await changeFiles('discard', make);
+    store.set({ hasDiscarded: true }); // a failure may have come when some files were discarded already
   }
 
   async function restoreDiscarded(): Promise<void> {

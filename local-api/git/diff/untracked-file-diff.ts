@@ -1,19 +1,25 @@
-import { stat } from 'node:fs/promises';
+import { readlink, stat } from 'node:fs/promises';
 import type { GitFileDiff } from '#shared/git/workspace-git-history.ts';
 import { explained } from '../../files/explained-failure.ts';
 import { MAX_EDITOR_BYTES } from '../../files/file-size-limits.ts';
-import { resolveExistingWorkspacePath } from '../../files/path-policy.ts';
+import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../../files/path-policy.ts';
 import { readRegularFile } from '../../files/regular-file.ts';
 import { GIT_DETAIL_MAX_FILE_DIFF_LINES } from './git-patch.ts';
 
 /** A file that git does not know yet: all of it is new. */
 export async function buildUntrackedFileDiff(rootPath: string, relativePath: string): Promise<GitFileDiff> {
+  const link = await readlink(resolveWorkspacePath(rootPath, relativePath)).catch(() => null);
+  if (link !== null) return describeNewFile(relativePath, [link]); // git keeps where it leads, and so do its diffs
   const filePath = await resolveExistingWorkspacePath(rootPath, relativePath);
   const failure = 'Unable to read untracked file';
   const status = await explained(failure, stat(filePath));
   const isText = status.isFile() && status.size <= MAX_EDITOR_BYTES;
   const bytes = isText ? await explained(failure, readRegularFile(filePath, MAX_EDITOR_BYTES)) : null;
-  const texts = bytes && !bytes.includes(0) ? bytes.toString().split(/\r?\n/) : null;
+  return describeNewFile(relativePath, bytes && !bytes.includes(0) ? bytes.toString().split(/\r?\n/) : null);
+}
+
+/** Without texts, it is binary or too long. */
+function describeNewFile(relativePath: string, texts: readonly string[] | null): GitFileDiff {
   const shown = texts?.slice(0, GIT_DETAIL_MAX_FILE_DIFF_LINES) ?? [];
   const omittedLines = (texts?.length ?? 0) - shown.length;
   return {
