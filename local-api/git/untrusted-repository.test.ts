@@ -129,7 +129,6 @@ test('a repository of somebody else cannot declare itself safe', async () => {
   createRepository();
   git('config', 'safe.directory', '*');
   vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
-  const { isRepo } = await getWorkspaceGitStatus(root);
+  await expect(getWorkspaceGitStatus(root)).rejects.toThrow('dubious ownership');
   vi.unstubAllEnvs();
-  expect(isRepo).toBe(false);
 });

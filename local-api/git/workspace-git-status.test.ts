@@ -5,6 +5,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { GitStatusEntry, WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import { makeTestFolder } from '../test-folder.ts';
 import { normalizeCommitMessage } from './commit-message.ts';
+import { repairIndex } from './repair-index.ts';
+import { resolveGitRepositoryIdentity } from './repository-identity.ts';
 import { runTestGit } from './run-test-git.ts';
 import { stageAllWorkspaceGitChanges } from './stage-changes.ts';
 import { getWorkspaceGitStatus } from './workspace-git-status.ts';
@@ -50,6 +52,19 @@ test('a folder without a repository says so', async () => {
   await expect(stageAllWorkspaceGitChanges(root)).rejects.toThrow(
     /^Unable to stage all changes: fatal: not a git repository/,
   );
+});
+
+test('a repository that a power cut has damaged is mended, or there all the same', async () => {
+  git('init', '--quiet');
+  commit('a');
+  write('a', 'changed');
+  write('.git/index', '');
+  await expect(getWorkspaceGitStatus(root)).rejects.toThrow('Unable to read git status');
+  const repository = await resolveGitRepositoryIdentity(root);
+  if (repository.repository) await repairIndex(repository);
+  expect(show((await getWorkspaceGitStatus(root)).entries)).toEqual([['.M', 'modified', 'a']]);
+  write('.git/HEAD', '');
+  await expect(getWorkspaceGitStatus(root)).rejects.toThrow('Unable to read git status');
 });
 
 test('before the first commit there is a branch, and everything can be staged', async () => {

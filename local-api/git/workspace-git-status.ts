@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { GitStatusEntry, WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
@@ -9,7 +10,8 @@ import { readCachedTotalCommits } from './commit-count.ts';
 import { NO_REPOSITORY_HOSTING, resolveGitEffectiveHosting } from './effective-hosting.ts';
 import { withoutFolderFilters } from './folder-filters.ts';
 import { DETACHED, normalizeGitBranches, readGitBranches } from './git-branches.ts';
-import { execGitStreaming, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
+import { execGit, execGitStreaming, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
+import { getGitErrorOutput, GitFailure } from './git-failure.ts';
 import { readGitOperationState } from './git-operation.ts';
 import { readGitRemotes } from './git-remotes.ts';
 import { normalizeGitHeadCommitId } from './git-texts.ts';
@@ -44,9 +46,7 @@ export async function getWorkspaceGitStatus(
   const isLimit = Number.isInteger(statusEntryLimit) && statusEntryLimit > 0;
   const statusLimit = isLimit ? Math.min(statusEntryLimit, GIT_STATUS_ENTRY_LIMIT) : GIT_STATUS_ENTRY_LIMIT;
 
-  const places = ['--is-inside-work-tree', '--show-prefix', '--absolute-git-dir'];
-  const answer = await askGit(root, ['rev-parse', ...places], signal);
-  const [isInside, prefix = '', gitDir = ''] = answer.split('\n');
+  const [isInside, prefix = '', gitDir = ''] = (await findCheckout(root, signal)).split('\n');
   if (isInside !== 'true') return addRevision(createStatusWithoutRepository(statusLimit));
 
   const read: StatusRead = { rootPath: root, gitDir, prefix, statusLimit, signal };
@@ -55,6 +55,25 @@ export async function getWorkspaceGitStatus(
   // It is put together from several answers, between which somebody may have committed.
   const isConsistent = before === (await readGitConsistencyFingerprint(read));
   return addRevision(isConsistent ? status : await readFastWorkspaceGitStatus(read));
+}
+
+const NO_REPOSITORY = /not a git repository \(or any|cannot use bare repository|cannot change to/;
+
+/**
+ * Empty outside a repository. One that git does not read, since it is damaged or somebody else's, is there all the
+ * same: nobody shall start another in its place.
+ */
+async function findCheckout(rootPath: string, signal: AbortSignal | undefined): Promise<string> {
+  const places = ['--is-inside-work-tree', '--show-prefix', '--absolute-git-dir'];
+  try {
+    return (await execGit(rootPath, ['rev-parse', ...places], { ...UNASKED, signal })).stdout.trim();
+  } catch (error) {
+    throwIfGitStatusAborted(signal);
+    const reason = getGitErrorOutput(error);
+    const isMissing = NO_REPOSITORY.test(reason) && !existsSync(path.join(rootPath, '.git/HEAD'));
+    if (isMissing || (error instanceof GitFailure && error.code === 'ENOENT')) return '';
+    throw new Error(`Unable to read git status: ${reason}`, { cause: error });
+  }
 }
 
 type StatusWithoutRevision = Omit<WorkspaceGitStatus, 'revision'>;

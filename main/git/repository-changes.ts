@@ -1,5 +1,6 @@
 import { GIT_MUTATION_TIMEOUT_MS } from '#local-api/git/git-command.ts';
 import { recoverChangesAside } from '#local-api/git/put-aside.ts';
+import { repairIndex } from '#local-api/git/repair-index.ts';
 import { refreshGitIndex } from '#local-api/git/refresh-index.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from '#local-api/git/repository-identity.ts';
 import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
@@ -32,7 +33,7 @@ export interface RepositoryChanges {
   whenIdle(rootPath: string, signal: AbortSignal): Promise<void>;
   /** Waits like that, and sees to it that the next read is faster if this one was slow. */
   readStatus(rootPath: string, signal: AbortSignal): Promise<WorkspaceGitStatus>;
-  /** Once for each folder: the application may have been killed in the middle of a pull. */
+  /** Once for each folder: the application, or the computer, may have ended in the middle of a change. */
   recover(rootPath: string): Promise<void>;
   /** Completes when no change is left halfway, or when one goes on without end. */
   quit(): Promise<void>;
@@ -87,7 +88,11 @@ export function createRepositoryChanges(coordinator: GitOperationCoordinator): R
     recovered.add(rootPath);
     const repository = await resolveGitRepositoryIdentity(rootPath);
     if (!repository.repository) return;
-    await run(rootPath, 'both', () => recoverChangesAside(repository)).catch((error: unknown) => {
+    const recovering = async () => {
+      await repairIndex(repository);
+      await recoverChangesAside(repository);
+    };
+    await run(rootPath, 'both', recovering).catch((error: unknown) => {
       console.warn('Unable to bring back what a pull had put aside:', error); // it is in the stash
     });
   }

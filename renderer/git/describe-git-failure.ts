@@ -1,4 +1,5 @@
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import type { PageMessageId } from '#localization/message-ids.ts';
 import { describeError } from '#shared/describe-error.ts';
@@ -37,6 +38,15 @@ export function describeGitFailure({ code, detail }: GitOperationErrorRecord, t:
   if (detail === null) return summary;
   const shown = detail.length > LONGEST_DETAIL ? `${detail.slice(0, LONGEST_DETAIL)}…` : detail;
   return t('source-control.error.withDetail', { summary, detail: bidiIsolate(shown) });
+}
+
+/** Why nobody can tell what has changed. */
+export function describeStatusFailure(failure: string, t: MessageFormatter): string {
+  const [command] = /git config --global --add safe\.directory .+/.exec(failure) ?? [];
+  if (command !== undefined) return t('source-control.status.otherOwner', { command }); // as it can be copied
+  const [, detail] = /^Unable to read git status: ((?:fatal|error): .+)$/s.exec(failure) ?? [];
+  if (detail === undefined) return explainFailure(failure, t);
+  return t('source-control.status.unreadable', { detail: bidiIsolate(detail) });
 }
 
 /** Why a change that a pull would bring, or a push would send, cannot be shown. */

@@ -1,6 +1,5 @@
 import { Check } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
-import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { GitSourceControlResource } from '#shared/git/workspace-git-status.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
@@ -8,7 +7,7 @@ import { EmptyState } from '#ui/kit/controls/empty-state.tsx';
 import { SidebarEmptyState } from '#ui/kit/sidebar/sidebar.tsx';
 import { isLongOperation, type GitController, type GitControllerState } from '../git-controller.ts';
 import { asksForAuthor } from '../git-failures.ts';
-import { describeGitFailure } from '../describe-git-failure.ts';
+import { describeGitFailure, describeStatusFailure } from '../describe-git-failure.ts';
 import { getOperationPaths } from '../resource-paths.ts';
 import type { WorkingFileSelection } from '../selected-change.ts';
 import { buildSourceControlSidebarModel } from '../sidebar-model.ts';
@@ -38,7 +37,7 @@ export function GitSidebar(props: GitSidebarProps): ReactNode {
     if (statusError === null) return <GitLoadingState label={t('source-control.status.readingGit')} />;
     return (
       <SidebarEmptyState layout="vertical" tone="danger" role="alert" dir="auto">
-        {explainFailure(statusError, t)}
+        {describeStatusFailure(statusError, t)}
         <Button onClick={actions.refresh}>{t('common.action.refresh')}</Button>
       </SidebarEmptyState>
     );
@@ -140,7 +139,7 @@ function RepositoryChanges({
         )}
         {statusError !== null && (
           <p className="git-note danger" role="alert" dir="auto">
-            {explainFailure(statusError, t)}
+            {describeStatusFailure(statusError, t)}
           </p>
         )}
         {failure && !isToldElsewhere && (
