@@ -62,7 +62,9 @@ function GitAutoCommitRow({
       error={phase === 'failed' && t('settings.shared.notChanged')}
       checked={state?.experimentalOptIn === true}
       disabled={state === null}
-      onChange={(enabled) => run(() => desktop.setGitAutoCommitExperimentalOptIn({ enabled }))}
+      onChange={(enabled) =>
+        run(() => desktop.setGitAutoCommitExperimentalOptIn({ enabled }), { experimentalOptIn: enabled })
+      }
     />
   );
 }

@@ -21,7 +21,11 @@ export function PrivacySettingsSection({ desktop }: PrivacySettingsSectionProps)
         checked={!state?.noticeRequired && state?.level !== 'off'}
         disabled={phase === 'busy' && state === null}
         busy={phase === 'busy'}
-        onChange={(isOn) => run(() => desktop.setTelemetryLevel({ level: isOn ? 'basic' : 'off' }))}
+        onChange={(isOn) =>
+          run(() => desktop.setTelemetryLevel({ level: isOn ? 'basic' : 'off' }), {
+            level: isOn ? 'basic' : 'off',
+          })
+        }
       />
       {USAGE_DATA_ADDRESS !== null && (
         <a

@@ -5,8 +5,11 @@ interface RemoteState<State> {
   /** Null until the first answer. */
   readonly state: State | null;
   readonly phase: 'busy' | 'ready' | 'failed';
-  /** The answer of `work` becomes the new state. A call during another one is ignored. */
-  readonly run: (work: () => Promise<State>) => void;
+  /**
+   * The answer of `work` becomes the new state. Until it comes, `expected` is shown, so that a switch follows the hand.
+   * A call during another one is ignored.
+   */
+  readonly run: (work: () => Promise<State>, expected?: Partial<State>) => void;
 }
 
 /** A setting that the main process stores. Pass the same two functions at every render. */
@@ -34,13 +37,17 @@ export function useRemoteState<State>(
     [],
   );
   const run = useCallback(
-    (work: () => Promise<State>) => {
+    (work: () => Promise<State>, expected?: Partial<State>) => {
       if (isBusy.current) return;
       isBusy.current = true;
       setPhase('busy');
-      void settle(work());
+      const shown = expected && state && { ...state, ...expected };
+      if (shown) setState(shown);
+      const answer = work();
+      answer.catch(() => setState((current) => (current === shown ? state : current)));
+      void settle(answer);
     },
-    [settle],
+    [settle, state],
   );
   useEffect(() => {
     void settle(read());

@@ -45,9 +45,12 @@ export function AutoCommitSettings({ desktop, rootPath }: AutoCommitSettingsProp
   const detail = useLastResult(state);
   if (!state?.experimentalOptIn || !state.repository) return null;
 
-  const { enabled, minimumIntervalMs } = state.policy;
-  const change = (policy: Partial<AutoCommitPolicy>) =>
-    run(() => desktop.setGitAutoCommitWorkspacePolicy({ rootPath, ...policy }));
+  const { policy } = state;
+  const { enabled, minimumIntervalMs } = policy;
+  const change = (changed: Partial<AutoCommitPolicy>) =>
+    run(() => desktop.setGitAutoCommitWorkspacePolicy({ rootPath, ...changed }), {
+      policy: { ...policy, ...changed },
+    });
   return (
     <>
       <SettingsSwitchRow
