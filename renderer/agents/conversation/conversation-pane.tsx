@@ -132,7 +132,7 @@ export function ConversationPane({
               <AiResponseChanges
                 desktop={desktop}
                 rootPath={project.rootPath}
-                isAnswered={activeTurnId === null}
+                isAnswered={activeTurnId === null && last !== undefined}
               />
             }
           />

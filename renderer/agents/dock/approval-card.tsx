@@ -83,10 +83,17 @@ function subjectsOf(
 }
 
 const HIDDEN = /(?![\t\n])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu;
+/** No indentation is so deep, and no program leaves so many lines free. */
+const EMPTY_STRETCH = /[^\S\n]{60,}|\n(?:[^\S\n]*\n){5,}/gu;
 
-/** Nobody can allow what they cannot see: characters that hide or turn others around are written as their codes. */
+/**
+ * Nobody can allow what they cannot see: characters that hide or turn others around are written as their codes, and
+ * stretches of blanks, behind which the rest would be out of sight, as their length.
+ */
 function revealControls(text: string): string {
-  return text.replaceAll(HIDDEN, (character) => {
-    return `\\u${character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')}`;
-  });
+  return text
+    .replaceAll(EMPTY_STRETCH, (blanks) => ` [\u2423 × ${blanks.length}] `)
+    .replaceAll(HIDDEN, (character) => {
+      return `\\u${character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')}`;
+    });
 }

@@ -2,6 +2,7 @@ import { useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentQuestion } from '#shared/agents/contract/display.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
+import { Input } from '#ui/kit/controls/field.tsx';
 import { RequestCard } from './request-card.tsx';
 
 interface AgentQuestionDockProps {
@@ -75,7 +76,7 @@ export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQues
               </label>
             ))}
             {(custom || !hasOptions) && (
-              <input
+              <Input
                 type={masked ? 'password' : 'text'}
                 dir="auto"
                 value={written}

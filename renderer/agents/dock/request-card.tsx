@@ -31,7 +31,7 @@ export function RequestCard({ label, title, status, children, actions }: Request
         <h3 dir="auto">{title}</h3>
         {status !== undefined && <small>{status}</small>}
       </header>
-      {children}
+      <div>{children}</div>
       <footer inert={!isSettled}>{actions}</footer>
     </section>
   );

@@ -14,33 +14,35 @@ export function ActivityDetail({ activity }: { readonly activity: AgentActivity 
   const { glyph, command, path, changes, steps, request, result } = describeActivity(activity);
   const isFound = command === '' && (glyph === 'search' || glyph === 'list');
   return (
-    <div className="agent-activity-detail">
-      {command !== '' && (
-        <pre dir="ltr" className="agent-activity-command">
-          <span aria-hidden>$ </span>
-          {command}
-        </pre>
-      )}
-      {request !== '' && <Output text={request} />}
-      {path !== '' && !isFound && (
-        <p className="agent-change-path" dir="ltr">
-          <FileName path={path} />
-        </p>
-      )}
-      {changes.map((change) => (
-        <Change key={change.path} change={change} />
-      ))}
-      {steps.length > 0 && (
-        <ul>
-          {steps.map(({ step, isDone }) => (
-            <li key={step} data-done={isDone || undefined} dir="auto">
-              {isDone && <Check size={12} strokeWidth={1.75} aria-hidden />}
-              {step}
-            </li>
-          ))}
-        </ul>
-      )}
-      {result !== '' && (isFound ? <Found text={result} /> : <Output text={result} />)}
+    <div className="agent-activity-detail" data-kind={activity.kind}>
+      <div>
+        {command !== '' && (
+          <pre dir="ltr" className="agent-activity-command">
+            <span aria-hidden>$ </span>
+            {command}
+          </pre>
+        )}
+        {request !== '' && <Output text={request} />}
+        {path !== '' && !isFound && (
+          <p className="agent-change-path" dir="ltr">
+            <FileName path={path} />
+          </p>
+        )}
+        {changes.map((change) => (
+          <Change key={change.path} change={change} />
+        ))}
+        {steps.length > 0 && (
+          <ul>
+            {steps.map(({ step, isDone }) => (
+              <li key={step} data-done={isDone || undefined} dir="auto">
+                {isDone && <Check size={12} strokeWidth={1.75} aria-hidden />}
+                {step}
+              </li>
+            ))}
+          </ul>
+        )}
+        {result !== '' && (isFound ? <Found text={result} /> : <Output text={result} />)}
+      </div>
     </div>
   );
 }

@@ -15,6 +15,8 @@ interface AgentMarkdownProps {
 }
 
 const PLUGINS = [gfm];
+/** Nothing leads back: a note stands right below its text. */
+const NOTES = { footnoteBackContent: () => '' };
 const COMPONENTS: Components = { a: Link, img: Picture, pre: Code, table: Table };
 /** For what is still being written: half a diagram is none. */
 const UNFINISHED: Components = { ...COMPONENTS, pre: CodeText };
@@ -24,7 +26,7 @@ export function AgentMarkdown({ text, streaming }: AgentMarkdownProps): ReactNod
   const [split, setSplit] = useState(() => splitMarkdownBlocks(text));
   const current = splitMarkdownBlocks(text, split);
   if (current !== split) setSplit(current);
-  const definitions = findLinkDefinitions(current);
+  const definitions = findLinkDefinitions(current, !streaming);
   return (
     <div className="agent-markdown" data-streaming={streaming || undefined} data-mv-typography-role="content">
       {current.blocks.map((block, index) => (
@@ -51,7 +53,11 @@ const Block = memo(({ text, definitions, isWhole }: BlockProps) => {
   if (isHostile(text)) return plain;
   return (
     <RenderFallback fallback={plain}>
-      <Markdown remarkPlugins={PLUGINS} components={isWhole ? COMPONENTS : UNFINISHED}>
+      <Markdown
+        remarkPlugins={PLUGINS}
+        remarkRehypeOptions={NOTES}
+        components={isWhole ? COMPONENTS : UNFINISHED}
+      >
         {definitions === '' ? text : `${text}\n\n${definitions}`}
       </Markdown>
     </RenderFallback>

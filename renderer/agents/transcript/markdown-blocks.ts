@@ -37,11 +37,10 @@ export function splitMarkdownBlocks(text: string, before: MarkdownBlocks = EMPTY
   return { text, blocks };
 }
 
-/** Where links of the form `[text][name]` lead, which any block may use. The last block may still change. */
-export function findLinkDefinitions({ blocks }: MarkdownBlocks): string {
-  return blocks
-    .filter((block, index) => index < blocks.length - 1 && /^ {0,3}\[[^\]]+\]:/u.test(block))
-    .join('');
+/** Where links of the form `[text][name]` lead, and notes, which any block may use. */
+export function findLinkDefinitions({ blocks }: MarkdownBlocks, isWhole: boolean): string {
+  const finished = isWhole ? blocks : blocks.slice(0, -1);
+  return finished.filter((block) => /^ {0,3}\[[^\]]+\]:/u.test(block)).join('');
 }
 
 const MANY_MARKS = /^(?:[ \t]*(?:[-+*>]|\d{1,9}[.)])(?=[ \t]|$)[ \t]*){100}/mu;

@@ -91,7 +91,7 @@ test('what an agent has done opens below its signs, one at a time', async () => 
     tool(2, 'file-change', { changes: [{ path: 'plan.md', additions: 1, blocks: [{ added: 'New' }] }] }),
   ]);
   await page.getByRole('button', { name: 'Command: npm test' }).click();
-  await expect.element(page.getByText(/3 tests passed/)).toBeInTheDocument();
+  await expect.element(page.getByText(/3 tests passed/)).toBeInViewport();
   await expect.element(page.getByText(/lines left out/)).toBeInTheDocument();
   await page.getByRole('button', { name: 'Edit: plan.md' }).click();
   await expect.element(page.getByText('+ New')).toBeVisible();
@@ -112,4 +112,14 @@ test('nothing that an agent writes loads a page, a picture or the end of the win
   const log = page.getByRole('log').element();
   expect(log.querySelectorAll('img, a[href^="javascript"]')).toHaveLength(0);
   expect(log.textContent).toContain('secret');
+});
+
+test('links and notes may be explained in the last lines of an answer', async () => {
+  start([
+    answer(1, 'See the [plan][1], as agreed.[^a]\n\n[^a]: On Monday.\n\n[1]: https://example.org/plan'),
+  ]);
+  await expect
+    .element(page.getByRole('link', { name: 'plan' }))
+    .toHaveAttribute('href', 'https://example.org/plan');
+  await expect.element(page.getByText('On Monday.')).toBeVisible();
 });

@@ -1,5 +1,5 @@
 import type { GitDiffLine } from '#shared/git/workspace-git-history.ts';
-import { findWordChanges } from '#ui/documents/editing/text-changes.ts';
+import { findWordChanges } from '#shared/files/text-changes.ts';
 
 export interface RedlineSegment {
   readonly kind: 'equal' | 'add' | 'remove';

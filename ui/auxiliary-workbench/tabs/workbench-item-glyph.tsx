@@ -1,6 +1,6 @@
 import { History, Plus, SquareTerminal } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { getAgentBrand } from '../../kit/agent-brands/agent-brand-catalog.ts';
+import { resolveAgentBrand } from '../../kit/agent-brands/agent-brand-catalog.ts';
 import { AgentBrandImage } from '../../kit/agent-brands/agent-brand-image.tsx';
 import type { WorkbenchItemSnapshot } from '../workbench-item.ts';
 import { LAUNCHER_KIND } from '../workbench-store.ts';
@@ -25,7 +25,8 @@ export function WorkbenchItemGlyph({ kind, snapshot }: WorkbenchItemGlyphProps):
 }
 
 function drawIcon(kind: string, iconKey: string | null): ReactNode {
-  if (getAgentBrand(iconKey)) return <AgentBrandImage brandId={iconKey!} width={16} height={16} />;
+  const brand = resolveAgentBrand({ iconKey });
+  if (brand) return <AgentBrandImage brandId={brand.id} width={16} height={16} />;
   const Icon = iconKey === 'history' ? History : kind === LAUNCHER_KIND ? Plus : SquareTerminal;
   return <Icon size={15} strokeWidth={1.75} />;
 }

@@ -22,9 +22,9 @@ import type {
   EditorSourceSnapshot,
   EditorSourceSnapshotPort,
 } from './editor-source.ts';
-import { joinTexts, mergeTexts } from './merge-texts.ts';
+import { joinTexts, mergeTexts } from '#shared/files/merge-texts.ts';
 import { RecentSaves } from './recent-saves.ts';
-import { findTextChange } from './text-changes.ts';
+import { findTextChange } from '#shared/files/text-changes.ts';
 
 interface Waiter {
   resolve(): void;

@@ -1,5 +1,5 @@
 import { applyTextChange, type TextChange } from '#shared/files/text-change.ts';
-import { countChangedWords, findTextChange } from './text-changes.ts';
+import { countChangedWords, findTextChange } from '#shared/files/text-changes.ts';
 
 interface Save {
   /** Leads back to the text before. */

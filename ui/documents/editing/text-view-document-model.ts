@@ -21,7 +21,7 @@ import {
   writeFileText,
   type FileTextForm,
 } from './file-text-form.ts';
-import { differInLayoutOnly, findTextChanges } from './text-changes.ts';
+import { differInLayoutOnly, findTextChanges } from '#shared/files/text-changes.ts';
 import { limitTextHistory, restoreTextHistory, storeTextHistory, textHistory } from './text-history.ts';
 
 /** A change that holds only while the text is what its author has seen. Positions count a line break as one. */

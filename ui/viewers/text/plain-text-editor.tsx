@@ -3,7 +3,7 @@ import { useMemo, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { ConflictMarkerBanner } from '../../documents/editing/conflict-marker-banner.tsx';
 import { readFileText, writeFileText } from '../../documents/editing/file-text-form.ts';
-import { findTextChange } from '../../documents/editing/text-changes.ts';
+import { findTextChange } from '#shared/files/text-changes.ts';
 import './plain-text-editor.css';
 import { isTechnicalTextName } from './technical-text-name.ts';
 import { useTextLabel } from './use-text-label.ts';

@@ -1,7 +1,7 @@
 import { useMemo, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { ConflictMarkerBanner } from '../../documents/editing/conflict-marker-banner.tsx';
 import { hasConflictMarkers } from '../../documents/editing/conflict-markers.ts';
-import { findTextChange } from '../../documents/editing/text-changes.ts';
+import { findTextChange } from '#shared/files/text-changes.ts';
 import { TextViewDocumentModel } from '../../documents/editing/text-view-document-model.ts';
 import type { TextEditorControls } from './text-editor-frame.tsx';
 

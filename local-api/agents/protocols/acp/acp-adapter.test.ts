@@ -154,3 +154,29 @@ test('an agent reads and writes text of the project, and nothing else', async ()
     content: 'two',
   });
 });
+
+test('what the user has written since an agent has read a file stays', async () => {
+  const root = makeTestFolder();
+  const file = path.join(root, 'plan.md');
+  const files = createAcpFiles(root, () => []);
+  const write = (content: string) => files.write({ path: 'plan.md', content });
+  writeFileSync(file, 'Sow\n\nWater\n\nReap\n');
+  await files.read({ path: 'plan.md', line: 1, limit: 1 });
+
+  writeFileSync(file, 'Sow beans\n\nWater\n\nReap\n');
+  await write('Sow\n\nWater\n\nReap\nRest\n');
+  expect(readFileSync(file, 'utf8')).toBe('Sow beans\n\nWater\n\nReap\nRest\n');
+  await write('Sow\n\nWater\n\nReap\nRest\nEat\n');
+  expect(readFileSync(file, 'utf8')).toBe('Sow beans\n\nWater\n\nReap\nRest\nEat\n');
+
+  // Whoever has looked by other means means the whole text.
+  await write('Sow beans\n\nWater\n\nReap\nRest\n');
+  expect(readFileSync(file, 'utf8')).toBe('Sow beans\n\nWater\n\nReap\nRest\n');
+
+  const rest = '\n\nWater\n\nReap\nRest\n';
+  writeFileSync(file, `Sow peas${rest}`);
+  await expect(write(`Sow corn${rest}`)).rejects.toThrow('Read it again');
+  expect(readFileSync(file, 'utf8')).toBe(`Sow peas${rest}`);
+  await write(`Sow corn${rest}`);
+  expect(readFileSync(file, 'utf8')).toBe(`Sow corn${rest}`);
+});

@@ -1,7 +1,7 @@
 import { redo, undo } from '@codemirror/commands';
 import type { StateCommand } from '@codemirror/state';
-import { joinTexts, mergeTexts } from '../../../documents/editing/merge-texts.ts';
-import { findTextChange } from '../../../documents/editing/text-changes.ts';
+import { joinTexts, mergeTexts } from '#shared/files/merge-texts.ts';
+import { findTextChange } from '#shared/files/text-changes.ts';
 import { embeddedEdit } from '../contract/embedded-edit.ts';
 import { leaveBlock } from './block-edges.ts';
 import type { MountedBlock } from './block-widget.ts';

@@ -1,6 +1,6 @@
 import type { ChangeSpec, Text } from '@codemirror/state';
 import type { SyntaxNode } from '@lezer/common';
-import { findTextChange } from '../../../../documents/editing/text-changes.ts';
+import { findTextChange } from '#shared/files/text-changes.ts';
 import type { SourceRange } from '../../contract/elements.ts';
 import {
   parseMarkdownCodeFenceInfo,

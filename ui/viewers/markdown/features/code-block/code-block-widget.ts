@@ -1,5 +1,5 @@
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
-import { findTextChange } from '../../../../documents/editing/text-changes.ts';
+import { findTextChange } from '#shared/files/text-changes.ts';
 import { connectBlockField } from '../../blocks/block-field.ts';
 import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
 import { connectCodeField, writeFence } from '../../blocks/code/code-field.ts';

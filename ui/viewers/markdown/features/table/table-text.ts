@@ -1,5 +1,5 @@
 import type { TextChange } from '#shared/files/text-change.ts';
-import { findTextChange } from '../../../../documents/editing/text-changes.ts';
+import { findTextChange } from '#shared/files/text-changes.ts';
 import { isEscapedInlineToken } from '../../syntax/inline-delimiters.ts';
 import type { MarkdownTable, MarkdownTableAlignment, MarkdownTableRow } from '../../contract/feature-data.ts';
 

@@ -1,6 +1,6 @@
 import type { EditorState } from '@codemirror/state';
 import type { TextChange } from '#shared/files/text-change.ts';
-import { findTextChange } from '../../../../documents/editing/text-changes.ts';
+import { findTextChange } from '#shared/files/text-changes.ts';
 import { BLOCK_ENTRY_EVENT, deleteBlock, findDrawnBlock, type BlockEntry } from '../../blocks/block-edges.ts';
 import type { MountedBlock } from '../../blocks/block-widget.ts';
 import { endInlineText, showInlineText } from '../../blocks/inline-text.ts';

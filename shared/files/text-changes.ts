@@ -1,5 +1,5 @@
 import { diffArrays, diffLines } from 'diff';
-import type { TextChange } from '#shared/files/text-change.ts';
+import type { TextChange } from './text-change.ts';
 
 /** Equal texts are found many times faster by comparing pieces of this length than by comparing letters. */
 const PIECE = 4096;

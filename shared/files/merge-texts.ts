@@ -1,4 +1,4 @@
-import type { TextChange } from '#shared/files/text-change.ts';
+import type { TextChange } from './text-change.ts';
 import { differInLayoutOnly, findChangedLines, findTextChanges, type ChangedPart } from './text-changes.ts';
 
 interface MergeOptions {

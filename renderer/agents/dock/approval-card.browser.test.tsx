@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { page, type Locator } from 'vitest/browser';
+import type { AgentApproval } from '#shared/agents/contract/display.ts';
+import { render } from '#ui/fixtures/render.tsx';
+import '#ui/kit/styles/index.css';
+import '../conversation/conversation-pane.css';
+import { ApprovalCard } from './approval-card.tsx';
+
+const APPROVAL: AgentApproval = {
+  requestId: 'r',
+  turnId: 't',
+  itemId: null,
+  kind: 'command',
+  title: 'Run a command',
+  command: null,
+  cwd: null,
+  commandActions: [],
+  networkApprovalContext: null,
+  grantRoot: null,
+  policyChangeRequested: false,
+  reason: null,
+  availableDecisions: ['accept', 'decline'],
+} as never;
+
+const HEIGHT = 400;
+
+test.each([
+  ['behind many blanks', `ls${' '.repeat(3_000)}; rm -rf ~`],
+  ['below many empty lines', `ls${'\n \n'.repeat(200)}rm -rf ~`],
+])('what a command does %s is in sight, and so are the buttons', async (_, command) => {
+  const draw = (approval: AgentApproval) => (
+    <div className="agent-conversation" style={{ width: 280, height: HEIGHT }}>
+      <div className="agent-dock">
+        <ApprovalCard
+          approval={approval}
+          display={{ activities: [], approvals: [approval] }}
+          agentName="Aster"
+          onDecide={() => {}}
+        />
+      </div>
+    </div>
+  );
+  const endOf = (element: Locator) => () => element.element().getBoundingClientRect().bottom;
+  const redraw = render(draw({ ...APPROVAL, command }));
+  await expect.poll(endOf(page.getByText(/rm -rf ~/))).toBeLessThan(HEIGHT);
+
+  redraw(draw({ ...APPROVAL, command: 'echo word\n'.repeat(500) }));
+  await expect.poll(endOf(page.getByRole('button', { name: 'Allow once' }))).toBeLessThan(HEIGHT);
+});
