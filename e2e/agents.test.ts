@@ -74,18 +74,54 @@ test(
   },
 );
 
+/** An agent that does what its prompt says, in the place of OpenCode. */
+function installOpenCode(home: string): void {
+  const agent = fileURLToPath(
+    new URL('../local-api/agents/protocols/acp/test-protocol-agent.ts', import.meta.url),
+  );
+  installPrograms(home, {
+    opencode: `if [ "$1" = --version ]; then echo 1.19.5; else exec '${process.execPath}' '${agent}'; fi`,
+  });
+}
+
+test('a conversation goes on in a copy, and a draft with another agent', { timeout: 90_000 }, async () => {
+  const { readiness, workspaceRoot } = await preparePi(() => ({ text: 'Hello from Pi.' }));
+  const home = readiness.environment['HOME']!;
+  installPi(readiness);
+  installOpenCode(home);
+  const { window, field, conversation } = await talkTo('OpenCode', home, workspaceRoot);
+  const menu = window.getByRole('button', { name: 'Conversation', exact: true });
+  const say = async (text: string) => {
+    await field.fill(text);
+    await window.keyboard.press('Enter');
+    await conversation.getByText(text).nth(1).waitFor();
+  };
+  await say('One');
+  await menu.click();
+  await window.getByRole('menuitem', { name: 'Go on in a copy' }).click();
+  await window.getByRole('tab', { name: 'One (copy)' }).waitFor();
+  await say('Two');
+  expect(await conversation.getByText('One').count()).toBe(2);
+
+  await field.fill('Anybody there?');
+  await menu.click();
+  await window.getByRole('menuitemradio', { name: 'Pi' }).click();
+  await window.getByRole('textbox', { name: /^Message Pi/ }).waitFor();
+  await window.keyboard.press('Enter');
+  await conversation.getByText('Hello from Pi.').waitFor();
+
+  await window.getByRole('tab', { name: 'One', exact: true }).click();
+  await conversation.getByText('One').first().waitFor();
+  expect(await conversation.getByText('Two').count()).toBe(0);
+});
+
 test(
   'an agent does only what it was allowed, and what it has kept itself can be opened',
   { timeout: 90_000 },
   async () => {
     const home = makeTestFolder();
     const project = realpathSync(makeTestFolder());
-    const agent = fileURLToPath(
-      new URL('../local-api/agents/protocols/acp/test-protocol-agent.ts', import.meta.url),
-    );
-    installPrograms(home, {
-      opencode: `if [ "$1" = --version ]; then echo 1.19.5; else exec '${process.execPath}' '${agent}'; fi`,
-    });
+    installOpenCode(home);
     const updates = [
       { sessionUpdate: 'user_message_chunk', content: { type: 'text', text: 'From a terminal' } },
       { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'Said there.' } },

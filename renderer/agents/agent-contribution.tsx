@@ -71,7 +71,7 @@ export function createAgentContribution(
       <Suspense>
         <ConversationPane
           {...{ desktop, installed, setup, context, presentation, conversations }}
-          {...{ onOpenDocument, onOpenModels }}
+          {...{ agents: recipes, onOpenDocument, onOpenModels }}
         />
       </Suspense>
     ),

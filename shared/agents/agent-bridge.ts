@@ -42,6 +42,7 @@ export const agentBridge = {
   /** Prompts, words during a turn, stops, and answers to what the agent asks. */
   dispatchAgentCommand: agentRequest('agent:command-dispatch'),
   compactAgentSession: agentRequest('agent:session-compact'),
+  forkAgentSession: agentRequest('agent:session-fork'),
   listAgentSessions: agentRequest('agent:sessions-list'),
   deleteAgentSession: agentRequest('agent:session-delete'),
   /** Paths and resources of the project, as prompts name them. */

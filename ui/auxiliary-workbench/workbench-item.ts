@@ -56,8 +56,8 @@ export interface WorkbenchItemContext {
   readonly target: string | null;
   readonly snapshot: WorkbenchItemSnapshot;
   updateSnapshot(snapshot: WorkbenchItemSnapshot): void;
-  /** Opens another tab, as the launcher does. */
-  openItem(kind: string, recipeId: string): void;
+  /** Opens another tab, as the launcher does, or as the history does with one of its entries. */
+  openItem(kind: string, recipeId: string, target?: string): void;
 }
 
 export interface WorkbenchItemPresentation {

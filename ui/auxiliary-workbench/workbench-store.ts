@@ -150,7 +150,7 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
         ...entry,
         project: context,
         updateSnapshot: (snapshot) => updateSnapshot(itemId, snapshot),
-        openItem: (kind, recipeId) => void create(kind, recipeId),
+        openItem: (kind, recipeId, target) => void create(kind, recipeId, { target: target ?? null }),
       }) ??
       null
     );

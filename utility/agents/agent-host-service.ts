@@ -97,6 +97,15 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
       conversation.requireConnected();
       await conversation.adapter.compactSession?.();
     },
+    fork() {
+      const { conversation } = require();
+      conversation.requireConnected();
+      const { adapter, actor } = conversation;
+      const isIdle = actor.control().execution.activeTurnId === null;
+      if (!isIdle) throw new Error('Stop the active turn before copying this conversation.');
+      if (conversation.capabilities()?.fork && adapter.forkSession) return adapter.forkSession({});
+      throw new Error(`${conversation.label} does not copy conversations.`);
+    },
   };
 
   function attachDisplay(port: Port, { connection }: { readonly connection: string }): void {

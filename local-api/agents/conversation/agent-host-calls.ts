@@ -24,6 +24,8 @@ export interface AgentHostCalls {
   /** With the references that the main process has authorised. */
   command: [AgentCommandRequest & { readonly preparedReferences?: readonly AgentPreparedReference[] }];
   compact: [];
+  /** The agent copies the conversation, and this one goes on. */
+  fork: [];
 }
 
 export interface AgentHostAnswers {
@@ -32,6 +34,7 @@ export interface AgentHostAnswers {
   snapshot: AgentSessionSnapshot;
   command: AgentCommandReceipt;
   compact: void;
+  fork: { readonly providerSessionId: string };
 }
 
 export interface AgentHostReports {

@@ -308,7 +308,7 @@ export async function startConversation(start: ConversationStart) {
       display,
       cursor,
       control: projectAgentControlView(control),
-      runtime: descriptor,
+      runtime: inspection?.runtime ?? descriptor,
       account: inspection?.account ?? null,
       providers: inspection?.providers ?? [],
       models: inspection?.models ?? [],

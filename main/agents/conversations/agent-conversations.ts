@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import type { WorkerProgram } from '#local-api/agents/runtimes/marrovek-agent/worker-program.ts';
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
@@ -11,6 +12,7 @@ import {
 import { assertAgentIpcResponse, type AgentResponses } from '#shared/agents/contract/responses.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import { fieldsOf } from '#shared/fields.ts';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ItemHosts } from '../../item-hosts/item-hosts.ts';
 import { connectPageToHost } from '../../item-hosts/session-connection.ts';
@@ -125,6 +127,17 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
     compactAgentSession: answer('agent:session-compact', async (request, { context }) => {
       await service.compact(service.require(context.ownerId, context.rootPath, request));
       return { commandId: request.commandId ?? '', turnId: null, status: 'accepted' };
+    }),
+    forkAgentSession: answer('agent:session-fork', async (request, { context }) => {
+      const source = service.require(context.ownerId, context.rootPath, request);
+      const record = await catalog.find(request.sessionId, context.rootPath);
+      if (!record) throw hostError('SESSION_UNSAVED', 'The agent has not stored this conversation yet.');
+      const { providerSessionId } = await service.fork(source);
+      const sessionId = randomUUID();
+      const title = t('native.agent.copiedConversation', { title: record.title });
+      const now = new Date().toISOString();
+      catalog.keep({ ...record, id: sessionId, providerSessionId, title, createdAt: now, updatedAt: now });
+      return { sessionId };
     }),
     listAgentSessions: answer('agent:sessions-list', async (request, operation) => {
       const { rootPath } = operation.context;

@@ -39,6 +39,7 @@ export type AgentDesktop = MembersOf<typeof agentBridge> &
   ReferenceDesktop;
 
 export interface ConversationState {
+  readonly runtimeId: string;
   /** "ended": the agent is gone, and what was said stays to be read. */
   readonly phase: 'starting' | 'open' | 'ended' | 'failed';
   /** What was last known. */
@@ -55,6 +56,14 @@ export interface AgentConversation {
   readonly subscribe: (listener: () => void) => Unsubscribe;
   /** Begins, or goes on. */
   readonly start: () => Promise<void>;
+  /** Ends this one and begins another in its place, also with another agent. The draft stays. */
+  readonly beginAnew: (runtimeId?: string) => Promise<void>;
+  /** A copy for a tab of its own; null when there is none. */
+  readonly copy: () => Promise<string | null>;
+  /** Makes room by having the agent summarise what was said. */
+  readonly compact: () => Promise<void>;
+  /** Ends the agent. What was said stays to be read. */
+  readonly end: () => Promise<void>;
   readonly setDraft: (text: string, mentions?: readonly AgentPromptReferenceMention[]) => void;
   /** What was dropped and names no file. */
   readonly appendText: (text: string) => void;
@@ -85,6 +94,15 @@ export interface AgentConversation {
   readonly dispose: () => void;
 }
 
+/** Of a conversation that nobody can open again. */
+const NOT_KEPT: AgentOperationFailure = {
+  schemaVersion: 1,
+  code: 'CONVERSATION_NOT_KEPT',
+  message: 'This conversation was not kept.',
+  retryable: false,
+  actions: [],
+};
+
 interface AgentConversationOptions {
   readonly desktop: AgentDesktop;
   readonly project: ProjectSessionContext;
@@ -102,11 +120,12 @@ type Wish = AgentCommandRequest extends infer Each
   : never;
 
 export function createAgentConversation(options: AgentConversationOptions): AgentConversation {
-  const { desktop, project, itemId, runtimeId, target, storage } = options;
+  const { desktop, project, itemId, target, storage } = options;
   const { rootPath } = project;
   const storageKey = `marrovek-agent:${itemId}`;
   const stored = parseFields(storage.getItem(storageKey)) ?? {};
   const listeners = new Set<() => void>();
+  let runtimeId = usableText(stored['runtimeId']) ?? options.runtimeId;
   let sessionId = usableText(stored['sessionId']) ?? target;
   /** A new conversation begins as the last one was. */
   let choices: AgentRoute = sessionId === null ? (agentRoutes.get()[runtimeId] ?? {}) : {};
@@ -120,6 +139,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   /** Prompts that may come back, by their commands. */
   const sent = new Map<string, PromptDraft>();
   let state: ConversationState = {
+    runtimeId,
     phase: 'starting',
     snapshot: null,
     failure: null,
@@ -163,7 +183,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
 
   function remember(): void {
     const draft = joinDrafts(state.waiting, state.draft);
-    storage.setItem(storageKey, JSON.stringify({ sessionId, creationId, draft }));
+    storage.setItem(storageKey, JSON.stringify({ runtimeId, sessionId, creationId, draft }));
     if (sessionId === null || !hasDraft) return;
     kept = { ...kept, draft: draft.text };
     keepWords(sessionId, kept);
@@ -200,7 +220,10 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       if (creationId !== null) await endCreation(creationId); // nobody can be told how it went
       creationId = crypto.randomUUID();
       remember();
-      const snapshot = (sessionId && (await resume(sessionId, creationId))) || (await create(creationId));
+      const known = sessionId && (await resume(sessionId, creationId));
+      const isLost = !known && Boolean(state.snapshot?.display.turns.length);
+      if (isLost) throw Object.assign(new Error('This conversation was not kept.'), { failure: NOT_KEPT });
+      const snapshot = known || (await create(creationId));
       creationId = null;
       const { id, instanceId = '' } = snapshot.session;
       sessionId = id;
@@ -226,10 +249,23 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   }
 
   /** What the agent has kept of it can be opened again. */
-  async function endSession(): Promise<void> {
+  async function endSession(wasOpen = state.phase === 'open'): Promise<void> {
     link?.close();
     const request = { rootPath, sessionId: sessionId ?? '', projectContext: project };
-    answerOf(await desktop.closeAgentSession(request));
+    const answer = await desktop.closeAgentSession(request);
+    // An agent that has ended may have left its process behind, or not.
+    if (wasOpen) answerOf(answer);
+  }
+
+  async function beginAnew(agent: string): Promise<void> {
+    if (sessionId !== null && !(await attempt(() => endSession()))) return;
+    if (sessionId !== null) keepWords(sessionId, NO_WORDS);
+    sessionId = null;
+    runtimeId = agent;
+    choices = agentRoutes.get()[runtimeId] ?? {};
+    kept = NO_WORDS;
+    change({ runtimeId, snapshot: null });
+    await start();
   }
 
   async function endCreation(id: string): Promise<void> {
@@ -255,7 +291,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     const connectionOf = (id: unknown) => models.find((each) => each.model === id)?.connectionId;
     if (!model || !session || connectionOf(model) === connectionOf(session.selectedModel)) return;
     change({ phase: 'starting' });
-    await endSession();
+    await endSession(true);
     sessionId = null;
     await start();
   }
@@ -367,6 +403,19 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       return () => void listeners.delete(listener);
     },
     start,
+    beginAnew: (agent = runtimeId) => beginAnew(agent),
+    async copy() {
+      let copy: string | null = null;
+      await attempt(async () => {
+        const request = { rootPath, sessionId: sessionId ?? '', projectContext: project };
+        copy = answerOf(await desktop.forkAgentSession(request)).sessionId;
+      });
+      return copy;
+    },
+    compact: () => compact(EMPTY_DRAFT),
+    async end() {
+      if (await attempt(() => endSession())) lose(null);
+    },
     setDraft: (text: string, mentions: readonly AgentPromptReferenceMention[] = []) =>
       setDraft({ ...state.draft, text, mentions }),
     appendText: (text: string) => setDraft(joinTexts(state.draft, text)),
@@ -413,12 +462,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       references.discard();
       if (creationId !== null) {
         await endCreation(creationId);
-      } else if (sessionId !== null) {
-        link?.close();
-        const answer = await desktop.closeAgentSession({ rootPath, sessionId, projectContext: project });
-        // An agent that has ended may have left its process behind, or not.
-        if (state.phase === 'open') answerOf(answer);
-      }
+      } else if (sessionId !== null) await endSession();
       storage.removeItem(storageKey);
     },
     dispose() {

@@ -3,6 +3,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type {
   WorkbenchItemContext,
+  WorkbenchItemContribution,
   WorkbenchItemPresentation,
 } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
@@ -11,6 +12,7 @@ import { relativeHostPath } from '../../files/host-path.ts';
 import { AiResponseChanges } from '../../git/ai-changes/ai-response-changes.tsx';
 import { ApprovalCard } from '../dock/approval-card.tsx';
 import { Composer } from '../dock/composer.tsx';
+import { ConversationMenu } from '../dock/conversation-menu.tsx';
 import { AgentDegradedTurnCard } from '../dock/degraded-turn-card.tsx';
 import { AgentQuestionDock } from '../dock/question-dock.tsx';
 import type { InstalledAgents } from '../installed-agents.ts';
@@ -36,6 +38,7 @@ export interface ConversationPaneProps {
   readonly presentation: WorkbenchItemPresentation;
   /** So that the tab can be closed. */
   readonly conversations: Map<string, AgentConversation>;
+  readonly agents: WorkbenchItemContribution['recipes'];
   /** Shows a document of the project. */
   readonly onOpenDocument: (rootPath: string, path: string) => void;
   /** Shows where the user connects models. */
@@ -50,24 +53,25 @@ export function ConversationPane({
   context,
   presentation,
   conversations,
+  agents,
   onOpenDocument,
   onOpenModels,
 }: ConversationPaneProps): ReactNode {
   const { t } = useLocalization();
   const { item, project, recipeId, target } = context;
-  const runtimeId = recipeId ?? '';
   const [conversation] = useState(() =>
     createAgentConversation({
       desktop,
       project,
       itemId: item.id,
-      runtimeId,
+      runtimeId: recipeId ?? '',
       target,
       storage: sessionStorage,
     }),
   );
   const state = useSyncExternalStore(conversation.subscribe, conversation.getState);
-  const { phase, snapshot, failure, waiting } = state;
+  const { runtimeId, phase, snapshot, failure, waiting } = state;
+  const [focusRequest, setFocusRequest] = useState(0);
   const [isDrawn, setDrawn] = useState(false);
   if (snapshot && presentation.isVisible && !isDrawn) setDrawn(true);
   const drop = useReferenceDrop(desktop, conversation, project.projectId, referenceInputsOf(state));
@@ -83,6 +87,7 @@ export function ConversationPane({
   useEffect(() => begin(), []);
 
   const { title, activeTurnId = null } = snapshot?.session ?? {};
+  const iconKey = snapshot?.runtime?.iconKey;
   const isAsking = snapshot && snapshot.display.approvals.length + snapshot.display.questions.length > 0;
   const working = isAsking ? 'waiting' : 'running';
   const status = phase === 'open' ? (activeTurnId === null ? 'idle' : working) : statuses[phase];
@@ -90,6 +95,7 @@ export function ConversationPane({
     context.updateSnapshot({
       ...context.snapshot,
       title: title ?? context.snapshot.title,
+      iconKey: iconKey ?? context.snapshot.iconKey ?? null,
       status,
       detail: status === 'waiting' ? t('agent.approval.waiting') : null,
       running: activeTurnId !== null && phase === 'open',
@@ -97,7 +103,7 @@ export function ConversationPane({
     });
   });
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- these are what it reports
-  useEffect(() => report(), [title, status]);
+  useEffect(() => report(), [title, iconKey, status]);
 
   const hindrance = phase === 'failed' ? hindranceOf(runtimeId, failure?.code) : null;
   useEffect(() => {
@@ -116,6 +122,7 @@ export function ConversationPane({
     }),
     [desktop, agentName, project, onOpenDocument],
   );
+  const isKept = failure?.code !== 'CONVERSATION_NOT_KEPT';
   const approval = snapshot?.display.approvals[0];
   const question = snapshot?.display.questions[0];
   const last = snapshot?.display.turns.at(-1);
@@ -156,10 +163,15 @@ export function ConversationPane({
         )}
         {failure && !hindrance && (
           <div className="agent-notice" role="alert">
-            <span dir="auto">{failure.message}</span>
+            <span dir="auto">{isKept ? failure.message : t('agent.lifecycle.notKept')}</span>
             {phase === 'open' && (
               <Button tone="quiet" onClick={conversation.dismissFailure}>
                 {t('common.action.close')}
+              </Button>
+            )}
+            {phase === 'failed' && (
+              <Button onClick={() => void (isKept ? conversation.start() : conversation.beginAnew())}>
+                {t(isKept ? 'agent.hindrance.retry' : 'agent.header.newSession')}
               </Button>
             )}
           </div>
@@ -170,7 +182,7 @@ export function ConversationPane({
             {t('agent.connection.reconnecting')}
           </p>
         )}
-        {(phase === 'ended' || phase === 'failed') && !hindrance && (
+        {phase === 'ended' && (
           <div className="agent-notice">
             <span>{t('agent.lifecycle.ended', { agent: agentName })}</span>
             <Button onClick={() => void conversation.start()}>{t('agent.lifecycle.resume')}</Button>
@@ -223,6 +235,14 @@ export function ConversationPane({
           state={state}
           agentName={agentName}
           isFocused={presentation.isFocused}
+          focusRequest={focusRequest}
+          menu={
+            <ConversationMenu
+              {...{ conversation, state, agentName, agents }}
+              onOpenCopy={(id, copy) => context.openItem(item.kind, id, copy)}
+              onClose={() => setFocusRequest(focusRequest + 1)}
+            />
+          }
         />
       </div>
     </div>

@@ -28,10 +28,21 @@ interface ComposerProps {
   readonly agentName: string;
   /** Keys go to it. */
   readonly isFocused: boolean;
+  /** Another number brings them back from elsewhere. */
+  readonly focusRequest?: number;
+  /** What can be done with the whole conversation. */
+  readonly menu?: ReactNode;
 }
 
 /** Where the user writes to the agent, and puts the files that it should read. */
-export function Composer({ conversation, state, agentName, isFocused }: ComposerProps): ReactNode {
+export function Composer({
+  conversation,
+  state,
+  agentName,
+  isFocused,
+  focusRequest,
+  menu,
+}: ComposerProps): ReactNode {
   const { t } = useLocalization();
   const { snapshot, draft } = state;
   const { references } = conversation;
@@ -101,9 +112,11 @@ export function Composer({ conversation, state, agentName, isFocused }: Composer
     };
   }, [conversation]);
   useLayoutEffect(() => editor.current?.setLabel(label), [label]);
-  useEffect(() => {
+  const takeKeys = useEffectEvent(() => {
     if (isFocused) editor.current?.focus();
-  }, [isFocused]);
+  });
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- these are when
+  useEffect(() => takeKeys(), [isFocused, focusRequest]);
 
   return (
     <form
@@ -130,6 +143,7 @@ export function Composer({ conversation, state, agentName, isFocused }: Composer
           {files.length > 0 && t('agent.reference.count', { count: files.length })}
         </span>
         <span />
+        {menu}
         <PrimaryAction {...{ conversation, state, agentName }} isDisabled={!conversation.canSend()} />
       </div>
     </form>
@@ -174,7 +188,7 @@ function AddFiles({ conversation: { references }, inputs, onAdded }: AddFilesPro
   );
 }
 
-interface PrimaryActionProps extends Omit<ComposerProps, 'isFocused'> {
+interface PrimaryActionProps extends Omit<ComposerProps, 'isFocused' | 'focusRequest' | 'menu'> {
   readonly isDisabled: boolean;
 }
 

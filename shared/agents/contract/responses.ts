@@ -55,7 +55,8 @@ export interface AgentResponses {
   };
   'agent:session-detach': { readonly subscriptionId: string; readonly detached: true };
   'agent:sessions-list': AgentSessionsListResponse;
-  'agent:session-fork': AgentSessionSnapshot;
+  /** The copy, which can be opened. */
+  'agent:session-fork': { readonly sessionId: string };
   'agent:session-archive': object;
   'agent:session-delete': object;
   'agent:session-close': object;
@@ -94,7 +95,7 @@ const RESPONSE_CHECKS: { readonly [Channel in AgentIpcChannel]: Check<AgentRespo
   'agent:session-feed-watermark': record,
   'agent:session-detach': record,
   'agent:sessions-list': sanitizeAgentSessionsListResponse,
-  'agent:session-fork': assertAgentSessionSnapshot,
+  'agent:session-fork': record,
   'agent:session-archive': record,
   'agent:session-delete': record,
   'agent:session-close': record,

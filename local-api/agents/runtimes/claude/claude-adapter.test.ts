@@ -64,6 +64,7 @@ test.skipIf(!claudeProgram)(
       touch('a'),
       { tool: { name: 'AskUserQuestion', input: { questions: [question] } } },
       { text: 'Two it is.' },
+      { text: 'Yes.' },
     ];
     const { readiness, workspaceRoot, requests } = await prepareClaude(
       (index) => planned(workspaceRoot)[index]!,
@@ -128,6 +129,21 @@ test.skipIf(!claudeProgram)(
     again.actor.appendHistory(source, read.events);
     const restored = again.actor.display().messages.map(({ text }) => text);
     expect(restored).toEqual(['Make files', ...said.slice(0, 2), 'Once more', ...said.slice(2)]);
+
+    const copy = connect();
+    const { providerSessionId: copied } = await again.adapter.forkSession!({});
+    await copy.adapter.bootstrapSession!({ ...create, kind: 'resume', threadId: copied });
+    await copy.say('Only here');
+    await copy.ended();
+    expect(JSON.stringify(requests.at(-1))).toContain('Two it is.');
+    const prompts = async (told: typeof copy.adapter) =>
+      (await told.getSessionHistoryPort!().hydrate!({ signal })).events.filter(
+        ({ type }) => type === 'turn.started',
+      );
+    expect([await prompts(copy.adapter), await prompts(again.adapter)]).toMatchObject([
+      { length: 3 },
+      { length: 2 },
+    ]);
     const gone = { ...create, kind: 'resume', threadId: crypto.randomUUID() } as const;
     await expect(connect().adapter.bootstrapSession!(gone)).rejects.toMatchObject({
       code: 'AGENT_PROVIDER_SESSION_UNAVAILABLE',

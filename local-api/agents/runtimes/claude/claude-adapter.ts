@@ -23,7 +23,7 @@ import { readClaudeHistory } from './claude-history.ts';
 import { CLAUDE_MODES, claudeAccount, claudeCommands, claudeModels } from './claude-models.ts';
 import { buildClaudePrompt, CLAUDE_IMAGE_MIME_TYPES } from './claude-prompt.ts';
 import { createClaudeRequests } from './claude-requests.ts';
-import { findClaudeTranscript, listClaudeSessions } from './claude-sessions.ts';
+import { copyClaudeTranscript, findClaudeTranscript, listClaudeSessions } from './claude-sessions.ts';
 import { createClaudeTurn, type ClaudeTurn } from './claude-turn.ts';
 
 /*
@@ -291,11 +291,10 @@ export function createClaudeAdapter(
     stopped.told.settle().forEach(onEvent);
   }
 
-  async function hydrate() {
+  async function findTranscript(): Promise<string> {
     const file = await findClaudeTranscript(historyRoot, sessionId);
-    if (!file)
-      throw new AgentProviderSessionUnavailableError('The saved Claude Code session is no longer available.');
-    return readClaudeHistory(file, sessionId);
+    if (file !== null) return file;
+    throw new AgentProviderSessionUnavailableError('The saved Claude Code session is no longer available.');
   }
 
   async function dispose(reason = 'Claude Code adapter closed.'): Promise<void> {
@@ -320,6 +319,7 @@ export function createClaudeAdapter(
     },
     startTurn,
     interruptTurn,
+    forkSession: async () => ({ providerSessionId: await copyClaudeTranscript(await findTranscript()) }),
     dispose,
     resolveApproval({ requestId, turnId, decision }) {
       requests.decide(requestId, turnId, decision);
@@ -331,7 +331,7 @@ export function createClaudeAdapter(
     },
     getSessionHistoryPort: () => ({
       sourceScopeId,
-      hydrate,
+      hydrate: async () => readClaudeHistory(await findTranscript(), sessionId),
       discover: (page) => listClaudeSessions(historyRoot, workspaceRoot, page),
     }),
     referenceMentionDelivery: ({ mime }) => (CLAUDE_IMAGE_MIME_TYPES.includes(mime) ? 'resource' : 'path'),

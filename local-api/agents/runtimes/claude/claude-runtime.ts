@@ -39,7 +39,7 @@ const CAPABILITIES: AgentCapabilities = {
   manualApprovals: true,
   structuredQuestions: true,
   resume: true,
-  fork: false,
+  fork: true,
   steer: false,
   // It begins turns by itself, such as when a command in the background has ended.
   queue: true,

@@ -1,4 +1,5 @@
-import { open, readdir, realpath, stat } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { open, readdir, readFile, realpath, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { historyCursor, historyLocators, historyPageSize } from '#shared/agents/contract/history.ts';
 import { parseFields, type Fields } from '#shared/fields.ts';
@@ -23,6 +24,17 @@ export async function findClaudeTranscript(root: string, sessionId: string): Pro
   const files = folders.map((folder) => path.join(projects, folder, name));
   const found = await Promise.all(files.map((file) => stat(file).catch(() => null)));
   return files[found.findIndex((status) => status?.isFile() && status.size > 0)] ?? null;
+}
+
+/** Copies a conversation beside itself, and answers the id of the copy. */
+export async function copyClaudeTranscript(file: string): Promise<string> {
+  const id = randomUUID();
+  const text = await readFile(file, 'utf8');
+  const nameOf = (sessionId: string) => `"sessionId":"${sessionId}"`;
+  const copy = text.replaceAll(nameOf(path.basename(file, '.jsonl')), nameOf(id));
+  const { mode } = await stat(file);
+  await writeFile(path.join(path.dirname(file), `${id}.jsonl`), copy, { flag: 'wx', mode });
+  return id;
 }
 
 /** Those of one project, the newest first. */

@@ -115,6 +115,13 @@ test.skipIf(!codexProgram)(
     again.actor.appendHistory(source, (await hydrate!({ signal })).events);
     expect(again.actor.display().messages.map(({ text }) => text)).toEqual(kept.map(({ text }) => text));
     expect(activitiesOf(again.actor).slice(0, 3)).toEqual(done);
+    const { providerSessionId: copied } = await again.adapter.forkSession!({});
+    const copy = connectTo(readiness, workspaceRoot);
+    await copy.adapter.bootstrapSession!({ kind: 'resume', threadId: copied, model: null });
+    const told = await copy.adapter.getSessionHistoryPort!().hydrate!({ signal });
+    copy.actor.appendHistory(source, told.events);
+    expect(copied).not.toBe(threadId);
+    expect(copy.actor.display().messages.map(({ text }) => text)).toEqual(kept.map(({ text }) => text));
     const gone = { kind: 'resume', threadId: '0190a0a0-0000-7000-8000-000000000000', model: null } as const;
     await expect(connectTo(readiness, workspaceRoot).adapter.bootstrapSession!(gone)).rejects.toMatchObject({
       code: 'AGENT_PROVIDER_SESSION_UNAVAILABLE',

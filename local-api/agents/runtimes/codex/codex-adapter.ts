@@ -4,6 +4,7 @@ import type {
   AgentRuntimeDescriptor,
   AgentRuntimeInspection,
 } from '#shared/agents/contract/runtime.ts';
+import { historyNativeId } from '#shared/agents/contract/history.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
 import { textOf } from '../../protocols/agent-records.ts';
@@ -289,6 +290,16 @@ export function createCodexAdapter(
       await connected().request('turn/steer', { threadId, expectedTurnId: turnId, input });
     },
     interruptTurn,
+    async forkSession() {
+      if (activeTurnId !== null) throw new Error('Stop the active Codex turn before forking.');
+      // Who makes a copy keeps it to itself for as long as it runs.
+      const { thread } = await look(({ request }) =>
+        request('thread/fork', { threadId, excludeTurns: true }),
+      );
+      const providerSessionId = historyNativeId(fieldsOf(thread)['id']);
+      if (providerSessionId === null) throw new Error('Codex thread/fork did not return a thread id.');
+      return { providerSessionId };
+    },
     async compactSession() {
       if (activeTurnId !== null) throw new Error('Stop the active Codex turn before compacting.');
       await connected().request('thread/compact/start', { threadId });

@@ -38,7 +38,7 @@ const CAPABILITIES: AgentCapabilities = {
   manualApprovals: true,
   structuredQuestions: true,
   resume: true,
-  fork: false,
+  fork: true,
   steer: true,
   queue: true,
   attachments: true,
