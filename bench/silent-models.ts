@@ -47,18 +47,14 @@ export async function measure(): Promise<Figure> {
   }
 }
 
-/** Their lists are being asked for from now on. */
+/** Completes when all have stayed silent once. */
 function addSilentModels(page: Page, port: number): Promise<void> {
   return page.evaluate(
     async ({ baseUrl, count }) => {
       const bridge = (globalThis as unknown as { marrovekDesktop: DesktopBridge }).marrovekDesktop;
-      const { save, read } = bridge.modelConnections!;
       const settings = { driver: 'openai-compatible', auth: 'none', baseUrl };
-      for (let index = 0; index < count; index += 1) void save({ ...settings, name: `${index}` } as never);
-      for (;;) {
-        const answer = await read();
-        if (answer.ok && answer.value.connections.length > count) return;
-      }
+      const names = Array.from({ length: count }, (_, index) => `Silent ${index}`);
+      await Promise.all(names.map((name) => bridge.modelConnections!.save({ ...settings, name } as never)));
     },
     { baseUrl: `http://127.0.0.1:${port}/v1`, count: SILENT },
   );

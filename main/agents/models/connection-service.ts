@@ -241,7 +241,8 @@ export function createModelConnectionService({ store, credentials, verifyModel, 
    */
   async function catalog(wanted: string | null): Promise<ModelConnectionSnapshot> {
     await start();
-    const answers = [...records.values()].map(async (record) => {
+    const asked = [...records.values()];
+    const answers = asked.map(async (record) => {
       await catalogs.refreshWhenDue(record);
       const { models } = catalogs.snapshot(record);
       const isEnough =
@@ -249,7 +250,11 @@ export function createModelConnectionService({ store, credentials, verifyModel, 
       if (!isEnough) throw connectionError('CATALOG_UNAVAILABLE');
     });
     await Promise.any(answers).catch(() => {}); // when none will do, all have been asked
-    if (wanted === null) await Promise.race([Promise.allSettled(answers), delay(GRACE_MS)]);
+    if (wanted === null) {
+      // Who did not answer the last time will hardly answer at once.
+      const hopeful = answers.filter((_, index) => catalogs.snapshot(asked[index]!).errorCode === null);
+      await Promise.race([Promise.allSettled(hopeful), delay(GRACE_MS)]);
+    }
     return snapshot();
   }
 
