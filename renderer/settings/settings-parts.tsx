@@ -8,6 +8,7 @@ import './settings.css';
 export function SettingsPage({
   title,
   detail,
+  back,
   action,
   className,
   children,
@@ -15,6 +16,8 @@ export function SettingsPage({
   readonly title: string;
   readonly detail: string;
   readonly className?: string;
+  /** Leads to the page that this one belongs to. Stands before the title. */
+  readonly back?: ReactNode;
   /** Stands beside the title. */
   readonly action?: ReactNode;
   readonly children: ReactNode;
@@ -24,6 +27,7 @@ export function SettingsPage({
       <div className="desktop-utility-body desktop-settings-body" data-mv-scrollbar="content">
         <div className={joinClassNames('desktop-settings-section', className)}>
           <div className="desktop-settings-heading-row">
+            {back}
             <DesktopSettingsSectionHeader title={title} detail={detail} />
             {action}
           </div>

@@ -6,6 +6,7 @@ import {
   Folder,
   GitBranch,
   Palette,
+  Plug,
   Shield,
   SlidersHorizontal,
   Type,
@@ -16,6 +17,7 @@ import type { PageMessageId } from '#localization/message-ids.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
+import { ModelConnectionsSettingsView } from '../agents/models/model-connections-settings.tsx';
 import type { WindowFeatures } from '../workbench/window-features.tsx';
 import type { TitlebarActionName } from '../window/titlebar/titlebar-actions.tsx';
 import { AccountSettingsSection } from './account-settings.tsx';
@@ -68,7 +70,7 @@ export function getSettingsSectionGroups({
 }: SettingsContext): readonly SettingsSectionGroup[] {
   const { updates, cloud, git, agentSetup } = features;
   const cloudEnabled = cloud?.enabled ?? false;
-  return [
+  const groups: readonly SettingsSectionGroup[] = [
     {
       id: 'application',
       labelId: 'settings.group.application',
@@ -112,6 +114,12 @@ export function getSettingsSectionGroups({
           disabled: !cloudEnabled,
           view: <AccountSettingsSection account={cloud.account} />,
         },
+      ]),
+    },
+    {
+      id: 'agents',
+      labelId: 'settings.group.agents',
+      items: listShown([
         hasMembers(
           desktop,
           'getAgentActivityEnrollment',
@@ -122,6 +130,12 @@ export function getSettingsSectionGroups({
           labelId: 'settings.localAgentHooks.title',
           icon: Bot,
           view: <LocalAgentHooksSection desktop={desktop} agentSetup={agentSetup} />,
+        },
+        hasMembers(desktop, 'modelConnections') && {
+          id: 'models',
+          labelId: 'settings.modelConnections.title',
+          icon: Plug,
+          view: <ModelConnectionsSettingsView client={desktop.modelConnections} />,
         },
       ]),
     },
@@ -165,6 +179,7 @@ export function getSettingsSectionGroups({
       ]),
     },
   ];
+  return groups.filter(({ items }) => items.length > 0);
 }
 
 function listShown(sections: readonly (SettingsSection | false | null)[]): readonly SettingsSection[] {

@@ -3,10 +3,11 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { describeError } from '#shared/describe-error.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { connectionError, type ModelConnectionErrorCode } from '#shared/agents/models/connection-error.ts';
-import type {
-  ModelConnectionTarget,
-  SaveModelConnectionRequest,
-  VerifyModelRequest,
+import {
+  keepsTrust,
+  type ModelConnectionTarget,
+  type SaveModelConnectionRequest,
+  type VerifyModelRequest,
 } from '#shared/agents/models/connection-requests.ts';
 import { isLoopbackHost } from '#shared/agents/models/model-address.ts';
 import {
@@ -45,16 +46,6 @@ interface LeaseRequest extends Omit<ModelLeaseRecord, 'connectionId'> {
 const VERIFICATIONS_AT_ONCE = 2;
 /** For further servers, once there is a model to work with. */
 const GRACE_MS = 100;
-/** A save with other values gives the connection a new security generation, which ends whatever works with it. */
-const SECURITY_FIELDS = [
-  'baseUrl',
-  'driver',
-  'auth',
-  'serverToolsDisabled',
-  'manualModelId',
-  'manualContextWindow',
-] as const;
-
 /**
  * The one authority over the user's model connections. A key comes in with a save and is sealed at once; it is opened
  * again only to read the list of models, and for whoever holds a lease.
@@ -306,15 +297,12 @@ function changeRecord(
   request: SaveModelConnectionRequest,
   newKey: string | null,
 ): ConnectionRecord {
-  const { expectedGeneration: _, apiKey, ...settings } = request;
+  const { expectedGeneration: _, apiKey: __, ...settings } = request;
   const isMoved = before !== null && before.baseUrl !== settings.baseUrl;
   if (isMoved && before.credentialRef !== null && settings.auth === 'bearer' && newKey === null) {
     throw connectionError('KEY_CONFIRMATION_REQUIRED'); // no stored key ever goes to a new address
   }
-  const isTrusted =
-    before !== null &&
-    apiKey === undefined &&
-    SECURITY_FIELDS.every((name) => before[name] === settings[name]);
+  const isTrusted = before !== null && keepsTrust(before, request);
   return {
     ...settings,
     id,

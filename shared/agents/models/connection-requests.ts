@@ -19,6 +19,23 @@ export interface SaveModelConnectionRequest extends ModelConnectionSettings {
   readonly apiKey?: string;
 }
 
+const TRUST = [
+  'baseUrl',
+  'driver',
+  'auth',
+  'serverToolsDisabled',
+  'manualModelId',
+  'manualContextWindow',
+] as const satisfies readonly (keyof ModelConnectionSettings)[];
+
+/** Whether agents may go on working with a connection after this save. */
+export function keepsTrust(
+  connection: Omit<ModelConnectionSettings, 'sourceKind'>,
+  request: SaveModelConnectionRequest,
+): boolean {
+  return request.apiKey === undefined && TRUST.every((name) => connection[name] === request[name]);
+}
+
 export interface ModelConnectionTarget {
   readonly id: string;
   readonly expectedGeneration: number;

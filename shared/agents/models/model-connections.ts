@@ -109,12 +109,20 @@ export interface ModelConnectionSnapshot {
   readonly managed: ManagedConnectionState;
 }
 
-/** A server that was found on this machine. */
+/** A server that nobody has connected yet. */
 export interface ModelConnectionCandidate {
   readonly driver: ModelConnectionDriver;
-  readonly baseUrl: string;
   readonly name: string;
+  readonly baseUrl: string;
 }
+
+/** Where each kind of server usually runs. */
+export const MODEL_CONNECTION_PRESETS: readonly ModelConnectionCandidate[] = [
+  { driver: 'ollama', name: 'Ollama', baseUrl: 'http://127.0.0.1:11434/v1' },
+  { driver: 'lm-studio', name: 'LM Studio', baseUrl: 'http://127.0.0.1:1234/v1' },
+  { driver: 'unsloth', name: 'Unsloth', baseUrl: 'http://127.0.0.1:8000/v1' },
+  { driver: 'openai-compatible', name: 'API', baseUrl: '' },
+];
 
 const SECRET_NAMES = new Set(['apikey', 'credentialref', 'secret', 'authorization', 'lease', 'refreshtoken']);
 

@@ -15,8 +15,6 @@ const MODELS_PATH = '/api/v1/models';
 const MAX_NAME_LENGTH = 300;
 
 export const lmStudioDriver: ModelDriver = {
-  usual: { driver: 'lm-studio', name: 'LM Studio', baseUrl: 'http://127.0.0.1:1234/v1' },
-
   async isServer(baseUrl, read) {
     const { models } = fieldsOf(await read(nativeUrl(baseUrl, MODELS_PATH)));
     return Array.isArray(models) && models.map(fieldsOf).every(isEntry);

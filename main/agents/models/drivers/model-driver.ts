@@ -3,14 +3,12 @@ import {
   MODEL_CONNECTION_LIMITS,
   type ConnectionModel,
   type ModelCapability,
-  type ModelConnectionCandidate,
   type ModelConnectionSettings,
 } from '#shared/agents/models/model-connections.ts';
 import { isConnectionText, MAX_MODEL_ID_LENGTH } from '#shared/agents/models/model-route.ts';
 
-/** Knows one kind of server: how it lists its models, and where it usually runs. */
+/** Knows how one kind of server lists its models. */
 export interface ModelDriver {
-  readonly usual?: ModelConnectionCandidate;
   /** Whether such a server answers there. */
   isServer?(baseUrl: string, read: ReadServer): Promise<boolean>;
   list(

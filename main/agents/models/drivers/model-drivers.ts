@@ -1,6 +1,7 @@
-import type {
-  ModelConnectionCandidate,
-  ModelConnectionDriver,
+import {
+  MODEL_CONNECTION_PRESETS,
+  type ModelConnectionCandidate,
+  type ModelConnectionDriver,
 } from '#shared/agents/models/model-connections.ts';
 import { lmStudioDriver } from './lm-studio-driver.ts';
 import type { ModelDriver } from './model-driver.ts';
@@ -18,12 +19,11 @@ export const MODEL_DRIVERS: Readonly<Record<ModelConnectionDriver, ModelDriver>>
 /** The servers that run on this machine, where they usually do. */
 export async function discoverModelServers(): Promise<readonly ModelConnectionCandidate[]> {
   const { signal } = new AbortController();
-  const found = await Promise.all(
-    Object.values(MODEL_DRIVERS).map(async ({ usual, isServer }) => {
-      const read = (address: string) => readModelServer(address, { apiKey: null, signal });
-      const answers = usual && (await isServer?.(usual.baseUrl, read).catch(() => false));
-      return answers ? usual : null;
-    }),
+  const read = (address: string) => readModelServer(address, { apiKey: null, signal });
+  const answers = await Promise.all(
+    MODEL_CONNECTION_PRESETS.map(async ({ driver, baseUrl }) =>
+      MODEL_DRIVERS[driver].isServer?.(baseUrl, read).catch(() => false),
+    ),
   );
-  return found.filter((candidate) => candidate !== null);
+  return MODEL_CONNECTION_PRESETS.filter((_, index) => answers[index] === true);
 }

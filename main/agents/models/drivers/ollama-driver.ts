@@ -17,8 +17,6 @@ const DETAILS_AT_ONCE = 3;
 const DETAILS_MS = 5_000;
 
 export const ollamaDriver: ModelDriver = {
-  usual: { driver: 'ollama', name: 'Ollama', baseUrl: 'http://127.0.0.1:11434/v1' },
-
   async isServer(baseUrl, read) {
     const { version } = fieldsOf(await read(nativeUrl(baseUrl, '/api/version')));
     return typeof version === 'string';

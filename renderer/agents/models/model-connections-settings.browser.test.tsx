@@ -1,0 +1,87 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { SaveModelConnectionRequest } from '#shared/agents/models/connection-requests.ts';
+import type { ModelConnectionSnapshot } from '#shared/agents/models/model-connections.ts';
+import { render } from '#ui/fixtures/render.tsx';
+import '#ui/kit/styles/index.css';
+import { ModelConnectionsSettingsView } from './model-connections-settings.tsx';
+import type { ModelConnectionsClient } from './use-model-connections.ts';
+
+const ID = `mc_${'0'.repeat(36)}`;
+const EMPTY: ModelConnectionSnapshot = {
+  schemaVersion: 1,
+  revision: 0,
+  connections: [],
+  catalogs: [],
+  managed: { available: false, reason: 'gateway-unavailable' },
+};
+
+/** What the main process announces of a connection to Ollama. */
+function snapshotOf(request: SaveModelConnectionRequest, configGeneration: number): ModelConnectionSnapshot {
+  const { expectedGeneration: _, apiKey: __, ...settings } = request;
+  const model = { id: 'meadow', name: 'meadow', available: true, loaded: false, evidence: '' };
+  const capabilities = { text: 'supported', tools: 'supported', images: 'unknown' } as const;
+  return {
+    ...EMPTY,
+    revision: configGeneration,
+    connections: [
+      {
+        ...settings,
+        id: ID,
+        configGeneration,
+        credentialConfigured: false,
+        transport: 'loopback',
+        executionLocation: 'unknown',
+      },
+    ],
+    catalogs: [
+      {
+        connectionId: ID,
+        configGeneration,
+        status: 'ready',
+        endpoint: 'reachable',
+        authentication: 'not-required',
+        observedAt: '',
+        complete: true,
+        errorCode: null,
+        models: [
+          { ...model, capabilities, contextWindow: request.manualContextWindow, maxContextWindow: null },
+        ],
+      },
+    ],
+  };
+}
+
+test('the form closes once the connection is stored, however long its server takes to answer', async () => {
+  let announce: (snapshot: ModelConnectionSnapshot) => void;
+  const save = vi.fn<ModelConnectionsClient['save']>((request) => {
+    announce(snapshotOf(request, save.mock.calls.length));
+    return new Promise(() => {});
+  });
+  const ollama = { driver: 'ollama', name: 'Ollama', baseUrl: 'http://127.0.0.1:11434/v1' } as const;
+  const client: Partial<ModelConnectionsClient> = {
+    read: async () => ({ ok: true, value: EMPTY }),
+    discover: async () => ({ ok: true, value: [ollama] }),
+    subscribe(listener) {
+      announce = listener;
+      return () => {};
+    },
+    save,
+  };
+  render(<ModelConnectionsSettingsView client={client as ModelConnectionsClient} />);
+  await page.getByRole('button', { name: 'Connect' }).click();
+  const context = page.getByRole('textbox', { name: 'Context in tokens' });
+  await context.fill('many');
+  await page.getByRole('button', { name: 'Save connection' }).click();
+  await expect.element(context).toHaveAttribute('aria-invalid', 'true');
+  expect(save).not.toHaveBeenCalled();
+  await context.fill('');
+  await page.getByRole('button', { name: 'Save connection' }).click();
+
+  // Without it no conversation could begin, and the page says so.
+  await expect.element(page.getByText('Enter the context in tokens first')).toBeVisible();
+  await expect.element(page.getByRole('button', { name: 'Verify' })).toBeDisabled();
+  await page.getByRole('button', { name: 'Edit' }).click();
+  await context.fill('8192');
+  await expect.element(page.getByText(/^Saving ends conversations/)).toBeVisible();
+});

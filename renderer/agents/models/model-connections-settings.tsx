@@ -1,0 +1,196 @@
+import { ChevronDown, ChevronRight, Globe, Laptop, Plus } from 'lucide-react';
+import { useEffect, useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { ModelConnectionErrorCode } from '#shared/agents/models/connection-error.ts';
+import type { SaveModelConnectionRequest } from '#shared/agents/models/connection-requests.ts';
+import {
+  MODEL_CONNECTION_PRESETS,
+  type ModelCatalogSnapshot,
+  type ModelConnection,
+  type ModelConnectionCandidate,
+} from '#shared/agents/models/model-connections.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { SettingsPage, SettingsRow } from '../../settings/settings-parts.tsx';
+import { failureText } from './connection-failures.ts';
+import { ModelConnectionDetails } from './model-connection-details.tsx';
+import { ModelConnectionForm } from './model-connection-form.tsx';
+import { useModelConnections, type ModelConnectionsClient } from './use-model-connections.ts';
+import './model-connections.css';
+
+/** The page of the settings with the user's own models. */
+export function ModelConnectionsSettingsView({
+  client,
+}: {
+  readonly client: ModelConnectionsClient;
+}): ReactNode {
+  const { t } = useLocalization();
+  const { snapshot, isBusy, run } = useModelConnections(client);
+  const [failure, setFailure] = useState<ModelConnectionErrorCode | null>(null);
+  const [found, setFound] = useState<readonly ModelConnectionCandidate[] | null>(null);
+  const [openId, setOpenId] = useState<string | null>(null);
+  const [edited, setEdited] = useState<ModelConnection | ModelConnectionCandidate | null>(null);
+  /** The connections as they were when the form was sent. */
+  const [before, setBefore] = useState<readonly ModelConnection[] | null>(null);
+  const connections = snapshot?.connections ?? [];
+
+  // The answer to a save waits for whoever used the connection, and for its server. The form does not.
+  const saved = before && connections.find((connection) => !before.some((old) => isSame(old, connection)));
+  if (saved) {
+    setBefore(null);
+    setEdited(null);
+    setFound(null);
+    setOpenId(saved.id);
+  }
+
+  const act: typeof run = async (key, operation) => {
+    setFailure(null);
+    const result = await run(key, operation);
+    if (!result.ok) setFailure(result.code);
+    return result;
+  };
+
+  async function save(request: SaveModelConnectionRequest): Promise<ModelConnectionErrorCode | null> {
+    setBefore(connections);
+    const result = await act('save', () => client.save(request));
+    if (result.ok) return null;
+    setBefore(null);
+    return result.code;
+  }
+
+  async function findServers(): Promise<void> {
+    const result = await act('discover', client.discover);
+    setFound(result.ok ? result.value : null);
+  }
+  const hasNone = snapshot?.connections.length === 0;
+  useEffect(() => {
+    if (hasNone) void client.discover().then((result) => setFound(result.ok ? result.value : null));
+  }, [client, hasNone]);
+
+  function closeForm(): void {
+    setEdited(null);
+    setFailure(null);
+  }
+
+  const catalogOf = (id: string) => snapshot!.catalogs.find(({ connectionId }) => connectionId === id)!;
+  if (edited) {
+    const models = 'id' in edited ? catalogOf(edited.id).models : [];
+    return <ModelConnectionForm start={edited} models={models} onSave={save} onClose={closeForm} />;
+  }
+  const offered = found?.filter(({ baseUrl }) => !connections.some((one) => one.baseUrl === baseUrl)) ?? [];
+  return (
+    <SettingsPage
+      title={t('settings.modelConnections.title')}
+      detail={t('settings.modelConnections.detail')}
+      action={
+        <div className="model-connection-actions">
+          <Button tone="quiet" disabled={isBusy('discover')} onClick={() => void findServers()}>
+            {t('settings.modelConnections.find')}
+          </Button>
+          <Button
+            leadingIcon={<Plus size={14} strokeWidth={1.75} />}
+            onClick={() => setEdited(MODEL_CONNECTION_PRESETS.at(-1)!)}
+          >
+            {t('settings.modelConnections.add')}
+          </Button>
+        </div>
+      }
+    >
+      {failure && (
+        <p className="desktop-utility-empty danger" role="alert">
+          {t(failureText(failure))}
+        </p>
+      )}
+      {connections.map((connection) => {
+        const { id, configGeneration: expectedGeneration } = connection;
+        const catalog = catalogOf(id);
+        const refresh = () => void act(id, () => client.refresh({ id }));
+        return (
+          <ConnectionItem
+            key={id}
+            connection={connection}
+            catalog={catalog}
+            isOpen={id === openId}
+            onToggle={() => {
+              setOpenId(id === openId ? null : id);
+              if (catalog.status === 'unread') refresh();
+            }}
+          >
+            <ModelConnectionDetails
+              connection={connection}
+              catalog={catalog}
+              busy={isBusy(id)}
+              onEdit={() => setEdited(connection)}
+              onRefresh={refresh}
+              onVerify={(modelId) => void act(id, () => client.verify({ id, expectedGeneration, modelId }))}
+              onRemove={() => void act(id, () => client.remove({ id, expectedGeneration }))}
+            />
+          </ConnectionItem>
+        );
+      })}
+      {offered.map((candidate) => (
+        <SettingsRow
+          key={candidate.baseUrl}
+          icon={<Laptop size={15} strokeWidth={1.75} />}
+          label={candidate.name}
+          detail={t('settings.modelConnections.found')}
+        >
+          <Button tone="primary" onClick={() => setEdited(candidate)}>
+            {t('settings.modelConnections.connect')}
+          </Button>
+        </SettingsRow>
+      ))}
+      {found && offered.length === 0 && !isBusy('discover') && (
+        <p className="desktop-utility-empty" role="status">
+          {t('settings.modelConnections.nothingFound')}
+        </p>
+      )}
+    </SettingsPage>
+  );
+}
+
+function ConnectionItem({
+  connection,
+  catalog,
+  isOpen,
+  onToggle,
+  children,
+}: {
+  readonly connection: ModelConnection;
+  readonly catalog: ModelCatalogSnapshot;
+  readonly isOpen: boolean;
+  readonly onToggle: () => void;
+  /** Shown when it is open. */
+  readonly children: ReactNode;
+}): ReactNode {
+  const { t } = useLocalization();
+  const { name, driver, sourceKind } = connection;
+  const { errorCode, observedAt, models } = catalog;
+  const Icon = sourceKind === 'local' ? Laptop : Globe;
+  const Chevron = isOpen ? ChevronDown : ChevronRight;
+  const server = MODEL_CONNECTION_PRESETS.find((preset) => preset.driver === driver)!.name;
+  return (
+    <div className="model-connection">
+      <button type="button" className="model-connection-head" aria-expanded={isOpen} onClick={onToggle}>
+        <Icon size={15} strokeWidth={1.75} />
+        <span className="desktop-settings-row-label">
+          <span dir="auto">{name}</span>
+          {errorCode ? (
+            <small role="alert">{t(failureText(errorCode))}</small>
+          ) : (
+            <small>
+              {observedAt === null
+                ? server
+                : t('settings.modelConnections.summary', { server, count: models.length })}
+            </small>
+          )}
+        </span>
+        <Chevron size={15} strokeWidth={1.75} />
+      </button>
+      {isOpen && children}
+    </div>
+  );
+}
+
+function isSame(one: ModelConnection, other: ModelConnection): boolean {
+  return one.id === other.id && one.configGeneration === other.configGeneration;
+}
