@@ -36,7 +36,7 @@ interface Comparison {
   readonly after: (path: string) => GitRevisionSpec;
 }
 
-/** Word documents: their text is compared, not their lines. Every other file is told by its patch alone. */
+/** Word documents: their text is compared, not their lines. */
 const COMPARED_AS_A_WHOLE = new Set([
   'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
 ]);
@@ -63,7 +63,8 @@ export async function getWorkspaceGitFileDiff(
     files: await Promise.all(
       files.map(async (file) => {
         const mimeType = getMimeType(file.path) ?? getMimeType(file.oldPath ?? '');
-        const isCompared = mimeType !== null && COMPARED_AS_A_WHOLE.has(mimeType);
+        // What is text is told by its patch alone.
+        const isCompared = file.binary || (mimeType !== null && COMPARED_AS_A_WHOLE.has(mimeType));
         const read = { rootPath, mimeType, signal };
         return {
           ...file,

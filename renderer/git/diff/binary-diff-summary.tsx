@@ -43,7 +43,8 @@ export function BinaryDiffSummary({
       )}
       {sides?.map(
         ([name, side]) =>
-          side.kind === 'unavailable' && (
+          side.kind === 'unavailable' &&
+          side.size === null && (
             <p key={name}>
               {t('source-control.diff.binary.revisionUnavailableDetail', {
                 detail: bidiIsolate(side.message),

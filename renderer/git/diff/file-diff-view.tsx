@@ -15,6 +15,8 @@ import { LineCounts } from './line-counts.tsx';
 import { ProseDiff, TextDiffLines } from './text-diff-lines.tsx';
 import './file-diff-view.css';
 
+const WORD_DOCUMENT = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document';
+
 interface FileDiffViewProps {
   readonly file: GitFileDiff & {
     readonly mimeType?: string | null;
@@ -69,7 +71,14 @@ function DiffBody({
 }): ReactNode {
   const { t } = useLocalization();
   const { revisionPair } = file;
-  if (revisionPair && readRevisions && isWhole(revisionPair.before) && isWhole(revisionPair.after)) {
+  const isWord = file.mimeType === WORD_DOCUMENT;
+  if (
+    isWord &&
+    revisionPair &&
+    readRevisions &&
+    isWhole(revisionPair.before) &&
+    isWhole(revisionPair.after)
+  ) {
     return <WordDiff {...{ revisionPair, readRevisions }} />;
   }
   if (file.binary) {
