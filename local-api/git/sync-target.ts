@@ -38,9 +38,10 @@ export async function readGitSyncTarget(
   };
   const theirs = `refs/remotes/${ref}`;
   if (!ref || !(await askGit(rootPath, ['rev-parse', '--verify', '--quiet', theirs], signal))) return missing;
-  if (!headCommitId) return { ...missing, exists: true };
 
-  const { ahead, behind } = await readGitAheadBehindCounts(rootPath, theirs, signal);
+  const { ahead, behind } = headCommitId
+    ? await readGitAheadBehindCounts(rootPath, theirs, signal)
+    : { ahead: 0, behind: Number(await askGit(rootPath, ['rev-list', '--count', theirs], signal)) };
   if (ahead + behind === 0) return { ...missing, exists: true };
   const ranges = await readGitComparison(rootPath, theirs, signal);
   const [incoming, outgoing] = await Promise.all([
@@ -70,9 +71,13 @@ export async function readGitComparison(
   theirs: string,
   signal: AbortSignal | undefined,
 ): Promise<{ readonly incoming: Range; readonly outgoing: Range }> {
-  const base = await askGit(rootPath, ['merge-base', 'HEAD', theirs], signal);
-  // Histories that began apart are compared as they are.
-  return { incoming: [base || 'HEAD', theirs], outgoing: [base || theirs, 'HEAD'] };
+  const ask = (...args: string[]) => askGit(rootPath, args, signal);
+  const base = await ask('merge-base', 'HEAD', theirs);
+  if (base) return { incoming: [base, theirs], outgoing: [base, 'HEAD'] };
+  // Histories that began apart are compared as they are, and one that has not begun is empty.
+  const head = await ask('rev-parse', '--verify', '--quiet', 'HEAD');
+  const ours = head ? 'HEAD' : await ask('hash-object', '-t', 'tree', '/dev/null');
+  return { incoming: [ours, theirs], outgoing: [theirs, ours] };
 }
 
 /** How far HEAD and another branch are apart. */

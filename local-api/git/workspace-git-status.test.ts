@@ -186,6 +186,17 @@ test('the remote is compared as git last heard of it', async () => {
     canSync: true,
   });
   expect(effectiveHosting).toMatchObject({ kind: 'generic-git', ref: 'origin/main', identity: null });
+
+  const begun = makeTestFolder();
+  for (const args of [
+    ['init', '--quiet'],
+    ['remote', 'add', 'origin', server],
+    ['fetch', '--quiet'],
+  ]) {
+    runTestGit(begun, args);
+  }
+  const { remote } = (await getWorkspaceGitStatus(begun)).sourceControl;
+  expect(remote).toMatchObject({ behind: 2, canPull: true, incomingFileSummary: { total: 22, added: 22 } });
 });
 
 test('a worktree off any branch has a state of its own', async () => {
