@@ -33,7 +33,7 @@ export async function openAgentWindow(answer: Parameters<typeof setUpPi>[1]) {
 /** Begins a conversation; milliseconds until the agent is ready. */
 export function talkTo(agent: Locator): Promise<number> {
   return agent.evaluate(async (button: HTMLButtonElement) => {
-    const isReady = () => document.querySelector('.agent-composer select') !== null;
+    const isReady = () => document.querySelector('.agent-option') !== null;
     const start = performance.now();
     button.click();
     await new Promise<void>((resolve) => {

@@ -5,7 +5,6 @@ import {
   acceptedAgentAttachmentPickerTypes,
   hasAgentAttachmentSupport,
 } from '#shared/agents/contract/reference-input.ts';
-import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import { IconButton } from '#ui/kit/controls/button.tsx';
 import {
   COMPACT,
@@ -16,6 +15,7 @@ import {
 import { describeReference } from '../references/describe-reference.ts';
 import { isPicture, type DraftReference } from '../references/prompt-draft.ts';
 import { pastedFiles } from '../references/use-reference-drop.ts';
+import { ComposerChoices } from './composer-choices.tsx';
 import { CommandList, useCommandList } from './composer-commands.tsx';
 import { createPromptEditor, type PromptEditor } from './composer-editor.ts';
 import type { MentionChip } from './composer-mentions.ts';
@@ -138,7 +138,7 @@ export function Composer({
       <div ref={host} />
       <div className="agent-composer-controls">
         <AddFiles conversation={conversation} inputs={inputs} onAdded={() => editor.current?.focus()} />
-        <Choices conversation={conversation} state={state} />
+        <ComposerChoices conversation={conversation} state={state} onChosen={() => editor.current?.focus()} />
         <span role="status" className="mv-visually-hidden">
           {files.length > 0 && t('agent.reference.count', { count: files.length })}
         </span>
@@ -238,72 +238,5 @@ function PrimaryAction({ conversation, state, agentName, isDisabled }: PrimaryAc
         }}
       />
     </>
-  );
-}
-
-/** With what the next prompt runs. */
-function Choices({
-  conversation,
-  state: { snapshot },
-}: Pick<ComposerProps, 'conversation' | 'state'>): ReactNode {
-  const { t } = useLocalization();
-  const choices = conversation.choices();
-  const model = choices.model ?? snapshot?.session.selectedModel ?? '';
-  const variants = snapshot?.models.find((each) => each.model === model)?.variants ?? [];
-  return (
-    <>
-      <Choice
-        label={t('agent.model.models')}
-        value={model}
-        options={snapshot ? offeredModels(snapshot) : []}
-        onChange={(next) => conversation.choose({ model: next })}
-      />
-      <Choice
-        label={t('agent.model.effort')}
-        value={choices.effort ?? snapshot?.session.selectedEffort ?? ''}
-        options={variants.map((id) => ({ id, name: id }))}
-        onChange={(effort) => conversation.choose({ effort })}
-      />
-      <Choice
-        label={t('agent.model.mode')}
-        value={choices.mode ?? snapshot?.session.selectedMode ?? ''}
-        options={(snapshot?.modes ?? []).map(({ id, displayName }) => ({ id, name: displayName }))}
-        onChange={(mode) => conversation.choose({ mode })}
-      />
-    </>
-  );
-}
-
-/** Once something was said, a conversation stays with the connection that has its model. */
-function offeredModels({ models, session, display }: AgentSessionSnapshot): ChoiceProps['options'] {
-  const connection = models.find(({ model }) => model === session.selectedModel)?.connectionId;
-  const isOne = new Set(models.map(({ connectionId }) => connectionId)).size === 1;
-  return models
-    .filter(({ connectionId }) => display.turns.length === 0 || connectionId === connection)
-    .map(({ model, displayName, description }) => ({
-      id: model,
-      name: isOne ? displayName : `${displayName} · ${description}`,
-    }));
-}
-
-interface ChoiceProps {
-  readonly label: string;
-  readonly value: string;
-  readonly options: readonly { readonly id: string; readonly name: string }[];
-  readonly onChange: (id: string) => void;
-}
-
-/** Nothing where there is nothing to choose. */
-function Choice({ label, value, options, onChange }: ChoiceProps): ReactNode {
-  if (options.length === 0) return null;
-  return (
-    <select aria-label={label} value={value} onChange={({ target }) => onChange(target.value)}>
-      {!options.some(({ id }) => id === value) && <option value={value}>{value || label}</option>}
-      {options.map(({ id, name }) => (
-        <option key={id} value={id}>
-          {name}
-        </option>
-      ))}
-    </select>
   );
 }

@@ -1,0 +1,78 @@
+import type { ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
+import type { AgentConversation, ConversationState } from '../conversation/agent-conversation.ts';
+import type { AgentRoute } from '../../preferences/agent-preferences.ts';
+import { OptionPicker, type PickerOption } from './option-picker.tsx';
+
+interface ComposerChoicesProps {
+  readonly conversation: AgentConversation;
+  readonly state: ConversationState;
+  readonly onChosen: () => void;
+}
+
+/** With what the next prompt runs. */
+export function ComposerChoices({
+  conversation,
+  state: { phase, snapshot },
+  onChosen,
+}: ComposerChoicesProps): ReactNode {
+  const { t } = useLocalization();
+  if (!snapshot) return null;
+  const { session, models, modes = [] } = snapshot;
+  const choices = conversation.choices();
+  const model = choices.model ?? session.selectedModel;
+  const { variants = [], defaultVariant = null } = models.find((each) => each.model === model) ?? {};
+  const effort = model === session.selectedModel ? session.selectedEffort : defaultVariant;
+  const disabled = phase !== 'open' || session.activeTurnId !== null;
+  const choose = (next: AgentRoute) => {
+    conversation.choose(next);
+    onChosen();
+  };
+  return (
+    <>
+      <OptionPicker
+        label={t('agent.model.models')}
+        value={model}
+        options={modelOptions(snapshot)}
+        disabled={disabled}
+        onChoose={(id) => choose({ model: id })}
+      />
+      <OptionPicker
+        label={t('agent.model.effort')}
+        value={choices.effort ?? effort ?? null}
+        options={variants.map((id) => ({ id, name: id.charAt(0).toUpperCase() + id.slice(1) }))}
+        disabled={disabled}
+        onChoose={(id) => choose({ effort: id })}
+      />
+      <OptionPicker
+        label={t('agent.model.mode')}
+        value={choices.mode ?? session.selectedMode ?? null}
+        options={modes.map(({ id, displayName: name, description }) => ({ id, name, description }))}
+        disabled={disabled}
+        onChoose={(mode) => choose({ mode })}
+      />
+    </>
+  );
+}
+
+/** Once something was said, a conversation stays with the connection that has its model. */
+function modelOptions({
+  models,
+  providers = [],
+  session,
+  display,
+}: AgentSessionSnapshot): readonly PickerOption[] {
+  const connection = models.find(({ model }) => model === session.selectedModel)?.connectionId;
+  const isFree = display.turns.length === 0;
+  return models
+    .filter(({ connectionId }) => isFree || connectionId === connection)
+    .map(({ id, model, displayName, description, providerId, connectionId }) => ({
+      id: model,
+      name: displayName,
+      // That of a connection is its name, under which it stands.
+      description: connectionId === undefined ? description : '',
+      keywords: `${id} ${model}`,
+      group: providers.find((provider) => provider.id === providerId)?.displayName ?? '',
+    }));
+}
