@@ -74,3 +74,48 @@ test('a changed Word document reads like prose, with its changes in it', async (
   expect(await pane.locator('del').allInnerTexts()).toEqual(['morning']);
   expect(await pane.locator('ins').allInnerTexts()).toEqual(['evening', 'Frogs are welcome.']);
 });
+
+test('a pull that meets a conflict is resolved in the document, and brings open work back', async () => {
+  const [server, project, colleague] = [makeTestFolder(), makeTestFolder(), makeTestFolder()];
+  const git = (folder: string, ...args: readonly string[]) => runTestGit(folder, args);
+  const commit = (folder: string, text: string): void => {
+    writeFileSync(path.join(folder, 'notes.md'), `${text}\n`);
+    git(folder, 'add', '--all');
+    git(folder, 'commit', '--quiet', '--message', text);
+  };
+  git(server, 'init', '--quiet', '--bare');
+  git(project, 'clone', '--quiet', server, '.');
+  writeFileSync(path.join(project, 'open.md'), 'Open');
+  commit(project, 'Start');
+  git(project, 'push', '--quiet');
+  git(colleague, 'clone', '--quiet', server, '.');
+  commit(colleague, 'Theirs');
+  git(colleague, 'push', '--quiet');
+  commit(project, 'Mine');
+  git(project, 'fetch', '--quiet');
+
+  const application = await startApplication({ arguments: [project] });
+  const window = await application.window();
+  await window.getByRole('button', { name: /^Changes/ }).click();
+  const pane = window.getByRole('region', { name: 'Changes' });
+  await window.getByRole('treeitem', { name: 'open' }).click();
+  const text = window.locator('.cm-content').first();
+  await vi.waitFor(async () => expect(await text.innerText()).toBe('Open'));
+  await text.click();
+  await window.keyboard.press('ControlOrMeta+End');
+  await window.keyboard.type(' work');
+  await pane.getByRole('button', { name: 'Pull', exact: true }).click();
+  await pane.getByText('come back at the end').waitFor();
+  await window.getByRole('button', { name: /main.* \(unfinished\)/ }).waitFor();
+
+  const conflict = pane.getByRole('button', { name: 'notes.md', exact: true });
+  await conflict.click();
+  await window.getByRole('button', { name: 'Keep the second versions' }).click();
+  await conflict.hover();
+  await pane.getByRole('button', { name: /^Mark .* as resolved/ }).click();
+  await pane.getByRole('button', { name: 'Continue' }).click();
+  await pane.getByRole('button', { name: 'open.md', exact: true }).waitFor();
+  expect(git(project, 'log', '--format=%s')).toBe('Mine\nTheirs\nStart');
+  expect(readFileSync(path.join(project, 'notes.md'), 'utf8')).toBe('Mine\n');
+  expect(readFileSync(path.join(project, 'open.md'), 'utf8')).toBe('Open work');
+});

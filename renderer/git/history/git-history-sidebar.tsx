@@ -1,8 +1,9 @@
 import { ArrowLeft } from 'lucide-react';
-import { useSyncExternalStore, type ReactNode } from 'react';
+import { useLayoutEffect, useRef, useSyncExternalStore, type ReactNode } from 'react';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { IconButton } from '#ui/kit/controls/button.tsx';
+import { focusQuietly } from '#ui/kit/overlays/focus.ts';
 import { SidebarRoot } from '#ui/kit/sidebar/sidebar.tsx';
 import { describeGitFailure } from '../describe-git-failure.ts';
 import type { GitFeature } from '../git-feature.ts';
@@ -19,6 +20,15 @@ export function GitHistorySidebar({ git }: { readonly git: GitFeature }): ReactN
   const commits = state.graph?.allCommits ?? [];
   const selected = commits.find(({ commit_id: id }) => id === state.selectedCommitId);
   const back = selected ? history.leaveCommit : history.close;
+  const isOpen = selected !== undefined;
+  const backButton = useRef<HTMLButtonElement>(null);
+  /** The row that was chosen. It has the focus again afterwards. */
+  const opener = useRef<Element | null>(null);
+  useLayoutEffect(() => {
+    if (!isOpen && opener.current instanceof HTMLElement) focusQuietly(opener.current);
+    // Else the button that has led here is gone.
+    if (isOpen || document.activeElement === document.body) focusQuietly(backButton.current!);
+  }, [isOpen]);
   return (
     <SidebarRoot
       aria-label={t('source-control.history.ariaLabel')}
@@ -30,6 +40,7 @@ export function GitHistorySidebar({ git }: { readonly git: GitFeature }): ReactN
     >
       <header className="git-pane-header">
         <IconButton
+          ref={backButton}
           label={t('shared-ui.navigation.back')}
           icon={<ArrowLeft className="mv-directional-icon" size={15} strokeWidth={1.75} />}
           onClick={back}
@@ -48,7 +59,7 @@ export function GitHistorySidebar({ git }: { readonly git: GitFeature }): ReactN
         </div>
       )}
       {/* It stays, with its place in the list. */}
-      <div className="git-pane-list" hidden={selected !== undefined}>
+      <div className="git-pane-list" hidden={isOpen}>
         {state.error !== null ? (
           <p className="git-note danger" role="alert" dir="auto">
             {explainFailure(state.error, t)}
@@ -65,7 +76,10 @@ export function GitHistorySidebar({ git }: { readonly git: GitFeature }): ReactN
             selectedCommitId={state.selectedCommitId}
             status={status}
             loading={state.loading || status === null}
-            onSelectCommit={history.selectCommit}
+            onSelectCommit={(commitId) => {
+              opener.current = document.activeElement;
+              history.selectCommit(commitId);
+            }}
           />
         )}
       </div>
