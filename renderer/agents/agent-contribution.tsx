@@ -53,11 +53,7 @@ export function createAgentContribution(
       title: 'agent.history.title',
       renderBrowser: (history) => (
         <Suspense>
-          <HistoryBrowser
-            {...history}
-            desktop={desktop}
-            runtimeIds={recipes.getSnapshot().map(({ id }) => id)}
-          />
+          <HistoryBrowser {...history} desktop={desktop} agents={recipes.getSnapshot()} />
         </Suspense>
       ),
     },

@@ -23,6 +23,9 @@ export interface ConversationCatalog {
   flush(): Promise<void>;
 }
 
+/** Of a removed one enough is kept to know it again when its agent tells of it. */
+type Entry = ConversationRecord & { readonly isRemoved?: boolean };
+
 const VERSION = 1;
 /** Changes that come close together are written once. */
 const WRITE_DELAY_MS = 1_000;
@@ -34,8 +37,8 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
   let timer: NodeJS.Timeout | undefined;
   let writing = Promise.resolve();
 
-  async function read(): Promise<Map<string, ConversationRecord>> {
-    const known = new Map<string, ConversationRecord>();
+  async function read(): Promise<Map<string, Entry>> {
+    const known = new Map<string, Entry>();
     try {
       const text = await readFile(filePath, 'utf8').catch(allowMissing);
       if (text === null) return known;
@@ -49,7 +52,7 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
     return known;
   }
 
-  function change(apply: (known: Map<string, ConversationRecord>) => void): void {
+  function change(apply: (known: Map<string, Entry>) => void): void {
     void records.then(apply);
     timer ??= setTimeout(() => void write(), WRITE_DELAY_MS);
   }
@@ -70,17 +73,24 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
   return Object.freeze({
     async find(sessionId: string, rootPath: string) {
       const record = (await records).get(sessionId);
-      return record?.workspaceRoot === rootPath ? record : null;
+      return record?.workspaceRoot === rootPath && !record.isRemoved ? record : null;
     },
     async list(rootPath: string) {
-      const known = [...(await records).values()].filter(({ workspaceRoot }) => workspaceRoot === rootPath);
+      const known = [...(await records).values()].filter(
+        ({ workspaceRoot, isRemoved }) => workspaceRoot === rootPath && !isRemoved,
+      );
       return known.toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt));
     },
     keep(record: ConversationRecord) {
       // Before the agent has stored it, it cannot be opened again.
       if (!record.isConfirmed) return;
       change((known) => {
-        known.delete(record.id);
+        if (known.get(record.id)?.isRemoved) return; // its process tells of it while it ends
+        const { providerSessionId } = record;
+        for (const [id, other] of known) {
+          // It may have been found in the agent's own list a moment ago.
+          if (id === record.id || other.providerSessionId === providerSessionId) known.delete(id);
+        }
         known.set(record.id, record);
       });
     },
@@ -89,12 +99,19 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
       rootPath: string,
       { sessions, sourceScopeId = 'default' }: AgentHistoryPage,
     ) {
-      const known = await records;
-      const native = new Set([...known.values()].map(({ providerSessionId }) => providerSessionId));
-      const found = sessions.filter(({ providerSessionId }) => !native.has(providerSessionId));
-      if (found.length === 0) return;
-      change(() => {
-        for (const { providerSessionId, title, createdAt, updatedAt } of found) {
+      const native = new Map([...(await records).values()].map((each) => [each.providerSessionId, each]));
+      const news = sessions.filter(({ providerSessionId, updatedAt }) => {
+        const old = native.get(providerSessionId);
+        return !old || (!old.isRemoved && old.updatedAt < updatedAt);
+      });
+      if (news.length === 0) return;
+      change((known) => {
+        for (const { providerSessionId, title, createdAt, updatedAt } of news) {
+          const old = native.get(providerSessionId);
+          if (old) {
+            known.set(old.id, { ...old, updatedAt }); // somebody went on with it elsewhere
+            continue;
+          }
           const id = randomUUID();
           known.set(id, {
             id,
@@ -114,7 +131,11 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
         }
       });
     },
-    remove: (sessionId: string) => change((known) => void known.delete(sessionId)),
+    remove: (sessionId: string) =>
+      change((known) => {
+        const record = known.get(sessionId);
+        if (record) known.set(sessionId, { ...record, isRemoved: true });
+      }),
     flush: async () => (timer ? write() : writing),
   });
 }

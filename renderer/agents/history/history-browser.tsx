@@ -1,11 +1,15 @@
-import { ArrowLeft, RefreshCw, Trash2 } from 'lucide-react';
+import { ArrowLeft, CircleAlert, RefreshCw, Trash2 } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentSessionListItem } from '#shared/agents/contract/session-lists.ts';
+import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
-import { WorkbenchItemGlyph } from '#ui/auxiliary-workbench/tabs/workbench-item-glyph.tsx';
+import type { WorkbenchCreationRecipe } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
+import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
 import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
+import { AgentBrandMark } from '../agent-brand-mark.tsx';
 import type { AgentDesktop } from '../conversation/agent-conversation.ts';
 import { usePreference } from '../../preferences/preference.ts';
 import { agentPreferences } from '../../preferences/preferences.ts';
@@ -16,8 +20,7 @@ interface HistoryBrowserProps {
   readonly desktop: AgentDesktop;
   readonly project: ProjectSessionContext;
   readonly openIds: readonly string[];
-  /** The agents whose own histories can be looked into. */
-  readonly runtimeIds: readonly string[];
+  readonly agents: readonly WorkbenchCreationRecipe[];
   readonly onOpen: (runtimeId: string, sessionId: string) => void;
   readonly onBack: () => void;
 }
@@ -27,12 +30,17 @@ export function HistoryBrowser({
   desktop,
   project,
   openIds,
-  runtimeIds,
+  agents,
   onOpen,
   onBack,
 }: HistoryBrowserProps): ReactNode {
-  const { t, formatDate } = useLocalization();
-  const { sessions, failures, isLooking, look } = useHistory(desktop, project, runtimeIds);
+  const { t } = useLocalization();
+  const history = useHistory(
+    desktop,
+    project,
+    agents.map(({ id }) => id).filter((id) => id !== BUILT_IN_AGENT), // all of it is known here
+  );
+  const { sessions, failures, isLooking, hasMore, look, lookFurther } = history;
   const { chatHistoryDiscoveryEnabled: isAllowed } = usePreference(agentPreferences);
   const [search, setSearch] = useState('');
   const [deleted, setDeleted] = useState<AgentSessionListItem | null>(null);
@@ -41,6 +49,15 @@ export function HistoryBrowser({
   const closed = (sessions ?? []).filter(({ id }) => !openIds.includes(id));
   const shown = closed.filter(({ title }) => title.toLowerCase().includes(wanted));
   const openCount = (sessions?.length ?? 0) - closed.length;
+  const isEmpty = sessions !== null && closed.length === 0;
+  const permission = !isAllowed && agents.length > 0 && (
+    <div className="agent-history-permission" data-alone={isEmpty || undefined}>
+      <span>{t('agent.history.permission.question')}</span>
+      <Button onClick={() => agentPreferences.set({ chatHistoryDiscoveryEnabled: true })}>
+        {t('agent.history.permission.allow')}
+      </Button>
+    </div>
+  );
   return (
     <div className="agent-history">
       <header>
@@ -59,49 +76,55 @@ export function HistoryBrowser({
         />
         <IconButton
           label={t('common.action.refresh')}
-          icon={<RefreshCw size={14} strokeWidth={1.75} aria-hidden />}
+          disabled={isLooking}
+          icon={
+            isLooking ? (
+              <PulseGridLoader size="xs" ariaHidden />
+            ) : (
+              <RefreshCw size={14} strokeWidth={1.75} aria-hidden />
+            )
+          }
           onClick={look}
         />
       </header>
+      {isEmpty && permission}
       <ul data-mv-scrollbar="panel" aria-busy={isLooking}>
         {shown.map((session) => (
-          <li key={session.id}>
-            <button type="button" onClick={() => onOpen(session.provider, session.id)}>
-              <WorkbenchItemGlyph
-                kind="agent-chat"
-                snapshot={{ iconKey: session.provider, status: 'idle', running: false }}
-              />
-              <span dir="auto">{session.title}</span>
-              <time dateTime={session.updatedAt}>
-                {formatDate(session.updatedAt, { dateStyle: 'medium', timeStyle: 'short' })}
-              </time>
-            </button>
-            <IconButton
-              label={t('agent.history.delete', { title: session.title })}
-              icon={<Trash2 size={13} strokeWidth={1.75} aria-hidden />}
-              onClick={() => setDeleted(session)}
-            />
-          </li>
+          <PastConversation
+            key={session.id}
+            session={session}
+            agent={agents.find(({ id }) => id === session.provider)}
+            onOpen={() => onOpen(session.provider, session.id)}
+            onDelete={() => setDeleted(session)}
+          />
         ))}
-        {sessions !== null && shown.length === 0 && (
+        {sessions !== null && shown.length === 0 && !isLooking && !permission && (
           <li className="agent-history-empty">{t('agent.history.empty')}</li>
         )}
       </ul>
       <footer>
-        {openCount > 0 && <p>{t('agent.history.open', { count: openCount })}</p>}
-        {failures.map((failure) => (
-          <p key={failure} role="alert" dir="auto">
-            {failure}
-          </p>
-        ))}
-        {!isAllowed && runtimeIds.length > 0 && (
+        {(openCount > 0 || hasMore) && (
           <p>
-            <span>{t('agent.history.permission.question')}</span>
-            <Button onClick={() => agentPreferences.set({ chatHistoryDiscoveryEnabled: true })}>
-              {t('agent.history.permission.allow')}
-            </Button>
+            <span>{openCount > 0 && t('agent.history.open', { count: openCount })}</span>
+            {hasMore && (
+              <Button disabled={isLooking} onClick={lookFurther}>
+                {t('agent.history.more')}
+              </Button>
+            )}
           </p>
         )}
+        {Object.entries(failures).map(([runtimeId, message]) => (
+          <details key={runtimeId} role="alert">
+            <summary>
+              <CircleAlert size={13} strokeWidth={1.75} aria-hidden />
+              {t('agent.history.failed', {
+                agent: bidiIsolate(agents.find(({ id }) => id === runtimeId)?.label ?? t('agent.name')),
+              })}
+            </summary>
+            <p dir="auto">{message}</p>
+          </details>
+        ))}
+        {!isEmpty && permission}
       </footer>
       {deleted && (
         <ConfirmDialog
@@ -118,5 +141,41 @@ export function HistoryBrowser({
         />
       )}
     </div>
+  );
+}
+
+interface PastConversationProps {
+  readonly session: AgentSessionListItem;
+  readonly agent: WorkbenchCreationRecipe | undefined;
+  readonly onOpen: () => void;
+  readonly onDelete: () => void;
+}
+
+function PastConversation({ session, agent, onOpen, onDelete }: PastConversationProps): ReactNode {
+  const { t, formatDate } = useLocalization();
+  const { title, updatedAt, provider } = session;
+  const isDated = Date.parse(updatedAt) > 0; // some agents do not tell
+  return (
+    <li>
+      <button type="button" title={title} onClick={onOpen}>
+        <AgentBrandMark iconKey={agent?.iconKey ?? provider} label={agent?.label ?? provider} size={16} />
+        <span dir="auto">{title}</span>
+        {isDated && (
+          <time dateTime={updatedAt} title={formatDate(updatedAt, { dateStyle: 'full' })}>
+            {formatDate(updatedAt, {
+              month: 'short',
+              day: 'numeric',
+              hour: 'numeric',
+              minute: '2-digit',
+            })}
+          </time>
+        )}
+      </button>
+      <IconButton
+        label={t('agent.history.delete', { title })}
+        icon={<Trash2 size={13} strokeWidth={1.75} aria-hidden />}
+        onClick={onDelete}
+      />
+    </li>
   );
 }

@@ -12,17 +12,28 @@ import type { AgentDesktop } from '../conversation/agent-conversation.ts';
 interface History {
   /** Null until there is something to show. */
   readonly sessions: readonly AgentSessionListItem[] | null;
-  readonly failures: readonly string[];
+  /** Why an agent's own history is missing, by the ids of the agents. */
+  readonly failures: Readonly<Record<string, string>>;
   readonly isLooking: boolean;
+  readonly hasMore: boolean;
   readonly look: () => void;
+  readonly lookFurther: () => void;
 }
 
-/** An agent may keep many thousands; these are enough to find something. */
-const MAX_PAGES = 10;
+/** Where each agent goes on; null for those that are asked for the first time. */
+type Cursors = Readonly<Record<string, string | null>>;
+
+interface Found {
+  readonly sessions: History['sessions'];
+  readonly failures: History['failures'];
+  /** Of the agents that have more. */
+  readonly next: Cursors;
+  readonly isLooking: boolean;
+}
 
 /**
  * The past conversations of a project: at once those that were held here, and then, if the user wants that, those that
- * each agent has kept by itself.
+ * each agent has kept by itself, a page at a time.
  */
 export function useHistory(
   desktop: AgentDesktop,
@@ -30,19 +41,16 @@ export function useHistory(
   runtimeIds: readonly string[],
 ): History {
   const { chatHistoryDiscoveryEnabled: isAllowed } = usePreference(agentPreferences);
-  const [asked, setAsked] = useState(0);
-  const [found, setFound] = useState<Omit<History, 'look'>>({
-    sessions: null,
-    failures: [],
-    isLooking: true,
-  });
-  const asksAgents = isAllowed ? runtimeIds.join() : '';
+  const agents = isAllowed ? runtimeIds.join() : '';
+  /** Null: all agents, from the beginning. */
+  const [asked, setAsked] = useState<{ readonly from: Cursors | null }>({ from: null });
+  const [found, setFound] = useState<Found>({ sessions: null, failures: {}, next: {}, isLooking: true });
 
   useEffect(() => {
-    const stop = new AbortController();
+    let isOver = false;
     const request = { rootPath: project.rootPath, projectContext: project };
-    const show = (next: Partial<typeof found>) => {
-      if (!stop.signal.aborted) setFound((before) => ({ ...before, ...next }));
+    const show = (change: (before: Found) => Partial<Found>) => {
+      if (!isOver) setFound((before) => ({ ...before, ...change(before) }));
     };
 
     async function list(more: object = {}): Promise<AgentSessionsListResponse> {
@@ -52,33 +60,38 @@ export function useHistory(
       return answer as AgentSessionsListResponse;
     }
 
-    async function askAgent(runtimeId: string): Promise<string | null> {
+    async function ask(runtimeId: string, cursor: string | null): Promise<void> {
       try {
-        let cursor: string | undefined;
-        for (let page = 0; page < MAX_PAGES && !stop.signal.aborted; page += 1) {
-          const { discovery } = await list({ runtimeId, discoverNative: true, ...(cursor && { cursor }) });
-          if (discovery.nextCursor === null) break;
-          cursor = discovery.nextCursor;
-        }
-        return null;
+        const { discovery } = await list({ runtimeId, discoverNative: true, ...(cursor && { cursor }) });
+        const { sessions } = await list();
+        const more = discovery.nextCursor === null ? {} : { [runtimeId]: discovery.nextCursor };
+        show(({ next }) => ({ sessions, next: { ...next, ...more } }));
       } catch (error) {
-        return error instanceof Error ? error.message : String(error);
+        const message = error instanceof Error ? error.message : String(error);
+        show(({ failures }) => ({ failures: { ...failures, [runtimeId]: message } }));
       }
     }
 
     async function look(): Promise<void> {
-      show({ sessions: (await list()).sessions, failures: [], isLooking: true });
-      const failures = await Promise.all(asksAgents.split(',').filter(Boolean).map(askAgent));
-      show({
-        sessions: (await list()).sessions,
-        failures: failures.filter((each) => each !== null),
-        isLooking: false,
-      });
+      const all = agents.split(',').filter(Boolean);
+      const from = asked.from ?? Object.fromEntries(all.map((id) => [id, null]));
+      show(() => ({ next: {}, failures: {}, isLooking: true }));
+      const { sessions } = await list();
+      show(() => ({ sessions }));
+      await Promise.all(Object.entries(from).map(([runtimeId, cursor]) => ask(runtimeId, cursor)));
     }
 
-    look().catch((error: Error) => show({ failures: [error.message], isLooking: false }));
-    return () => stop.abort();
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each time somebody asks
-  }, [desktop, project, asksAgents, asked]);
-  return { ...found, look: () => setAsked((count) => count + 1) };
+    look()
+      .catch((error: Error) => show(() => ({ failures: { '': error.message } })))
+      .finally(() => show(() => ({ isLooking: false })));
+    return () => void (isOver = true);
+  }, [desktop, project, agents, asked]);
+
+  const { next, ...shown } = found;
+  return {
+    ...shown,
+    hasMore: Object.keys(next).length > 0,
+    look: () => setAsked({ from: null }),
+    lookFurther: () => setAsked({ from: next }),
+  };
 }
