@@ -93,6 +93,13 @@ test('a project, its menus and dialogs, the settings and both homes have no barr
     await section.click();
     await expectNoBarriers(window);
   }
+  await sections.getByText('Models').click();
+  await dialog.getByRole('button', { name: 'Add', exact: true }).click();
+  await dialog.getByText('Ollama').click();
+  await expectNoBarriers(window);
+  await dialog.getByRole('button', { name: 'Save connection' }).click();
+  await dialog.getByRole('button', { name: 'Remove connection' }).click();
+  await expectNoBarriers(window);
   await sections.getByText('Experimental').click(); // with the project bar, and the projects as cards
   for (const choice of await dialog.getByRole('checkbox').all()) await choice.check();
   await window.keyboard.press('Escape');

@@ -6,12 +6,17 @@ type Answer = Parameters<typeof startModelServer>[0];
 
 const CHECK = { name: 'marrovek_connection_check', arguments: { token: 'marrovek-model-check' } };
 
-/** Starts a model on this machine, and connects and verifies it as a user does. */
-export async function connectModel(page: Page, answer: Answer) {
-  const server = await startModelServer((request, index) => {
+/** Starts a model on this machine that can also be verified. */
+export function startVerifiableModel(answer: Answer, key?: string) {
+  return startModelServer((request, index) => {
     if (request.tools?.length !== 1) return answer(request, index);
     return request.messages.at(-1)!.role === 'tool' ? { text: 'Fine.' } : { tools: [CHECK] };
-  });
+  }, key);
+}
+
+/** Connects such a model, and verifies it as a user does. */
+export async function connectModel(page: Page, answer: Answer) {
+  const server = await startVerifiableModel(answer);
   await page.evaluate(async (baseUrl) => {
     const bridge = (globalThis as unknown as { marrovekDesktop: DesktopBridge }).marrovekDesktop;
     const { save, verify } = bridge.modelConnections!;

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -78,9 +79,11 @@ test('a key reaches its server and whoever holds a lease, and lies nowhere in th
   expect(texts).toHaveLength(2);
   expect((await Promise.all(texts)).join()).not.toContain(KEY);
 
-  // All of it is there in the next life.
+  // All of it is there in the next life, and a key that a crash has left over is not.
+  await writeFile(path.join(folder, `credentials/${randomUUID()}.json`), '{}');
   const next = open(folder);
   expect((await next.acquire(holder)).configuration.apiKey).toBe(KEY);
+  expect(await keyFiles(folder)).toHaveLength(1);
 });
 
 test('whoever works with a connection ends when it changes in what matters, and only then', async () => {

@@ -26,6 +26,7 @@ export function ModelConnectionDetails(props: ModelConnectionDetailsProps): Reac
   const { t } = useLocalization();
   const { models, status, complete } = catalog;
   const [isRemoving, setRemoving] = useState(false);
+  const [verifiedId, setVerifiedId] = useState<string | null>(null);
   return (
     <div className="model-connection-details">
       <DesktopSettingsValueRow
@@ -46,7 +47,7 @@ export function ModelConnectionDetails(props: ModelConnectionDetailsProps): Reac
         }
       />
       <div className="model-connection-models-heading">
-        <h4>{t('settings.modelConnections.models', { count: models.length })}</h4>
+        <h3>{t('settings.modelConnections.models', { count: models.length })}</h3>
         <Button
           tone="quiet"
           disabled={busy}
@@ -62,8 +63,12 @@ export function ModelConnectionDetails(props: ModelConnectionDetailsProps): Reac
           key={model.id}
           model={model}
           obstacle={findObstacle(connection, model)}
+          isVerifying={busy && model.id === verifiedId}
           disabled={busy || status !== 'ready'}
-          onVerify={() => onVerify(model.id)}
+          onVerify={() => {
+            setVerifiedId(model.id);
+            onVerify(model.id);
+          }}
         />
       ))}
       {status === 'ready' && models.length === 0 && <p>{t('settings.modelConnections.modelsEmpty')}</p>}
@@ -94,11 +99,13 @@ export function ModelConnectionDetails(props: ModelConnectionDetailsProps): Reac
 function ModelRow({
   model,
   obstacle,
+  isVerifying,
   disabled,
   onVerify,
 }: {
   readonly model: ConnectionModel;
   readonly obstacle: PageMessageId | null;
+  readonly isVerifying: boolean;
   readonly disabled: boolean;
   readonly onVerify: () => void;
 }): ReactNode {
@@ -113,7 +120,7 @@ function ModelRow({
       </StatusBadge>
       {obstacle && <small>{t(obstacle)}</small>}
       <Button disabled={disabled || obstacle !== null} onClick={onVerify}>
-        {t('settings.modelConnections.verify')}
+        {t(`settings.modelConnections.${isVerifying ? 'working' : 'verify'}`)}
       </Button>
     </div>
   );

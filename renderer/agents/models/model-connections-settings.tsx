@@ -24,8 +24,7 @@ export function ModelConnectionsSettingsView({
   readonly client: ModelConnectionsClient;
 }): ReactNode {
   const { t } = useLocalization();
-  const { snapshot, isBusy, run } = useModelConnections(client);
-  const [failure, setFailure] = useState<ModelConnectionErrorCode | null>(null);
+  const { snapshot, failure, dismissFailure, isBusy, run } = useModelConnections(client);
   const [found, setFound] = useState<readonly ModelConnectionCandidate[] | null>(null);
   const [openId, setOpenId] = useState<string | null>(null);
   const [edited, setEdited] = useState<ModelConnection | ModelConnectionCandidate | null>(null);
@@ -42,23 +41,16 @@ export function ModelConnectionsSettingsView({
     setOpenId(saved.id);
   }
 
-  const act: typeof run = async (key, operation) => {
-    setFailure(null);
-    const result = await run(key, operation);
-    if (!result.ok) setFailure(result.code);
-    return result;
-  };
-
   async function save(request: SaveModelConnectionRequest): Promise<ModelConnectionErrorCode | null> {
     setBefore(connections);
-    const result = await act('save', () => client.save(request));
+    const result = await run('save', () => client.save(request));
     if (result.ok) return null;
     setBefore(null);
     return result.code;
   }
 
   async function findServers(): Promise<void> {
-    const result = await act('discover', client.discover);
+    const result = await run('discover', client.discover);
     setFound(result.ok ? result.value : null);
   }
   const hasNone = snapshot?.connections.length === 0;
@@ -68,12 +60,13 @@ export function ModelConnectionsSettingsView({
 
   function closeForm(): void {
     setEdited(null);
-    setFailure(null);
+    dismissFailure();
   }
 
-  const catalogOf = (id: string) => snapshot!.catalogs.find(({ connectionId }) => connectionId === id)!;
   if (edited) {
-    const models = 'id' in edited ? catalogOf(edited.id).models : [];
+    const isOfEdited = ({ connectionId }: ModelCatalogSnapshot) =>
+      'id' in edited && connectionId === edited.id;
+    const models = snapshot?.catalogs.find(isOfEdited)?.models ?? [];
     return <ModelConnectionForm start={edited} models={models} onSave={save} onClose={closeForm} />;
   }
   const offered = found?.filter(({ baseUrl }) => !connections.some((one) => one.baseUrl === baseUrl)) ?? [];
@@ -100,10 +93,10 @@ export function ModelConnectionsSettingsView({
           {t(failureText(failure))}
         </p>
       )}
-      {connections.map((connection) => {
+      {connections.map((connection, index) => {
         const { id, configGeneration: expectedGeneration } = connection;
-        const catalog = catalogOf(id);
-        const refresh = () => void act(id, () => client.refresh({ id }));
+        const catalog = snapshot!.catalogs[index]!;
+        const refresh = () => void run(id, () => client.refresh({ id }));
         return (
           <ConnectionItem
             key={id}
@@ -121,8 +114,8 @@ export function ModelConnectionsSettingsView({
               busy={isBusy(id)}
               onEdit={() => setEdited(connection)}
               onRefresh={refresh}
-              onVerify={(modelId) => void act(id, () => client.verify({ id, expectedGeneration, modelId }))}
-              onRemove={() => void act(id, () => client.remove({ id, expectedGeneration }))}
+              onVerify={(modelId) => void run(id, () => client.verify({ id, expectedGeneration, modelId }))}
+              onRemove={() => void run(id, () => client.remove({ id, expectedGeneration }))}
             />
           </ConnectionItem>
         );
@@ -175,7 +168,7 @@ function ConnectionItem({
         <span className="desktop-settings-row-label">
           <span dir="auto">{name}</span>
           {errorCode ? (
-            <small role="alert">{t(failureText(errorCode))}</small>
+            <small data-failed>{t(failureText(errorCode))}</small>
           ) : (
             <small>
               {observedAt === null
