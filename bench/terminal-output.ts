@@ -6,10 +6,9 @@ import { openTerminalWindow } from './parts/terminal-window.ts';
 
 declare global {
   /** What the page of `fixtures/bare-terminal.ts` can do. */
-  var bareTerminal: { show(line: string, count: number): Promise<number> } | undefined;
+  var bareTerminal: { show(text: string): Promise<number> } | undefined;
 }
 
-const LINE = 'One of many lines in the log of a program that has much to tell its user';
 const LINES = 110_000;
 const ROUNDS = 3;
 const LEAST = 0.25;
@@ -30,10 +29,7 @@ export async function measure(): Promise<Figure> {
     const limits: number[] = [];
     for (let round = 0; round < ROUNDS; round += 1) {
       ours.push((megabytes * 1000) / (await window.run('cat log.txt')));
-      const time = await bare.evaluate(([line, count]) => bareTerminal!.show(line, count), [
-        LINE,
-        LINES,
-      ] as const);
+      const time = await bare.evaluate((text) => bareTerminal!.show(text), log.replaceAll('\n', '\r\n'));
       limits.push((megabytes * 1000) / time);
     }
     const [value, limit] = [median(ours), median(limits)];

@@ -46,8 +46,7 @@ interface TerminalClientOptions {
   readonly itemId: string;
   readonly launcherId: string | null;
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
-  /** Answers when all of it is on the screen. */
-  readonly onEntries: (entries: readonly TerminalEntry[]) => Promise<void>;
+  readonly onEntries: (entries: readonly TerminalEntry[]) => void;
   /** The connection is lost. */
   readonly onFailure: (message: string) => void;
   readonly onInputFailure: (error: unknown) => void;
@@ -166,28 +165,28 @@ export function createTerminalClient({
       timeoutMs: CALL_MS,
     });
     let sequence = 0;
-    let isShowing = false;
 
-    async function show(frame: TerminalFrame): Promise<void> {
+    function show(frame: TerminalFrame): void {
       if (frame.connection !== connection || isReleased) return;
       const { entries } = frame;
-      const isNext = frame.sequence === sequence + 1 && !isShowing;
+      const isNext = frame.sequence === sequence + 1;
       if (!isNext || !Array.isArray(entries) || entries.length > MAX_FRAME_ENTRIES) {
         fail('Terminal output sequence was interrupted.');
         return;
       }
-      isShowing = true;
-      await onEntries(entries);
-      isShowing = false;
+      onEntries(entries);
       sequence += 1;
       const ack: TerminalAck = { type: 'terminal-ack', connection, sequence };
       if (!isReleased) received.postMessage(ack);
     }
 
+    async function receive(data: unknown): Promise<void> {
+      if (fieldsOf(data)['type'] === 'terminal-frame') show(data as TerminalFrame);
+      else await rpc?.receive(data);
+    }
+
     received.addEventListener('message', ({ data }: MessageEvent) => {
-      const work =
-        fieldsOf(data)['type'] === 'terminal-frame' ? show(data as TerminalFrame) : rpc?.receive(data);
-      work?.catch((error: unknown) => fail(String(error)));
+      receive(data).catch((error: unknown) => fail(String(error)));
     });
     received.addEventListener('close', () => fail('Terminal output connection closed.'));
     received.start();

@@ -5,15 +5,19 @@ import { WebglAddon } from '@xterm/addon-webgl';
 import { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { restoreTerminalCheckpoint } from '#shared/terminals/terminal-checkpoint.ts';
-import { suppressTerminalQueryReplies, TERMINAL_EMULATION } from '#shared/terminals/terminal-emulation.ts';
+import {
+  suppressTerminalQueryReplies,
+  TERMINAL_EMULATION,
+  writeAtOnce,
+} from '#shared/terminals/terminal-emulation.ts';
 import type { TerminalEntry } from '#shared/terminals/terminal-frames.ts';
 import type { TerminalExit, TerminalSize } from '#shared/terminals/terminal-records.ts';
 import type { TerminalAppearance } from './terminal-appearance.ts';
 
 /** What a terminal shows. The same emulator runs in the terminal's process, which answers what programs ask. */
 export interface TerminalScreen {
-  /** Shows what has come, in order. Answers when all of it has been read. */
-  readonly show: (entries: readonly TerminalEntry[]) => Promise<void>;
+  /** Takes what has come, in order. */
+  readonly show: (entries: readonly TerminalEntry[]) => void;
   /** A line of our own. */
   readonly notice: (text: string) => void;
   /** As many columns and rows as there is room for; null while it is out of sight. */
@@ -52,6 +56,7 @@ export function createTerminalScreen({
     fontWeight: 450,
     fontWeightBold: 700,
     lineHeight: 1.24,
+    logLevel: 'error', // it warns of `writeSync`
     linkHandler: { activate: (_, address) => openLink(address) },
     minimumContrastRatio: 4.5,
     rescaleOverlappingGlyphs: true,
@@ -78,30 +83,26 @@ export function createTerminalScreen({
     return isCopy;
   }
 
-  async function show(entries: readonly TerminalEntry[]): Promise<void> {
-    let isRead = Promise.resolve();
+  function show(entries: readonly TerminalEntry[]): void {
     for (const entry of entries) {
-      if ('exit' in entry || 'cols' in entry) await isRead; // it holds for what follows, not for what came before
       if ('exit' in entry) {
         onExit(entry.exit);
         continue;
       }
       if ('reset' in entry) terminal.reset();
       if ('cols' in entry) terminal.resize(entry.cols, entry.rows);
-      if ('data' in entry) isRead = new Promise((resolve) => terminal.write(entry.data, resolve));
-      if ('checkpointState' in entry && entry.checkpointState) {
-        await isRead;
+      if ('data' in entry) writeAtOnce(terminal, entry.data);
+      if ('checkpointState' in entry) {
         restoreTerminalCheckpoint(terminal, entry.checkpointState);
         terminal.refresh(0, terminal.rows - 1);
       }
     }
-    await isRead;
   }
 
   return Object.freeze({
     show,
     notice: (text: string) =>
-      terminal.write(`\r\n\u001B[2m${text.replaceAll(/[\r\n]+/gu, ' ')}\u001B[0m\r\n`),
+      writeAtOnce(terminal, `\r\n\u001B[2m${text.replaceAll(/[\r\n]+/gu, ' ')}\u001B[0m\r\n`),
     measure() {
       if (container.clientWidth === 0 || container.clientHeight === 0) return null;
       const size = fit.proposeDimensions();
@@ -124,8 +125,15 @@ export function createTerminalScreen({
   } satisfies TerminalScreen);
 }
 
+/** What plays a graphics card on a machine without one. The page itself draws much faster there. */
+const PLAYED_CARD = /swiftshader|llvmpipe|softpipe|basic render/iu;
+
+let hasGraphicsCard: boolean | undefined;
+
 /** Null where there is no graphics card: the terminal is drawn by the page then. */
 function loadGraphics(terminal: Terminal): WebglAddon | null {
+  hasGraphicsCard ??= findGraphicsCard();
+  if (!hasGraphicsCard) return null;
   try {
     const addon = new WebglAddon();
     addon.onContextLoss(() => addon.dispose());
@@ -134,4 +142,13 @@ function loadGraphics(terminal: Terminal): WebglAddon | null {
   } catch {
     return null;
   }
+}
+
+function findGraphicsCard(): boolean {
+  const context = new OffscreenCanvas(1, 1).getContext('webgl2');
+  const names = context?.getExtension('WEBGL_debug_renderer_info');
+  if (!context || !names) return context !== null;
+  const name = String(context.getParameter(names.UNMASKED_RENDERER_WEBGL));
+  context.getExtension('WEBGL_lose_context')?.loseContext(); // a page has few of them
+  return !PLAYED_CARD.test(name);
 }

@@ -9,6 +9,15 @@
  */
 export const TERMINAL_EMULATION = Object.freeze({ allowProposedApi: true, scrollback: 6_000 });
 
+/**
+ * Returns when the text has been read. The emulator's own `write` only begins a few milliseconds later, which is long
+ * for a typed letter, and for each part of a long log.
+ */
+export function writeAtOnce(terminal: object, text: string): void {
+  // eslint-disable-next-line no-underscore-dangle -- the emulator's name
+  (terminal as { readonly _core: { writeSync(text: string): void } })._core.writeSync(text);
+}
+
 interface Disposable {
   dispose(): void;
 }

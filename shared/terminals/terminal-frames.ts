@@ -36,14 +36,13 @@ export interface TerminalOutput {
 }
 
 /**
- * The whole screen with what has scrolled away; each connection begins with one. The page resets its terminal, gives
+ * The whole screen with what has scrolled away; a connection begins with one unless there was no output yet. The page resets its terminal, gives
  * it this size, writes the data, and then restores the state.
  */
 export interface TerminalCheckpoint extends TerminalSize {
   readonly reset: true;
   readonly data: string;
-  /** Null before there was any output. */
-  readonly checkpointState: TerminalCheckpointState | null;
+  readonly checkpointState: TerminalCheckpointState;
 }
 
 /**

@@ -37,7 +37,7 @@ interface View {
 }
 
 /** Characters that wait for the page before the shell has to. */
-const MAX_WAITING_LENGTH = 128 * 1024;
+const MAX_WAITING_LENGTH = 512 * 1024;
 /** After that, the page is thought to be asleep. */
 const PATIENCE_MS = 500;
 /** What the last reads of a shell bring is lost soon after its end, so a paused one is looked after. */
@@ -62,9 +62,9 @@ export function createDisplayStream(screen: Screen, shell: ShellOutput): Display
   function send(): void {
     if (!view || view.sentAt !== null) return;
     const entries = view.waiting ?? wholeScreen();
-    if (entries.length === 0) return;
     view.waiting = [];
     view.waitingLength = 0;
+    if (entries.length === 0) return;
     view.sequence += 1;
     view.sentAt = performance.now();
     const { port, connection, sequence } = view;
@@ -138,8 +138,8 @@ export function createDisplayStream(screen: Screen, shell: ShellOutput): Display
 
   return Object.freeze({
     write(text: string) {
+      push({ data: text }); // the page need not wait until it has been read here
       screen.write(text);
-      push({ data: text });
     },
     resize(size: TerminalSize) {
       screen.resize(size);

@@ -42,10 +42,10 @@ const write = (terminal: headless.Terminal, text: string) =>
 /** A page that shows what it was handed over. */
 async function takeOver(screen: Screen): Promise<headless.Terminal> {
   const terminal = openEmulator();
-  const [checkpoint, ...rest] = screen.handOver();
-  await write(terminal, checkpoint.data);
-  restoreTerminalCheckpoint(terminal, checkpoint.checkpointState!);
-  for (const { data } of rest) await write(terminal, data);
+  for (const entry of screen.handOver()) {
+    await write(terminal, entry.data);
+    if ('checkpointState' in entry) restoreTerminalCheckpoint(terminal, entry.checkpointState);
+  }
   return terminal;
 }
 
