@@ -1,6 +1,7 @@
 import type { MembersOf } from '#shared/bridge-member.ts';
 import type { agentBridge } from '#shared/agents/agent-bridge.ts';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import type { AgentPartOf } from '#shared/agents/contract/display.ts';
 import type { AgentOperationFailure } from '#shared/agents/contract/operation-failure.ts';
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
 import type { AgentCommandRequest } from '#shared/agents/contract/requests.ts';
@@ -16,6 +17,7 @@ import { endItemExecution } from '../../item-hosts/end-execution.ts';
 import {
   EMPTY_DRAFT,
   joinDrafts,
+  promptPart,
   readStoredDraft,
   submissionOf,
   visibleReferences,
@@ -48,6 +50,8 @@ export interface ConversationState {
   readonly draft: PromptDraft;
   /** Was sent before the agent was ready. */
   readonly waiting: PromptDraft | null;
+  /** Was sent, as it will stand in the conversation. */
+  readonly sent: AgentPartOf<'user'> | null;
 }
 
 /** The conversation of a tab, from its first word to its last, over every reload of the page. */
@@ -145,6 +149,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     failure: null,
     draft: readStoredDraft(stored['draft']),
     waiting: null,
+    sent: null,
   };
 
   const stopListening = desktop.onSessionRuntimeFailure(({ kind, id, message }) => {
@@ -235,7 +240,13 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
         session: { sessionId: id, instanceId },
         onSnapshot(next) {
           if (next.session.terminalState === 'provider-exited') lose(null);
-          change({ phase: state.phase === 'ended' ? 'ended' : 'open', snapshot: next });
+          const { submissionId } = state.sent ?? {};
+          const isHeld = next.display.messages.some((message) => message.submissionId === submissionId);
+          change({
+            phase: state.phase === 'ended' ? 'ended' : 'open',
+            snapshot: next,
+            ...(isHeld && { sent: null }),
+          });
           if (state.phase === 'open') keepQueued(next);
         },
         onLost: () => lose(null),
@@ -306,6 +317,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     if (state.phase === 'ended' || state.phase === 'failed') return;
     change({
       phase: 'ended',
+      sent: null,
       draft: joinDrafts(...queuedPrompts(state.snapshot), state.draft),
       failure: reason === null ? state.failure : failureOf(new Error(reason)),
     });
@@ -376,6 +388,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       return compact(draft);
     const commandId = crypto.randomUUID();
     sent.set(commandId, draft);
+    change({ sent: promptPart(commandId, draft) });
     const files = { ...submissionOf(draft), referenceEpoch: itemId };
     const wish: Wish =
       steeredTurnId === null
@@ -386,6 +399,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       return;
     }
     sent.delete(commandId);
+    if (state.sent?.submissionId === commandId) change({ sent: null });
     if (state.failure?.code === 'HOST_DELIVERY_UNKNOWN' && isReceived(commandId)) return;
     setDraft(joinDrafts(draft, state.draft));
   }

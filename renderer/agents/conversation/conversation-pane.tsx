@@ -132,6 +132,7 @@ export function ConversationPane({
         <ConversationContext value={surroundings}>
           <Transcript
             display={snapshot.display}
+            sent={state.sent}
             isHidden={!presentation.isVisible}
             agentName={agentName}
             iconKey={snapshot.runtime?.iconKey ?? null}

@@ -1,3 +1,4 @@
+import type { AgentPartOf } from '#shared/agents/contract/display.ts';
 import { agentReferenceMentionText } from '#shared/agents/contract/reference-identity.ts';
 import {
   checkReferenceCapabilities,
@@ -61,6 +62,29 @@ export function submissionOf(draft: PromptDraft) {
       const reference = visible.find(({ id }) => id === mention.referenceId);
       return reference ? [{ ...mention, referenceId: idOf(reference) }] : [];
     }),
+  };
+}
+
+/** How it will stand in the conversation. */
+export function promptPart(submissionId: string, draft: PromptDraft): AgentPartOf<'user'> {
+  const { references, promptMentions } = submissionOf(draft);
+  return {
+    id: `sent:${submissionId}`,
+    kind: 'user',
+    submissionId,
+    text: draft.text,
+    references: references.map((reference) => {
+      const { id, displayName } = reference;
+      if (reference.kind === 'staged-attachment') return { id, displayName, kind: 'attachment' };
+      const { entryType, relativePath } = reference;
+      return { id, displayName, relativePath, kind: `workspace-${entryType}` };
+    }),
+    promptMentions,
+    streaming: false,
+    terminalState: null,
+    turnId: null,
+    itemId: null,
+    sequence: Number.MAX_SAFE_INTEGER,
   };
 }
 

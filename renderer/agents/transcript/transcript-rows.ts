@@ -1,4 +1,9 @@
-import type { AgentActivity, AgentPart, AgentProjection } from '#shared/agents/contract/display.ts';
+import type {
+  AgentActivity,
+  AgentPart,
+  AgentPartOf,
+  AgentProjection,
+} from '#shared/agents/contract/display.ts';
 import { describeActivity, isActivityRunning, isContextCompaction } from './activity-view.ts';
 
 /** What stands below each other in a conversation. */
@@ -15,8 +20,16 @@ export type TranscriptRow =
 const MAX_TOOLS = 64;
 const RAIL_HEIGHT = 28;
 
-/** Prompts that wait stand at the end: what comes now comes before them. */
-export function buildTranscriptRows({ rows, parts }: AgentProjection): readonly TranscriptRow[] {
+const PROMPT_HEIGHT = 64;
+
+/**
+ * Prompts that wait stand at the end: what comes now comes before them. `sent` has left this page, and is shown until the
+ * conversation holds it.
+ */
+export function buildTranscriptRows(
+  { rows, parts }: AgentProjection,
+  sent: AgentPartOf<'user'> | null = null,
+): readonly TranscriptRow[] {
   const byId = new Map(parts.map((part) => [part.id, part]));
   const built: TranscriptRow[] = [];
   const waiting: TranscriptRow[] = [];
@@ -35,6 +48,10 @@ export function buildTranscriptRows({ rows, parts }: AgentProjection): readonly 
     ) {
       built[built.length - 1] = { ...last, activities: [...last.activities, part] };
     } else built.push({ id: `tools:${id}`, kind: 'tools', activities: [part], height: RAIL_HEIGHT });
+  }
+  const isHeld = parts.some((part) => part.kind === 'user' && part.submissionId === sent?.submissionId);
+  if (sent && !isHeld) {
+    built.push({ id: rowIdOf(sent.id, sent), kind: 'part', part: sent, height: PROMPT_HEIGHT });
   }
   return [...built, ...waiting];
 }

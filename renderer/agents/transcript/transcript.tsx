@@ -1,7 +1,7 @@
 import { ArrowDown } from 'lucide-react';
 import { memo, useEffect, useLayoutEffect, useRef, useState, type ReactNode, type Ref } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AgentProjection } from '#shared/agents/contract/display.ts';
+import type { AgentPartOf, AgentProjection } from '#shared/agents/contract/display.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { AgentEmptyState } from './agent-empty-state.tsx';
 import { RenderFallback } from './render-fallback.tsx';
@@ -13,6 +13,8 @@ import './transcript.css';
 
 interface TranscriptProps {
   readonly display: AgentProjection;
+  /** What the user has just sent. */
+  readonly sent?: AgentPartOf<'user'> | null;
   /** What is out of sight keeps its place, and is not drawn anew. */
   readonly isHidden?: boolean;
   readonly agentName: string;
@@ -24,9 +26,15 @@ interface TranscriptProps {
 /** All that was said and done. It follows its end until somebody looks at what came before. */
 export const Transcript = memo(VisibleTranscript, (_, { isHidden = false }) => isHidden);
 
-function VisibleTranscript({ display, agentName, iconKey = null, endSlot }: TranscriptProps): ReactNode {
+function VisibleTranscript({
+  display,
+  sent = null,
+  agentName,
+  iconKey = null,
+  endSlot,
+}: TranscriptProps): ReactNode {
   const { t } = useLocalization();
-  const rows = buildTranscriptRows(display);
+  const rows = buildTranscriptRows(display, sent);
   const { area, content, isAtEnd, goToEnd } = useFollowedEnd();
   const [seenCount, setSeenCount] = useState(rows.length);
   if (isAtEnd && seenCount !== rows.length) setSeenCount(rows.length);
@@ -50,8 +58,8 @@ function VisibleTranscript({ display, agentName, iconKey = null, endSlot }: Tran
           {rows.length === 0 && !isPartial && (
             <AgentEmptyState runtimeIconKey={iconKey} runtimeLabel={agentName} />
           )}
-          {rows.map((row) => (
-            <Row key={row.id} row={row} />
+          {rows.map((row, index) => (
+            <Row key={row.id} row={row} isLast={index === rows.length - 1} />
           ))}
           <RunStatus display={display} agentName={agentName} />
           {endSlot}
@@ -77,10 +85,16 @@ type TurnEnd = 'completed' | 'failed' | 'interrupted';
 
 const TOLD: readonly string[] = ['completed', 'failed', 'interrupted'] satisfies readonly TurnEnd[];
 
+interface RowProps {
+  readonly row: TranscriptRow;
+  /** When it comes: then it is seen at once. */
+  readonly isLast: boolean;
+}
+
 /** The browser skips what is out of sight, and remembers how high it was. */
-const Row = memo(({ row }: { readonly row: TranscriptRow }): ReactNode => {
+const Row = memo(({ row, isLast }: RowProps): ReactNode => {
   const { t } = useLocalization();
-  const [isDrawn, setDrawn] = useState(false);
+  const [isDrawn, setDrawn] = useState(isLast);
   const place = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const element = place.current!;
@@ -115,7 +129,7 @@ const Row = memo(({ row }: { readonly row: TranscriptRow }): ReactNode => {
   );
 }, isSameRow);
 
-function isSameRow({ row: one }: { row: TranscriptRow }, { row: other }: { row: TranscriptRow }): boolean {
+function isSameRow({ row: one }: RowProps, { row: other }: RowProps): boolean {
   if (one.kind === 'part') return other.kind === 'part' && one.part === other.part;
   return (
     other.kind === 'tools' &&
