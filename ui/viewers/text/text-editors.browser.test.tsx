@@ -182,14 +182,17 @@ test.each([
   }
 });
 
-test('each line runs as its first letter does', () => {
+test('each line runs as its first letter does, and without one like the line above', () => {
   const lines = {
+    '1 + 2': 'ltr',
     'שלום world': 'rtl',
     'hello עולם': 'ltr',
     '1. «مرحبا» 2': 'rtl',
     𞤀𞤣𞤤𞤢𞤥: 'rtl',
     '\u200fC++ ו-C': 'rtl', // a mark that somebody has put there for this
-    '123': 'ltr',
+    '3 + 4': 'rtl',
+    a: 'ltr',
+    '': 'ltr',
   };
   const { view } = open(Object.keys(lines).join('\n'));
   const drawn = [...view.contentDOM.querySelectorAll('.cm-line')];

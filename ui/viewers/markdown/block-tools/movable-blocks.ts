@@ -8,6 +8,7 @@ export interface MarkdownMovableBlockGroup {
   /** Whole lines, in their order. */
   readonly blocks: readonly SourceRange[];
   readonly sourceIndex: number;
+  readonly areItems: boolean;
   /** Of an ordered list: what it begins to count with. */
   readonly firstNumber: number | null;
 }
@@ -34,6 +35,7 @@ export function getMarkdownMovableBlockGroup(
       to: state.doc.lineAt(to).to,
     })),
     sourceIndex,
+    areItems: isItem,
     firstNumber: mark && Number.parseInt(state.doc.sliceString(mark.from, mark.to)),
   };
 }

@@ -10,7 +10,7 @@ import { getMarkdownMovableBlockGroup, type MarkdownMovableBlockGroup } from './
  */
 export function buildMarkdownBlockMoveTransaction(
   state: EditorState,
-  { blocks, sourceIndex, firstNumber }: MarkdownMovableBlockGroup,
+  { blocks, sourceIndex, areItems, firstNumber }: MarkdownMovableBlockGroup,
   boundary: number,
   userEvent = 'move.drop',
 ): TransactionSpec | null {
@@ -18,26 +18,29 @@ export function buildMarkdownBlockMoveTransaction(
   if (state.readOnly || isNoop || boundary < 0 || boundary > blocks.length) return null;
   const isUp = boundary < sourceIndex;
   const block = blocks[sourceIndex]!;
-  const neighbour = blocks[isUp ? sourceIndex - 1 : sourceIndex + 1]!;
   const text = state.doc.sliceString(block.from, block.to);
-  const gap = isUp
-    ? state.doc.sliceString(neighbour.to, block.from)
-    : state.doc.sliceString(block.to, neighbour.from);
-  const isList = firstNumber !== null || /^\s*[-*+]\s/.test(text);
-  const separator = isList || gap.length > 1 ? gap : '\n\n';
+  /** Between two neighbours; empty at the ends. */
+  const readGap = (index: number) =>
+    index > 0 && index < blocks.length
+      ? state.doc.sliceString(blocks[index - 1]!.to, blocks[index]!.from)
+      : '';
+  /** What a gap that stays lacks of a blank line: it will lie between others. */
+  const widen = (index: number) => (!areItems && readGap(index).length === 1 ? '\n' : '');
+  const taken = isUp ? sourceIndex : sourceIndex + 1;
+  const separator = readGap(taken) + widen(taken);
   const target = isUp ? blocks[boundary]!.from : blocks[boundary - 1]!.to;
   const changes = state.changes(
     isUp
       ? [
-          { from: target, insert: text + separator },
-          { from: neighbour.to, to: block.to },
+          { from: target, insert: widen(boundary) + text + separator },
+          { from: blocks[sourceIndex - 1]!.to, to: block.to, insert: widen(sourceIndex + 1) },
         ]
       : [
-          { from: block.from, to: neighbour.from },
-          { from: target, insert: separator + text },
+          { from: block.from, to: blocks[sourceIndex + 1]!.from, insert: widen(sourceIndex) },
+          { from: target, insert: separator + text + widen(boundary) },
         ],
   );
-  const movedFrom = changes.mapPos(target, -1) + (isUp ? 0 : separator.length);
+  const movedFrom = changes.mapPos(target, -1) + (isUp ? widen(boundary) : separator).length;
   const ranges = state.selection.ranges.map((range) =>
     range.from >= block.from && range.to <= block.to
       ? EditorSelection.range(range.anchor - block.from + movedFrom, range.head - block.from + movedFrom)

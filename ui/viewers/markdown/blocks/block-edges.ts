@@ -1,5 +1,5 @@
 import { EditorSelection, Prec, type EditorState, type Extension } from '@codemirror/state';
-import { EditorView, keymap, type Command } from '@codemirror/view';
+import { Direction, EditorView, keymap, type Command } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { markdownProjectionField } from '../live-preview/projection.ts';
 
@@ -137,11 +137,12 @@ export const BLOCK_ENTRY_EVENT = 'marrovek:block-entry';
 
 /** Puts the caret into the field of the next block, where it would otherwise jump over it. */
 function enterBlock(key: 'ArrowUp' | 'ArrowDown' | 'ArrowLeft' | 'ArrowRight'): Command {
-  const forward = key === 'ArrowDown' || key === 'ArrowRight';
   const isVertical = key === 'ArrowDown' || key === 'ArrowUp';
   return (view) => {
     const { main } = view.state.selection;
     if (!main.empty) return false;
+    const isLeftToRight = isVertical || view.textDirectionAt(main.head) === Direction.LTR;
+    const forward = (key === 'ArrowDown' || key === 'ArrowRight') === isLeftToRight;
     const { head } = isVertical ? view.moveVertically(main, forward) : view.moveByChar(main, forward);
     const block = findBlockBetween(view.state, main.head, head);
     const element = block && findElement(view, block);
@@ -194,10 +195,6 @@ export const markdownBlockEdges: Extension = [
       keydown(event, view) {
         const isCharacter = event.key.length === 1 && !event.ctrlKey && !event.metaKey;
         if (isCharacter || event.keyCode === COMPOSING_KEY) makeRoom(view);
-        return false;
-      },
-      paste(_, view) {
-        makeRoom(view);
         return false;
       },
     }),

@@ -1,6 +1,7 @@
-import { EditorState } from '@codemirror/state';
+import { EditorState, type TransactionSpec } from '@codemirror/state';
 import type { Command, EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
+import { moveMarkdownBlock } from '../block-tools/move-block.ts';
 import { markdownLanguageExtension } from '../editor/language.ts';
 import { markdownProjectionExtension } from '../live-preview/projection.ts';
 import { getMarkdownFeatureComposition } from '../plans/feature-composition.ts';
@@ -118,15 +119,53 @@ test.each([
   expect(press(before, ...keys)).toBe(after);
 });
 
+const CODE = '```\na\n```\n';
+
 test.each([
+  // items and headings bring their own marks
   ['- |one', '- two\n', '- two\n- |one'],
   ['# |Head', '- two\n', '- two\n# |Head'],
   ['- one\n- |', '- x\n- y\n', '- one\n- x\n- y|'],
   ['- |one', '- x', '- x|one'],
-  ['- |one', 'x\ny', '- x\ny|one'],
+  ['- one|', '- x\n- y\n', '- one\n- x\n- y|'],
+  ['- a\n  - |', '- x\n  - y\n', '- a\n  - x\n    - y|'],
+  ['> - a\n> - |', '- x\n- y', '> - a\n> - x\n> - y|'],
+  ['1. a\n2. |\n3. b', '1. x\n2. y\n', '1. a\n2. x\n3. y|\n4. b'],
+  // lines stay in their item and quote
+  ['- |one', 'x\ny', '- x\n  y|one'],
+  ['> a|\n> b', 'x\n\ny\n', '> ax\n>\n> y|\n> b'],
+  ['- |', CODE, '- ```\n  a\n  ```|'],
+  ['> ```\n> |\n> ```', 'x\ny', '> ```\n> x\n> y|\n> ```'],
+  // a fence begins and ends with a line
+  ['one|', CODE, 'one\n```\na\n```\n|'],
+  ['one |two', CODE.trim(), 'one \n```\na\n```\n|two'],
+  ['# |Head', CODE, '```\na\n```\n# |Head'],
+  // code is text
   ['```\n- |one\n```', '- x\n', '```\n- - x\n|one\n```'],
-])('in %j the pasted %j keeps the lines apart', (text, pasted, result) => {
+])('in %j the pasted %j is what it was, and leaves all else so', (text, pasted, result) => {
   const state = parse(text);
   const paste = { ...state.replaceSelection(pasted), userEvent: 'input.paste' };
   expect(print(state.update(paste).state)).toBe(result);
+});
+
+test('an item that is dragged before another one stays beside it', () => {
+  const state = parse('- one\n|- two\n|- three');
+  const changes = [
+    { from: 6, to: 12 },
+    { from: 2, insert: '- two\n' },
+  ];
+  const moved = state.update({ changes, selection: { anchor: 2, head: 8 }, userEvent: 'move.drop' });
+  expect(moved.state.doc.toString()).toBe('- two\n- one\n- three');
+});
+
+test.each([
+  ['one\ntwo|\n\n# Head\nthree', 'down', '# Head\n\none\ntwo|\n\nthree'],
+  ['one\n# He|ad\ntwo', 'down', 'one\n\ntwo\n\n# He|ad'], // else the paragraphs would be one
+  ['one\n# Head\ntwo|', 'up', 'one\n\ntwo|\n\n# Head'],
+  ['1. a\n2. b|\n3. c', 'up', '1. b|\n2. a\n3. c'],
+] as const)('blocks stay apart when %j moves %s', (text, direction, result) => {
+  let state = parse(text);
+  const dispatch = (change: TransactionSpec) => void (state = state.update(change).state);
+  moveMarkdownBlock(direction)({ state, dispatch, composing: false } as unknown as EditorView);
+  expect(print(state)).toBe(result);
 });

@@ -1,41 +1,177 @@
 import { syntaxTree } from '@codemirror/language';
-import { EditorState, Transaction } from '@codemirror/state';
+import { EditorState, type Text, type Transaction, type TransactionSpec } from '@codemirror/state';
+import { findDrawnBlock } from '../blocks/block-edges.ts';
+import { closestNode } from '../syntax/closest-node.ts';
+import { withOrderedNumbers } from './renumber-lists.ts';
 
-const MARKER = String.raw`(?:(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?|#{1,6}\s+)`;
-const ONLY_MARKER = new RegExp(String.raw`^(\s*)${MARKER}$`);
-const MARKED_TEXT = new RegExp(String.raw`^[ \t]*${MARKER}`);
+/*
+ * What is pasted or dropped knows nothing of the place where it comes. In a list or a quote each of its lines needs what
+ * stands before the others there, and a block begins and ends with a line: a fence behind other text is none, and the
+ * next one would turn all that follows into code.
+ */
 
-const isHeading = (text: string): boolean => text.trimStart().startsWith('#');
+const ITEM = /^(?:[-*+]|\d+[.)])[ \t]+(?:\[[ xX]\][ \t]+)?/;
+const HEADING = /^#{1,6}[ \t]+/;
+const OTHER_BLOCK = /^(?:`{3}|~{3}|\$\$|>|.*\|.*\n[ \t|:]*-[-\s|:]*(?:\n|$))/;
+/** The last line of a table or between fences. */
+const BLOCK_END = /(?:^|\n)[ \t]*(?:`{3,}|~{3,}|\$\$|\|.*\|)[ \t]*$/;
+
+interface Insertion {
+  readonly from: number;
+  readonly to: number;
+  readonly insert: string;
+}
+
+/** What stands before a text in its line, such as `> - [ ] `. */
+interface Place {
+  /** In code and the like no mark means anything. */
+  readonly isSource: boolean;
+  /** Before each line in the same quote and item. */
+  readonly inside: string;
+  /** Before an item beside the one that begins here. */
+  readonly beside: string;
+  /** The mark of the item or heading that begins here. */
+  readonly sign: { readonly from: number; readonly isHeading: boolean } | null;
+  readonly textFrom: number;
+}
+
+export const markdownPastedLines = EditorState.transactionFilter.of((transaction) => {
+  const events = ['input.paste', 'input.drop', 'move.drop'];
+  const userEvent = events.find((event) => transaction.isUserEvent(event));
+  return (userEvent && fitLines(transaction, userEvent)) || transaction;
+});
+
+type Change = Pick<Transaction, 'startState' | 'changes' | 'newSelection'>;
+
+function fitLines(
+  { startState: state, changes, newSelection }: Change,
+  userEvent: string,
+): TransactionSpec | null {
+  const removed: Insertion[] = [];
+  const inserted: Insertion[] = [];
+  changes.iterChanges((from, to, _from, _to, text: Text) => {
+    (text.length > 0 ? inserted : removed).push({ from, to, insert: text.toString() });
+  });
+  const [given] = inserted;
+  const isMovedNowhere = userEvent === 'move.drop' && removed.length === 0;
+  if (!given || inserted.length > 1 || isMovedNowhere) return null;
+
+  const place = readPlace(state, given.from);
+  const fitted =
+    separateFromBlock(state, given) ?? placeBeside(state, given, place) ?? placeInside(state, given, place);
+  if (fitted.insert === given.insert && fitted.from === given.from) return null;
+  const edited = state.changes([...removed, fitted]);
+  const head = edited.mapPos(given.to, 1);
+  const edit = {
+    changes: edited,
+    selection: { anchor: newSelection.main.empty ? head : edited.mapPos(given.from, -1), head },
+    scrollIntoView: true,
+    userEvent,
+    filter: false, // it fits now
+  };
+  return ITEM.test(fitted.insert.trimStart()) ? withOrderedNumbers(state, edit) : edit;
+}
+
+function readPlace(state: EditorState, position: number): Place {
+  const tree = syntaxTree(state);
+  const source = closestNode(tree.resolveInner(position, -1), ({ name }) =>
+    /^(?:FencedCode|HTMLBlock|HTMLFlow|MathBlock)$/.test(name),
+  );
+  const end = source?.from ?? position;
+  const line = state.doc.lineAt(end);
+  let sign: Place['sign'] = null;
+  let marksTo = line.from;
+  tree.iterate({
+    from: line.from,
+    to: end,
+    enter({ name, from, to }) {
+      if (from < line.from || from >= end || !/^(?:Quote|List|Header)Mark$/.test(name)) return;
+      if (state.doc.sliceString(marksTo, from).trim() !== '') return; // a heading may end with its marks, too
+      sign = name === 'QuoteMark' ? null : { from, isHeading: name === 'HeaderMark' };
+      marksTo = to;
+    },
+  });
+  const { from: signFrom, isHeading } = (sign as Place['sign']) ?? { from: null, isHeading: false };
+  const read = (to: number) => state.doc.sliceString(line.from, to);
+  const marks = read(marksTo) + /^[ \t]*/.exec(state.doc.sliceString(marksTo, end))![0];
+  const box = signFrom === null ? '' : (/^\[[ xX]\][ \t]+/.exec(read(end).slice(marks.length))?.[0] ?? '');
+  const asPrefix = (text: string) => text.replace(/[^\s>]/g, ' ');
+  const beside = signFrom === null ? marks : read(signFrom);
+  return {
+    isSource: source !== null,
+    inside: asPrefix(isHeading ? beside : marks),
+    beside: asPrefix(beside),
+    sign,
+    textFrom: line.from + marks.length + box.length,
+  };
+}
+
+/** A drawn block leaves the caret only its edges; what is put there gets a line of its own. */
+function separateFromBlock(state: EditorState, { from, to, insert }: Insertion): Insertion | null {
+  const block = from === to ? findDrawnBlock(state, from) : null;
+  const text = insert.replace(/\n$/, '');
+  if (from === block?.to) return { from, to, insert: `\n${text}` };
+  return from === block?.from ? { from, to, insert: `${text}\n` } : null;
+}
 
 /**
- * Items and headings that are copied as whole lines bring their own marks. Behind the marks of another line, which are
- * hidden, they would begin a list within the list, and take that line's text out of it.
+ * Items and headings bring their own marks: behind those of another line they would begin a list within the list. No other
+ * block fits into a heading either.
  */
-export const markdownPastedLines = EditorState.transactionFilter.of((transaction) => {
-  const { startState: state, docChanged, changes } = transaction;
-  const { main, ranges } = state.selection;
-  if (!docChanged || !transaction.isUserEvent('input.paste') || !main.empty || ranges.length > 1) {
-    return transaction;
+function placeBeside(
+  state: EditorState,
+  { from, to, insert }: Insertion,
+  { isSource, sign, textFrom, beside }: Place,
+): Insertion | null {
+  if (isSource || !sign || from !== textFrom) return null;
+  const text = removeIndentation(insert);
+  const leavesHeading = sign.isHeading && text.includes('\n') && isBlock(text);
+  if (!leavesHeading && !ITEM.test(text) && !HEADING.test(text)) return null;
+  const lines = addPrefix(text.replace(/\n$/, ''), beside);
+  const isAbove = from === to && hasTextBehind(state, to) && (leavesHeading || text.endsWith('\n'));
+  if (isAbove) {
+    const lineFrom = state.doc.lineAt(from).from;
+    return { from: lineFrom, to: lineFrom, insert: `${beside}${lines}\n` };
   }
-  let pasted = '';
-  changes.iterChanges((from, to, _from, _to, text) => {
-    if (from === main.head && to === from) pasted = text.toString();
-  });
-  const line = state.doc.lineAt(main.head);
-  const before = line.text.slice(0, main.head - line.from);
-  const [, indentation] = ONLY_MARKER.exec(before) ?? [];
-  if (indentation === undefined || !MARKED_TEXT.test(pasted)) return transaction;
-  const markerFrom = line.from + indentation.length;
-  if (!/^(?:List|Header)Mark$/.test(syntaxTree(state).resolveInner(markerFrom, 1).name)) return transaction;
+  const isSameKind = HEADING.test(text) === sign.isHeading;
+  return leavesHeading || isSameKind ? { from: sign.from, to, insert: lines } : null;
+}
 
-  const isEmptied = line.text.trim() === before.trim();
-  const isAbove = pasted.endsWith('\n') && !isEmptied;
-  if (!isAbove && isHeading(before) !== isHeading(pasted)) return transaction;
-  const insert = isAbove ? pasted : pasted.trimStart().replace(/\n$/, '');
-  return {
-    changes: isAbove ? { from: line.from, insert } : { from: markerFrom, to: main.head, insert },
-    selection: { anchor: (isAbove ? main.head : markerFrom) + insert.length },
-    annotations: Transaction.userEvent.of('input.paste'),
-    scrollIntoView: true,
-  };
-});
+function placeInside(
+  state: EditorState,
+  { from, to, insert }: Insertion,
+  { isSource, sign, textFrom, inside, beside }: Place,
+): Insertion {
+  const text = removeIndentation(insert);
+  const hasLines = !isSource && insert.includes('\n');
+  const isBehindText = hasLines && isBlock(text) && from > textFrom;
+  const prefix = isBehindText && ITEM.test(text) && sign ? beside : inside;
+  const isBeforeText = hasTextBehind(state, to);
+  const endsLine = insert.endsWith('\n') || (hasLines && isBeforeText && BLOCK_END.test(insert));
+  const lines = (isBehindText ? `\n${text}` : insert).replace(/\n$/, '');
+  const hasNextLine = endsLine && (isBeforeText || inside === ''); // else it would hold nothing but marks
+  return { from, to, insert: addPrefix(lines, prefix) + (hasNextLine ? `\n${prefix}` : '') };
+}
+
+function isBlock(text: string): boolean {
+  return [ITEM, HEADING, OTHER_BLOCK].some((start) => start.test(text));
+}
+
+function hasTextBehind({ doc }: EditorState, position: number): boolean {
+  return doc.sliceString(position, doc.lineAt(position).to).trim() !== '';
+}
+
+/** Of the first line, from all. */
+function removeIndentation(text: string): string {
+  const [indentation] = /^[ \t]*/.exec(text)!;
+  return indentation === ''
+    ? text
+    : text.replaceAll(new RegExp(`^[ \\t]{1,${indentation.length}}`, 'gm'), '');
+}
+
+/** To all lines but the first. */
+function addPrefix(text: string, prefix: string): string {
+  if (prefix === '') return text;
+  const [first, ...others] = text.split('\n');
+  return [first, ...others.map((line) => (line.trim() === '' ? prefix.trimEnd() : prefix + line))].join('\n');
+}

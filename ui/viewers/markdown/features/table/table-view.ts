@@ -1,6 +1,7 @@
 import type { EditorState } from '@codemirror/state';
 import type { TextChange } from '#shared/files/text-change.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
+import { findTextDirection } from '../../../text/text-direction.ts';
 import { BLOCK_ENTRY_EVENT, deleteBlock, findDrawnBlock, type BlockEntry } from '../../blocks/block-edges.ts';
 import type { MountedBlock } from '../../blocks/block-widget.ts';
 import { endInlineText, showInlineText } from '../../blocks/inline-text.ts';
@@ -59,6 +60,7 @@ export class TableView {
       shown.table,
       view.state.facet(markdownDocumentPathFacet),
     );
+    this.#followDirection();
     const head = this.element.appendChild(document.createElement('thead'));
     this.#header = head.appendChild(this.#createRow(shown.table.header.source, 'th'));
     this.#body = new TableBody(this.element, view.scrollDOM, {
@@ -111,6 +113,7 @@ export class TableView {
     const isSameCell =
       target?.columnIndex === place?.columnIndex && (target?.rowIndex === 0) === (place?.rowIndex === 0);
     if (open && !isSameCell) this.#close();
+    this.#followDirection();
     this.#updateRow(this.#header, next.table.header.source);
     const isKept = isSameCell && target && place && place.rowIndex > 0;
     this.#showBody(isKept ? { from: place.rowIndex - 1, to: target.rowIndex - 1 } : null);
@@ -121,6 +124,12 @@ export class TableView {
       this.#close();
       if (isFocused && !this.#writing) queueMicrotask(() => this.focusCell(target ?? place!));
     }
+  }
+
+  /** The first column is where its text begins to be read. */
+  #followDirection(): void {
+    const direction = findTextDirection(this.table.source) ?? '';
+    if (this.element.dir !== direction) this.element.dir = direction;
   }
 
   /** The document tells it to the plugin that follows it. */
@@ -253,6 +262,8 @@ export class TableView {
     if (this.#open?.element === cell) this.#open.show(text);
     else if (this.#texts.get(cell) !== text) showInlineText(this.block.view, cell, text);
     this.#texts.set(cell, text);
+    const direction = findTextDirection(text) ?? '';
+    if (cell.dir !== direction) cell.dir = direction; // else as the table
   }
 
   #press(event: MouseEvent): void {
@@ -371,7 +382,6 @@ function findTextStart({ doc }: EditorState, lineFrom: number): number {
 function createCell(name: string): HTMLElement {
   const box = document.createElement(name);
   const cell = box.appendChild(createElement('div', 'cm-md-table-cell-content'));
-  cell.dir = 'auto';
   cell.spellcheck = false;
   return box;
 }
