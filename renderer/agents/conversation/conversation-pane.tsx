@@ -29,6 +29,7 @@ import {
   type AgentDesktop,
 } from './agent-conversation.ts';
 import './conversation-pane.css';
+import { useReturnedFocus } from './use-returned-focus.ts';
 
 export interface ConversationPaneProps {
   readonly desktop: DesktopBridge & AgentDesktop;
@@ -75,6 +76,8 @@ export function ConversationPane({
   const [isDrawn, setDrawn] = useState(false);
   if (snapshot && presentation.isVisible && !isDrawn) setDrawn(true);
   const drop = useReferenceDrop(desktop, conversation, project.projectId, referenceInputsOf(state));
+
+  const focus = useReturnedFocus();
 
   const begin = useEffectEvent(() => {
     conversations.set(item.id, conversation);
@@ -127,7 +130,7 @@ export function ConversationPane({
   const question = snapshot?.display.questions[0];
   const last = snapshot?.display.turns.at(-1);
   return (
-    <div className="agent-conversation" onDragOver={drop.onDragOver} onDrop={drop.onDrop}>
+    <div className="agent-conversation" {...focus} onDragOver={drop.onDragOver} onDrop={drop.onDrop}>
       {snapshot && isDrawn ? (
         <ConversationContext value={surroundings}>
           <Transcript

@@ -27,10 +27,12 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
     disabled: isAnswered,
     onClick: () => onDecide(decision),
   });
+  const label = t('agent.approval.ariaLabel', { agent: agentName });
   return (
     <RequestCard
-      label={t('agent.approval.ariaLabel', { agent: agentName })}
-      title={title}
+      label={label}
+      // Many agents name the command in it once more; where there is none, it is empty.
+      title={command?.includes(title) || title === '' ? label : title}
       status={count > 1 ? t('agent.approval.pending', { count }) : t('agent.approval.waiting')}
       actions={
         <>

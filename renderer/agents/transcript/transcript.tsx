@@ -1,5 +1,14 @@
 import { ArrowDown } from 'lucide-react';
-import { memo, useEffect, useLayoutEffect, useRef, useState, type ReactNode, type Ref } from 'react';
+import {
+  memo,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ReactNode,
+  type Ref,
+} from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentPartOf, AgentProjection } from '#shared/agents/contract/display.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
@@ -36,9 +45,17 @@ function VisibleTranscript({
   const { t } = useLocalization();
   const rows = buildTranscriptRows(display, sent);
   const { area, content, isAtEnd, goToEnd } = useFollowedEnd();
+  const ownId = rows.findLast((row) => row.kind === 'part' && row.part.kind === 'user')?.id;
   const [seenCount, setSeenCount] = useState(rows.length);
   if (isAtEnd && seenCount !== rows.length) setSeenCount(rows.length);
   const unread = rows.length - seenCount;
+  const hasSent = useRef(false);
+  const showOwn = useEffectEvent(() => {
+    if (hasSent.current) goToEnd();
+    hasSent.current = true;
+  });
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- whoever has sent something looks for it
+  useLayoutEffect(() => showOwn(), [ownId]);
   const { displayWindow, history } = display;
   const isPartial = displayWindow.truncated || history.coverage === 'partial';
   const last = display.runningTurnId === null ? display.turns.at(-1) : undefined;
@@ -140,6 +157,14 @@ function isSameRow({ row: one }: RowProps, { row: other }: RowProps): boolean {
 
 const END_PX = 4;
 
+/** Such as the output of a command, which takes the wheel for itself. */
+function isInScrolledBox(target: EventTarget | null, outer: HTMLElement): boolean {
+  for (let box = target instanceof Element ? target : null; box && box !== outer; box = box.parentElement) {
+    if (box.scrollHeight > box.clientHeight && getComputedStyle(box).overflowY !== 'visible') return true;
+  }
+  return false;
+}
+
 /** Keeps the end in sight while it grows, unless somebody has scrolled up. */
 function useFollowedEnd(): {
   readonly area: Ref<HTMLDivElement>;
@@ -170,7 +195,13 @@ function useFollowedEnd(): {
       setAtEnd(next);
     };
     // Whoever turns the wheel up wants to stay there, however near the end that is.
-    element.addEventListener('wheel', ({ deltaY }) => deltaY < 0 && follow(false), listen);
+    element.addEventListener(
+      'wheel',
+      ({ deltaY, target }) => {
+        if (deltaY < 0 && element.scrollTop > 0 && !isInScrolledBox(target, element)) follow(false);
+      },
+      listen,
+    );
     element.addEventListener(
       'scroll',
       () => {
@@ -187,8 +218,10 @@ function useFollowedEnd(): {
       const wasAway = isAway;
       isAway = element.clientHeight === 0;
       if (isAway) return;
-      if (follows.current) element.scrollTop = element.scrollHeight;
-      else if (wasAway) element.scrollTop = lastTop;
+      if (follows.current) {
+        element.scrollTop = element.scrollHeight;
+        lastTop = element.scrollTop; // it is less where the text has become shorter, and nobody has scrolled
+      } else if (wasAway) element.scrollTop = lastTop;
     });
     observer.observe(content.current!);
     observer.observe(element);

@@ -81,6 +81,7 @@ export function createPiTurn({ turnId, providerSessionId, namespace, label }: Tu
         ];
       case 'auto_retry_end':
         if (record['success'] === true) return [event('provider.connection.updated', { state: 'connected' })];
+        if (isInterrupted) return [];
         failure = textOf(record['finalError']) || `${label} exhausted its automatic retries.`;
         return [event('provider.error', { message: failure, recoverable: true })];
       case 'compaction_start':
@@ -138,10 +139,12 @@ export function createPiTurn({ turnId, providerSessionId, namespace, label }: Tu
     return isFields(usage) ? [...blocks, event('usage.updated', usagePayload(usage))] : blocks;
   }
 
-  function noteFailure({ errorMessage, stopReason }: Fields): void {
+  /** Pi tries again what has failed: the last answer counts. */
+  function noteFailure({ role, errorMessage, stopReason }: Fields): void {
+    if (role !== 'assistant') return;
     const reason = textOf(stopReason).toLowerCase();
-    if (!errorMessage && reason !== 'error' && reason !== 'aborted') return;
-    failure = textOf(errorMessage) || `${label} stopped with ${reason}.`;
+    const hasFailed = Boolean(errorMessage) || reason === 'error' || reason === 'aborted';
+    failure = hasFailed ? textOf(errorMessage) || `${label} stopped with ${reason}.` : null;
   }
 
   function knownTool({ toolName, args }: Fields, id: string): PiTool {

@@ -106,3 +106,12 @@ test(
     expect(actor.display().messages.at(-1)?.text).toBe('Here.');
   },
 );
+
+test('an answer that has come in the end is no failure', { timeout: 60_000 }, async () => {
+  const { connect } = await startPi((_, index) => (index === 0 ? { isBroken: true } : { text: 'Here.' }));
+  const { actor, adapter, ended } = connect();
+  await adapter.createSession({ model: 'local/small' });
+  await adapter.startTurn(turnInput('Are you there?'));
+  await ended;
+  expect(actor.display()).toMatchObject({ terminalState: 'completed', messages: [{ text: 'Here.' }] });
+});
