@@ -1,7 +1,6 @@
 import { mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { Page } from 'playwright';
 import { expect, onTestFinished, test } from 'vitest';
 import { installPi, installPrograms, preparePi } from '#local-api/agents/test-pi.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -23,18 +22,12 @@ async function talkToPi(
 }
 
 /** The application in this project, with an open conversation. */
-async function talkTo(
-  agent: string,
-  home: string,
-  project: string,
-  prepare: (window: Page) => Promise<unknown> = async () => {},
-) {
+async function talkTo(agent: string, home: string, project: string) {
   const application = await startApplication({
     arguments: [project],
     environment: { HOME: home, SHELL: '/bin/bash' },
   });
   const window = await application.window();
-  await prepare(window);
   await window.getByRole('button', { name: 'Terminal', exact: true }).click();
   const launcher = window.getByRole('region', { name: 'Talk to an agent' });
   await launcher.getByRole('button', { name: agent }).click();
@@ -186,17 +179,12 @@ test(
 test('the built-in agent works with a model that the user has connected', { timeout: 90_000 }, async () => {
   const project = makeTestFolder();
   const write = { name: 'write', arguments: { path: 'notes/a.md', content: 'Sow the beans.' } };
-  const { window, field, conversation } = await talkTo(
-    'Built-in Agent',
-    makeTestFolder(),
-    project,
-    async (page) => {
-      const server = await connectModel(page, ({ messages }) =>
-        messages.at(-1)!.role === 'tool' ? { text: 'It is written.' } : { tools: [write] },
-      );
-      onTestFinished(() => server[Symbol.asyncDispose]());
-    },
+  const { window, field, conversation } = await talkTo('Built-in Agent', makeTestFolder(), project);
+  await window.getByText('no model to work with').waitFor();
+  const server = await connectModel(window, ({ messages }) =>
+    messages.at(-1)!.role === 'tool' ? { text: 'It is written.' } : { tools: [write] },
   );
+  onTestFinished(() => server[Symbol.asyncDispose]());
 
   await field.fill('Write a note');
   await window.keyboard.press('Enter');

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type {
   WorkbenchItemContext,
@@ -16,6 +17,7 @@ import { ConversationMenu } from '../dock/conversation-menu.tsx';
 import { AgentDegradedTurnCard } from '../dock/degraded-turn-card.tsx';
 import { AgentQuestionDock } from '../dock/question-dock.tsx';
 import type { InstalledAgents } from '../installed-agents.ts';
+import { useModelChanges } from '../models/use-model-changes.ts';
 import { useReferenceDrop } from '../references/use-reference-drop.ts';
 import type { AgentSetup } from '../setup/agent-setup.ts';
 import { HindranceCard } from '../setup/hindrance-card.tsx';
@@ -88,6 +90,12 @@ export function ConversationPane({
     };
   });
   useEffect(() => begin(), []);
+
+  const ownModels = runtimeId === BUILT_IN_AGENT ? desktop.modelConnections : undefined;
+  useModelChanges(ownModels ?? null, () => {
+    if (phase === 'failed') void conversation.start();
+    else if (phase === 'open' && snapshot?.display.turns.length === 0) void conversation.beginAnew();
+  });
 
   const { title, activeTurnId = null } = snapshot?.session ?? {};
   const iconKey = snapshot?.runtime?.iconKey;
