@@ -38,8 +38,7 @@ export function SettingsPage({
   );
 }
 
-/** @public for the page of model connections */
-export function DesktopSettingsSectionHeader({
+function DesktopSettingsSectionHeader({
   title,
   detail,
 }: {

@@ -32,8 +32,7 @@ import { createModelLeases, type ModelLeaseRecord } from './model-leases.ts';
 interface ServiceOptions {
   readonly store: ConnectionStore;
   readonly credentials: ModelCredentialStore;
-  /** Null for as long as no agent can try a model. */
-  readonly verifyModel: VerifyModel | null;
+  readonly verifyModel: VerifyModel;
   readonly onChanged: (snapshot: ModelConnectionSnapshot) => void;
 }
 
@@ -167,7 +166,6 @@ export function createModelConnectionService({ store, credentials, verifyModel, 
   async function verify(request: VerifyModelRequest): Promise<ModelConnectionSnapshot> {
     const { id, expectedGeneration, modelId } = request;
     await start();
-    if (!verifyModel) throw connectionError('VERIFICATION_UNAVAILABLE');
     const record = find(id, expectedGeneration);
     requireModel(record, modelId, 'MODEL_VERIFICATION_REQUIRED');
     if (verifying.has(id) || verifying.size === VERIFICATIONS_AT_ONCE) throw connectionError('BUSY');

@@ -8,12 +8,7 @@ import { readModelServer } from './drivers/read-model-server.ts';
 /** It lasts until the connection changes in what matters. */
 interface ServerReading extends CatalogReading {
   readonly stop: AbortController;
-  running: Promise<void> | null;
-  endedAt: number;
 }
-
-/** Each reading is announced, and windows may answer an announcement by asking again. */
-const RETRY_MS = 15_000;
 
 /** The models that each connection offers. They live in memory only, and are read when they are first needed. */
 export function createModelCatalogs(
@@ -30,7 +25,6 @@ export function createModelCatalogs(
       observedAt: null,
       errorCode: null,
       running: null,
-      endedAt: 0,
     };
     readings.set(record.id, reading);
     if (!reading.running) {
@@ -44,7 +38,6 @@ export function createModelCatalogs(
     const outcome = await readList(record, reading.stop.signal).catch(knownErrorCode);
     if (reading.stop.signal.aborted) return;
     reading.running = null;
-    reading.endedAt = performance.now();
     if (typeof outcome === 'string') reading.errorCode = outcome;
     else Object.assign(reading, { list: outcome, errorCode: null, observedAt: new Date().toISOString() });
     onChanged();
@@ -59,12 +52,10 @@ export function createModelCatalogs(
 
   return Object.freeze({
     refresh,
-    /** Reads what was never read, or failed the last time: the server may run by now. */
+    /** Reads what was never read, or failed the last time: the server may run by now, as somebody hopes who tries again. */
     async refreshWhenDue(record: ConnectionRecord): Promise<void> {
       const reading = readings.get(record.id);
-      const isDue = !reading?.list || reading.errorCode !== null;
-      const isEarly = reading && !reading.running && performance.now() - reading.endedAt < RETRY_MS;
-      if (isDue && !isEarly) await refresh(record);
+      if (!reading?.list || reading.errorCode !== null) await refresh(record);
     },
     /** The connection is gone, or another one now. */
     forget(connectionId: string): void {

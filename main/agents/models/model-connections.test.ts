@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import { parseSaveRequest } from '#shared/agents/models/connection-requests.ts';
@@ -15,14 +15,13 @@ import { startTestServer } from './test-model-servers.ts';
 
 const KEY = 'sk-meadow-0123456789';
 
-afterEach(() => {
-  vi.restoreAllMocks();
-});
-
 /** The application's model connections in a folder, over as many lives as a test wants. */
 function open(
   folder = makeTestFolder(),
-  { secretStore, verifyModel = null }: { secretStore?: string | null; verifyModel?: VerifyModel | null } = {},
+  {
+    secretStore,
+    verifyModel = async () => {},
+  }: { secretStore?: string | null; verifyModel?: VerifyModel } = {},
 ) {
   const announced: ModelConnectionSnapshot[] = [];
   const service = createModelConnectionService({
@@ -139,8 +138,6 @@ test('a server that starts later is found, and a silent one keeps nobody waiting
   await expect(service.acquire(holder)).rejects.toThrow('CATALOG_UNAVAILABLE');
 
   await using late = await startStudio(early.port);
-  const now = performance.now();
-  vi.spyOn(performance, 'now').mockReturnValue(now + 20_000);
   const { catalogs } = await service.catalog(null);
   expect(catalogs.map(({ status }) => status)).toEqual(['refreshing', 'ready']);
   expect((await service.acquire(holder)).configuration.baseUrl).toBe(late.baseUrl);

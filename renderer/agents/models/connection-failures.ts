@@ -22,7 +22,6 @@ const MESSAGES: Partial<Record<ModelConnectionErrorCode, PageMessageId>> = {
   CONFIGURATION_CONFLICT: 'settings.modelConnections.error.changed',
   CONNECTION_NOT_FOUND: 'settings.modelConnections.error.changed',
   CONNECTION_LIMIT: 'settings.modelConnections.error.limit',
-  VERIFICATION_UNAVAILABLE: 'settings.modelConnections.error.noVerifier',
   VERIFICATION_FAILED: 'settings.modelConnections.error.verification',
   CANCELLED: 'settings.modelConnections.error.verification',
   BUSY: 'settings.modelConnections.error.busy',

@@ -47,7 +47,7 @@ export interface VerifyModelRequest extends ModelConnectionTarget {
 
 const MAX_NAME_LENGTH = 120;
 const MIN_KEY_LENGTH = 8;
-export const CONTEXT_WINDOW_RANGE = { min: 1_024, max: 10_000_000 } as const;
+const CONTEXT_WINDOW_RANGE = { min: 1_024, max: 10_000_000 } as const;
 
 export function parseSaveRequest(given: unknown): SaveModelConnectionRequest {
   const fields = requestFields(given);
