@@ -157,7 +157,14 @@ export function ConversationPane({
           />
         </ConversationContext>
       ) : (
-        <div className="agent-conversation-empty" aria-busy={phase === 'starting'} />
+        <div className="agent-conversation-empty" aria-busy={phase === 'starting'}>
+          {phase === 'starting' && (
+            <p className="agent-run-status" role="status">
+              <PulseGridLoader size="xs" ariaHidden />
+              {t('agent.transcript.preparing', { agent: agentName })}
+            </p>
+          )}
+        </div>
       )}
       <div className="agent-dock">
         {hindrance && (
