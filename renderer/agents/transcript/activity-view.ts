@@ -66,7 +66,7 @@ export function isActivityRunning({ status }: AgentActivity): boolean {
 
 export function describeActivity(activity: AgentActivity): ActivityView {
   const { detail, output, kind } = activity;
-  const command = usableText(detail['command']) ?? '';
+  const command = withoutShell(usableText(detail['command']) ?? '');
   const input = fieldsOf(detail['input']);
   const changes = changesOf(detail['changes']);
   const glyph = glyphOf(activity, command);
@@ -85,6 +85,13 @@ export function describeActivity(activity: AgentActivity): ActivityView {
     request: kind === 'tool' && !command && glyph !== 'read' ? requestOf(detail['input']) : '',
     result: output || resultOf(detail),
   };
+}
+
+/** Some agents hand every command to a shell, in quotation marks. */
+function withoutShell(command: string): string {
+  const quoted = /^(?:\/\S*\/)?(?:ba|z|da)?sh -l?c '([\s\S]*)'$/u.exec(command)?.[1];
+  const parts = quoted?.split(String.raw`'\''`);
+  return !parts || parts.some((part) => part.includes("'")) ? command : parts.join("'");
 }
 
 /** The agent has made room by summarising what was said. */
