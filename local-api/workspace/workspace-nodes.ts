@@ -21,7 +21,7 @@ type Preview = Pick<WorkspaceNode, 'preview' | 'content'>;
 /** Also the most files that are open at a time for one listing. */
 const MAX_ENTRIES_PER_FOLDER = 500;
 /** Of so many names the first are found before anybody notices. */
-const MAX_NAMES_PER_FOLDER = 10_000;
+const MAX_NAMES_PER_FOLDER = 100_000;
 const NAMES_PER_CALL = 2000;
 /** A larger file has no preview. */
 const MAX_PREVIEW_BYTES = 4096;

@@ -1,6 +1,8 @@
 import { Check } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { getDataResourceNames } from '../../core/data-resource-path.ts';
 import { Field, Input } from '../../kit/controls/field.tsx';
 import type { FileIconThemeId } from '../../kit/file-icons/file-icon-model.ts';
 import { describeEntryNameError } from '../workspace/entry-names.ts';
@@ -25,6 +27,7 @@ export function CreateEntryDialog(props: CreateEntryDialogProps): ReactNode {
   const { t } = useLocalization();
   if (selectedKind === null) return null;
   const option = getCreateEntryOption(selectedKind);
+  const folder = getDataResourceNames(draft.parentPath).slice(1).join('/'); // without the id of the project
   return (
     <EntryDialog
       title={t(option.dialogTitle)}
@@ -36,7 +39,11 @@ export function CreateEntryDialog(props: CreateEntryDialogProps): ReactNode {
       onSubmit={onCreate}
       onCancel={onCancel}
     >
-      <Field label={t('workspace.node.name')} error={error !== null && describeEntryNameError(error, t)}>
+      <Field
+        label={t('workspace.node.name')}
+        hint={folder && t('workspace.node.createIn', { folder: bidiIsolate(folder) })}
+        error={error !== null && describeEntryNameError(error, t)}
+      >
         <Input
           value={name}
           dir="auto"

@@ -274,6 +274,7 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
   }
 
   const initialLoading = rootLoading && nodes.length === 0;
+  const rootDropValid = drag.dropTarget?.rowPath === null ? drag.dropTarget.valid : null;
   return (
     <div
       className={joinClassNames(
@@ -282,6 +283,7 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
         edges.scrollable && 'is-scrollable',
         drag.draggedPaths.size > 0 && 'is-dragging-node',
         drag.dropTarget !== null && drag.draggedPaths.size === 0 && 'is-importing-files',
+        !showRoot && rootDropValid && 'drop-target',
       )}
       data-workspace-grouping={grouped ? 'soft' : undefined}
       data-scroll-at-top={edges.atTop}
@@ -307,7 +309,7 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
         <div className="explorer-tree-root-scope">
           <ExplorerRootRow
             label={props.rootLabel ?? t('shared-ui.explorer.root')}
-            dropValid={drag.dropTarget?.rowPath === null ? drag.dropTarget.valid : null}
+            dropValid={rootDropValid}
             onRootClick={props.onRootClick}
             renderRootContent={props.renderRootContent}
             renderRootActions={props.renderRootActions}

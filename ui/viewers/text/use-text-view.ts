@@ -50,6 +50,7 @@ const textViewing: Extension = [
   EditorView.clipboardInputFilter.of((text) => text.replaceAll('\0', '')),
   EditorView.editorAttributes.of({ 'data-mv-selection-renderer': 'drawn' }),
   EditorView.contentAttributes.of({ tabindex: '0' }), // the keyboard scrolls also what it can't edit
+  EditorView.scrollMargins.of(() => ({ bottom: 48 })), // nobody writes on the lower edge
   specialCharacters,
   keymap.of(historyKeymap),
   textViewViewportLayout,

@@ -145,8 +145,8 @@ test('rows and columns move with their handles, the menu changes them, and undo 
   expect(document.activeElement).toBe(cell(2, 0));
   await userEvent.hover(cell(1, 0));
   const grip = document.querySelector('.cm-md-table-grip.is-row')!;
-  const { right, top } = grip.getBoundingClientRect();
   await userEvent.click(grip);
+  const { right, top } = grip.getBoundingClientRect();
   const menu = page.getByRole('menu').element().getBoundingClientRect();
   expect([menu.left - right, menu.top - top].map(Math.round)).toEqual([4, 0]);
   await press('{Escape}');
