@@ -12,7 +12,7 @@ const MAX_FOUND = 80;
 /** All that is known of something that the agent has done. */
 export function ActivityDetail({ activity }: { readonly activity: AgentActivity }): ReactNode {
   const { glyph, command, path, changes, steps, request, result } = describeActivity(activity);
-  const isFound = command === '' && (glyph === 'search' || glyph === 'list');
+  const isFound = command === '' && activity.status !== 'failed' && (glyph === 'search' || glyph === 'list');
   return (
     <div className="agent-activity-detail" data-kind={activity.kind}>
       <div>
