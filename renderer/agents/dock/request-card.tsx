@@ -28,7 +28,7 @@ export function RequestCard({ label, title, status, children, actions }: Request
   return (
     <section ref={card} className="agent-request-card" aria-label={label} aria-live="polite">
       <header>
-        <h3 dir="auto">{title}</h3>
+        <h2 dir="auto">{title}</h2>
         {status !== undefined && <small>{status}</small>}
       </header>
       <div>{children}</div>

@@ -29,7 +29,7 @@ export function AgentSetupPanel({ setup, installed }: AgentSetupPanelProps): Rea
     <>
       {(suggested.length > 0 || note) && (
         <section className="agent-setup-panel" aria-label={t('settings.agentSetup.title')}>
-          <h3>{t('settings.agentSetup.title')}</h3>
+          <h2>{t('settings.agentSetup.title')}</h2>
           {note && <p role="status">{t(note)}</p>}
           <AgentSetupRows setup={setup} agents={suggested} onOpen={setOpenId} onDismiss={dismissSuggestion} />
         </section>

@@ -17,7 +17,7 @@ interface AgentMarkdownProps {
 const PLUGINS = [gfm];
 /** Nothing leads back: a note stands right below its text. */
 const NOTES = { footnoteBackContent: () => '' };
-const COMPONENTS: Components = { a: Link, img: Picture, pre: Code, table: Table };
+const COMPONENTS: Components = { a: Link, img: Picture, input: Task, pre: Code, table: Table };
 /** For what is still being written: half a diagram is none. */
 const UNFINISHED: Components = { ...COMPONENTS, pre: CodeText };
 
@@ -79,6 +79,13 @@ function Link({ href = '', children }: { href?: string | undefined; children?: R
       {children}
     </a>
   );
+}
+
+/** The box of an entry that is done, or is not. */
+function Task({ checked = false }: { checked?: boolean | undefined }): ReactNode {
+  const { t } = useLocalization();
+  const state = t(checked ? 'agent.turn.status.completed' : 'agent.markdown.openTask');
+  return <input type="checkbox" disabled checked={checked} aria-label={state} />;
 }
 
 function Picture({ alt }: { alt?: string | undefined }): ReactNode {

@@ -70,7 +70,7 @@ function LauncherSection({ contribution, canCreate, onChoose, onBrowse }: Launch
   if (recipes.length === 0) return null;
   return (
     <section aria-label={t(launcherTitle)}>
-      <h3>{t(launcherTitle)}</h3>
+      <h2>{t(launcherTitle)}</h2>
       {recipes.map(({ id, label, detail, iconKey = null, unavailable }) => (
         <button
           key={id}
