@@ -3,6 +3,7 @@ import Markdown, { type Components } from 'react-markdown';
 import gfm from 'remark-gfm';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { CopyButton } from '#ui/kit/controls/copy-button.tsx';
+import { resolveMarkdownContentLanguage } from '#ui/viewers/markdown/editor/content-language.ts';
 import { ConversationContext } from './conversation-context.ts';
 import { AgentMermaidBlock } from './agent-mermaid-block.tsx';
 import './agent-markdown.css';
@@ -14,6 +15,8 @@ interface AgentMarkdownProps {
   readonly streaming: boolean;
 }
 
+/** The signs of its first words tell a language, for which the font has its own forms. */
+const LANGUAGE_SAMPLE = 500;
 const PLUGINS = [gfm];
 /** Nothing leads back: a note stands right below its text. */
 const NOTES = { footnoteBackContent: () => '' };
@@ -26,9 +29,15 @@ export function AgentMarkdown({ text, streaming }: AgentMarkdownProps): ReactNod
   const [split, setSplit] = useState(() => splitMarkdownBlocks(text));
   const current = splitMarkdownBlocks(text, split);
   if (current !== split) setSplit(current);
+  const language = resolveMarkdownContentLanguage(text.slice(0, LANGUAGE_SAMPLE), '');
   const definitions = findLinkDefinitions(current, !streaming);
   return (
-    <div className="agent-markdown" data-streaming={streaming || undefined} data-mv-typography-role="content">
+    <div
+      className="agent-markdown"
+      lang={language.source === 'document' ? language.language : undefined}
+      data-streaming={streaming || undefined}
+      data-mv-typography-role="content"
+    >
       {current.blocks.map((block, index) => (
         // oxlint-disable-next-line react/no-array-index-key -- blocks only come at the end
         <Block
