@@ -11,7 +11,9 @@ const MAX_FOUND = 80;
 
 /** All that is known of something that the agent has done. */
 export function ActivityDetail({ activity }: { readonly activity: AgentActivity }): ReactNode {
-  const { glyph, command, path, changes, steps, request, result } = describeActivity(activity);
+  const { glyph, command, path, changes, steps, request, result, isCut } = describeActivity(activity);
+  const { t } = useLocalization();
+  const partial = <p className="agent-output-omitted">{t('agent.activity.partial')}</p>;
   const isFound = command === '' && activity.status !== 'failed' && (glyph === 'search' || glyph === 'list');
   return (
     <div className="agent-activity-detail" data-kind={activity.kind}>
@@ -41,7 +43,9 @@ export function ActivityDetail({ activity }: { readonly activity: AgentActivity 
             ))}
           </ul>
         )}
+        {isCut && command !== '' && partial}
         {result !== '' && (isFound ? <Found text={result} /> : <Output text={result} />)}
+        {isCut && command === '' && partial}
       </div>
     </div>
   );
@@ -84,8 +88,8 @@ function Found({ text }: { readonly text: string }): ReactNode {
 }
 
 function Change({ change }: { readonly change: ActivityChange }): ReactNode {
-  const { formatNumber } = useLocalization();
-  const { path, additions, deletions, removed, added, diff } = change;
+  const { t, formatNumber } = useLocalization();
+  const { path, additions, deletions, removed, added, diff, isCut } = change;
   return (
     <div dir="ltr">
       <p className="agent-change-path">
@@ -101,6 +105,7 @@ function Change({ change }: { readonly change: ActivityChange }): ReactNode {
       ) : (
         diff !== '' && <Output text={diff} />
       )}
+      {isCut && <p className="agent-output-omitted">{t('agent.activity.partial')}</p>}
     </div>
   );
 }

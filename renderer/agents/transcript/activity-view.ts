@@ -23,6 +23,8 @@ export interface ActivityChange {
   readonly removed: readonly string[];
   readonly added: readonly string[];
   readonly diff: string;
+  /** There was more than is kept of it. */
+  readonly isCut: boolean;
 }
 
 export interface ActivityView {
@@ -36,11 +38,14 @@ export interface ActivityView {
   readonly steps: readonly { readonly step: string; readonly isDone: boolean }[];
   readonly request: string;
   readonly result: string;
+  readonly isCut: boolean;
 }
 
 const MAX_ENTRIES = 100;
 const MAX_PATH_LENGTH = 4_096;
 const MAX_SUBJECT_LENGTH = 2_048;
+/** Of what a command writes, agents and conversations keep the end; what was cut has exactly these lengths. */
+const CUT_LENGTHS = [32 * 1024, 64 * 1024];
 const READS: readonly ActivityGlyph[] = ['read', 'search', 'list'];
 const RUNNING = ['running', 'pending', 'in-progress'];
 
@@ -84,6 +89,7 @@ export function describeActivity(activity: AgentActivity): ActivityView {
     steps: stepsOf(detail['steps']),
     request: kind === 'tool' && !command && glyph !== 'read' ? requestOf(detail['input']) : '',
     result: output || resultOf(detail),
+    isCut: detail['truncated'] === true || CUT_LENGTHS.includes(output.length),
   };
 }
 
@@ -156,6 +162,7 @@ function changesOf(value: unknown): readonly ActivityChange[] {
       removed: textsOf('removed'),
       added: textsOf('added'),
       diff: typeof change['diff'] === 'string' ? change['diff'] : '',
+      isCut: change['truncated'] === true,
     };
   });
 }
