@@ -54,7 +54,9 @@ export function CommandList({ matching, active, choose }: CommandListProps): Rea
           onClick={() => choose(command)}
           onKeyDown={() => {}}
         >
-          <span>/{command.name}</span>
+          <span>
+            /{command.name} {command.argumentHint && <i>{command.argumentHint}</i>}
+          </span>
           <small dir="auto">{command.description}</small>
         </div>
       ))}

@@ -199,5 +199,7 @@ export interface AgentMode {
 export interface AgentCommand {
   readonly name: string;
   readonly description: string;
+  /** What may be written behind the name, in the agent's own words. */
+  readonly argumentHint?: string;
   readonly source: string;
 }

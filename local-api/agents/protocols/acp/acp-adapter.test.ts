@@ -61,6 +61,7 @@ test(
     });
     const inspection = assertAgentRuntimeInspection(adapter, opened.inspection);
     expect(inspection.models.map(({ model }) => model)).toEqual(['test/one', 'test/two']);
+    expect(inspection.commands).toMatchObject([{ name: 'review', argumentHint: '[branch]' }]);
 
     await say('Hello there');
     await vi.waitUntil(() => state() === 'completed');

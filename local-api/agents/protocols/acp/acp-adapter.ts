@@ -458,9 +458,10 @@ export function createAcpAdapter(
 function readCommands(list: unknown, source: string): readonly AgentCommand[] {
   return recordsOf(list)
     .slice(0, MAX_COMMANDS)
-    .map(({ name, description }) => ({
+    .map(({ name, description, input }) => ({
       name: textOf(name).trim().replace(/^\//u, '').slice(0, 160),
       description: textOf(description).trim().slice(0, 1_000),
+      argumentHint: textOf(fieldsOf(input)['hint']).trim().slice(0, 160),
       source,
     }))
     .filter(({ name }) => name !== '');

@@ -58,9 +58,10 @@ export function claudeModels(list: unknown, applied: Fields): AgentModel[] {
 export function claudeCommands(list: unknown): AgentCommand[] {
   return recordsOf(list)
     .slice(0, 500)
-    .map(({ name, description }) => ({
+    .map(({ name, description, argumentHint }) => ({
       name: textOf(name, 160).trim(),
       description: textOf(description, 1_000).trim(),
+      argumentHint: textOf(argumentHint, 160).trim(),
       source: 'claude-code',
     }))
     .filter(({ name }) => name !== '' && name !== 'clear');
