@@ -52,7 +52,7 @@ export async function getWorkspaceGitBranchGraph(rootPath: string): Promise<GitB
 async function readGitHistory(rootPath: string, range: HistoryRange): Promise<readonly GitHistoryCommit[]> {
   const [commits, counts, graph] = await Promise.all([
     readLog(rootPath, range, [HEADER, '--name-status', ...CHANGES]),
-    readLog(rootPath, range, ['--format=format:%x1e%H', '--numstat', ...CHANGES]),
+    readLog(rootPath, range, ['--format=format:%x1e%H', '--numstat', '--ignore-cr-at-eol', ...CHANGES]),
     readLog(rootPath, range, ['--format=format:%x1e%H', '--graph']),
   ]);
   const countsByCommit = new Map(splitCommits(counts).map(([id, lines]) => [id, parseNumstat(lines)]));

@@ -41,6 +41,7 @@ test('a viewer is told of the folder that its document lies in, and may read it'
       editors={{ state, paneLayout } as EditorWorkbench}
       files={{ dataPort, viewerEnvironment: {}, markdownEnvironment } as DataWorkspaceState}
       fileDrop={{ dropIntent: null, dropFailed: false, over() {}, leave() {}, drop() {} }}
+      onFocusPane={() => {}}
       emptySlot={null}
     />,
   );

@@ -29,6 +29,7 @@ interface OpenDocumentsProps {
   readonly editors: EditorWorkbench;
   readonly files: DataWorkspaceState;
   readonly fileDrop: EditorPaneFileDrop;
+  readonly onFocusPane: (paneId: string) => void;
   /** Takes the place of what a pane says while it has no document. */
   readonly emptySlot: ReactNode;
 }
@@ -39,6 +40,7 @@ export function OpenDocuments({
   editors,
   files,
   fileDrop,
+  onFocusPane,
   emptySlot,
 }: OpenDocumentsProps): ReactNode {
   const { dataPort, viewerEnvironment, markdownEnvironment } = files;
@@ -87,7 +89,7 @@ export function OpenDocuments({
         emptySlot={emptySlot}
         onOpenExternal={(path) => void external.open(path)}
         onClosePane={editors.closePane}
-        onFocusPane={editors.focusPane}
+        onFocusPane={onFocusPane}
         onMovePane={editors.movePane}
         onResizeSplit={editors.resizeSplit}
       />

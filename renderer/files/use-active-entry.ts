@@ -27,6 +27,10 @@ export function useActiveEntry(editors: EditorWorkbench) {
   return {
     activePath,
     open,
+    focusPane(paneId: string): void {
+      setChosen(null);
+      editors.focusPane(paneId);
+    },
     leave(deleted: string): void {
       editors.closeUnderResource(deleted);
       setChosen((known) => (known && isAtOrBelow(known.path, deleted) ? null : known));

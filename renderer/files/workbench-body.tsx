@@ -92,7 +92,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
   );
 
   const editors = useWorkspaceEditors(workspace, port.resolveNode);
-  const { activePath, open, leave } = useActiveEntry(editors);
+  const { activePath, open, leave, focusPane } = useActiveEntry(editors);
 
   /** False when there is no such entry. */
   async function show(path: string): Promise<boolean> {
@@ -167,6 +167,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
       editors={editors}
       files={files}
       fileDrop={drags.fileDrop}
+      onFocusPane={focusPane}
       emptySlot={
         isEmptyWorkspace(files.tree, filesVisibility) && (
           <EmptyProject onCreateDocument={entryActions.createDocument} />

@@ -96,7 +96,8 @@ function findChangedWords({ from: start, removed: before, added: after }: Change
   const from = start + whole.from;
   const words = parts ? pairParts(parts, from) : [{ ...whole, from }];
   const kept = words.reduce((length, { removed }) => length - removed.length, before.length);
-  return { words, isRewritten: 2 * kept < Math.max(before.length, after.length) };
+  const isWhole = kept === before.length; // something was only added
+  return { words, isRewritten: !isWhole && 2 * kept < Math.max(before.length, after.length) };
 }
 
 /** The same in whole words, in their order. */

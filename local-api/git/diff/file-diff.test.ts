@@ -45,6 +45,18 @@ test('a file shows what has changed since it was staged, and what the next commi
   await expect(diff('../a')).rejects.toThrow('outside');
 });
 
+test.each([
+  ['one\ntwo', 'one\ntwo\nthree', ['context one', 'context two', 'add three']],
+  ['one\ntwo', 'one', ['context one', 'remove two']],
+  ['one\ntwo', '1\ntwo\nthree', ['remove one', 'add 1', 'context two', 'add three']],
+  ['one', 'one\n', ['remove one', 'add one']],
+])('the last line of %j is still itself in %j', async (before, after, lines) => {
+  write('note.md', before);
+  commit();
+  write('note.md', after);
+  expect(await texts('note.md')).toEqual([['note.md', ...lines]]);
+});
+
 test('a renamed file shows only what has changed in it, also from a folder of the project', async () => {
   write('in/old', 'a\nb\nc\nd\ne\nf\ng\nh\n');
   commit();

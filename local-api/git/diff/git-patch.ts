@@ -50,7 +50,8 @@ function parseFile(section: string, maxLines: number): GitFileDiff {
 function parseHunks(hunks: readonly string[]): readonly GitDiffLine[] {
   let oldLine = 0;
   let newLine = 0;
-  return hunks.flatMap((line): GitDiffLine | readonly GitDiffLine[] => {
+  let hasOpenEnd = false;
+  const lines = hunks.flatMap((line): GitDiffLine | readonly GitDiffLine[] => {
     const text = line.slice(1);
     switch (line.charAt(0)) {
       case '@': {
@@ -66,9 +67,34 @@ function parseHunks(hunks: readonly string[]): readonly GitDiffLine[] {
       case ' ':
         return { kind: 'context', text, oldLine: oldLine++, newLine: newLine++ };
       default:
-        return []; // "\ No newline at end of file"
+        hasOpenEnd ||= line.startsWith('\\'); // "\ No newline at end of file"
+        return [];
     }
   });
+  return hasOpenEnd ? keepLastLine(lines) : lines;
+}
+
+/** Git takes a line without an end for another one as soon as a line follows it. To those who read it is the same. */
+function keepLastLine(lines: readonly GitDiffLine[]): readonly GitDiffLine[] {
+  const start = lines.findLastIndex(({ kind }) => kind === 'context' || kind === 'hunk') + 1;
+  const changed = lines.slice(start);
+  if (changed.length < 3) return lines; // nothing but the end has changed
+  const removed = changed.filter(({ kind }) => kind === 'remove');
+  const added = changed.filter(({ kind }) => kind === 'add');
+  const [lastBefore, last] = [removed.at(-1), added.at(-1)];
+  const kept = added.find(({ text }) => text === lastBefore?.text);
+  const line = kept ? lastBefore : removed.find(({ text }) => text === last?.text);
+  const lineNow = kept ?? last;
+  if (!line || !lineNow) return lines;
+  const [old, now] = [removed.indexOf(line), added.indexOf(lineNow)];
+  return [
+    ...lines.slice(0, start),
+    ...removed.slice(0, old),
+    ...added.slice(0, now),
+    { ...line, ...lineNow, kind: 'context' },
+    ...removed.slice(old + 1),
+    ...added.slice(now + 1),
+  ];
 }
 
 /** "a/notes.md b/notes.md": both names are the same unless the file was renamed, and may hold blanks. */

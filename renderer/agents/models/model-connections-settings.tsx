@@ -134,7 +134,7 @@ export function ModelConnectionsSettingsView({
       ))}
       {found && offered.length === 0 && !isBusy('discover') && (
         <p className="desktop-utility-empty" role="status">
-          {t('settings.modelConnections.nothingFound')}
+          {t('settings.modelConnections.nothingFound', { count: connections.length })}
         </p>
       )}
     </SettingsPage>

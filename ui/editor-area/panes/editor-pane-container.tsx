@@ -38,7 +38,7 @@ export function EditorPaneContainer({
   onFocusPane,
   ...contained
 }: EditorPaneContainerProps): ReactNode {
-  const { pane, active } = contained;
+  const { pane } = contained;
   const { t } = useLocalization();
   const [findCommand, setFindCommand] = useState<EditorFindCommand | null>(null);
   const [menuContribution, reportMenuContribution] = useMenuContribution(editor?.resource ?? null);
@@ -52,9 +52,7 @@ export function EditorPaneContainer({
       editorLabel={editor?.label ?? null}
       findCommand={findCommand}
       menuContribution={menuContribution}
-      onActivate={() => {
-        if (!active) onFocusPane(pane.id);
-      }}
+      onActivate={() => onFocusPane(pane.id)}
       onOpenExternal={editor && (() => onOpenExternal(editor.resource))}
     >
       {editor && (

@@ -31,7 +31,7 @@ function openTwo() {
             )
           }
           onClosePane={(id) => setState(transitions.closePane(state, id))}
-          onFocusPane={(id) => setState(transitions.focusPane(state, id))}
+          onFocusPane={(id) => setState((known) => transitions.focusPane(known, id))}
           onMovePane={(...move) => setState(transitions.movePane(state, ...move))}
           onResizeSplit={(...size) => setState(transitions.resizeSplit(state, ...size))}
         />
