@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path';
 import { parseFields, type Fields } from '#shared/fields.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
+import { createProgramFamily } from '../../programs/program-family.ts';
 import { startProgram } from '../../programs/start-program.ts';
 import type { AgentRuntimeExit } from '../runtimes/runtime-port.ts';
 import { createLineReader } from './line-reader.ts';
@@ -56,8 +57,8 @@ const MAX_DIAGNOSTICS = 64 * 1024;
 const MAX_PENDING = 128;
 const REQUEST_MS = 20_000;
 const MERCY_MS = 2_000;
-/** After that its end must show. */
-const EXIT_MS = 1_500;
+/** After that its end must show, and that of what it has left running. */
+const EXIT_MS = 4_000;
 
 /** Nobody knows whether the agent has done it. */
 export class AgentDeliveryUnknownError extends Error {
@@ -103,7 +104,13 @@ export function startAgentConnection(options: AgentConnectionOptions) {
   if (!isAbsolute(executablePath) || !isAbsolute(folder)) {
     throw new TypeError(`${dialect.name} requires an absolute program and folder.`);
   }
-  const program = startProgram(executablePath, args, { folder, environment, mercyMs, privateInput });
+  const family = createProgramFamily();
+  const program = startProgram(executablePath, args, {
+    folder,
+    environment: { ...environment, ...family.environment },
+    mercyMs,
+    privateInput,
+  });
   const pending = new Map<string, PendingRequest>();
   let nextId = 1;
   let diagnostics = '';
@@ -198,6 +205,7 @@ export function startAgentConnection(options: AgentConnectionOptions) {
     closing ??= { reason, expected: false };
     failPending(reason);
     options.onExit(exit);
+    await family.end().catch(() => {}); // all the same, the agent has ended
     return exit;
   }
 
