@@ -22,6 +22,7 @@ import {
 import { acceptAdapterEvent, cancelRequests, type EventJournal } from './adapter-events.ts';
 import { requireAvailableChoices, settleChoices, type Choices } from './choices.ts';
 import { createAgentDisplayFeed } from './display-feed.ts';
+import { restorePrompt } from './restore-prompt.ts';
 import { createWholeWords } from './whole-words.ts';
 
 /*
@@ -194,7 +195,10 @@ export async function startConversation(start: ConversationStart) {
       if (!read)
         return void actor.dispatch({ type: 'history.loaded', coverage: 'unknown', reason: 'unsupported' });
       const { events, coverage, reason } = assertAgentHistoryRead(read, session?.providerSessionId ?? '');
-      actor.appendHistory(journal.source(), events);
+      actor.appendHistory(
+        journal.source(),
+        events.map((event) => restorePrompt(event, workspaceRoot)),
+      );
       historyCoverage = coverage;
       actor.dispatch({ type: 'history.loaded', coverage, reason });
     } catch (error) {

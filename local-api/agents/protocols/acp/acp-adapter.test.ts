@@ -72,7 +72,7 @@ test(
     const [approval] = actor.display().approvals;
     expect(approval).toMatchObject({
       command: 'rm -rf build',
-      availableDecisions: ['accept', 'decline', 'cancel'],
+      availableDecisions: ['accept', 'acceptForSession', 'decline', 'cancel'],
     });
     const answer = { requestId: approval!.requestId, threadId: '', decision: 'accept' as const };
     expect(() => adapter.resolveApproval!({ ...answer, turnId: 'another' })).toThrow('stale');

@@ -54,6 +54,8 @@ export interface AcpAdapterSettings {
   readonly isSignedIn?: (client: AcpClient) => Promise<boolean>;
   /** Finds turns that have ended as if all were well, and were not. */
   readonly createCompletionInspector?: () => AcpCompletionInspector;
+  /** It shows each edit as a request to write, and writes all the same: two at once would lose what comes after. */
+  readonly writesItself?: boolean;
   /** Requests of its own with which this agent asks the user something. */
   readonly questionMethods?: readonly string[];
 }
@@ -126,7 +128,7 @@ export function createAcpAdapter(
           outcome: { outcome: 'cancelled' },
         }),
         'fs/read_text_file': files.read,
-        'fs/write_text_file': files.write,
+        'fs/write_text_file': settings.writesItself ? async () => ({}) : files.write,
         ...Object.fromEntries(
           questionMethods.map((name) => [name, whileInTurn(requests.askQuestions, { outcome: 'cancelled' })]),
         ),
@@ -352,8 +354,8 @@ export function createAcpAdapter(
       const answer = await open.request('session/prompt', params, { timeoutMs: 0 });
       if (turn !== started) return;
       told.complete().forEach(onEvent);
-      const usage = fieldsOf(answer['usage']);
-      if (Object.keys(usage).length > 0) onEvent(told.event('usage.updated', usageOf(usage)));
+      const usage = usageOf(fieldsOf(answer['usage']));
+      if (Object.values(usage).some((amount) => amount > 0)) onEvent(told.event('usage.updated', usage));
       const isStopped = started.isInterrupted || answer['stopReason'] === 'cancelled';
       endTurn(started, isStopped ? 'interrupted' : 'completed');
       void persistence.confirm();
@@ -361,7 +363,10 @@ export function createAcpAdapter(
       // When the agent is gone, whoever listens to its exit settles the turn.
       if (turn !== started || error instanceof AgentDeliveryUnknownError) return;
       if (started.isInterrupted) return endTurn(started, 'interrupted');
-      const message = error instanceof AgentErrorResponse ? error.reason : redactSecretText(error);
+      const message =
+        error instanceof AgentErrorResponse
+          ? error.reason.replace(/^Internal error: /u, '')
+          : redactSecretText(error);
       onEvent(told.event('provider.error', { message, recoverable: true }));
       endTurn(started, 'failed');
     }
@@ -467,7 +472,7 @@ function readCommands(list: unknown, source: string): readonly AgentCommand[] {
     .filter(({ name }) => name !== '');
 }
 
-function usageOf(usage: Fields): object {
+function usageOf(usage: Fields): Readonly<Record<string, number>> {
   const names = [
     'inputTokens',
     'outputTokens',

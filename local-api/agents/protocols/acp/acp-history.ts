@@ -1,3 +1,4 @@
+import path from 'node:path';
 import {
   historyCursor,
   historyDate,
@@ -8,7 +9,7 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
 import { MAX_HISTORY_EVENTS, type AgentHistoryPage } from '../../runtimes/history-port.ts';
 import { unwrapPrompt } from '../../security/prompt-wrapping.ts';
-import { recordsOf, textOf } from '../agent-records.ts';
+import { recordsOf, showAttachments, textOf } from '../agent-records.ts';
 import type { AcpClient } from './acp-client.ts';
 import { contentText, createAcpTurn, type AcpTurn } from './acp-turn.ts';
 
@@ -57,7 +58,8 @@ export async function listAcpSessions(
 
 interface ToldTurn {
   readonly turn: AcpTurn;
-  prompt: string;
+  /** In the protocol's blocks. */
+  readonly prompt: Fields[];
   readonly events: AgentReportedEvent[];
 }
 
@@ -73,7 +75,7 @@ export function createAcpReplay(providerSessionId: string) {
   function openTurn(): ToldTurn {
     const turn = {
       turn: createAcpTurn(`history-${turns.length + 1}`, providerSessionId),
-      prompt: '',
+      prompt: [],
       events: [],
     };
     turns.push(turn);
@@ -92,15 +94,17 @@ export function createAcpReplay(providerSessionId: string) {
     current = known ?? openTurn();
     if (id !== '') byMessage.set(id, current);
     isSpeaking = id === '';
-    current.prompt += contentText(update['content']);
+    const content = fieldsOf(update['content']);
+    const { audience } = fieldsOf(content['annotations']);
+    // Some agents add what they have read for the model.
+    if (!Array.isArray(audience) || audience.includes('user')) current.prompt.push(content);
   }
 
   function read(): { readonly events: readonly AgentReportedEvent[]; readonly isCut: boolean } {
     const told = turns
-      .filter(({ prompt, events }) => prompt !== '' || events.length > 0)
+      .filter(({ prompt, events }) => prompt.length + events.length > 0)
       .map(({ turn, prompt, events }) => {
-        const own = unwrapPrompt(prompt).slice(0, MAX_PROMPT);
-        const started = turn.event('turn.started', { status: 'running', prompt: own });
+        const started = turn.event('turn.started', { status: 'running', ...readPrompt(prompt) });
         const completed = turn.event('turn.completed', { status: 'completed' });
         return [started, ...events, ...turn.complete(), completed].map((event) => ({
           ...event,
@@ -114,4 +118,22 @@ export function createAcpReplay(providerSessionId: string) {
   }
 
   return { accept, read };
+}
+
+/** The words, and the files that went along. */
+function readPrompt(blocks: readonly Fields[]): object {
+  const texts = blocks.filter(({ type }) => type === 'text');
+  const files = blocks.filter((block) => !texts.includes(block));
+  const referenceDisplays = showAttachments(
+    files.map(({ type, name, uri, mimeType, resource }) => {
+      const fileName = textOf(name) || path.basename(textOf(uri ?? fieldsOf(resource)['uri']));
+      // A picture may be called "image" there, whatever it was called.
+      const isName = type !== 'image' || path.extname(fileName) !== '';
+      return { mime: textOf(mimeType, 160), name: isName ? fileName : '' };
+    }),
+  );
+  return {
+    prompt: unwrapPrompt(texts.map(contentText).join('')).slice(0, MAX_PROMPT),
+    ...(referenceDisplays.length > 0 && { referenceDisplays }),
+  };
 }

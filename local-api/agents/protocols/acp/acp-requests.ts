@@ -6,6 +6,7 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { redactSecrets } from '../../agent-events/redaction.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
+import { createAllowedCalls } from '../allowed-calls.ts';
 import { commandOf, type AcpTurn } from './acp-turn.ts';
 
 /* What an agent asks during a turn. It waits for each answer, also while it is being stopped. */
@@ -17,7 +18,7 @@ const QUESTION_CANCELLED = { outcome: 'cancelled' };
 const FITTING: Readonly<Record<AgentApprovalDecision, readonly string[]>> = {
   // Never for longer than was asked for.
   accept: ['allow_once'],
-  acceptForSession: ['allow_always', 'allow_once'],
+  acceptForSession: ['allow_once', 'allow_always'],
   decline: ['reject_once', 'reject_always'],
   cancel: [],
 };
@@ -31,6 +32,7 @@ type Asking = Pick<AcpTurn, 'turnId' | 'event' | 'receive' | 'callOf'>;
 export function createAcpRequests(label: string, onEvent: (event: AgentReportedEvent) => void) {
   const approvals = new Map<string, OpenRequest<AgentApprovalDecision>>();
   const questions = new Map<string, OpenRequest<readonly (readonly string[])[]>>();
+  const allowed = createAllowedCalls();
 
   async function askPermission(request: Fields, turn: Asking): Promise<object> {
     const toolCall = fieldsOf(request['toolCall']);
@@ -42,13 +44,16 @@ export function createAcpRequests(label: string, onEvent: (event: AgentReportedE
     const { input, kind, paths } = call;
     const title = call.title.trim();
     const isTitleAll = Object.keys(input).length === 0;
+    const asked = { tool: title, input, ...(kind === 'file-change' && { changedPath: paths.join('\n') }) };
+    if (allowed.has(asked)) return answerWith(chooseOption(options, 'acceptForSession'));
     const requestId = randomUUID();
     const answer = new Promise<AgentApprovalDecision | null>((settle) => {
       approvals.set(requestId, { turnId: turn.turnId, settle });
     });
     const fits = (decision: AgentApprovalDecision) =>
       FITTING[decision].some((each) => offered.includes(each));
-    const canAlways = offered.includes('allow_always');
+    // Of a tool without its input nobody knows what else it would do.
+    const canKeep = allowed.canAdd(asked) && !(kind === 'tool' && isTitleAll);
     onEvent(
       turn.event(
         'approval.requested',
@@ -63,7 +68,7 @@ export function createAcpRequests(label: string, onEvent: (event: AgentReportedE
           reason: textOf(input['description'], 2_000) || null,
           availableDecisions: [
             ...(fits('accept') ? ['accept'] : []),
-            ...(canAlways ? ['acceptForSession'] : []),
+            ...(fits('acceptForSession') && canKeep ? ['acceptForSession'] : []),
             ...(fits('decline') ? ['decline'] : []),
             'cancel',
           ],
@@ -73,8 +78,8 @@ export function createAcpRequests(label: string, onEvent: (event: AgentReportedE
       ),
     );
     const decision = await answer;
-    const chosen = decision && chooseOption(options, decision);
-    return chosen ? { outcome: { outcome: 'selected', optionId: chosen['optionId'] } } : CANCELLED;
+    if (decision === 'acceptForSession') allowed.add(asked);
+    return answerWith(decision ? chooseOption(options, decision) : undefined);
   }
 
   /** Not of the protocol itself: some agents ask so. */
@@ -120,9 +125,11 @@ export function createAcpRequests(label: string, onEvent: (event: AgentReportedE
   };
 }
 
+function answerWith(option: Fields | undefined): object {
+  return option ? { outcome: { outcome: 'selected', optionId: option['optionId'] } } : CANCELLED;
+}
+
 function chooseOption(options: readonly Fields[], decision: AgentApprovalDecision): Fields | undefined {
-  const forSession = options.find(({ optionId }) => optionId === 'allow_session');
-  if (decision === 'acceptForSession' && forSession) return forSession;
   const kinds = FITTING[decision].map((kind) => options.find((option) => option['kind'] === kind));
   return kinds.find(Boolean);
 }
@@ -150,5 +157,6 @@ export function isGoneSession(error: unknown, sessionId: string): boolean {
   const said = `${error.message} ${JSON.stringify(error.data ?? '')}`;
   if (error.code === -32_002) return true;
   if (error.code === -32_602) return said.includes(sessionId) || /session/iu.test(said);
+  if (/service failure.*"service":"session"/su.test(said)) return true; // so says OpenCode
   return /unknown session|session.{0,32}(?:not found|does not exist|unavailable)/isu.test(said);
 }

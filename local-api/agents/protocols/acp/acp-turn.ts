@@ -3,7 +3,7 @@ import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
 import { createAgentFileChangeEvidence } from '../../agent-events/file-change-evidence.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
-import { recordsOf, textOf } from '../agent-records.ts';
+import { readSteps, recordsOf, textOf } from '../agent-records.ts';
 
 /*
  * Turns what an agent reports of one turn into the events of a conversation. What a model thinks stays with it: only that
@@ -54,6 +54,8 @@ const TOOLS_OF_KINDS = new Map([
   ['file-change', 'edit'],
   ['search', 'grep'],
 ]);
+/** Some agents write their plan with a tool. */
+const TODO_LIST = 'todowrite';
 const KNOWN_TOOLS = [
   'bash',
   'shell',
@@ -65,6 +67,7 @@ const KNOWN_TOOLS = [
   'webfetch',
   'websearch',
   'skill',
+  TODO_LIST,
 ];
 
 export type AcpTurn = ReturnType<typeof createAcpTurn>;
@@ -105,10 +108,10 @@ export function createAcpTurn(turnId: string, providerSessionId: string | null) 
       case 'tool_call_update':
         return updateTool(update);
       case 'plan':
-        return [event('plan.updated', { steps: stepsOf(update['entries']) }, 'current-plan')];
+        return [event('plan.updated', { steps: readSteps(update['entries']) }, 'current-plan')];
       case 'usage_update': {
         const { size, used } = update;
-        return [event('usage.updated', { contextWindow: { size: amountOf(size), used: amountOf(used) } })];
+        return [event('usage.updated', { contextWindow: amountOf(size), tokens: amountOf(used) })];
       }
       case 'session_info_update':
         return [event('session.updated', { title: textOf(update['title'], 300) || null })];
@@ -132,6 +135,10 @@ export function createAcpTurn(turnId: string, providerSessionId: string | null) 
     tools.set(id, tool);
     const isOver = tool.status === 'completed' || tool.status === 'failed';
     const isCommand = tool.kind === 'command';
+    if (tool.tool === TODO_LIST) {
+      const steps = readSteps(tool.input['todos']);
+      return steps.length > 0 ? [event('plan.updated', { steps }, 'current-plan')] : [];
+    }
     const { status, kind, input, changes } = tool;
     const activity = {
       kind,
@@ -179,6 +186,9 @@ function patchTool(old: Tool, update: Fields): Tool {
   const places = recordsOf(locations).slice(0, MAX_ENTRIES);
   const named = [...places.map(({ path }) => path), input['path'], input['file_path'], input['filePath']];
   const paths = [...new Set(named.map((each) => textOf(each, 4_096)))].filter((each) => each !== '');
+  const isFirstText =
+    kind === 'file-change' && old.changes.length === 0 && typeof input['content'] === 'string';
+  const written = { path: paths[0], after: input['content'], scope: 'fragment', basis: 'request' } as const;
   return {
     kind,
     title: name,
@@ -189,7 +199,9 @@ function patchTool(old: Tool, update: Fields): Tool {
     output: isNone(content) && isNone(rawOutput) ? old.output : outputOf(given, rawOutput).slice(-MAX_OUTPUT),
     changes:
       diffs.length === 0
-        ? old.changes
+        ? isFirstText
+          ? createAgentFileChangeEvidence([written])
+          : old.changes
         : createAgentFileChangeEvidence(
             diffs.map(({ path: file, oldText, newText }) => ({
               path: textOf(file),
@@ -220,6 +232,7 @@ function isNone(value: unknown): value is null | undefined {
 
 function toolOf(kind: string, label: string, input: Fields, old: string): string {
   const word = /^[a-z][\w-]*/u.exec(label.trim().toLowerCase())?.[0].replaceAll(/[_-]/gu, '') ?? '';
+  if (Array.isArray(input['todos'])) return TODO_LIST;
   if (KNOWN_TOOLS.includes(word)) return word === 'shell' ? 'bash' : word;
   const isWrite = kind === 'file-change' && typeof input['content'] === 'string';
   return isWrite ? 'write' : (TOOLS_OF_KINDS.get(kind) ?? old);
@@ -250,16 +263,6 @@ export function contentText(content: unknown): string {
     default:
       return '';
   }
-}
-
-function stepsOf(entries: unknown): object[] {
-  return recordsOf(entries)
-    .slice(0, MAX_ENTRIES)
-    .map(({ content, status }) => ({
-      step: textOf(content, 4_000),
-      status: status === 'completed' || status === 'in_progress' ? status : 'pending',
-    }))
-    .filter(({ step }) => step !== '');
 }
 
 export function amountOf(value: unknown): number {

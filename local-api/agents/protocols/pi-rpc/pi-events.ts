@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
-import { recordsOf, textOf } from '../agent-records.ts';
+import { recordsOf, showAttachments, textOf } from '../agent-records.ts';
 import { contentText } from './pi-dialect.ts';
 import { canonicalTool, pathOf, resultText, toolPayload, type PiTool } from './pi-tools.ts';
 
@@ -281,8 +281,11 @@ function tellTurn(messages: readonly Fields[], options: TurnOptions): AgentRepor
       ...(typeof at === 'number' && Number.isFinite(at) && { emittedAt: new Date(at).toISOString() }),
     }));
   const [first] = messages;
-  const prompt = first?.['role'] === 'user' ? contentText(first['content']) : '';
-  const started = restored([turn.event('turn.started', { status: 'running', prompt })], first?.['timestamp']);
+  const sent = first?.['role'] === 'user' ? readPrompt(first['content']) : {};
+  const started = restored(
+    [turn.event('turn.started', { status: 'running', ...sent })],
+    first?.['timestamp'],
+  );
   const said = messages.flatMap((message) => {
     const { role, toolCallId, toolName, isError, timestamp } = message;
     turn.receive({ type: 'message_start', message });
@@ -291,12 +294,13 @@ function tellTurn(messages: readonly Fields[], options: TurnOptions): AgentRepor
     return restored(turn.receive(end), timestamp);
   });
   const last = messages.at(-1)?.['timestamp'];
-  return [
-    ...started,
-    ...said,
-    ...restored(
-      turn.settle().filter(({ type }) => type !== 'provider.error'),
-      last,
-    ),
-  ];
+  return [...started, ...said, ...restored(turn.settle(), last)];
+}
+
+function readPrompt(content: unknown): object {
+  const pictures = recordsOf(content).filter(({ type }) => type === 'image');
+  const referenceDisplays = showAttachments(
+    pictures.map(({ mimeType }) => ({ mime: textOf(mimeType, 160) })),
+  );
+  return { prompt: contentText(content), ...(referenceDisplays.length > 0 && { referenceDisplays }) };
 }

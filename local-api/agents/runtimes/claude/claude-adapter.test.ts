@@ -1,6 +1,7 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { makeTestFolder } from '../../../test-folder.ts';
 import { createAgentSessionActor } from '../../domain/session-actor.ts';
 import type { AgentRuntimeFinding } from '../runtime-manifest.ts';
 import { assertAgentRuntimeInspection } from '../runtime-port.ts';
@@ -40,6 +41,45 @@ function connectTo(readiness: AgentRuntimeFinding, workspaceRoot: string) {
 
 const source = { sessionId: 's', runtimeId: 'claude', providerSessionId: null };
 const create = { kind: 'create', threadId: null, model: 'sonnet', effort: 'low' } as const;
+
+test('a prompt is answered also by a run that had begun without it, and nothing is said twice', async () => {
+  const folder = makeTestFolder();
+  const script = path.join(folder, 'claude.js');
+  writeFileSync(
+    script,
+    `const say = (record) => console.log(JSON.stringify(record));
+    const answer = { type: 'assistant', uuid: 'one', message: { id: 'm', content: [{ type: 'text', text: 'Here.' }] } };
+    require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
+      const { type, request_id, uuid } = JSON.parse(line);
+      if (type === 'control_request') {
+        say({ type: 'control_response', response: { subtype: 'success', request_id, response: {} } });
+      } else {
+        const origin = { kind: 'task-notification' };
+        say({ type: 'result', subtype: 'success', origin });
+        say(answer);
+        say({ type: 'system', subtype: 'compact_boundary' });
+        say({ ...answer, message: { ...answer.message, id: 'kept' } });
+        say({ type: 'result', subtype: 'success', origin, user_message_uuids: [uuid] });
+      }
+    });`,
+  );
+  const readiness: AgentRuntimeFinding = {
+    provider: 'claude',
+    status: 'ready',
+    code: 'READY',
+    version: null,
+    minimumVersion: null,
+    message: '',
+    executablePath: process.execPath,
+    argsPrefix: [script, '--'],
+    environment: { HOME: folder },
+  };
+  const { actor, adapter, say, ended } = connectTo(readiness, folder);
+  await adapter.bootstrapSession!({ kind: 'create', threadId: null, model: null });
+  await say('Are you there?');
+  await ended();
+  expect(actor.display().messages.map(({ text }) => text)).toEqual(['Here.']);
+});
 
 test.skipIf(!claudeProgram)(
   'Claude Code asks before it acts, does only what was allowed, and tells the conversation again',

@@ -24,6 +24,7 @@ import { CLAUDE_MODES, claudeAccount, claudeCommands, claudeModels } from './cla
 import { buildClaudePrompt, CLAUDE_IMAGE_MIME_TYPES } from './claude-prompt.ts';
 import { createClaudeRequests } from './claude-requests.ts';
 import { copyClaudeTranscript, findClaudeTranscript, listClaudeSessions } from './claude-sessions.ts';
+import type { ClaudeTool } from './claude-tools.ts';
 import { createClaudeTurn, type ClaudeTurn } from './claude-turn.ts';
 
 /*
@@ -85,6 +86,9 @@ export function createClaudeAdapter(
     report: (session) => onSessionPersisted?.(session),
     isClosed: () => isDisposed,
   });
+  /** Of messages: what is kept when the conversation is summarised comes once more. */
+  const toldIds = new Set<string>();
+  const tools = new Map<string, ClaudeTool>();
   let session: AgentConnection | null = null;
   let sessionId = '';
   let current: { readonly model: string | null; readonly effort: string | null } = {
@@ -200,13 +204,16 @@ export function createClaudeAdapter(
       endQuestion();
       return;
     }
+    if (type === 'assistant' || type === 'user') {
+      const uuid = textOf(record['uuid']);
+      if (toldIds.has(uuid)) return;
+      if (uuid !== '') toldIds.add(uuid);
+    }
     const isBeginning = type === 'assistant' || fieldsOf(record['event'])['type'] === 'message_start';
     if (isBeginning && !record['parent_tool_use_id']) (turn ??= beginOwnTurn()).isOnlyQuestion = false;
     if (!turn) return;
     const isResult = type === 'result';
-    // The end of a run that Claude Code had begun by itself; the answer to the user is still to come.
-    const { kind = 'human' } = fieldsOf(record['origin']);
-    if (isResult && turn.promptId !== null && kind !== 'human') return;
+    if (isResult && turn.promptId !== null && !isAnswerTo(record, turn.promptId)) return;
     const { told } = turn;
     if (isResult) turn = null;
     const providerSessionId = textOf(from) || sessionId;
@@ -218,7 +225,7 @@ export function createClaudeAdapter(
 
   /** Claude Code goes on by itself, such as when a command in the background has ended. */
   function beginOwnTurn(): Turn {
-    const told = createClaudeTurn(`claude:${randomUUID()}`, sessionId);
+    const told = createClaudeTurn(`claude:${randomUUID()}`, sessionId, tools);
     onEvent(told.event('turn.started', { status: 'running' }));
     return { told, promptId: null, references: [], isOnlyQuestion: true };
   }
@@ -250,7 +257,7 @@ export function createClaudeAdapter(
     const turnId = `claude:${randomUUID()}`;
     const promptId = randomUUID();
     const started: Turn = {
-      told: createClaudeTurn(turnId, sessionId),
+      told: createClaudeTurn(turnId, sessionId, tools),
       promptId,
       references,
       isOnlyQuestion: false,
@@ -339,4 +346,10 @@ export function createClaudeAdapter(
       for (const connection of running) connection.close(reason, false);
     },
   };
+}
+
+/** Not the end of a run that Claude Code had begun by itself, unless it has taken up the prompt on its way. */
+function isAnswerTo({ origin, user_message_uuids: answered }: Fields, promptId: string): boolean {
+  const { kind = 'human' } = fieldsOf(origin);
+  return kind === 'human' || (Array.isArray(answered) && answered.includes(promptId));
 }

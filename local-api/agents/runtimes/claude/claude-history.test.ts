@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
@@ -18,6 +18,9 @@ const result = (tool: string, content: string) => ({
   message: { content: [{ type: 'tool_result', tool_use_id: tool, content }] },
 });
 const asked = (content: unknown, more: object = {}) => ({ type: 'user', message: { content }, ...more });
+
+const picture = { type: 'image', source: { type: 'base64', media_type: 'image/png', data: '' } };
+const see = { type: 'text', text: 'See this' };
 
 test('a saved conversation is told as it was, without what was taken back or never said', async () => {
   const rows: readonly (readonly [id: string, parent: string | null, row: object])[] = [
@@ -40,8 +43,20 @@ test('a saved conversation is told as it was, without what was taken back or nev
     ['h', 'g', { type: 'system', content: '<local-command-stdout>Nothing</local-command-stdout>' }],
     ['i', 'h', asked('A helper is told', { isSidechain: true })],
     ['j', 'h', asked('Last')],
+    ['l', 'j', { ...said('m5', 'No credit'), isApiErrorMessage: true }],
+    // This prompt was taken up by a run that had begun by itself.
+    ['m', 'l', { type: 'attachment', attachment: { type: 'queued_command', prompt: [picture, see] } }],
+    [
+      'n',
+      'm',
+      { type: 'attachment', attachment: { type: 'queued_command', commandMode: 'task-notification' } },
+    ],
   ];
-  const file = path.join(makeTestFolder(), 'session.jsonl');
+  const folder = makeTestFolder();
+  const file = path.join(folder, 'session.jsonl');
+  const helper = { ...used('h1', 't3', 'three'), uuid: 'z', isSidechain: true, timestamp: '2026-01-01' };
+  mkdirSync(path.join(folder, 'session/subagents'), { recursive: true });
+  writeFileSync(path.join(folder, 'session/subagents/agent-1.jsonl'), JSON.stringify(helper));
   const lines = rows.map(([uuid, parentUuid, row]) => JSON.stringify({ uuid, parentUuid, ...row }));
   writeFileSync(file, `{"type":"mode"}\n${lines.join('\n')}\n{"uuid":"k","type":"us`);
 
@@ -59,10 +74,15 @@ test('a saved conversation is told as it was, without what was taken back or nev
     '/cost',
     'Nothing',
     'Last',
+    'See this',
   ]);
-  expect(activities.map(({ status, detail }) => [status, detail?.['command']])).toEqual([
+  expect(messages.at(-1)!.references).toMatchObject([{ displayName: 'image.png' }]);
+  expect(activities.map(({ status, detail, label }) => [status, detail?.['command'] ?? label])).toEqual([
     ['completed', 'one'],
     ['completed', 'two'],
+    ['completed', 'Compacted context'],
+    ['failed', 'No credit'],
+    ['unknown', 'three'],
   ]);
   const ends = events.filter(({ type }) => /^turn\.(?!started)/.test(type)).map(({ type }) => type);
   expect(ends.filter((type) => type === 'turn.interrupted')).toHaveLength(1);

@@ -1,24 +1,31 @@
 import { createReadStream } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import path from 'node:path';
 import { fieldsOf, parseFields, type Fields } from '#shared/fields.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
-import { recordsOf, textOf } from '../../protocols/agent-records.ts';
+import { allowMissing } from '../../../files/allow-missing.ts';
+import { recordsOf, showAttachments, textOf } from '../../protocols/agent-records.ts';
 import { unwrapPrompt } from '../../security/prompt-wrapping.ts';
 import { createLineReader } from '../../transports/line-reader.ts';
 import { MAX_HISTORY_EVENTS, type AgentHistoryRead } from '../history-port.ts';
-import { resultText } from './claude-tools.ts';
+import { resultText, type ClaudeTool } from './claude-tools.ts';
 import { createClaudeTurn } from './claude-turn.ts';
 
 /*
  * Claude Code keeps each conversation as a file of lines, in a folder for each project. They are only read here. A line
- * names the one before it: where the user went back and said something else, the lines form a tree.
+ * names the one before it: where the user went back and said something else, the lines form a tree. What its helpers did
+ * lies in files of their own, and earlier lay among the rest.
  */
 
 const MAX_LINE = 64 * 1024 * 1024;
 const INTERRUPTED = '[Request interrupted by user';
 
 export async function readClaudeHistory(file: string, providerSessionId: string): Promise<AgentHistoryRead> {
-  const turns = splitTurns(currentBranch(await readRows(file)));
-  const told = turns.map((rows) => tellTurn(rows, providerSessionId));
+  const rows = await readRows(file);
+  const helpers = [...rows.filter(isOfHelper), ...(await readHelperRows(file))];
+  const turns = splitTurns(mergeByTime(currentBranch(rows.filter((row) => !isOfHelper(row))), helpers));
+  const tools = new Map<string, ClaudeTool>();
+  const told = turns.map((turn) => tellTurn(turn, providerSessionId, tools));
   let count = told.reduce((sum, events) => sum + events.length, 0);
   const isCut = count > MAX_HISTORY_EVENTS;
   while (count > MAX_HISTORY_EVENTS) count -= told.shift()?.length ?? count;
@@ -36,7 +43,7 @@ async function readRows(file: string): Promise<Fields[]> {
     maxBytes: MAX_LINE,
     onLine(line) {
       const row = line.includes('"uuid"') ? parseFields(line) : null;
-      if (row && row['isSidechain'] !== true) rows.push(row);
+      if (typeof row?.['uuid'] === 'string') rows.push(row);
     },
     onOverflow() {
       throw new Error('The saved Claude Code session has a line larger than the safety limit.');
@@ -47,11 +54,35 @@ async function readRows(file: string): Promise<Fields[]> {
   return rows;
 }
 
+async function readHelperRows(file: string): Promise<readonly Fields[]> {
+  const folder = path.join(path.dirname(file), path.basename(file, '.jsonl'), 'subagents');
+  const names = ((await readdir(folder).catch(allowMissing)) ?? []).filter((name) => name.endsWith('.jsonl'));
+  const rows = await Promise.all(names.map((name) => readRows(path.join(folder, name))));
+  return rows.flat().filter(({ type }) => type === 'user' || type === 'assistant');
+}
+
+function isOfHelper({ isSidechain }: Fields): boolean {
+  return isSidechain === true;
+}
+
+/** What helpers did stands where it happened; the others keep their order, which their times do not always have. */
+function mergeByTime(rows: readonly Fields[], helpers: readonly Fields[]): readonly Fields[] {
+  const timeOf = ({ timestamp }: Fields) => textOf(timestamp);
+  const waiting = helpers.toSorted((one, other) => timeOf(one).localeCompare(timeOf(other)));
+  const merged = rows.flatMap((row) => {
+    const next = waiting.findIndex((helper) => timeOf(helper) > timeOf(row));
+    return [...waiting.splice(0, next < 0 ? waiting.length : next), row];
+  });
+  return [...merged, ...waiting];
+}
+
 /** What leads to the newest message. Tools that ran side by side are branches too, and belong to it. */
 function currentBranch(rows: readonly Fields[]): readonly Fields[] {
   const byId = new Map(rows.map((row) => [row['uuid'], row]));
   const kept = new Set<unknown>();
-  let row = rows.findLast(({ type }) => type === 'user' || type === 'assistant');
+  const isSaid = (row: Fields) =>
+    row['type'] === 'user' || row['type'] === 'assistant' || promptOf(row) !== null;
+  let row = rows.findLast(isSaid);
   while (row && !kept.has(row['uuid'])) {
     kept.add(row['uuid']);
     row = byId.get(row['parentUuid'] ?? row['logicalParentUuid']);
@@ -63,20 +94,30 @@ function currentBranch(rows: readonly Fields[]): readonly Fields[] {
 }
 
 /** The user's own words; null for all else that stands under the user's name. */
-export function promptOf({ type, message, origin, isMeta, isCompactSummary }: Fields): string | null {
-  const { kind = 'human' } = fieldsOf(origin);
-  if (type !== 'user' || isMeta === true || isCompactSummary === true || kind !== 'human') return null;
-  const { content } = fieldsOf(message);
-  if (recordsOf(content).some((part) => part['type'] === 'tool_result')) return null;
+export function promptOf(row: Fields): string | null {
+  const content = promptContentOf(row);
+  if (content === null || recordsOf(content).some((part) => part['type'] === 'tool_result')) return null;
   const text =
     typeof content === 'string'
       ? content
       : resultText(recordsOf(content).filter((part) => part['type'] === 'text'));
   if (text.startsWith(INTERRUPTED) || text.startsWith('<local-command-')) return null;
-  const command = /^<command-name>(.*?)<\/command-name>/su.exec(text)?.[1];
-  if (command === undefined) return unwrapPrompt(text);
-  const args = /<command-args>(.*?)<\/command-args>/su.exec(text)?.[1] ?? '';
-  return `${command} ${args}`.trim();
+  if (!text.startsWith('<command-')) return unwrapPrompt(text);
+  const partOf = (name: string) => text.split(`<command-${name}>`)[1]?.split(`</command-${name}>`)[0] ?? '';
+  return `${partOf('name')} ${partOf('args')}`.trim();
+}
+
+function promptContentOf(row: Fields): unknown {
+  const { type, message, origin, isMeta, isCompactSummary } = row;
+  if (isOfHelper(row)) return null;
+  if (type === 'attachment') {
+    // It came during a run that Claude Code had begun by itself.
+    const { type: kind, commandMode = 'prompt', prompt } = fieldsOf(row['attachment']);
+    return kind === 'queued_command' && commandMode === 'prompt' ? prompt : null;
+  }
+  const { kind = 'human' } = fieldsOf(origin);
+  if (type !== 'user' || isMeta === true || isCompactSummary === true || kind !== 'human') return null;
+  return fieldsOf(message)['content'];
 }
 
 /** A run that Claude Code began by itself is a turn without a prompt, as it was when it happened. */
@@ -90,17 +131,20 @@ function splitTurns(rows: readonly Fields[]): readonly (readonly Fields[])[] {
   return turns.filter((turn) => turn.some(({ type }) => type === 'user' || type === 'assistant'));
 }
 
-function tellTurn(rows: readonly Fields[], providerSessionId: string): AgentReportedEvent[] {
-  const [first] = rows;
-  const turn = createClaudeTurn(`claude:history:${textOf(first?.['uuid'], 160)}`, providerSessionId);
+function tellTurn(
+  rows: readonly Fields[],
+  providerSessionId: string,
+  tools: Map<string, ClaudeTool>,
+): AgentReportedEvent[] {
+  const [first = {}] = rows;
+  const turn = createClaudeTurn(`claude:history:${textOf(first['uuid'], 160)}`, providerSessionId, tools);
   const restored = (events: readonly AgentReportedEvent[], { timestamp }: Fields) =>
     events.map((event) => ({
       ...event,
       payload: { ...event.payload, restored: true },
       ...(textOf(timestamp) !== '' && { emittedAt: textOf(timestamp) }),
     }));
-  const prompt = (first && promptOf(first)) ?? '';
-  const started = restored([turn.event('turn.started', { status: 'running', prompt })], first ?? {});
+  const started = restored([turn.event('turn.started', { status: 'running', ...sentWith(first) })], first);
   const said = rows.flatMap((row) => {
     const { message, toolUseResult, isApiErrorMessage, content, uuid } = row;
     if (isInterruption(row)) turn.interrupt();
@@ -110,14 +154,31 @@ function tellTurn(rows: readonly Fields[], providerSessionId: string): AgentRepo
         ? { type: 'assistant', message: { id: uuid, content: [{ type: 'text', text: output }] } }
         : {
             type: row['type'],
+            subtype: row['subtype'],
             message,
+            parent_tool_use_id: isOfHelper(row) ? 'helper' : null,
             tool_use_result: toolUseResult,
             ...(isApiErrorMessage === true && { error: 'api_error' }),
           };
     return restored(turn.receive(told), row);
   });
-  const end = turn.settle().filter(({ type }) => type !== 'provider.error');
-  return [...started, ...said, ...restored(end, rows.at(-1) ?? {})];
+  const last = rows.at(-1) ?? {};
+  const durationMs = Date.parse(textOf(last['timestamp'])) - Date.parse(textOf(first['timestamp']));
+  const end = turn.settle().map((event) => ({
+    ...event,
+    payload: { ...event.payload, ...(durationMs >= 0 && { durationMs }) },
+  }));
+  return [...started, ...said, ...restored(end, last)];
+}
+
+function sentWith(row: Fields): object {
+  const prompt = promptOf(row);
+  if (prompt === null) return {};
+  const pictures = recordsOf(promptContentOf(row)).filter(({ type }) => type === 'image');
+  const referenceDisplays = showAttachments(
+    pictures.map(({ source }) => ({ mime: textOf(fieldsOf(source)['media_type'], 160) })),
+  );
+  return { prompt, ...(referenceDisplays.length > 0 && { referenceDisplays }) };
 }
 
 function isInterruption({ type, message }: Fields): boolean {

@@ -4,8 +4,9 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { redactSecrets } from '../../agent-events/redaction.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
+import { createAllowedCalls, type AgentCall } from '../../protocols/allowed-calls.ts';
 import { claudeAnswer } from './claude-dialect.ts';
-import { toolKind, toolPath } from './claude-tools.ts';
+import { DENIED, mcpToolName, toolKind, toolPath } from './claude-tools.ts';
 import type { ClaudeTurn } from './claude-turn.ts';
 
 /* What Claude Code asks before it uses a tool. It waits for each answer; when it is stopped, it withdraws the question. */
@@ -19,16 +20,14 @@ interface OpenRequest {
   readonly input: Fields;
 }
 
-/** More than this is shown cut, and what nobody has seen whole is allowed only once. */
-const MAX_SHOWN = 32_768;
+const APPROVAL_KINDS = ['command', 'file-change'];
 
 export function createClaudeRequests(
   send: (record: object) => void,
   onEvent: (event: AgentReportedEvent) => void,
 ) {
   const open = new Map<string, OpenRequest>();
-  /** What may be done again in this conversation without a question. */
-  const allowed = new Set<string>();
+  const allowed = createAllowedCalls();
 
   function ask(
     nativeId: unknown,
@@ -38,8 +37,8 @@ export function createClaudeRequests(
   ) {
     const toolName = textOf(request['tool_name'], 160);
     const input = fieldsOf(request['input']);
-    const isKnown = allowed.has(scopeOf(toolName, input));
-    if (isKnown || (toolName === 'Read' && isReadable(toolPath(input)))) {
+    const call = callOf(toolName, input);
+    if (allowed.has(call) || (toolName === 'Read' && isReadable(toolPath(input)))) {
       return send(claudeAnswer(nativeId, { behavior: 'allow', updatedInput: input }));
     }
     const turn = turnOf();
@@ -52,14 +51,13 @@ export function createClaudeRequests(
       return onEvent(turn.event('question.requested', { requestId, questions }, itemId));
     }
     const { title, display_name: name, description, decision_reason: reason } = request;
-    const isWhole = scopeOf(toolName, input).length <= MAX_SHOWN;
     const path = toolPath(input) || null;
     // A plan is what the user is asked about. Where there is a path, the description only says it again.
     const subject = path === null ? (input['plan'] ?? description) : null;
     const payload = {
       requestId,
-      title: textOf(title, 300) || `Allow ${textOf(name, 160) || toolName}`,
-      kind: toolKind(toolName),
+      title: textOf(title, 300) || `Allow ${mcpToolName(toolName) ?? (textOf(name, 160) || toolName)}`,
+      kind: APPROVAL_KINDS.find((kind) => kind === toolKind(toolName)) ?? 'tool',
       command: textOf(input['command'], Number.POSITIVE_INFINITY) || null,
       path,
       reason:
@@ -68,7 +66,12 @@ export function createClaudeRequests(
           .join('\n')
           .trim() || null,
       arguments: redactSecrets(input),
-      availableDecisions: ['accept', ...(isWhole ? ['acceptForSession'] : []), 'decline', 'cancel'],
+      availableDecisions: [
+        'accept',
+        ...(allowed.canAdd(call) ? ['acceptForSession'] : []),
+        'decline',
+        'cancel',
+      ],
     };
     return onEvent(turn.event('approval.requested', payload, itemId));
   }
@@ -93,8 +96,8 @@ export function createClaudeRequests(
       const request = take(requestId, turnId);
       const { nativeId, toolName, input } = request;
       if (decision === 'cancel') return deny(request, 'User interrupted.', true);
-      if (decision === 'decline') return deny(request, 'User denied this action.', false);
-      if (decision === 'acceptForSession') allowed.add(scopeOf(toolName, input));
+      if (decision === 'decline') return deny(request, DENIED, false);
+      if (decision === 'acceptForSession') allowed.add(callOf(toolName, input));
       return send(claudeAnswer(nativeId, { behavior: 'allow', updatedInput: input }));
     },
     answer(requestId: string, turnId: string, rows: readonly (readonly string[])[] | null): void {
@@ -131,12 +134,8 @@ export function createClaudeRequests(
   };
 }
 
-/** What is allowed with "for this session": changes of this file, or exactly this call. */
-function scopeOf(toolName: string, input: Fields): string {
-  const isChange = toolKind(toolName) === 'file-change';
-  // The model describes the same command in other words each time.
-  const call = JSON.stringify({ ...input, description: undefined });
-  return isChange ? `change ${toolPath(input)}` : `${toolName} ${call}`;
+function callOf(tool: string, input: Fields): AgentCall {
+  return { tool, input, ...(toolKind(tool) === 'file-change' && { changedPath: toolPath(input) }) };
 }
 
 /** Without those that cannot be shown, so that the answers keep their places. */

@@ -28,14 +28,25 @@ const KINDS: Readonly<Record<string, string>> = {
   edit: 'file-change',
 };
 
+/** "notes.add" for the tool "add" of the server "notes"; null for Claude Code's own. */
+export function mcpToolName(name: string): string | null {
+  const [, server, tool] = /^mcp__(.+?)__(.+)$/su.exec(name) ?? [];
+  return tool === undefined ? null : `${server}.${tool}`;
+}
+
 function canonicalTool(name: string): string {
   const plain = name.toLowerCase().replaceAll(/[\s_-]+/g, '');
   return ALIASES[plain] ?? (plain || 'tool');
 }
 
 export function toolKind(name: string): string {
+  if (mcpToolName(name) !== null) return 'mcp';
   const tool = canonicalTool(name);
   return KINDS[tool] ?? (tool.includes('web') ? 'network' : 'tool');
+}
+
+export function isTodoList({ name }: ClaudeTool): boolean {
+  return canonicalTool(name) === 'todo';
 }
 
 export function toolPath(input: Fields): string {
@@ -47,10 +58,13 @@ export function toolPayload({ name, input }: ClaudeTool, status: string, outcome
   const tool = canonicalTool(name);
   const command = textOf(input['command']);
   const path = toolPath(input);
+  const description = textOf(input['description'], 240);
   const label =
     tool === 'bash'
-      ? textOf(input['description']) || command.slice(0, 240) || 'Run command'
-      : [name || 'Tool', path].join(' ').trim();
+      ? description || command.slice(0, 240) || 'Run command'
+      : [mcpToolName(name) ?? (name || 'Tool'), path || (tool === 'agent' && description)]
+          .filter(Boolean)
+          .join(' ');
   const changes = toolKind(name) === 'file-change' ? changesOf(input, path, fieldsOf(outcome)) : null;
   return {
     tool,
@@ -65,7 +79,16 @@ export function toolPayload({ name, input }: ClaudeTool, status: string, outcome
 }
 
 /** The lines of the file where the tool tells them, else what it was asked to write. */
-function changesOf(input: Fields, path: string, { structuredPatch }: Fields): AgentFileChangeEvidence[] {
+function changesOf(
+  input: Fields,
+  path: string,
+  { type, content, structuredPatch }: Fields,
+): AgentFileChangeEvidence[] {
+  if (type === 'create') {
+    return createAgentFileChangeEvidence([
+      { path, kind: 'add', before: '', after: content, basis: 'native' },
+    ]);
+  }
   const hunks = recordsOf(structuredPatch);
   if (hunks.length > 0) {
     return createAgentFileChangeEvidence([{ path, diff: hunks.map(hunkText).join('\n'), basis: 'native' }]);
@@ -90,9 +113,27 @@ function hunkText({ oldStart, oldLines, newStart, newLines, lines }: Fields): st
   return [`@@ -${from},${length} +${to},${newLength} @@`, ...texts].join('\n');
 }
 
+/** What the model reads when the user has refused. */
+export const DENIED = 'User denied this action.';
+const REFUSED: readonly unknown[] = [`Error: ${DENIED}`, 'User rejected tool use'];
+const SILENT = '(Bash completed with no output)';
+
+export function isRefused(outcome: unknown): boolean {
+  return REFUSED.includes(outcome);
+}
+
+/** What a command has written; the result is what the model reads of it. */
+export function commandOutput(outcome: Fields, result: string): string {
+  const { stdout, stderr, backgroundTaskId, persistedOutputPath } = outcome;
+  if (result === SILENT) return '';
+  if (typeof stdout !== 'string' || backgroundTaskId) return result;
+  const isCut = textOf(persistedOutputPath) !== '';
+  return [stdout, textOf(stderr), isCut && '… output truncated'].filter(Boolean).join('\n');
+}
+
 /** The words of a result, which stand in parts where there are pictures too. */
 export function resultText(content: unknown): string {
-  if (typeof content === 'string') return content;
+  if (typeof content === 'string') return content.replace(/^<tool_use_error>(.*)<\/tool_use_error>$/su, '$1');
   return recordsOf(content)
     .map(({ type, text }) => (type === 'text' ? textOf(text, Number.POSITIVE_INFINITY) : `[${textOf(type)}]`))
     .join('\n');

@@ -1,9 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
-import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
+import { fieldsOf, type Fields } from '#shared/fields.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
-import { recordsOf, textOf } from '../../protocols/agent-records.ts';
-import { resultText, toolPayload, type ClaudeTool } from './claude-tools.ts';
+import { readSteps, recordsOf, textOf } from '../../protocols/agent-records.ts';
+import {
+  commandOutput,
+  isRefused,
+  isTodoList,
+  resultText,
+  toolPayload,
+  type ClaudeTool,
+} from './claude-tools.ts';
 
 /*
  * Turns what Claude Code reports of one turn into the events of a conversation. What the model thinks stays with it: only
@@ -14,8 +21,12 @@ const MAX_OUTPUT = 32_768;
 
 export type ClaudeTurn = ReturnType<typeof createClaudeTurn>;
 
-export function createClaudeTurn(turnId: string, providerSessionId: string) {
-  const tools = new Map<string, ClaudeTool>();
+/** `tools` are those under way: a helper in the background goes on with its own when the turn is over. */
+export function createClaudeTurn(
+  turnId: string,
+  providerSessionId: string,
+  tools: Map<string, ClaudeTool> = new Map(),
+) {
   /** How many blocks of a message are complete: each comes in a message of its own. */
   const completed = new Map<string, number>();
   let messageId = '';
@@ -119,6 +130,10 @@ export function createClaudeTurn(turnId: string, providerSessionId: string) {
       input: Object.keys(whole).length > 0 ? whole : (old?.input ?? {}),
     };
     tools.set(id, tool);
+    if (isTodoList(tool)) {
+      const steps = readSteps(tool.input['todos']);
+      return steps.length > 0 ? [event('plan.updated', { steps })] : [];
+    }
     return [event(old ? 'tool.progress' : 'tool.started', toolPayload(tool, 'running'), id)];
   }
 
@@ -129,12 +144,16 @@ export function createClaudeTurn(turnId: string, providerSessionId: string) {
     const id = toolId(given);
     const tool = tools.get(id) ?? { name: 'Tool', input: {} };
     tools.delete(id);
-    const status = is_error === true ? 'failed' : 'completed';
-    const output = resultText(content).slice(-MAX_OUTPUT);
+    if (isTodoList(tool) && is_error !== true) return [];
+    const wasRefused = isRefused(outcome);
+    const status = wasRefused ? 'cancelled' : is_error === true ? 'failed' : 'completed';
+    // What the model reads of a refusal is meant for it alone.
+    const result = wasRefused ? '' : resultText(content);
+    const output = commandOutput(fieldsOf(outcome), result).slice(-MAX_OUTPUT);
     const payload = toolPayload(tool, status, outcome);
     const isCommand = payload.kind === 'command';
     // That a file was changed shows in its changes.
-    const isSaid = !isCommand && (payload.kind !== 'file-change' || status === 'failed');
+    const isSaid = !isCommand && !wasRefused && (payload.kind !== 'file-change' || status === 'failed');
     return [
       ...(isCommand && output !== ''
         ? [event('command.output.delta', { delta: output, updateMode: 'replace' }, id)]
@@ -146,9 +165,10 @@ export function createClaudeTurn(turnId: string, providerSessionId: string) {
     ];
   }
 
-  function retry({ attempt, max_retries: maxAttempts, retry_delay_ms: retryDelayMs }: Fields) {
+  function retry({ attempt, error, max_retries: maxAttempts, retry_delay_ms: retryDelayMs }: Fields) {
     isRetrying = true;
-    const message = 'Claude Code is retrying the provider request.';
+    const reason = textOf(error).replaceAll('_', ' ');
+    const message = `Claude Code is retrying the provider request${reason && `: ${reason}`}.`;
     return event('provider.connection.updated', {
       state: 'reconnecting',
       message,
@@ -171,8 +191,9 @@ export function createClaudeTurn(turnId: string, providerSessionId: string) {
     } else {
       failure = null; // a later request has succeeded
     }
-    const told = isFields(usage) ? [event('usage.updated', usagePayload(usage, cost))] : [];
-    return [...told, ...settle()];
+    const used = usagePayload(fieldsOf(usage), cost);
+    // A command of Claude Code itself asks no model.
+    return [...(used.totalTokens > 0 ? [event('usage.updated', used)] : []), ...settle()];
   }
 
   function settle(): AgentReportedEvent[] {
@@ -197,7 +218,7 @@ export function createClaudeTurn(turnId: string, providerSessionId: string) {
   };
 }
 
-function usagePayload(usage: Fields, cost: unknown): object {
+function usagePayload(usage: Fields, cost: unknown) {
   const inputTokens = amountOf(usage['input_tokens']);
   const outputTokens = amountOf(usage['output_tokens']);
   return {

@@ -159,6 +159,7 @@ export function createCodexAdapter(
     const { kind, threadId: stored, model, effort = null } = start_;
     if (session) throw new Error('Codex already has a conversation.');
     isResumed = kind === 'resume';
+    threadId = stored ?? '';
     session = await start(true);
     const inspection = await inspectWith(session);
     const { account } = inspection;
@@ -235,11 +236,13 @@ export function createCodexAdapter(
 
   function answer(id: unknown, method: string, params: Fields): void {
     if (isCodexQuestion(method, params)) {
-      requests.ask(id, method, params, questionTurn());
+      requests.ask(id, method, params, questionTurn);
       return;
     }
-    const message = `Unsupported Codex server request: ${method}`;
-    connected().connection.send({ jsonrpc: '2.0', id, error: { code: METHOD_NOT_FOUND, message } });
+    const refusal = `Unsupported Codex server request: ${method}`;
+    connected().connection.send({ jsonrpc: '2.0', id, error: { code: METHOD_NOT_FOUND, message: refusal } });
+    const message = `Codex requested unsupported input (${method}); it was denied.`;
+    onEvent({ type: 'provider.warning', turnId: activeTurnId, payload: { message } });
   }
 
   const startTurn: AgentRuntimeAdapter['startTurn'] = async (turn) => {

@@ -66,6 +66,11 @@ export function createCodexEvents(threadId: string) {
         return [event('session.updated', { title: textOf(params['threadName'], 200) })];
       case 'error':
         return [tellFailure(params, event)];
+      case 'warning':
+        // Of a turn: it stands there until the turn is over.
+        return [
+          event('provider.connection.updated', { state: 'fallback', message: textOf(params['message']) }),
+        ];
       case 'configWarning': {
         const { message, summary, details } = params;
         const said = [message ?? summary, details].map((text) => textOf(text)).filter((text) => text !== '');

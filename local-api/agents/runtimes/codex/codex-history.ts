@@ -6,6 +6,7 @@ import {
 } from '#shared/agents/contract/history.ts';
 import type { Fields } from '#shared/fields.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import { readProviderMessage } from '../../domain/transcript/content-readers.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 import { MAX_HISTORY_EVENTS, type AgentHistoryPage, type AgentHistoryRead } from '../history-port.ts';
 import { codexPrompt, tellCodexItem } from './codex-items.ts';
@@ -107,8 +108,9 @@ function tellTurn(threadId: string, turn: Fields, items: readonly Fields[]): Age
     ...(typeof at === 'number' && { emittedAt: dateOf(at) }),
   });
   const first = items.find(({ type }) => type === 'userMessage');
-  const prompt = first && { prompt: codexPrompt(first), userMessageId: first['id'] };
-  const { status, startedAt, completedAt } = turn;
+  const prompt = first && { ...codexPrompt(first), userMessageId: first['id'] };
+  const { status, startedAt, completedAt, durationMs } = turn;
+  const failure = status === 'failed' ? readProviderMessage(turn['error']) : '';
   const end = status === 'failed' || status === 'interrupted' ? status : 'completed';
   return [
     event('turn.started', { status: 'running', ...prompt }, startedAt),
@@ -116,7 +118,10 @@ function tellTurn(threadId: string, turn: Fields, items: readonly Fields[]): Age
       .filter((item) => item !== first)
       .flatMap((item) => tellCodexItem(item, 'completed', { threadId, turnId }))
       .map((told) => ({ ...told, payload: { ...told.payload, restored: true } })),
-    event(`turn.${end}`, { status: end }, completedAt),
+    ...(failure === ''
+      ? []
+      : [event('provider.error', { message: failure, recoverable: true }, completedAt)]),
+    event(`turn.${end}`, { status: end, ...(typeof durationMs === 'number' && { durationMs }) }, completedAt),
   ];
 }
 

@@ -1,9 +1,11 @@
+import { basename } from 'node:path';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
 import type { AgentFileChangeEvidence } from '#shared/agents/contract/agent-event.ts';
 import { createAgentFileChangeEvidence } from '../../agent-events/file-change-evidence.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
-import { recordsOf, textOf } from '../../protocols/agent-records.ts';
+import { recordsOf, showAttachments, textOf } from '../../protocols/agent-records.ts';
 import { unwrapPrompt } from '../../security/prompt-wrapping.ts';
+import { commandInShell } from './shell-command.ts';
 
 /* A thread of Codex consists of items: what was said, and what was done. Live and restored ones look the same. */
 
@@ -31,7 +33,8 @@ export function tellCodexItem(item: Fields, phase: Phase, place: ItemPlace): Age
   switch (item['type']) {
     case 'userMessage': {
       const clientUserMessageId = textOf(item['clientId']) || undefined;
-      return isOver ? [event('user.message', { text: codexPrompt(item), clientUserMessageId })] : [];
+      const { prompt: text, ...files } = codexPrompt(item);
+      return isOver ? [event('user.message', { text, ...files, clientUserMessageId })] : [];
     }
     case 'agentMessage':
       return isOver ? [event('assistant.completed', { text: textOf(item['text'], Infinity) })] : [];
@@ -62,10 +65,21 @@ export function tellCodexItem(item: Fields, phase: Phase, place: ItemPlace): Age
   }
 }
 
-/** The user's own words. */
-export function codexPrompt({ content }: Fields): string {
-  const texts = recordsOf(content).map(({ type, text }) => (type === 'text' ? textOf(text, Infinity) : ''));
-  return unwrapPrompt(texts.filter((text) => text !== '').join('\n')).slice(0, MAX_PROMPT);
+/** The user's own words, and the pictures that went along. */
+export function codexPrompt({ content }: Fields) {
+  const parts = recordsOf(content);
+  const texts = parts.map(({ type, text }) => (type === 'text' ? textOf(text, Infinity) : ''));
+  const pictures = parts.filter(({ type }) => type === 'localImage' || type === 'image');
+  const referenceDisplays = showAttachments(
+    pictures.map(({ path, url }) => ({
+      mime: /^data:([\w/+.-]+)/u.exec(textOf(url, 200))?.[1] ?? '',
+      name: basename(textOf(path)),
+    })),
+  );
+  return {
+    prompt: unwrapPrompt(texts.filter((text) => text !== '').join('\n')).slice(0, MAX_PROMPT),
+    ...(referenceDisplays.length > 0 && { referenceDisplays }),
+  };
 }
 
 interface ToolPayload {
@@ -88,7 +102,7 @@ function toolOf(item: Fields, isOver: boolean): ToolPayload | null {
   const status = statusOf(item['status'], isOver);
   switch (item['type']) {
     case 'commandExecution': {
-      const command = textOf(item['command']);
+      const command = commandInShell(textOf(item['command']));
       const cwd = textOf(item['cwd']) || null;
       return {
         kind: 'command',
@@ -106,7 +120,7 @@ function toolOf(item: Fields, isOver: boolean): ToolPayload | null {
       const changes = codexChanges(item['changes']);
       const path = changes.length === 1 ? (changes[0]?.path ?? null) : null;
       const label = path === null ? `Edit ${changes.length || ''} files`.replace('  ', ' ') : `Edit ${path}`;
-      return { kind: 'file-change', tool: 'edit', label, changes, path, input: { changes }, status };
+      return { kind: 'file-change', tool: 'edit', label, changes, path, input: null, status };
     }
     case 'mcpToolCall':
     case 'dynamicToolCall': {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
 import { createCodexRequests } from './codex-requests.ts';
 
-test('a question of a helper outlives the turn in which it came, and a tool is allowed for the session', () => {
+test('a question of a helper outlives the turn in which it came, and only the very call that was allowed is made again', () => {
   const events: AgentReportedEvent[] = [];
   const replies: unknown[] = [];
   const requests = createCodexRequests(
@@ -12,24 +12,34 @@ test('a question of a helper outlives the turn in which it came, and a tool is a
   );
   const lastId = () => (events.at(-1)!.payload as { requestId: string }).requestId;
   const command = 'item/commandExecution/requestApproval';
-  requests.ask(1, command, { threadId: 'ours', command: 'one' }, 'first');
-  requests.ask(2, command, { threadId: 'helper', command: 'two' }, 'first');
+  requests.ask(1, command, { threadId: 'ours', command: 'one' }, () => 'first');
+  requests.ask(2, command, { threadId: 'helper', command: 'two' }, () => 'first');
   const former = lastId();
   requests.askAgain(() => 'second');
   expect(events.map(({ turnId }) => turnId)).toEqual(['first', 'first', 'second']);
   expect(() => requests.decide(former, 'first', 'accept')).toThrow('stale');
   requests.decide(lastId(), 'second', 'accept');
 
-  const tool = { threadId: 'ours', message: 'Use it?', _meta: { codex_approval_kind: 'mcp_tool_call' } };
-  requests.ask(3, 'mcpServer/elicitation/request', tool, 'third');
+  const use = (id: number, text: string) => {
+    const meta = { codex_approval_kind: 'mcp_tool_call', tool_params: { text } };
+    const request = { threadId: 'ours', message: 'Use it?', _meta: meta };
+    requests.ask(id, 'mcpServer/elicitation/request', request, () => 'third');
+  };
+  use(3, 'milk');
   requests.decide(lastId(), 'third', 'acceptForSession');
+  use(5, 'milk');
+  expect(requests.isWaiting()).toBe(false);
+  use(6, 'eggs');
+  requests.decide(lastId(), 'third', 'decline');
   const question = { id: 'colour', question: 'Which colour?', options: [{ label: 'Red' }] };
-  requests.ask(4, 'item/tool/requestUserInput', { threadId: 'ours', questions: [question] }, 'third');
+  requests.ask(4, 'item/tool/requestUserInput', { threadId: 'ours', questions: [question] }, () => 'third');
   requests.answer(lastId(), 'third', [['Red']]);
   expect(requests.isWaiting()).toBe(false);
   expect(replies).toEqual([
     [2, { decision: 'accept' }],
-    [3, { action: 'accept', content: {}, _meta: { persist: 'session' } }],
+    [3, { action: 'accept', content: {}, _meta: null }],
+    [5, { action: 'accept', content: {}, _meta: null }],
+    [6, { action: 'decline' }],
     [4, { answers: { colour: { answers: ['Red'] } } }],
   ]);
 });

@@ -4,6 +4,8 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { redactSecrets } from '../../agent-events/redaction.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
+import { createAllowedCalls, type AgentCall } from '../../protocols/allowed-calls.ts';
+import { commandInShell } from './shell-command.ts';
 
 /* What Codex asks during a turn, also for its helpers, which have threads of their own. It waits for each answer. */
 
@@ -24,6 +26,7 @@ const APPROVALS = new Map([
 const QUESTION = 'item/tool/requestUserInput';
 const MCP_REQUEST = 'mcpServer/elicitation/request';
 const DECISIONS = ['accept', 'acceptForSession', 'decline', 'cancel'];
+const ACCEPTED = { action: 'accept', content: {}, _meta: null };
 
 /** What people here can answer. */
 export function isCodexQuestion(method: string, params: Fields): boolean {
@@ -37,8 +40,13 @@ export function createCodexRequests(
   onEvent: (event: AgentReportedEvent) => void,
 ) {
   const open = new Map<string, OpenRequest>();
+  /** Codex itself would allow every call of an MCP tool. */
+  const allowed = createAllowedCalls();
 
-  function ask(nativeId: unknown, method: string, params: Fields, turnId: string): void {
+  function ask(nativeId: unknown, method: string, params: Fields, turnOf: () => string): void {
+    const call = callOf(params);
+    if (method === MCP_REQUEST && allowed.has(call)) return reply(nativeId, ACCEPTED);
+    const turnId = turnOf();
     const itemId = isOpaqueId(params['itemId']) ? params['itemId'] : null;
     const requestId = `${turnId}:${String(nativeId)}`;
     const approvalKind = APPROVALS.get(method);
@@ -50,12 +58,12 @@ export function createCodexRequests(
       tell('approval.requested', approvalOf(params, approvalKind));
     } else if (method === MCP_REQUEST) {
       open.set(requestId, { ...request, kind: 'mcp' });
-      const { message, _meta, serverName } = params;
+      const { message, serverName } = params;
       tell('approval.requested', {
         kind: 'tool',
         title: textOf(message, 300) || `Use a tool of ${textOf(serverName, 160)}`,
-        arguments: redactSecrets(fieldsOf(_meta)['tool_params'] ?? {}),
-        availableDecisions: DECISIONS,
+        arguments: redactSecrets(call.input),
+        availableDecisions: DECISIONS.filter((each) => each !== 'acceptForSession' || allowed.canAdd(call)),
       });
     } else {
       const questions = recordsOf(params['questions']).slice(0, 16);
@@ -72,13 +80,12 @@ export function createCodexRequests(
     return request;
   }
 
-  function settle({ nativeId, kind }: OpenRequest, decision: AgentApprovalDecision): void {
+  function settle({ nativeId, kind, params }: OpenRequest, decision: AgentApprovalDecision): void {
     if (kind === 'question') return reply(nativeId, { answers: {} });
     if (kind === 'approval') return reply(nativeId, { decision });
-    if (decision !== 'accept' && decision !== 'acceptForSession')
-      return reply(nativeId, { action: decision });
-    const scope = decision === 'acceptForSession' ? { persist: 'session' } : null;
-    return reply(nativeId, { action: 'accept', content: {}, _meta: scope });
+    if (decision === 'acceptForSession') allowed.add(callOf(params));
+    const isAccepted = decision === 'accept' || decision === 'acceptForSession';
+    return reply(nativeId, isAccepted ? ACCEPTED : { action: decision });
   }
 
   return {
@@ -101,7 +108,7 @@ export function createCodexRequests(
       const waiting = [...open.values()];
       open.clear();
       for (const { nativeId, method, params } of waiting) {
-        if (params['threadId'] !== threadId()) ask(nativeId, method, params, turnOf());
+        if (params['threadId'] !== threadId()) ask(nativeId, method, params, turnOf);
       }
     },
     /** Codex no longer waits for the answer. */
@@ -118,21 +125,35 @@ export function createCodexRequests(
   };
 }
 
+/** Its message names the server and the tool. */
+function callOf({ message, _meta }: Fields): AgentCall {
+  return { tool: textOf(message), input: fieldsOf(fieldsOf(_meta)['tool_params']) };
+}
+
 function approvalOf(params: Fields, kind: string): object {
   const { command, cwd, reason, grantRoot, commandActions, networkApprovalContext: network } = params;
   const usual = kind === 'command' ? 'Run command' : 'Apply file changes';
   return {
     kind,
     title: textOf(fieldsOf(network)['host']) === '' ? usual : 'Allow network access',
-    command: textOf(command, Infinity) || null,
+    command: commandInShell(textOf(command, Infinity)) || null,
     cwd: textOf(cwd) || null,
-    reason: textOf(reason) || null,
+    reason: [textOf(reason), ...permissionsOf(fieldsOf(params['additionalPermissions']))].join('\n') || null,
     grantRoot: textOf(grantRoot) || null,
     commandActions: recordsOf(commandActions),
     networkApprovalContext: network ?? null,
     // Codex lists fewer, and honours all.
     availableDecisions: DECISIONS,
   };
+}
+
+/** What a command may do besides, in a line each. */
+function permissionsOf({ network, fileSystem }: Fields): readonly string[] {
+  const places = recordsOf(fieldsOf(fileSystem)['entries']).map(({ access, path }) => {
+    const { path: place, pattern, value } = fieldsOf(path);
+    return `${textOf(access)}: ${textOf(place) || textOf(pattern) || JSON.stringify(value)}`;
+  });
+  return [...(fieldsOf(network)['enabled'] === true ? ['network'] : []), ...places];
 }
 
 function questionOf({ header, question, options, isOther, isSecret }: Fields, index: number): object {

@@ -38,6 +38,9 @@ const ENVIRONMENT = {
   OPENCODE_ENABLE_QUESTION_TOOL: 'false',
 };
 
+/** Settings besides those of the user's files. Without them, a refused call would end the turn. */
+const SETTINGS = { OPENCODE_CONFIG_CONTENT: '{"experimental":{"continue_loop_on_deny":true}}' };
+
 export const OPENCODE_RUNTIME: AgentRuntimeDefinition = {
   manifest: MANIFEST,
   createAdapter: (options) =>
@@ -45,7 +48,11 @@ export const OPENCODE_RUNTIME: AgentRuntimeDefinition = {
       descriptor: runtimeDescriptorFromManifest(MANIFEST),
       sourceScopeId: historySource(options.readiness.environment),
       args: ['acp'],
-      environment: ENVIRONMENT,
+      environment: {
+        ...(!options.readiness.environment['OPENCODE_CONFIG_CONTENT'] && SETTINGS),
+        ...ENVIRONMENT,
+      },
+      writesItself: true,
     }),
 };
 
