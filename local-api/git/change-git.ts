@@ -1,8 +1,8 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Environment } from '../programs/process-invocation.ts';
-import { removeDeadLock } from './dead-lock.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS, type GitOptions, type GitOutput } from './git-command.ts';
 import { getGitErrorOutput } from './git-failure.ts';
+import { removeDeadLock } from './git-processes.ts';
 
 /** How long a change waits for the user's terminal or an agent to finish theirs. */
 const LOCK_PATIENCE_MS = 2_000;

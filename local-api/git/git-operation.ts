@@ -6,6 +6,7 @@ import { changeGit } from './change-git.ts';
 import { readChangedFiles } from './changed-files.ts';
 import type { GitOutput } from './git-command.ts';
 import { explainedByGit } from './git-failure.ts';
+import { assertRebaseWaits, repeatInterruptedCommit } from './interrupted-rebase.ts';
 import { keepUnfinishedWork } from './keep-unfinished-work.ts';
 
 const OPERATION_MARKS: readonly (readonly [name: string, kind: GitOperationKind])[] = [
@@ -79,8 +80,11 @@ export async function continueWorkspaceGitOperation(rootPath: string): Promise<b
 async function proceed(rootPath: string, kind: GitOperationKind): Promise<GitOutput> {
   const ask = (...args: string[]) => askGit(rootPath, args);
   if (kind === 'rebase' || kind === 'am') {
-    // They refuse to go on without what somebody has written since all conflicts were resolved.
     const topLevel = await ask('rev-parse', '--show-toplevel');
+    const gitDir = await ask('rev-parse', '--absolute-git-dir');
+    await assertRebaseWaits(topLevel, gitDir);
+    await repeatInterruptedCommit(topLevel, gitDir);
+    // They refuse to go on without what somebody has written since all conflicts were resolved.
     const changed = await readChangedFiles(topLevel, '--ignore-submodules', undefined);
     const paths = changed.map((file) => file.path);
     if (paths.length > 0) await changeGit(topLevel, ['add', '--all'], { paths });
@@ -94,6 +98,12 @@ async function proceed(rootPath: string, kind: GitOperationKind): Promise<GitOut
 
 /** The same answer. What somebody has written since the operation stopped goes to the stash too. */
 export async function abortWorkspaceGitOperation(rootPath: string): Promise<boolean> {
+  await assertRebaseWaits(rootPath, await askGit(rootPath, ['rev-parse', '--absolute-git-dir']));
+  return giveUpGitOperation(rootPath);
+}
+
+/** For an operation that we have begun ourselves, and that has failed. */
+export async function giveUpGitOperation(rootPath: string): Promise<boolean> {
   const { kind } = await readGitOperation(rootPath);
   if (!kind) {
     throw new Error(

@@ -4,11 +4,7 @@ import { changeGit, findLock } from './change-git.ts';
 import { readCurrentSyncTarget } from './current-sync-target.ts';
 import { fetchRemote } from './fetch-remotes.ts';
 import { explainedByGit, getGitErrorOutput, GitFailure } from './git-failure.ts';
-import {
-  abortWorkspaceGitOperation,
-  assertNoInProgressGitOperation,
-  readGitOperation,
-} from './git-operation.ts';
+import { giveUpGitOperation, assertNoInProgressGitOperation, readGitOperation } from './git-operation.ts';
 import { recoverChangesAside, withChangesAside } from './put-aside.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
 import { readGitAheadBehindCounts } from './sync-target.ts';
@@ -96,7 +92,7 @@ async function rebase({ topLevel }: GitRepository, theirs: string): Promise<void
       const isOurs = !getGitErrorOutput(error).includes('already a rebase-');
       const { kind, hasConflicts } = await readGitOperation(topLevel);
       if (!isOurs || hasConflicts) throw error;
-      if (kind === 'rebase') await abortWorkspaceGitOperation(topLevel);
+      if (kind === 'rebase') await giveUpGitOperation(topLevel);
       if (findLock(error) === null || attempt === ATTEMPTS) throw error;
       await delay(500);
     }

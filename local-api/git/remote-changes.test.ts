@@ -1,4 +1,5 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
@@ -151,6 +152,21 @@ test('whatever a killed pull had put aside comes back with the next look', async
   expect(await recoverChangesAside(repository)).toBe(true);
   expect(read('a')).toBe(`${lines()}\nopen`);
   expect(git('stash', 'list')).toBe('');
+});
+
+test('a rebase that was cut off goes on with all of its commits', async () => {
+  receive('a', lines('theirs'));
+  commit(root, 'b', 'first');
+  commit(root, 'c', 'second');
+  const hook = path.join(root, '.git/hooks/post-checkout');
+  writeFileSync(hook, '#!/bin/sh\nsleep 0.3\n', { mode: 0o755 });
+  git('fetch', '--quiet');
+  // Nobody listens any more when git begins with the first commit.
+  execFileSync('sh', ['-c', 'git rebase origin/main 2>&1 | true; sleep 0.6'], { cwd: root });
+  rmSync(hook);
+  expect((await getWorkspaceGitStatus(root)).sourceControl.operation?.kind).toBe('rebase');
+  await continueWorkspaceGitOperation(root);
+  expect(git('log', '-3', '--format=%s')).toBe('c\nb\na');
 });
 
 test('a hook that runs on after the files have come does not make the pull a failure', async () => {

@@ -24,6 +24,7 @@ const SUMMARIES: Readonly<Record<GitErrorCode, PageMessageId>> = {
   'nothing-to-commit': 'source-control.error.nothingToCommit',
   unfinished: 'source-control.error.unfinished',
   locked: 'source-control.error.locked',
+  interrupted: 'source-control.error.interrupted',
   'sign-in': 'source-control.error.signIn',
   unreachable: 'source-control.error.unreachable',
   commit: 'source-control.error.commit',

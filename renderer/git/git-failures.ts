@@ -20,6 +20,7 @@ export type GitErrorCode =
   | 'nothing-to-commit'
   | 'unfinished'
   | 'locked'
+  | 'interrupted'
   | 'sign-in'
   | 'unreachable'
   | 'commit'
@@ -130,7 +131,8 @@ export function classifyGitOperationError(failure: unknown, operation: string): 
   const known = [
     ...(KNOWN_FAILURES[operation] ?? []),
     [UNFINISHED, 'unfinished'] as const,
-    [/\.lock': File exists/, 'locked'] as const,
+    [/interrupted in the middle/, 'interrupted'] as const,
+    [/\.lock': File exists|another git process/i, 'locked'] as const,
     [AUTHOR_UNKNOWN, 'author-unknown'] as const,
     [NOT_SIGNED_IN, 'sign-in'] as const,
     [NO_CONNECTION, 'unreachable'] as const,

@@ -16,23 +16,27 @@ export async function removeDeadLock(rootPath: string, lock: string): Promise<bo
     () => now,
   );
   const isOlderThanSystem = made < now - uptime() * 1000;
-  const isDead = isOlderThanSystem || (made < now - FOREIGN_LOCK_MS && !(await doesGitWorkIn(rootPath)));
+  const isOld = made < now - FOREIGN_LOCK_MS;
+  const isDead = isOlderThanSystem || (isOld && (await isGitAtWork(rootPath)) === false);
   if (isDead) await rm(lock, { force: true });
   return isDead;
 }
 
-/** Git goes to the top of its files, or into its own folder, before it begins. True when nobody can tell. */
-async function doesGitWorkIn(rootPath: string): Promise<boolean> {
+/**
+ * Whether git runs in the repository, whoever has started it: it goes to the top of its files, or into its own folder,
+ * before it begins. Null when the system does not tell.
+ */
+export async function isGitAtWork(rootPath: string): Promise<boolean | null> {
   const { commonDir } = await resolveGitRepositoryIdentity(rootPath);
   const worktrees = await askGit(rootPath, ['worktree', 'list', '--porcelain']);
   const folders = await listFoldersOfGit().catch(() => null);
-  if (commonDir === null || folders === null) return true;
+  if (commonDir === null || folders === null) return null;
   const places = [commonDir, ...Array.from(worktrees.matchAll(/^worktree (.+)$/gm), ([, place]) => place!)];
   return folders.some((folder) => places.some((place) => isSameOrInsidePath(place, folder)));
 }
 
 /** The working folders of all git processes. */
-async function listFoldersOfGit(): Promise<readonly string[]> {
+async function listFoldersOfGit(): Promise<readonly string[] | null> {
   if (process.platform === 'linux') {
     const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
     const folders = ids.map(async (id) => {
@@ -42,10 +46,9 @@ async function listFoldersOfGit(): Promise<readonly string[]> {
     const known = await Promise.allSettled(folders); // some end meanwhile
     return known.flatMap((folder) => (folder.status === 'fulfilled' ? folder.value : []));
   }
-  if (process.platform !== 'darwin') throw new Error('The system does not tell where its programs work.');
-  // "p123", "fcwd" and "n/home/ada/notes" for each; it fails when there is none.
+  if (process.platform !== 'darwin') return null;
+  // "p123", "fcwd" and "n/home/ada/notes" for each.
   const args = ['-a', '-c', 'git', '-d', 'cwd', '-F', 'n'];
   const { stdout, stopped } = await runProgram('lsof', args, { timeoutMs: 2_000, maxOutputBytes: 2 ** 20 });
-  if (stopped !== null) throw new Error('The list of programs takes too long.');
-  return Array.from(stdout.matchAll(/^n(.+)$/gm), ([, folder]) => folder!);
+  return stopped === null ? Array.from(stdout.matchAll(/^n(.+)$/gm), ([, folder]) => folder!) : null;
 }
