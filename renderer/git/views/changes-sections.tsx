@@ -206,6 +206,7 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
                 orientation="horizontal"
                 label={t('source-control.sidebar.resize')}
                 resizing={resizing.activeResizeSplit === split}
+                value={resizing.getSplit(above.id, id)}
                 data-previous-panel={above.id}
                 data-next-panel={id}
                 onPointerDown={resizing.beginPanelResize}

@@ -95,6 +95,7 @@ function SelectedChangeView({
           icon={<ArrowLeft className="mv-directional-icon" size={15} strokeWidth={1.75} />}
           onClick={() => selectedChange.select(null)}
         />
+        <h2 className="mv-visually-hidden">{t('source-control.label.changes')}</h2>
         <span className="fill" />
         <WorkingFileActions
           selection={selection}

@@ -85,6 +85,12 @@ export function useResizableGitSections(revision: unknown) {
     share(previous, next, total, Math.min(to, Math.max(from, wished)));
   }
 
+  /** How much of the height of both the upper section has, in percent. They begin alike. */
+  function getSplit(previous: string, next: string): number {
+    const { [previous]: upper, [next]: lower } = panelHeights;
+    return upper === undefined || lower === undefined ? 50 : Math.round((100 * upper) / (upper + lower));
+  }
+
   function getPanelStyle({ id, expanded, rows }: GitSectionSize): CSSProperties {
     if (!expanded) return { flex: 'none' };
     const bodyRows = Math.min(rows, MAX_BODY_ROWS);
@@ -101,6 +107,7 @@ export function useResizableGitSections(revision: unknown) {
     activeResizeSplit,
     beginPanelResize,
     getPanelStyle,
+    getSplit,
     resizePanelsByKeyboard,
     setPanelRef: (id: string) => (element: HTMLElement | null) => {
       if (element) panels.current.set(id, element);
