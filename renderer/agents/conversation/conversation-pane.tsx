@@ -97,7 +97,9 @@ export function ConversationPane({
     else if (phase === 'open' && snapshot?.display.turns.length === 0) void conversation.beginAnew();
   });
 
-  const { title, activeTurnId = null } = snapshot?.session ?? {};
+  const agentName = snapshot?.runtime?.displayName ?? context.snapshot.title;
+  const { title: ownTitle, activeTurnId = null } = snapshot?.session ?? {};
+  const title = ownTitle === `${agentName} session` ? agentName : ownTitle; // it has no title yet
   const iconKey = snapshot?.runtime?.iconKey;
   const isAsking = snapshot && snapshot.display.approvals.length + snapshot.display.questions.length > 0;
   const working = isAsking ? 'waiting' : 'running';
@@ -121,7 +123,6 @@ export function ConversationPane({
     if (phase !== 'starting') installed.noteStart(runtimeId, hindrance);
   }, [installed, runtimeId, phase, hindrance]);
 
-  const agentName = snapshot?.runtime?.displayName ?? context.snapshot.title;
   const surroundings = useMemo(
     () => ({
       agentName,

@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react';
+import { useState, useSyncExternalStore, type ReactNode } from 'react';
 import { usePreference } from '../../preferences/preference.ts';
 import { rightSidebarPane } from '../../preferences/preferences.ts';
 import type { ToggledTool } from '../titlebar/titlebar-actions.tsx';
@@ -29,8 +29,14 @@ interface RightSidebarProps {
   readonly terminal: ReactNode;
 }
 
+/** The least that the files and the documents need beside it. */
+const WIDTH_BESIDE = 600;
+const MIN_WIDTH = 320;
+const MAX_WIDTH = 760;
+
 export function RightSidebar({ changes, terminal }: RightSidebarProps): ReactNode {
   const { width, tool } = usePreference(rightSidebarPane);
+  const room = useSyncExternalStore(followWindowWidth, () => innerWidth) - WIDTH_BESIDE;
   const available = (['terminal', 'changes'] as const).filter((id) => Boolean({ changes, terminal }[id]));
   // What was open last stays in sight while the pane closes, and comes back when it is pulled open.
   const [lastTool, setLastTool] = useState(tool);
@@ -42,6 +48,8 @@ export function RightSidebar({ changes, terminal }: RightSidebarProps): ReactNod
       resizable
       open={tool !== null}
       width={width}
+      minWidth={MIN_WIDTH}
+      maxWidth={Math.max(MIN_WIDTH, Math.min(MAX_WIDTH, room))}
       onOpenChange={(open) => rightSidebarPane.set({ tool: open ? shown : null })}
       onWidthChange={(next) => rightSidebarPane.set({ width: next })}
     >
@@ -57,4 +65,9 @@ export function RightSidebar({ changes, terminal }: RightSidebarProps): ReactNod
       )}
     </RightSidebarPanel>
   );
+}
+
+function followWindowWidth(onChange: () => void): () => void {
+  addEventListener('resize', onChange);
+  return () => removeEventListener('resize', onChange);
 }
