@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { runProgram } from './run-program.ts';
 
 /**
  * The system's preferred languages as tags such as "de-AT", best first, never none. Linux keeps them in the
@@ -13,17 +13,17 @@ export function createSystemLanguages(): () => readonly string[] {
     };
   }
 
+  const [program, ...args] = command;
   let languages = usualLanguages();
-  function refresh(): void {
-    const [program, ...args] = command as readonly [string, ...string[]];
-    execFile(program, args, { timeout: 10_000, windowsHide: true }, (error, output) => {
-      const tags = unique((output.match(/[A-Za-z][\w-]*/g) ?? []).map(toTag));
-      if (!error && tags.length > 0) languages = tags;
-    });
+  async function refresh(): Promise<void> {
+    const { code, output } = await runProgram(program, args, { timeoutMs: 10_000 });
+    const tags = unique((output.match(/[A-Za-z][\w-]*/g) ?? []).map(toTag));
+    if (code === 0 && tags.length > 0) languages = tags;
   }
-  refresh();
+  const askAgain = () => void refresh().catch(() => {}); // without that command, what is known stays
+  askAgain();
   return () => {
-    refresh();
+    askAgain();
     return languages;
   };
 }
@@ -32,7 +32,7 @@ function usualLanguages(): readonly string[] {
   return Object.freeze([Intl.DateTimeFormat().resolvedOptions().locale]);
 }
 
-const COMMANDS: { readonly [platform: string]: readonly [string, ...string[]] } = {
+const COMMANDS: { readonly [platform: string]: readonly [program: string, ...args: string[]] } = {
   darwin: ['/usr/bin/defaults', 'read', '-g', 'AppleLanguages'],
   win32: [
     'powershell.exe',

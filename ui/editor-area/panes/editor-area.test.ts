@@ -21,7 +21,6 @@ import {
   type EditorPaneLayoutNode,
 } from './editor-pane-layout.ts';
 import {
-  activate,
   close,
   EMPTY_EDITOR_WORKBENCH,
   filterAdmittedEditors,
@@ -29,7 +28,6 @@ import {
   openDocumentAtPaneEdge,
   parseEditorWorkbenchState,
   rebaseResource,
-  splitPane,
   type EditorWorkbenchState,
 } from './editor-workbench-state.ts';
 
@@ -99,9 +97,7 @@ test('a document shows in one pane at most, however its neighbours close', () =>
   expect(shown(close(state, 'a'))).toBe('. b*');
   const third = openDocument(state, 'c', 'c');
   expect(shown(close(third, 'a'))).toBe('b c*');
-  expect(shown(activate(third, 'a'))).toBe('a* c');
-  expect(shown(activate(third, 'b'))).toBe('a b*');
-  expect(shown(splitPane(third, 'editor-pane-1', 'horizontal', 'second'))).toBe('a .* c');
+  expect(shown(openDocument(third, 'b', 'b'))).toBe('a b*');
 });
 
 test('a document that moves to where a vanished one is open takes its place', () => {

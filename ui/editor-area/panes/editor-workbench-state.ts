@@ -70,13 +70,6 @@ export function openDocument(
   return showEditor(openEditor(group, input), layout, input.id);
 }
 
-/** Shows an editor that is open already. */
-export function activate(state: EditorWorkbenchState, editorId: string): EditorWorkbenchState {
-  const { group, layout } = state;
-  if (!group.editors.some(({ id }) => id === editorId)) return state;
-  return showEditor(activateEditor(group, editorId), layout, editorId);
-}
-
 function showEditor(
   group: EditorGroupState,
   layout: EditorPaneLayoutState,
@@ -110,16 +103,6 @@ export function openDocumentAtPaneEdge(
       ? assignEditorToPane(layout, paneId, input.id)
       : splitEditorPane(layout, paneId, direction, { editorId: input.id, placement }),
   );
-}
-
-/** The new pane is empty. */
-export function splitPane(
-  { group, layout }: EditorWorkbenchState,
-  paneId: string,
-  direction: EditorSplitDirection,
-  placement: EditorSplitPlacement,
-): EditorWorkbenchState {
-  return createEditorWorkbenchState(group, splitEditorPane(layout, paneId, direction, { placement }));
 }
 
 export function focusPane(state: EditorWorkbenchState, paneId: string): EditorWorkbenchState {

@@ -18,32 +18,6 @@ import {
   readEditorWorkbenchState,
 } from './editor-workbench-storage.ts';
 
-interface EditorOperations {
-  /** Does nothing for a folder. */
-  openDocument(node: DataNode): void;
-  openDocumentAtPaneEdge(
-    node: DataNode,
-    paneId: string,
-    direction: EditorSplitDirection,
-    placement: EditorSplitPlacement,
-  ): void;
-  splitPane(paneId: string, direction: EditorSplitDirection, placement: EditorSplitPlacement): void;
-  activate(editorId: string): void;
-  focusPane(paneId: string): void;
-  movePane(
-    sourcePaneId: string,
-    targetPaneId: string,
-    direction: EditorSplitDirection,
-    placement: EditorSplitPlacement,
-  ): void;
-  closePane(paneId: string): void;
-  resizeSplit(splitId: string, ratio: number): void;
-  close(editorId: string): void;
-  closeUnderResource(resource: string): void;
-  rebaseResource(previous: string, next: string): void;
-  clear(): void;
-}
-
 /** The editor area of a window. Until `hydrated`, the editors of the last time are still being looked for. */
 export interface EditorWorkbench extends EditorOperations {
   readonly hydrated: boolean;
@@ -53,6 +27,8 @@ export interface EditorWorkbench extends EditorOperations {
   readonly activeEditorId: string | null;
   readonly activePath: string | null;
 }
+
+type EditorOperations = ReturnType<typeof createEditorOperations>;
 
 interface EditorWorkbenchEntry {
   readonly workbench: EditorWorkbenchState;
@@ -120,41 +96,14 @@ export function useEditorWorkbench(
       toResourceReference?.(path) ?? transitions.createResourceReference(path, rootUri),
     [toResourceReference, rootUri],
   );
-  const operations = useMemo((): EditorOperations => {
+  const operations = useMemo(() => {
     const apply = (change: (state: EditorWorkbenchState) => EditorWorkbenchState): void =>
       setEntries((known) => {
         const before = (known.get(key) ?? NOT_HYDRATED).workbench;
         const next = change(before);
         return next === before ? known : new Map(known).set(key, { workbench: next, hydrated: true });
       });
-    return {
-      openDocument(node) {
-        if (!isDocumentDataNode(node)) return;
-        const reference = refer(node.path);
-        apply((state) => transitions.openDocument(state, reference, node.name));
-      },
-      openDocumentAtPaneEdge(node, ...edge) {
-        if (!isDocumentDataNode(node)) return;
-        const reference = refer(node.path);
-        apply((state) => transitions.openDocumentAtPaneEdge(state, reference, node.name, ...edge));
-      },
-      splitPane: (...split) => apply((state) => transitions.splitPane(state, ...split)),
-      activate: (editorId) => apply((state) => transitions.activate(state, editorId)),
-      focusPane: (paneId) => apply((state) => transitions.focusPane(state, paneId)),
-      movePane: (...move) => apply((state) => transitions.movePane(state, ...move)),
-      closePane: (paneId) => apply((state) => transitions.closePane(state, paneId)),
-      resizeSplit: (...size) => apply((state) => transitions.resizeSplit(state, ...size)),
-      close: (editorId) => apply((state) => transitions.close(state, editorId)),
-      closeUnderResource(resource) {
-        const reference = isDataResourceUri(resource) ? resource : refer(resource);
-        apply((state) => transitions.closeUnderResource(state, reference));
-      },
-      rebaseResource(previous, next) {
-        const references = [refer(previous), refer(next)] as const;
-        apply((state) => transitions.rebaseResource(state, ...references));
-      },
-      clear: () => apply(() => transitions.EMPTY_EDITOR_WORKBENCH),
-    };
+    return createEditorOperations(apply, refer);
   }, [key, refer]);
 
   return useMemo(() => {
@@ -170,4 +119,43 @@ export function useEditorWorkbench(
       ...operations,
     };
   }, [hydrated, workbench, operations]);
+}
+
+/** What is done to the editors: `editor-workbench-state.ts` tells how each changes them. */
+function createEditorOperations(
+  apply: (change: (state: EditorWorkbenchState) => EditorWorkbenchState) => void,
+  refer: (path: string) => EditorResourceReference,
+) {
+  const operation =
+    <Given extends readonly unknown[]>(
+      transition: (state: EditorWorkbenchState, ...given: Given) => EditorWorkbenchState,
+    ) =>
+    (...given: Given): void =>
+      apply((state) => transition(state, ...given));
+  const openDocument = operation(transitions.openDocument);
+  const openDocumentAtPaneEdge = operation(transitions.openDocumentAtPaneEdge);
+  const closeUnderResource = operation(transitions.closeUnderResource);
+  const rebaseResource = operation(transitions.rebaseResource);
+  return {
+    /** Does nothing for a folder. */
+    openDocument(node: DataNode): void {
+      if (isDocumentDataNode(node)) openDocument(refer(node.path), node.name);
+    },
+    openDocumentAtPaneEdge(
+      node: DataNode,
+      paneId: string,
+      direction: EditorSplitDirection,
+      placement: EditorSplitPlacement,
+    ): void {
+      if (!isDocumentDataNode(node)) return;
+      openDocumentAtPaneEdge(refer(node.path), node.name, paneId, direction, placement);
+    },
+    closeUnderResource: (resource: string): void =>
+      closeUnderResource(isDataResourceUri(resource) ? resource : refer(resource)),
+    rebaseResource: (previous: string, next: string): void => rebaseResource(refer(previous), refer(next)),
+    focusPane: operation(transitions.focusPane),
+    movePane: operation(transitions.movePane),
+    closePane: operation(transitions.closePane),
+    resizeSplit: operation(transitions.resizeSplit),
+  };
 }
