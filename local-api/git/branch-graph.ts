@@ -23,7 +23,6 @@ const HEADER = `--format=format:%x1e${['%H', '%P', '%an', '%ae', '%aI', '%s'].jo
 
 /**
  * The branches and the latest commits of the repository that holds the folder. What git cannot tell is empty.
- * @public for source control
  */
 export async function getWorkspaceGitBranchGraph(rootPath: string): Promise<GitBranchGraph> {
   const root = resolveWorkspacePath(rootPath);

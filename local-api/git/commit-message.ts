@@ -1,10 +1,7 @@
 import { execGit } from './git-command.ts';
 import { UNASKED } from './ask-git.ts';
 
-/**
- * The message that the user has written, or one that names what is staged.
- * @public for source control
- */
+/** The message that the user has written, or one that names what is staged. */
 export async function normalizeCommitMessage(rootPath: string, message: unknown): Promise<string> {
   const written = typeof message === 'string' ? message.trim() : '';
   return written || buildDefaultCommitMessage(rootPath);

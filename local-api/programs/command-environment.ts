@@ -69,7 +69,6 @@ export async function readUserCommandEnvironment({
   }
 }
 
-/** @public for terminals */
 export function resolveDefaultDesktopShell({
   platform = process.platform,
   environment = process.env,

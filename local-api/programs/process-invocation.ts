@@ -37,8 +37,6 @@ export function quotePosixShellArgument(word: string): string {
 
 /**
  * The command processor expands percent signs even between quotes, so such an argument is refused, not altered.
- *
- * @public for terminals, which type command lines
  */
 export function quoteWindowsBatchArgument(value: string): string {
   if (typeof value === 'string' && !/["%\r\n\0]/.test(value)) return `"${value}"`;

@@ -11,7 +11,6 @@ export const createNewMenuSettings = createPreference('createNewMenuSettings', p
 export const filesVisibilitySettings = createPreference('filesVisibility', parseFilesVisibilitySettings);
 export const titlebarActionsSettings = createPreference('titlebarActions', parseTitlebarActionsSettings);
 
-/** @public for terminals and conversations, which offer agents */
 export const agentPreferences = createPreference('agentPreferences', parseAgentPreferences);
 
 /** With what each agent worked last, by its id. */

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import {
   createWorkspaceResourceReference,
-  localResourceFileUrl,
   parseWorkspaceResourceReference,
   projectLocalResourcePath,
 } from './workspace-resource-reference.ts';
@@ -49,12 +48,4 @@ test('projects no path out of an absolute root', () => {
   for (const root of ['p', '', 'C:p', '/p\n']) {
     expect(() => projectLocalResourcePath(root, 'a')).toThrow('An absolute local root is required.');
   }
-});
-
-test.each([
-  ['/tmp/a b/c\\d', 'file:///tmp/a%20b/c%5Cd'],
-  ['C:\\x y\\z', 'file:///C:/x%20y/z'],
-  ['\\\\srv\\share\\a#1', 'file://srv/share/a%231'],
-])('the address of %j is %j', (path, url) => {
-  expect(localResourceFileUrl(path)).toBe(url);
 });

@@ -52,15 +52,6 @@ export function projectLocalResourcePath(rootPath: string, relativePath: string)
   return [rootPath.replace(/[\\/]+$/, ''), ...names].join(separator);
 }
 
-export function localResourceFileUrl(absolutePath: string): string {
-  assertAbsolutePath(absolutePath);
-  if (absolutePath.startsWith('/')) return `file://${encodePath(absolutePath)}`; // "\" belongs to the name here
-  const path = absolutePath.replaceAll('\\', '/');
-  return path.startsWith('//')
-    ? `file:${encodePath(path)}`
-    : `file:///${path.slice(0, 2)}${encodePath(path.slice(2))}`;
-}
-
 function assertAbsolutePath(path: string): void {
   if (!ABSOLUTE_PATH.test(path) || CONTROL_CHARACTER.test(path)) {
     throw new TypeError('An absolute local root is required.');
@@ -69,8 +60,4 @@ function assertAbsolutePath(path: string): void {
 
 function isName(segment: string): boolean {
   return !/^\.{0,2}$|[/\\]/.test(segment) && !CONTROL_CHARACTER.test(segment);
-}
-
-function encodePath(path: string): string {
-  return path.split('/').map(encodeURIComponent).join('/');
 }

@@ -14,7 +14,7 @@ export function EditorAppearanceProvider({ revision, children }: EditorAppearanc
   return <EditorAppearanceRevisionContext value={revision}>{children}</EditorAppearanceRevisionContext>;
 }
 
-/** @public for the markdown and table editors, which measure what they draw */
+/** @public for the table editor, which measures what it draws */
 export function useEditorAppearanceRevision(): string {
   return use(EditorAppearanceRevisionContext);
 }

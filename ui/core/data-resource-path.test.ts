@@ -7,7 +7,6 @@ import {
   isSameDataResource,
   joinDataResourcePath,
   normalizeDataResourcePath,
-  qualifyDataResourcePath,
   rebaseDataResourcePath,
 } from './data-resource-path.ts';
 import { createWorkspaceRootUri } from './resource-uri.ts';
@@ -81,16 +80,4 @@ test('rebases within one kind', () => {
   expect(rebaseDataResourcePath(`${F}/docs/x.md`, `${F}/docs`, `${F}/notes`)).toBe(`${F}/notes/x.md`);
   expect(rebaseDataResourcePath(`${F}/docs/x.md`, 'docs', 'notes')).toBe(`${F}/docs/x.md`);
   expect(rebaseDataResourcePath(null, 'docs', 'notes')).toBeNull();
-});
-
-test('qualifies only what lies in the folder', () => {
-  expect(qualifyDataResourcePath(F, 'docs/a.md')).toBe(`${F}/docs/a.md`);
-  expect(qualifyDataResourcePath(F, `${F}/docs/`)).toBe(`${F}/docs`);
-  const refused: [string, string][] = [
-    [createWorkspaceRootUri('g'), 'outside the selected Workspace Folder'],
-    [DAMAGED, 'Malformed Resource URI'],
-    ['/tmp/a', 'Host filesystem paths'],
-    ['a/../../b', 'outside the Workspace Folder'],
-  ];
-  for (const [value, message] of refused) expect(() => qualifyDataResourcePath(F, value)).toThrow(message);
 });

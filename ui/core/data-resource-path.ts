@@ -1,9 +1,8 @@
-import { isRootedFilesystemPath, looksLikeResourceUri } from '#shared/files/path-shapes.ts';
+import { looksLikeResourceUri } from '#shared/files/path-shapes.ts';
 import { isAtOrBelow, moveAlong } from '#shared/files/relative-paths.ts';
 import {
   canonicalizeResourceUri,
   createResourceUri,
-  createWorkspaceResourceUri,
   parseResourceUri,
   resourceIdentity,
   type ResourceUri,
@@ -43,23 +42,6 @@ export function assertValidDataResourceReference(value: Reference): void {
   if (isDamagedUri(value)) {
     throw new TypeError('Malformed Resource URI. Expected scheme://authority/path.');
   }
-}
-
-/** The identity of what a folder calls `value`, be that a path inside it or already a URI. */
-export function qualifyDataResourcePath(rootUri: ResourceUri, value: string): ResourceUri {
-  if (isDataResourceUri(value)) {
-    if (!resourceIdentity.isEqualOrParent(value, rootUri)) {
-      throw new Error('Resource URI is outside the selected Workspace Folder.');
-    }
-    return canonicalizeResourceUri(value);
-  }
-  assertValidDataResourceReference(value);
-  if (isRootedFilesystemPath(value)) {
-    throw new TypeError(
-      'Host filesystem paths must be converted to provider-relative paths before qualification.',
-    );
-  }
-  return createWorkspaceResourceUri(rootUri, value);
 }
 
 /** As plain names, beginning with the id of the attached folder where there are several. */

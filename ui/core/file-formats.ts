@@ -1,4 +1,4 @@
-import { getFileFormatKind, isTextLikeFileFormat } from '#shared/files/file-format-kind.ts';
+import { getFileFormatKind } from '#shared/files/file-format-kind.ts';
 import { createFileFormatLookup, type NamedFormat } from '#shared/files/file-format-lookup.ts';
 import registry from '#shared/files/fileFormats.json' with { type: 'json' };
 
@@ -66,18 +66,6 @@ export type SpecialViewerId = 'json-table';
 export type ViewerId = GenericViewerId | SpecialViewerId;
 
 export type IngestStrategy = 'raw' | 'parse-text' | 'parse-structured' | 'ocr';
-
-export type FilePreviewKind =
-  | 'app'
-  | 'markdown'
-  | 'json'
-  | 'text'
-  | 'html'
-  | 'image'
-  | 'audio'
-  | 'video'
-  | 'pdf'
-  | 'placeholder';
 
 export interface FileFormat extends NamedFormat {
   readonly id: string;
@@ -163,69 +151,6 @@ export function getSemanticKindForFormat(format: FileFormat): FileSemanticKind {
     throw new TypeError(`Unknown semantic kind for file format ${id}: ${String(semanticKind)}`);
   }
   return semanticKind ?? getFileFormatKind(format);
-}
-
-export function getFilePreviewKind(
-  name: string,
-  type?: string | null,
-  mimeType?: string | null,
-): FilePreviewKind {
-  const format = resolveFileFormat({ name, mimeType });
-  return isKnownFileFormat(format) ? getPreviewKindForFormat(format) : getPreviewKindForSemanticType(type);
-}
-
-const PREVIEW_KIND_BY_VIEWER: Readonly<Record<ViewerId, FilePreviewKind>> = {
-  'markdown-editor': 'markdown',
-  'plain-text': 'text',
-  'monaco-code': 'text',
-  'csv-table': 'text',
-  'json-table': 'text',
-  'html-artifact': 'html',
-  'app-preview': 'app',
-  'image-preview': 'image',
-  'audio-preview': 'audio',
-  'video-preview': 'video',
-  'pdf-preview': 'pdf',
-  'office-preview': 'placeholder',
-  'binary-placeholder': 'placeholder',
-  'context-map-viewer': 'placeholder',
-  'database-preview': 'placeholder',
-};
-
-function getPreviewKindForFormat({ id, defaultViewer }: FileFormat): FilePreviewKind {
-  if (id === 'zodiradoz') return 'text';
-  if (id === 'json' || id === 'jsonl') return 'json';
-  return PREVIEW_KIND_BY_VIEWER[defaultViewer];
-}
-
-const PREVIEW_KIND_BY_TYPE: Partial<Record<FileSemanticKind, FilePreviewKind>> = {
-  markdown: 'markdown',
-  json: 'json',
-  html: 'html',
-  app: 'app',
-  image: 'image',
-  audio: 'audio',
-  video: 'video',
-  pdf: 'pdf',
-  code: 'text',
-  text: 'text',
-  spreadsheet: 'text',
-};
-
-function getPreviewKindForSemanticType(type: string | null | undefined): FilePreviewKind {
-  return (isSemanticKind(type) && PREVIEW_KIND_BY_TYPE[type]) || 'placeholder';
-}
-
-export function isTextLikeFile(name: string, type?: string | null, mimeType?: string | null): boolean {
-  const format = resolveFileFormat({ name, mimeType });
-  if (isKnownFileFormat(format)) return isTextLikeFileFormat(format);
-  return ['text', 'markdown', 'json', 'html'].includes(getPreviewKindForSemanticType(type));
-}
-
-export function getPreferredMimeType(name: string): string | null {
-  const format = resolveFileFormat({ name });
-  const type = format.mimeTypesByExtension?.[findOwnExtension(format, name) ?? ''];
-  return type ?? format.mimeTypes?.[0] ?? null;
 }
 
 /** Tells viewers of a whole family, such as .doc and .docx, which of its formats this is; without a dot. */

@@ -78,10 +78,8 @@ interface MarkdownResolvedAssetUrl {
   subscribe?(listener: (url: string | null) => void): () => void;
 }
 
-/** @public for markdown editors that stand outside a workspace */
 export const EMPTY_MARKDOWN_LINK_COMMANDS: MarkdownLinkCommands = Object.freeze({});
 
-/** @public for markdown editors that stand outside a workspace */
 export const EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT: MarkdownWorkspaceEnvironment = Object.freeze({
   linkGraph: null,
   linkCommands: EMPTY_MARKDOWN_LINK_COMMANDS,

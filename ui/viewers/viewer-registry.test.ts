@@ -12,7 +12,6 @@ import {
   getEditorProviderPolicy,
   getEditorSourceRequirement,
   PRESET_VIEWER_REGISTRY,
-  PRESET_VIEWERS,
   resolveEditorViewer,
   shouldReadEditorContent,
 } from './viewer-registry.ts';
@@ -116,14 +115,14 @@ test('a viewer cannot change what the manifest says of it', () => {
 });
 
 test('every viewer is registered exactly once', () => {
-  const { fallback } = PRESET_VIEWER_REGISTRY;
+  const { contributions, fallback } = PRESET_VIEWER_REGISTRY;
   expect(() => createPresetViewerRegistry([fallback], fallback)).toThrow(
     'Preset viewer id document-placeholder is registered more than once.',
   );
-  expect(() => createPresetViewerRegistry([], PRESET_VIEWERS[0]!)).toThrow(
+  expect(() => createPresetViewerRegistry([], contributions[0]!)).toThrow(
     'The preset viewer fallback must be document-placeholder.',
   );
-  const withoutVideo = PRESET_VIEWERS.filter(({ id }) => id !== 'video-preview');
+  const withoutVideo = contributions.filter(({ id }) => id !== 'video-preview');
   expect(() => assertEveryViewerIsThere(createPresetViewerRegistry(withoutVideo, fallback))).toThrow(
     'Preset viewer manifest has no implementation for: video-preview.',
   );

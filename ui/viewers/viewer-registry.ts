@@ -67,9 +67,6 @@ export const PRESET_VIEWER_REGISTRY = createPresetViewerRegistry(
 );
 assertEveryViewerIsThere(PRESET_VIEWER_REGISTRY);
 
-/** @public for lists of all viewers */
-export const PRESET_VIEWERS = PRESET_VIEWER_REGISTRY.contributions;
-
 export function createPresetViewerRegistry(
   viewers: readonly PresetViewerContribution[],
   fallbackViewer: PresetViewerContribution,

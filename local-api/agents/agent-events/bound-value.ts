@@ -4,7 +4,7 @@ import { isFields } from '#shared/fields.ts';
  * Keeps what an agent sends within bounds before it is stored or shown, whatever its size, depth or shape.
  */
 
-export const agentRendererValueLimits = Object.freeze({
+const agentRendererValueLimits = Object.freeze({
   maxDepth: 12,
   maxCollectionEntries: 200,
   maxNodes: 4_096,

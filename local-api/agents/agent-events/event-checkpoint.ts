@@ -7,7 +7,7 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
  * streamed in pieces become one event, and of a very long turn the start and the newest events stay.
  */
 
-export const agentEventCheckpointLimits = Object.freeze({
+const agentEventCheckpointLimits = Object.freeze({
   maxEventsPerTurn: 512,
   /** In UTF-16 units, of the text of one event. */
   maxAssistantText: 128 * 1024,

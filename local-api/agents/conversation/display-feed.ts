@@ -47,8 +47,6 @@ interface Acknowledgement {
   readonly revision: number;
 }
 
-export type AgentDisplayFeed = ReturnType<typeof createAgentDisplayFeed>;
-
 export function createAgentDisplayFeed({ actor, snapshot, metadata, onFailure }: FeedSource) {
   const subscriptions = new Map<string, Subscription>();
   const sizes = new WeakMap<AgentDeltaFrame, number>();

@@ -7,7 +7,7 @@ import { foldAgentEventCheckpoint } from '../agent-events/event-checkpoint.ts';
  * The newest events of a conversation, and a short form of the older ones of turns that are not over yet.
  */
 
-export const agentSessionActorLimits = Object.freeze({
+const agentSessionActorLimits = Object.freeze({
   maxReplayEvents: 1_000,
   maxReplayBytes: 2 * 1024 * 1024,
 });

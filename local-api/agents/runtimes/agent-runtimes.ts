@@ -9,7 +9,7 @@ import { WORKBUDDY_CHINA_RUNTIME, WORKBUDDY_INTERNATIONAL_RUNTIME } from './work
 import type { AgentRuntimeDefinition } from './runtime-manifest.ts';
 
 /** The agents that can take part in a conversation. */
-export const AGENT_RUNTIMES: readonly AgentRuntimeDefinition[] = [
+const AGENT_RUNTIMES: readonly AgentRuntimeDefinition[] = [
   CODEX_RUNTIME,
   CLAUDE_RUNTIME,
   OPENCODE_RUNTIME,

@@ -150,19 +150,12 @@ export function assertAgentRuntimeInspection(
   return { ...checked, capabilities };
 }
 
-const SESSION_UNAVAILABLE = 'AGENT_PROVIDER_SESSION_UNAVAILABLE';
-
 /** A stored conversation is gone. That says nothing against the agent. */
 export class AgentProviderSessionUnavailableError extends Error {
   override readonly name = 'AgentProviderSessionUnavailableError';
-  readonly code = SESSION_UNAVAILABLE;
+  readonly code = 'AGENT_PROVIDER_SESSION_UNAVAILABLE';
 
   constructor(message = 'The native Agent session is no longer available.') {
     super(message);
   }
-}
-
-/** Also of one that has crossed between processes. */
-export function isAgentProviderSessionUnavailableError(error: unknown): boolean {
-  return (error as Fields | null | undefined)?.['code'] === SESSION_UNAVAILABLE;
 }

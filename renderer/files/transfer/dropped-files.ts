@@ -23,11 +23,7 @@ export async function claimDroppedFiles(
   return { kind: 'workspace-entries', workspaceId: null, typed: true, entries: claimed.entries };
 }
 
-/**
- * Like `claimDroppedFiles`, and gives all other files their paths on this machine, if they have any.
- *
- * @public for agents, which take references to files
- */
+/** Like `claimDroppedFiles`, and gives all other files their paths on this machine, if they have any. */
 export async function resolveDroppedFiles(
   desktop: Pick<ResourceTransferBridge, 'claimResourceDrop' | 'inspectResourceDrop'>,
   source: ReferenceDataTransferSource,

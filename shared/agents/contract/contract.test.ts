@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { assertAgentEventEnvelope, sanitizeAgentEventEnvelope } from './event-schema.ts';
+import { assertAgentEventEnvelope, sanitizeAgentEventPayload } from './event-schema.ts';
 import { applyAgentEventContentUpdate } from './event-content-update.ts';
 import { historyLocators } from './history.ts';
 import { readAgentOperationFailure } from './operation-failure.ts';
@@ -48,7 +48,7 @@ describe('events', () => {
 
   test('nothing but the known fields of a payload goes on', () => {
     const payload = { secretPath: '/home/me', text: 'hello' };
-    expect(sanitizeAgentEventEnvelope({ ...event, payload }).payload).toEqual({ text: 'hello' });
+    expect(sanitizeAgentEventPayload(event.type, payload)).toEqual({ text: 'hello' });
   });
 
   test('streamed text is appended up to its limit', () => {

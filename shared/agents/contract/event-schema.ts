@@ -73,11 +73,6 @@ export function sanitizeAgentEventPayload<Type extends AgentEventType>(
   return Object.fromEntries(kept) as AgentEventPayload<Type>;
 }
 
-export function sanitizeAgentEventEnvelope(value: unknown): AgentEvent {
-  const event = assertAgentEventEnvelope(value);
-  return { ...event, payload: sanitizeAgentEventPayload(event.type, event.payload) } as AgentEvent;
-}
-
 function assertEventType(value: unknown): AgentEventType {
   const type = AGENT_EVENT_TYPES.find((each) => each === value);
   if (!type) throw contractError('AgentEvent.type', 'is not supported');

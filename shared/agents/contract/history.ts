@@ -6,7 +6,7 @@ import { compact } from './validation.ts';
  * the agent gave them.
  */
 
-export const agentHistoryLimits = Object.freeze({
+const agentHistoryLimits = Object.freeze({
   /** The most that one question to a runtime asks for. */
   pageSize: 100,
   /** The most that a runtime may answer. */

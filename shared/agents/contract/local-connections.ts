@@ -14,7 +14,7 @@ import {
 
 /* Which agent programs this machine has, as the page may know it: no paths, no output, no environment. */
 
-export const agentLocalConnectionStates = {
+const agentLocalConnectionStates = {
   installation: ['not-found', 'detected', 'unsupported', 'broken'],
   authentication: ['unknown', 'signed-out', 'signed-in', 'expired', 'error'],
   integration: [

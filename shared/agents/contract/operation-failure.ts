@@ -26,7 +26,7 @@ export interface AgentFailureEnvelope {
   readonly agentFailure: AgentOperationFailure;
 }
 
-export const MAX_FAILURE_ACTIONS = 4;
+const MAX_FAILURE_ACTIONS = 4;
 export const MAX_FAILURE_MESSAGE_LENGTH = 4_000;
 export const MAX_FAILURE_FIELD_LENGTH = 160;
 

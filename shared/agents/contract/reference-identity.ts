@@ -5,7 +5,7 @@ import type { AgentDraftReference, AgentReferenceDisplay } from './references.ts
  * it has authorised, refuses a prompt that says something else.
  */
 
-export const agentReferenceIdentityLimits = Object.freeze({
+const agentReferenceIdentityLimits = Object.freeze({
   maxWorkspaceRelativePathLength: 4_096,
   maxReferenceLabelLength: 4_096,
 });
@@ -28,7 +28,7 @@ export function normalizeAgentWorkspaceRelativePath(value: unknown): string | nu
 
 type NamedReference = (AgentDraftReference | AgentReferenceDisplay) & { readonly name?: string | null };
 
-export function agentReferenceMentionLabel(reference: NamedReference): string {
+function agentReferenceMentionLabel(reference: NamedReference): string {
   const name = safeName(reference.displayName ?? reference.name);
   if (reference.kind !== 'workspace-entry') return name;
   const path = normalizeAgentWorkspaceRelativePath(reference.relativePath);

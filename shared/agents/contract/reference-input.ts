@@ -28,7 +28,7 @@ interface Attachment {
   readonly name?: string | null | undefined;
 }
 
-export function isTextMime(value: unknown): boolean {
+function isTextMime(value: unknown): boolean {
   return TEXT_MIME.test(plainMime(value));
 }
 

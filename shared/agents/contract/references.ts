@@ -1,5 +1,3 @@
-import type { AgentRuntimeId } from './validation.ts';
-
 /*
  * What a prompt can point at: files and folders of the project, named by their path within it, and attachments, whose
  * bytes the main process holds. The page never knows an outside path or the bytes of an attachment.
@@ -45,12 +43,6 @@ export interface AgentStagedAttachmentReference extends DraftReferenceBase {
 
 export type AgentDraftReference = AgentWorkspaceEntryReference | AgentStagedAttachmentReference;
 
-/** A reference by its path, as older releases stored it. */
-export interface AgentFileReference {
-  readonly path: string;
-  readonly name?: string | null;
-}
-
 /** A reference in the words of a prompt: offsets in UTF-16 units, `end` behind the last one. */
 export interface AgentPromptReferenceMention {
   readonly referenceId: string;
@@ -67,27 +59,4 @@ export interface AgentReferenceDisplay {
   readonly workspaceName?: string;
   readonly mime?: string;
   readonly size?: number;
-}
-
-/** One prompt that is about to be sent. */
-export interface AgentSubmissionIntent {
-  readonly id: string;
-  /** The turn that is tried again. */
-  readonly recoveryOfTurnId?: string;
-  /** When the attachments of the draft were read in. */
-  readonly referenceEpoch: string;
-  readonly prompt: string;
-  readonly model: string | null;
-  readonly effort: string | null;
-  readonly mode: string | null;
-  readonly references: readonly AgentDraftReference[];
-  readonly promptMentions: readonly AgentPromptReferenceMention[];
-}
-
-/** What a conversation is started with. */
-export interface AgentSelection {
-  readonly runtimeId?: AgentRuntimeId | undefined;
-  readonly model?: string | undefined;
-  readonly effort?: string | undefined;
-  readonly mode?: string | undefined;
 }

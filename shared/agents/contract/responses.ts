@@ -112,9 +112,6 @@ const RESPONSE_CHECKS: { readonly [Channel in AgentIpcChannel]: Check<AgentRespo
   'agent:question-resolve': record,
 };
 
-/** All requests of a page to agents. */
-export const AGENT_IPC_CHANNELS = Object.keys(RESPONSE_CHECKS) as readonly AgentIpcChannel[];
-
 export function assertAgentIpcResponse<Channel extends AgentIpcChannel>(
   channel: Channel,
   value: unknown,

@@ -43,7 +43,7 @@ export function normalizeCapabilitySnapshot(value: unknown = {}): AgentCapabilit
 }
 
 /** `legacy` holds the flags of runtimes that knew no more than "attachments" and "context references". */
-export function normalizeReferenceInputCapabilities(
+function normalizeReferenceInputCapabilities(
   value: unknown,
   legacy: Fields = {},
 ): AgentReferenceInputCapabilities {

@@ -24,7 +24,7 @@ import {
 const MAX_MODELS_OF_PROVIDER = 500;
 const MAX_WARNING_LENGTH = 32_768;
 
-export function assertAgentRuntimeReadiness(value: unknown): AgentRuntimeReadiness {
+function assertAgentRuntimeReadiness(value: unknown): AgentRuntimeReadiness {
   const label = 'runtime readiness';
   const given = assertRecord(value, label);
   assertRuntimeId(given['runtimeId'] ?? given['provider'], `${label}.runtimeId`);

@@ -114,7 +114,7 @@ export interface AgentSessionFeedReceipt {
   readonly snapshot: AgentSessionSnapshot;
 }
 
-export function assertAgentSessionMetadata(value: unknown): AgentSessionMetadata {
+function assertAgentSessionMetadata(value: unknown): AgentSessionMetadata {
   const label = 'Agent session';
   const session = assertRecord(value, label);
   unlessNothing(requiredOpaqueId)(session['instanceId'], `${label}.instanceId`);

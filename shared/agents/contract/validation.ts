@@ -58,7 +58,7 @@ export function optionalString(value: unknown, label: string, limit: number): st
   return isNothing(value) || value === '' ? undefined : requiredString(value, label, limit);
 }
 
-export function isRuntimeId(value: unknown): value is AgentRuntimeId {
+function isRuntimeId(value: unknown): value is AgentRuntimeId {
   return typeof value === 'string' && RUNTIME_ID_PATTERN.test(value);
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { createAiEditFile, createAiEditRequest, stableContentHash } from './ai-edit-diff.ts';
-import { getAiEditFileForPath, getAiEditTotals, type AiEditHunk } from './ai-edit-records.ts';
+import { createAiEditFile, isEdited, stableContentHash } from './ai-edit-diff.ts';
+import { getAiEditFileForPath, type AiEditHunk } from './ai-edit-records.ts';
 
 const compare = (before: string, after: string) =>
   createAiEditFile({ requestId: 'r', path: 'a.md', before, after });
@@ -38,23 +38,19 @@ test('the hunks make the new text out of the old one', () => {
   }
 });
 
-test('a request holds what there is to look at', () => {
-  const request = createAiEditRequest({
-    id: 'r',
-    sessionId: 's',
-    files: [
-      { path: 'new.md', oldPath: 'old.md', before: 'a', after: 'a\nb\nc' },
-      { path: 'empty.md', before: '', after: '', status: 'created' },
-      { path: 'same.md', before: 'a\r\n', after: 'a\n' },
-    ],
-  });
-  expect(request.files.map(({ id, status }) => [id, status])).toEqual([
-    ['r:new.md', 'modified'],
-    ['r:empty.md', 'created'],
+test('there is something to look at where lines have changed, and where a file has come or gone', () => {
+  const empty = createAiEditFile({ requestId: 'r', path: 'a', before: '', after: '', status: 'created' });
+  expect([compare('a', 'b'), empty, compare('a\r\n', 'a\n')].map(isEdited)).toEqual([true, true, false]);
+});
+
+test('a renamed file is found at both of its paths', () => {
+  const renamed = createAiEditFile({ requestId: 'r', path: 'b', oldPath: 'a', before: '', after: 'x' });
+  const request = { id: 'r', sessionId: 's', files: [renamed] };
+  expect(['a', 'b', 'c'].map((path) => getAiEditFileForPath(request, path))).toEqual([
+    renamed,
+    renamed,
+    null,
   ]);
-  expect(getAiEditFileForPath(request, 'old.md')).toBe(request.files[0]);
-  expect(getAiEditFileForPath(request, 'same.md')).toBeNull();
-  expect(getAiEditTotals(request)).toEqual({ files: 2, additions: 2, deletions: 0 });
 });
 
 test('texts have the hashes that other programs give them', () => {

@@ -55,12 +55,3 @@ export function getAiEditFileForPath(
   if (!request || !path) return null;
   return request.files.find((file) => file.path === path || file.oldPath === path) ?? null;
 }
-
-export function getAiEditTotals(request: AiEditRequest | null | undefined) {
-  const files = request?.files ?? [];
-  return {
-    files: files.length,
-    additions: files.reduce((sum, file) => sum + file.additions, 0),
-    deletions: files.reduce((sum, file) => sum + file.deletions, 0),
-  };
-}

@@ -4,7 +4,7 @@ import { CLASSIC_SCROLLBAR_COMPOSITION } from '../root-theme.ts';
 import { render } from '../../fixtures/render.tsx';
 import '../../kit/styles/index.css';
 import { ClassicScrollbarOverlay } from './classic-scrollbar-overlay.tsx';
-import { computeScrollEdgeState, useScrollableState } from '../../kit/scrolling/use-scroll-edge-state.ts';
+import { computeScrollEdgeState, useScrollEdgeState } from '../../kit/scrolling/use-scroll-edge-state.ts';
 import { useScrollableDescendantClasses } from '../../kit/scrolling/use-scrollable-descendant-classes.ts';
 
 test.each([
@@ -20,7 +20,7 @@ test.each([
 test('notices when content begins to scroll', async () => {
   function Watched({ lines }: { readonly lines: number }): ReactNode {
     const ref = useRef<HTMLDivElement>(null);
-    const scrollable = useScrollableState(ref);
+    const { scrollable } = useScrollEdgeState(ref);
     useScrollableDescendantClasses(ref, { selector: 'pre' });
     return (
       <div ref={ref} data-scrollable={scrollable} style={{ height: 100, overflow: 'auto' }}>

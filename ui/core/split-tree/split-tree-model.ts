@@ -60,12 +60,8 @@ export function isWorkbenchSplit<Leaf extends WorkbenchSplitLeaf>(
   return node.kind === 'split' && 'first' in node && 'second' in node;
 }
 
-/**
- * Calls `visit` for every node, a split before its children and the first child before the second.
- *
- * @public for terminals side by side
- */
-export function visitWorkbenchSplitNodes<Leaf extends WorkbenchSplitLeaf>(
+/** Calls `visit` for every node, a split before its children and the first child before the second. */
+function visitWorkbenchSplitNodes<Leaf extends WorkbenchSplitLeaf>(
   node: WorkbenchSplitNode<Leaf>,
   visit: (node: WorkbenchSplitNode<Leaf>) => void,
 ): void {
@@ -91,14 +87,6 @@ export function findWorkbenchSplitLeaf<Leaf extends WorkbenchSplitLeaf>(
   leafId: string,
 ): Leaf | null {
   return collectWorkbenchSplitLeaves(node).find((leaf) => leaf.id === leafId) ?? null;
-}
-
-/** @public for terminals side by side */
-export function findWorkbenchSplit<Leaf extends WorkbenchSplitLeaf>(
-  node: WorkbenchSplitNode<Leaf>,
-  splitId: string,
-): WorkbenchSplit<Leaf> | null {
-  return collectSplits(node).find((split) => split.id === splitId) ?? null;
 }
 
 /** The split whose two children are exactly these leaves, in either order. */

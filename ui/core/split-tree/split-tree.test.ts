@@ -5,7 +5,6 @@ import {
   collectWorkbenchSplitLeaves,
   createWorkbenchSplit,
   extractWorkbenchSplitLeaf,
-  findWorkbenchSplit,
   insertWorkbenchSplitLeafAtEdge,
   isWorkbenchSplit,
   mapWorkbenchSplitLeaves,
@@ -66,8 +65,6 @@ test('an operation that changes nothing returns the same tree, another one share
   expect(updateWorkbenchSplitRatio(tree, 'a', 0.1)).toBe(tree);
   expect(mapWorkbenchSplitLeaves(tree, (leaf) => leaf)).toBe(tree);
   expect(replaceWorkbenchSplitNode(tree, 'unknown', pane('d'))).toBe(tree);
-  expect(findWorkbenchSplit(tree, 's2')).toBe(tree.second);
-  expect(findWorkbenchSplit(tree, 'a')).toBeNull(); // a leaf
   expect(insertWorkbenchSplitLeafAtEdge(tree, 'a', pane('c'), 'vertical', 'first', 'new')).toBe(tree);
   expect(insertWorkbenchSplitLeafAtEdge(tree, 's2', pane('d'), 'vertical', 'first', 'new')).toBe(tree);
 

@@ -7,7 +7,7 @@ import {
   createEditorInput,
   EMPTY_EDITOR_GROUP,
   openEditor,
-  parseEditorGroupState,
+  readStoredGroup,
   rebaseEditorResources,
   type EditorGroupState,
   type EditorResourceReference,
@@ -58,9 +58,8 @@ test('a new editor comes behind the active one, and a closed one gives way to th
   expect(labels(opened)).toBe('a d b c');
   expect(closeEditor(opened, 'd').activeEditorId).toBe('a');
   expect(openEditor(first, createEditorInput('e'), { preserveFocus: true }).activeEditorId).toBe('a');
-  const neverUsed = parseEditorGroupState({
-    editors: [{ resource: 'x' }, { resource: 'y' }, { resource: 'z' }],
-  });
+  const editors = [{ resource: 'x' }, { resource: 'y' }, { resource: 'z' }];
+  const { group: neverUsed } = readStoredGroup({ editors }, null);
   expect(closeEditor(neverUsed, 'x').activeEditorId).toBe('y');
 });
 

@@ -150,15 +150,10 @@ export function rebaseEditorResources(
   return createGroup(editors, active === null ? null : follow(active), state.mostRecentlyUsed.map(follow));
 }
 
-/** Reads a stored group, and leaves out what is damaged. */
-export function parseEditorGroupState(
-  value: unknown,
-  options: { readonly rootUri?: ResourceUri | null } = {},
-): EditorGroupState {
-  return readStoredGroup(value, options.rootUri ?? null).group;
-}
-
-/** Also maps every id, path and URI that the record may use for an editor to its present id. */
+/**
+ * Reads a stored group, and leaves out what is damaged. Also maps every id, path and URI that the record may use for an
+ * editor to its present id.
+ */
 export function readStoredGroup(
   value: unknown,
   fallbackRoot: ResourceUri | null,

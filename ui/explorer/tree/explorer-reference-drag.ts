@@ -95,11 +95,7 @@ export function classifyReferenceDataTransfer(transfer: DataTransfer): Reference
   return text === '' ? { kind: 'none' } : { kind: 'text', text: text.slice(0, MAX_TEXT_LENGTH) };
 }
 
-/**
- * For the time before the drop, when only the types can be read.
- *
- * @public for agents and terminals, which take references
- */
+/** For the time before the drop, when only the types can be read. */
 export function hasReferenceDataTransferSource(transfer: DataTransfer): boolean {
   const { types } = transfer;
   return (
@@ -109,11 +105,7 @@ export function hasReferenceDataTransferSource(transfer: DataTransfer): boolean 
   );
 }
 
-/**
- * The same without texts.
- *
- * @public for terminals and agents, which take files
- */
+/** The same without texts. */
 export function hasFileReferenceDataTransferSource(transfer: DataTransfer): boolean {
   const { types } = transfer;
   return (

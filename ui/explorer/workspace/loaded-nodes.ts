@@ -13,20 +13,7 @@ export function listLoadedNodes(nodes: readonly DataNode[], found: DataNode[] = 
   return found;
 }
 
-/**
- * Every document that another one may link to.
- *
- * @public for the links between documents
- */
-export function collectLinkableNodes(nodes: readonly DataNode[]): readonly DataNode[] {
-  return listLoadedNodes(nodes).filter(({ type }) => type !== 'folder');
-}
-
-/**
- * Whether the links in a document are written in markdown.
- *
- * @public for the links between documents
- */
+/** Whether the links in a document are written in markdown. */
 export function isMarkdownNodeLike({ type, name, path }: Pick<DataNode, 'type' | 'name' | 'path'>): boolean {
   return type === 'markdown' || [name, path].some((text) => /\.(md|markdown)$/i.test(text));
 }

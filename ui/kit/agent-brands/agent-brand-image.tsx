@@ -43,7 +43,6 @@ export function AgentBrandImage({
 const MONOCHROME_AGENT_BRAND_IDS = ['chatgpt', 'claude', 'codex', 'cursor', 'pi'] as const;
 export type MonochromeAgentBrandId = (typeof MONOCHROME_AGENT_BRAND_IDS)[number];
 
-/** @public for conversations, which show agents in the colour of the text */
 export function isMonochromeAgentBrandId(brandId: string): brandId is MonochromeAgentBrandId {
   return MONOCHROME_AGENT_BRAND_IDS.some((id) => id === brandId);
 }
@@ -52,11 +51,7 @@ interface AgentMonochromeBrandImageProps extends Omit<ComponentProps<'svg'>, 'ch
   readonly brandId: MonochromeAgentBrandId;
 }
 
-/**
- * The outline of an agent's sign, filled with the colour of the text around it.
- *
- * @public for the launcher of terminals and for conversations
- */
+/** The outline of an agent's sign, filled with the colour of the text around it. */
 export function AgentMonochromeBrandImage({
   brandId,
   className,

@@ -91,12 +91,8 @@ export function getFileVisualKind(name: string, type?: string | null): FileVisua
   return getFileSemanticKind(name, type);
 }
 
-/**
- * In small letters and without the dot; null for a name without one.
- *
- * @public for viewers, which choose by it
- */
-export function getFileExtension(name: string): string | null {
+/** In small letters and without the dot; null for a name without one. */
+function getFileExtension(name: string): string | null {
   return getMatchedExtension(name.trim());
 }
 

@@ -23,11 +23,7 @@ interface FilePreviewIconProps extends FileIconProps {
   readonly childrenCount?: number | null | undefined;
 }
 
-/**
- * The large icon of cards and headers: a sheet of paper, or a folder with its count.
- *
- * @public for viewers of media
- */
+/** The large icon of cards and headers: a sheet of paper, or a folder with its count. */
 export function FilePreviewIcon({
   name,
   type,

@@ -180,7 +180,7 @@ interface DesktopDialogCloseButtonProps {
   readonly onClick: () => void;
 }
 
-/** @public for the dialogs of git and the cloud, which have headers of their own */
+/** @public for the dialogs of the cloud, which have headers of their own */
 export function DesktopDialogCloseButton({
   title,
   className,

@@ -43,7 +43,6 @@ let port: NativeSurfacePort | undefined;
 let stopWatching: (() => void) | undefined;
 let lastId = 0;
 const regions = new Map<number, RoutingRectangle>();
-const edgeChrome = new Map<number, DOMRectReadOnly>();
 const remeasureListeners = new Set<() => void>();
 const occlusion = createLeaseCounter((held) => {
   // The layout may have moved while they were hidden.
@@ -128,17 +127,6 @@ export function createNativeSurfaceRoutingRegion(): RoutingRegion {
 export function subscribeNativeSurfaceRemeasure(measure: () => void): () => void {
   remeasureListeners.add(measure);
   return () => void remeasureListeners.delete(measure);
-}
-
-/** Notes where the line of an edge can be seen; null when it cannot. */
-export function setNativeSurfaceEdgeChrome(regionId: number, rectangle: DOMRectReadOnly | null): void {
-  if (rectangle) edgeChrome.set(regionId, rectangle);
-  else edgeChrome.delete(regionId);
-}
-
-/** @public for native views, which leave the lines of edges free */
-export function getNativeSurfaceEdgeChrome(): readonly DOMRectReadOnly[] {
-  return [...edgeChrome.values()];
 }
 
 /** Tells which region the pointer is over while a native view lies between. */

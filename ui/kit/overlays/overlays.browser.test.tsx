@@ -13,7 +13,6 @@ import { DesktopSubmenu } from './desktop-submenu.tsx';
 import {
   acquireNativeSurfaceOcclusion,
   connectNativeSurfaces,
-  getNativeSurfaceEdgeChrome,
   type NativeSurfacePort,
 } from './native-surfaces.ts';
 import { useNativeSurfaceInteractionLease, useNativeSurfacePaneEdge } from './use-native-surfaces.ts';
@@ -293,7 +292,6 @@ test('native views make room for what lies on top, and for edges that are dragge
   edge.style.left = '40px';
   acquireNativeSurfaceOcclusion()(); // an overlay has come and gone
   expect(regions()).toMatchObject([{ x: 40, width: 9 }]);
-  expect(getNativeSurfaceEdgeChrome()).toMatchObject([{ x: 40 }]);
   edge.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
   window.dispatchEvent(new Event('blur')); // the end of the drag will not be heard
   expect(port.setNativeSurfacePointerPassthrough.mock.calls).toEqual([
@@ -302,7 +300,6 @@ test('native views make room for what lies on top, and for edges that are dragge
   ]);
   draw(null);
   expect(regions()).toEqual([]);
-  expect(getNativeSurfaceEdgeChrome()).toEqual([]);
   connectNativeSurfaces(undefined);
 });
 

@@ -3,7 +3,6 @@ import {
   acquireNativeSurfaceInteraction,
   acquireNativeSurfaceTransition,
   createNativeSurfaceRoutingRegion,
-  setNativeSurfaceEdgeChrome,
   subscribeNativeSurfaceHover,
   subscribeNativeSurfaceRemeasure,
   type NativeSurfaceLease,
@@ -48,8 +47,6 @@ export function useNativeSurfacePaneEdge(element: HTMLElement | null): void {
     const measure = () => {
       cancelAnimationFrame(frame);
       frame = 0;
-      const line = element.querySelector('[data-pane-edge-chrome]');
-      setNativeSurfaceEdgeChrome(region.id, line?.getBoundingClientRect() ?? null);
       region.update(measureEdge(element));
     };
     const schedule = () => {
@@ -74,7 +71,6 @@ export function useNativeSurfacePaneEdge(element: HTMLElement | null): void {
       endRemeasure();
       unsubscribe();
       element.removeAttribute('data-native-hover');
-      setNativeSurfaceEdgeChrome(region.id, null);
       region.release();
     };
   }, [element]);

@@ -7,12 +7,12 @@ export interface ScrollableStateOptions {
   readonly threshold?: number | undefined;
 }
 
-export interface ScrollEdgeStateOptions extends ScrollableStateOptions {
+interface ScrollEdgeStateOptions extends ScrollableStateOptions {
   /** After this many pixels a fade has its full strength. */
   readonly fadeDistance?: number | undefined;
 }
 
-export interface ScrollEdgeState {
+interface ScrollEdgeState {
   readonly atTop: boolean;
   readonly atBottom: boolean;
   readonly scrollable: boolean;
@@ -40,21 +40,6 @@ export function hasVerticalOverflow(
   return scrollHeight - clientHeight > threshold;
 }
 
-/** Whether a container scrolls. Draws again only when that changes. */
-export function useScrollableState(
-  elementRef: RefObject<HTMLElement | null>,
-  { revision, threshold }: ScrollableStateOptions = {},
-): boolean {
-  const [scrollable, setScrollable] = useState(false);
-  useLayoutEffect(() => {
-    const element = elementRef.current;
-    if (!element) return;
-    return measureOnChange(element, () => setScrollable(hasVerticalOverflow(element, threshold)));
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another revision measures afresh
-  }, [elementRef, revision, threshold]);
-  return scrollable;
-}
-
 /** How far a container is scrolled from its ends, for fades at its edges. */
 export function useScrollEdgeState(
   elementRef: RefObject<HTMLElement | null>,
@@ -68,7 +53,7 @@ export function useScrollEdgeState(
       const next = computeScrollEdgeState(element, threshold, fadeDistance);
       setState((last) => (looksAlike(last, next) ? last : next));
     };
-    return measureOnChange(element, measure, true);
+    return measureOnChange(element, measure);
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another revision measures afresh
   }, [elementRef, revision, threshold, fadeDistance]);
   return state;
@@ -103,7 +88,7 @@ function looksAlike(one: ScrollEdgeState, other: ScrollEdgeState): boolean {
 }
 
 /** Runs `measure` in the next frame after anything that can change how far an element scrolls. */
-function measureOnChange(element: HTMLElement, measure: () => void, onScroll = false): () => void {
+function measureOnChange(element: HTMLElement, measure: () => void): () => void {
   let frame = 0;
   const schedule = () => {
     frame ||= requestAnimationFrame(() => {
@@ -118,7 +103,7 @@ function measureOnChange(element: HTMLElement, measure: () => void, onScroll = f
   const mutations = new MutationObserver(schedule);
   mutations.observe(element, { childList: true, characterData: true, subtree: true });
   addEventListener('resize', schedule);
-  if (onScroll) element.addEventListener('scroll', schedule, { passive: true });
+  element.addEventListener('scroll', schedule, { passive: true });
 
   return () => {
     cancelAnimationFrame(frame);

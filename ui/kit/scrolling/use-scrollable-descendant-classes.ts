@@ -9,11 +9,7 @@ export interface ScrollableDescendantClassOptions extends ScrollableStateOptions
 
 const DEFAULT_SCROLLABLE_CLASS = 'is-scrollable';
 
-/**
- * Marks those containers inside an element that scroll.
- *
- * @public for the sections of source control
- */
+/** Marks those containers inside an element that scroll. */
 export function useScrollableDescendantClasses(
   rootRef: RefObject<HTMLElement | null>,
   { className = DEFAULT_SCROLLABLE_CLASS, revision, selector, threshold }: ScrollableDescendantClassOptions,

@@ -10,7 +10,6 @@ export function SidebarRoot({ className, ...attributes }: SidebarRootProps): Rea
 
 export type SidebarScrollAreaProps = ComponentProps<'div'>;
 
-/** @public for the sidebars of source control and the cloud */
 export function SidebarScrollArea({ className, ...attributes }: SidebarScrollAreaProps): ReactNode {
   return (
     <div
@@ -23,7 +22,7 @@ export function SidebarScrollArea({ className, ...attributes }: SidebarScrollAre
 
 export type SidebarListProps = ComponentProps<'div'>;
 
-/** @public for the sidebars of source control and the cloud */
+/** @public for the sidebar of the cloud */
 export function SidebarList({ className, ...attributes }: SidebarListProps): ReactNode {
   return <div className={joinClassNames('mv-sidebar-list', className)} {...attributes} />;
 }
@@ -70,7 +69,6 @@ export interface SidebarEmptyStateProps extends ComponentProps<'div'> {
   readonly tone?: 'neutral' | 'danger' | undefined;
 }
 
-/** @public for the sidebars of source control and the cloud */
 export function SidebarEmptyState({
   compact = false,
   layout = 'inline',

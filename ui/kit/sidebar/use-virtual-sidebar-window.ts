@@ -24,15 +24,10 @@ export interface VirtualSidebarWindow extends VirtualRows {
   readonly onScroll: () => void;
 }
 
-/** @public for the sidebars of source control and the cloud */
-export const SIDEBAR_VIRTUALIZATION_THRESHOLD = 200;
+const SIDEBAR_VIRTUALIZATION_THRESHOLD = 200;
 const SIDEBAR_VIRTUALIZATION_MAX_MOUNTED_ROWS = 120;
 
-/**
- * Whether a list is long enough to be worth a `VirtualSidebarList`.
- *
- * @public for the sidebars of source control and the cloud
- */
+/** Whether a list is long enough to be worth a `VirtualSidebarList`. */
 export function shouldVirtualizeSidebarList(itemCount: number): boolean {
   return itemCount > SIDEBAR_VIRTUALIZATION_THRESHOLD;
 }

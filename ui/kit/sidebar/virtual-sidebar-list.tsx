@@ -27,11 +27,7 @@ export interface VirtualSidebarListProps<T> {
   readonly overscan?: number | undefined;
 }
 
-/**
- * A list of any length that mounts only the rows in and near the view.
- *
- * @public for the sidebars of source control and the cloud
- */
+/** A list of any length that mounts only the rows in and near the view. */
 export function VirtualSidebarList<T>({
   items,
   rowSize,

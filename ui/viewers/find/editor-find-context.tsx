@@ -1,4 +1,4 @@
-import { createContext, useCallback, useContext, useEffect, useMemo, useState, type ReactNode } from 'react';
+import { createContext, useCallback, useContext, useEffect, useState, type ReactNode } from 'react';
 import type { EditorFindAdapter, EditorFindCommand } from './editor-find-contract.ts';
 
 type Withdraw = () => void;
@@ -11,20 +11,10 @@ export const EditorFindRegistrationContext = createContext<((adapter: EditorFind
 export const EditorFindPublisherContext = createContext<((command: EditorFindCommand) => Withdraw) | null>(
   null,
 );
-const EditorFindCommandContext = createContext<EditorFindCommand | null>(null);
 
 export function useRegisterEditorFindAdapter(adapter: EditorFindAdapter | null): void {
   const register = useContext(EditorFindRegistrationContext);
   useEffect(() => (adapter && register ? register(adapter) : undefined), [adapter, register]);
-}
-
-/**
- * The command of the document inside the nearest provider; null while it cannot be searched.
- *
- * @public for viewers with a search of their own
- */
-export function useEditorFindCommand(): EditorFindCommand | null {
-  return useContext(EditorFindCommandContext);
 }
 
 interface EditorFindContributionProviderProps {
@@ -43,7 +33,6 @@ export function EditorFindContributionProvider(props: EditorFindContributionProv
     return () => setCommand((current) => (current === next ? null : current));
   }, []);
   const publishOutside = useContext(EditorFindPublisherContext);
-  const publisher = useMemo(() => publish, [publish]);
 
   useEffect(
     () => (active && command && publishOutside ? publishOutside(command) : undefined),
@@ -54,9 +43,5 @@ export function EditorFindContributionProvider(props: EditorFindContributionProv
     return () => onCommandChange?.(null);
   }, [command, onCommandChange]);
 
-  return (
-    <EditorFindPublisherContext value={publisher}>
-      <EditorFindCommandContext value={command}>{children}</EditorFindCommandContext>
-    </EditorFindPublisherContext>
-  );
+  return <EditorFindPublisherContext value={publish}>{children}</EditorFindPublisherContext>;
 }

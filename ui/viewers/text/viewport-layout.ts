@@ -82,8 +82,7 @@ const METRICS = [
   'paddingRight',
 ] as const;
 
-/** @public for views that keep their layout themselves; all others have `textViewViewportLayout` */
-export function createTextViewViewportLayout(view: EditorView): TextViewViewportLayout {
+function createTextViewViewportLayout(view: EditorView): TextViewViewportLayout {
   const { scrollDOM: scroller, contentDOM: content } = view;
   const engine = createTextViewLayoutEngine(view);
   const sizes = new ObservedSizes();

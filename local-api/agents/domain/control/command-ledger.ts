@@ -211,7 +211,7 @@ export function settleOutstandingCommands(control: AgentSessionControl, reason: 
   };
 }
 
-export function findCommand(control: AgentSessionControl, commandId: string): AgentCommandRecord | undefined {
+function findCommand(control: AgentSessionControl, commandId: string): AgentCommandRecord | undefined {
   return control.commands.find((command) => command.commandId === commandId);
 }
 

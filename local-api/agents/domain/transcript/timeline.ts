@@ -29,7 +29,7 @@ export function activityStep(display: AgentProjection, activity: AgentActivity):
   return { display: { ...display, activities: putEntry(display.activities, activity) }, part: activity };
 }
 
-export function messagePart(message: AgentTranscriptMessage): AgentPart {
+function messagePart(message: AgentTranscriptMessage): AgentPart {
   return { ...message, kind: message.role };
 }
 

@@ -75,13 +75,13 @@ function endUserWait(turn: AgentTurn, now: number | null): AgentTurn {
   return { ...turn, userWaitStartedAtMs: null, userWaitDurationMs: userWaitDurationMs + waited };
 }
 
-export function parseAgentEventTime(value: string): number | null {
+function parseAgentEventTime(value: string): number | null {
   const time = Date.parse(value);
   return Number.isFinite(time) ? time : null;
 }
 
 /** What the agent has reported, else what the clock says. */
-export function readAgentTurnDurationMs(
+function readAgentTurnDurationMs(
   reported: unknown,
   startedAtMs: number | null,
   emittedAt: string,

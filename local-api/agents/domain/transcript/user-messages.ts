@@ -139,7 +139,7 @@ export function upsertUserMessage(
 
 type PromptEvent = AgentEventEnvelope<'turn.started' | 'user.message'>;
 
-export function findAgentUserMessage(
+function findAgentUserMessage(
   messages: readonly AgentTranscriptMessage[],
   { itemId, payload }: PromptEvent,
 ): AgentTranscriptMessage | undefined {

@@ -81,11 +81,7 @@ const linkClicks = ViewPlugin.define(
 
 export const markdownLinkOpening: Extension = Prec.high(linkClicks);
 
-/**
- * For links in widgets. False when it leads nowhere.
- *
- * @public for HTML
- */
+/** For links in widgets. False when it leads nowhere. */
 export function openMarkdownHref(href: string, view: EditorView): boolean {
   return openLink(view, { href, wikiTarget: null });
 }
