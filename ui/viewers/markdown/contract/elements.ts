@@ -25,9 +25,6 @@ interface ElementBase extends SourceRange {
   readonly markerRanges: readonly SourceRange[];
   /** What stays visible between the markers. */
   readonly contentRange?: SourceRange;
-  /** Of a block: the line on which it begins; of some features' blocks `lineTo` is the end of the last line. */
-  readonly lineFrom?: number;
-  readonly lineTo?: number;
 }
 
 export type MarkdownPlainElementKind =
@@ -47,7 +44,7 @@ export type MarkdownPlainElementKind =
 
 export interface MarkdownPlainElement extends ElementBase {
   readonly kind: MarkdownPlainElementKind;
-  /** Of a heading: 1 to 6; of a list item: how many lists are around it. */
+  /** Of a heading: 1 to 6. */
   readonly level?: number;
 }
 

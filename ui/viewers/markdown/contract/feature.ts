@@ -1,6 +1,6 @@
 import { Facet, type EditorState, type Extension } from '@codemirror/state';
 import type { WidgetType } from '@codemirror/view';
-import type { SyntaxNode } from '@lezer/common';
+import type { SyntaxNode, SyntaxNodeRef } from '@lezer/common';
 import type { MarkdownConfig } from '@lezer/markdown';
 import type { MarkdownElement, MarkdownElementKind, MarkdownElementOf } from './elements.ts';
 import type {
@@ -39,8 +39,11 @@ export interface MarkdownFeatureDefinition<
   readonly syntaxNodes?: readonly string[];
   /** Claims a node, so that nothing inside is an element of its own. Null leaves it to others. */
   collectNode?(node: SyntaxNode, state: EditorState): MarkdownElementOf<Semantic> | null;
-  /** Reads a paragraph or a heading as a whole, such as tags that belong together. */
-  collectInline?(container: SyntaxNode, state: EditorState): readonly MarkdownElementOf<Semantic>[];
+  /**
+   * Reads a paragraph or a heading as a whole, such as tags that belong together. The node of the container costs more than
+   * a look into its text.
+   */
+  collectInline?(container: SyntaxNodeRef, state: EditorState): readonly MarkdownElementOf<Semantic>[];
   /** Source for whatever cannot be drawn. */
   compile?(element: MarkdownElementOf<Semantic>, context: MarkdownFeatureCompileContext): MarkdownElementPlan;
   createInlineWidget?(plan: MarkdownInlineAtomPlan<Atom>): WidgetType;
@@ -73,7 +76,7 @@ export interface MarkdownFeatureComposition {
   /** All that some feature may claim. */
   readonly syntaxNodes: ReadonlySet<string>;
   collectNode(node: SyntaxNode, state: EditorState): MarkdownElement | null;
-  collectInline(container: SyntaxNode, state: EditorState): readonly MarkdownElement[];
+  collectInline(container: SyntaxNodeRef, state: EditorState): readonly MarkdownElement[];
   /** Null for an element that no feature owns. */
   compileElement(
     element: MarkdownElement,

@@ -1,4 +1,4 @@
-import type { Line, Text } from '@codemirror/state';
+import type { Line } from '@codemirror/state';
 import type { MarkdownElement } from '../contract/elements.ts';
 import type { LineStyle, MarkdownDrawing } from './drawing.ts';
 
@@ -28,20 +28,18 @@ const PAGE: Container = {
  * deep it stands.
  */
 export class MarkdownContainers {
-  readonly #doc: Text;
   readonly #drawing: MarkdownDrawing;
   readonly #open: Container[] = [PAGE];
   /** The next line to lay out. */
   #next: number;
 
-  constructor(doc: Text, from: number, drawing: MarkdownDrawing) {
-    this.#doc = doc;
+  constructor(from: number, drawing: MarkdownDrawing) {
     this.#next = from;
     this.#drawing = drawing;
   }
 
   enter({ kind, from, to }: MarkdownElement): void {
-    const line = this.#doc.lineAt(from);
+    const line = this.#drawing.lineAt(from);
     this.drawTo(line.from);
     const around = this.#open.at(-1)!;
     const isItem = kind === 'list';
@@ -60,7 +58,7 @@ export class MarkdownContainers {
     while (this.#next < position) {
       const container = this.#leave(this.#next);
       if (container === PAGE) break;
-      const line = this.#doc.lineAt(this.#next);
+      const line = this.#drawing.lineAt(this.#next);
       this.#drawing.addLine(line.from, ...describe(container, line.from));
       if (!isCode && container.lists > 0) this.#hideIndentation(line, container);
       this.#next = line.to + 1;

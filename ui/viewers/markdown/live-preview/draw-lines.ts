@@ -26,7 +26,7 @@ export function drawMarkdownLines(state: EditorState, from: number, to: number):
   const drawing = new MarkdownDrawing(state.doc);
   const reveal = getMarkdownReveal(state);
   const region = { from, to };
-  const containers = new MarkdownContainers(state.doc, from, drawing);
+  const containers = new MarkdownContainers(from, drawing);
   let blockTo = -1;
   /** Where the formats around the current element end. */
   const formats: number[] = [];
@@ -35,10 +35,10 @@ export function drawMarkdownLines(state: EditorState, from: number, to: number):
     const { element, plan } = indexed;
     if (element.from < blockTo) continue;
     if (plan.presentation === 'blockAtom' || SOURCE_BLOCKS.has(element.kind)) {
-      containers.drawTo(state.doc.lineAt(element.from).from);
-      const widget = plan.presentation === 'blockAtom' ? createWidget(state, plan, reveal) : null;
+      containers.drawTo(drawing.lineAt(element.from).from);
+      const widget = plan.presentation === 'blockAtom' ? createWidget(state, plan, reveal, drawing) : null;
       if (widget) {
-        const block = { from: state.doc.lineAt(element.from).from, to: element.to };
+        const block = { from: drawing.lineAt(element.from).from, to: element.to };
         drawing.replaceBlock(
           block,
           widget,
@@ -68,12 +68,17 @@ export function drawMarkdownLines(state: EditorState, from: number, to: number):
 }
 
 /** Null for a block that stays source. */
-function createWidget(state: EditorState, plan: MarkdownBlockAtomPlan, reveal: Reveal): WidgetType | null {
+function createWidget(
+  state: EditorState,
+  plan: MarkdownBlockAtomPlan,
+  reveal: Reveal,
+  drawing: MarkdownDrawing,
+): WidgetType | null {
   const { from, to } = plan.sourceRange;
   const isOpen = [reveal.block, reveal.source].some((range) => range && range.from <= to && range.to >= from);
-  const line = state.doc.lineAt(from);
+  const line = drawing.lineAt(from);
   // What stands before it, such as the marker of a list item, could not be seen any more.
-  const isAlone = /^[\s>]*$/.test(line.text.slice(0, from - line.from)) && state.doc.lineAt(to).to === to;
+  const isAlone = /^[\s>]*$/.test(line.text.slice(0, from - line.from)) && drawing.lineAt(to).to === to;
   if (isOpen || !isAlone) return null;
   if (plan.embed.kind === 'horizontalRule') return new HorizontalRuleWidget(plan.layout.estimatedHeight);
   return state.facet(markdownFeatureCompositionFacet)?.createBlockWidget(plan) ?? null;
@@ -125,7 +130,7 @@ type LineDrawers = {
 const LINE_DRAWERS: LineDrawers = {
   heading(element, { isTyped, drawing }) {
     const [marker] = element.markerRanges;
-    drawing.addLine(element.lineFrom!, ['cm-md-heading', `cm-md-heading-${element.level}`]);
+    drawing.addLine(drawing.lineAt(element.from).from, ['cm-md-heading', `cm-md-heading-${element.level}`]);
     drawing.addMarker(marker!, 'heading', isTyped);
   },
   quoteMark(element, { region, isTyped, drawing }) {
@@ -135,7 +140,7 @@ const LINE_DRAWERS: LineDrawers = {
     if (!isIn(element.from, region)) return;
     const marker = element.markerRanges[0]!;
     const text = state.doc.sliceString(marker.from, marker.to).trim();
-    const line = state.doc.lineAt(marker.from);
+    const line = drawing.lineAt(marker.from);
     const [, indentation = ''] = /(?:^|> ?)(\s*)$/.exec(line.text.slice(0, marker.from - line.from)) ?? [];
     drawing.addLine(line.from, ['cm-md-list-item']);
     drawing.addMarker(
@@ -167,18 +172,21 @@ function isHalfTyped(element: MarkdownElement, { doc }: EditorState): boolean {
  */
 function drawGaps(state: EditorState, region: SourceRange, { line }: Reveal, drawing: MarkdownDrawing): void {
   const { doc } = state;
-  const isText = ({ from, text }: Line) => text.trim() !== '' || from === line?.from;
-  const above = region.from === 0 ? null : doc.lineAt(region.from - 1);
-  let wasText = above !== null && isText(above);
+  const isText = (from: number, text: string) => text.trim() !== '' || from === line?.from;
+  const first = doc.lineAt(region.from);
+  const above = first.number === 1 ? null : doc.line(first.number - 1);
+  let wasText = above !== null && isText(above.from, above.text);
   let wasHeading = above !== null && isHeading(state, above.from);
-  for (let position = region.from; position <= region.to;) {
-    const current = doc.lineAt(position);
-    if (!isText(current) && wasText) {
+  let position = region.from;
+  for (const text of doc.iterLines(first.number)) {
+    const isGap = !isText(position, text);
+    if (isGap && wasText) {
       drawing.addLine(position, ['cm-md-gap', ...(wasHeading ? ['cm-md-gap-below-heading'] : [])]);
     }
-    wasText = isText(current);
+    wasText = !isGap;
     wasHeading = drawing.hasClass(position, 'cm-md-heading');
-    position = current.to + 1;
+    position += text.length + 1;
+    if (position > region.to) return;
   }
 }
 

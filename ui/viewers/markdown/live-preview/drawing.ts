@@ -1,4 +1,4 @@
-import type { Range, Text } from '@codemirror/state';
+import type { Line, Range, Text } from '@codemirror/state';
 import { BlockWrapper, Decoration, type WidgetType } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { HiddenMarkdownSyntaxWidget, type MarkdownSourceSyntaxKind } from './widgets.ts';
@@ -26,15 +26,21 @@ export class MarkdownDrawing {
   /** Around blocks that stand in lists and quotes. */
   readonly wrappers: Range<BlockWrapper>[] = [];
   readonly #doc: Text;
-  readonly #styles = new Map<
-    number,
-    { readonly classes: Set<string>; readonly style: Map<string, string> }
-  >();
+  #line: Line;
+  readonly #styles = new Map<number, { readonly classes: string[]; style: LineStyle[1] }>();
   /** The markers at the beginning of the line in which somebody types them. */
   #typedMarkers: (SourceRange & { readonly kind: MarkdownSourceSyntaxKind }) | null = null;
 
   constructor(doc: Text) {
     this.#doc = doc;
+    this.#line = doc.line(1);
+  }
+
+  /** What is drawn one after the other mostly lies in one line. */
+  lineAt(position: number): Line {
+    const { from, to } = this.#line;
+    if (position < from || position > to) this.#line = this.#doc.lineAt(position);
+    return this.#line;
   }
 
   /** Syntax is hidden, or shown for what it is while somebody edits around it. */
@@ -98,19 +104,22 @@ export class MarkdownDrawing {
     this.atomicRanges.push(block.range(from, to));
     if (!around) return;
     const [classes, style] = around;
-    const attributes = { class: classes.join(' '), style: printStyle(Object.entries(style)) };
+    const attributes = { class: classes.join(' '), style: printStyle(style) };
     this.wrappers.push(BlockWrapper.create({ tagName: 'div', attributes }).range(from, to));
   }
 
-  addLine(lineFrom: number, classes: readonly string[], style: Readonly<Record<string, string>> = {}): void {
-    const line = this.#styles.get(lineFrom) ?? { classes: new Set(), style: new Map() };
-    this.#styles.set(lineFrom, line);
-    for (const name of classes) line.classes.add(name);
-    for (const [property, value] of Object.entries(style)) line.style.set(property, value);
+  addLine(lineFrom: number, classes: readonly string[], style?: LineStyle[1]): void {
+    const line = this.#styles.get(lineFrom);
+    if (!line) {
+      this.#styles.set(lineFrom, { classes: [...classes], style: style ?? {} });
+      return;
+    }
+    for (const name of classes) if (!line.classes.includes(name)) line.classes.push(name);
+    if (style) line.style = { ...line.style, ...style };
   }
 
   hasClass(lineFrom: number, name: string): boolean {
-    return this.#styles.get(lineFrom)?.classes.has(name) ?? false;
+    return this.#styles.get(lineFrom)?.classes.includes(name) ?? false;
   }
 
   finish(): this {
@@ -120,7 +129,7 @@ export class MarkdownDrawing {
       this.addMark({ from, to }, { class: `cm-md-typed-markers cm-md-typed-${kind}`, attributes });
     }
     for (const [lineFrom, { classes, style }] of this.#styles) {
-      const names = [...classes].join(' ');
+      const names = classes.join(' ');
       const properties = printStyle(style);
       const line = once(LINES, `${names};${properties}`, () => styleLine(names, properties));
       this.lines.push(line.range(lineFrom));
@@ -129,14 +138,16 @@ export class MarkdownDrawing {
   }
 
   #replace(range: Range<Decoration>): void {
-    const isInLine = range.to <= this.#doc.lineAt(range.from).to;
+    const isInLine = range.to <= this.lineAt(range.from).to;
     (isInLine ? this.inline : this.blocks).push(range);
     this.atomicRanges.push(range);
   }
 }
 
-function printStyle(style: Iterable<readonly [string, string]>): string {
-  return Array.from(style, ([property, value]) => `${property}:${value}`).join(';');
+function printStyle(style: LineStyle[1]): string {
+  return Object.entries(style)
+    .map(([property, value]) => `${property}:${value}`)
+    .join(';');
 }
 
 function once<Key>(known: Map<Key, Decoration>, key: Key, create: () => Decoration): Decoration {

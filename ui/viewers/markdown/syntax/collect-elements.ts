@@ -18,20 +18,18 @@ const NONE: readonly MarkdownElement[] = [];
 const READERS: Readonly<Record<string, ReadNode>> = {
   ...Object.fromEntries([1, 2, 3, 4, 5, 6].map((level) => [`ATXHeading${level}`, readHeading(level)])),
   ListItem: readListItem,
-  Blockquote: (node, state) => [{ ...block('blockquote', node, state), markerRanges: [] }],
+  Blockquote: ({ from, to }) => [{ kind: 'blockquote', from, to, markerRanges: [] }],
   QuoteMark: (node, state) => [
     { kind: 'quoteMark', ...withSpace(node, state), markerRanges: [withSpace(node, state)] },
   ],
   CodeBlock: readIndentedCode,
-  HorizontalRule: (node, state) => [
-    { ...block('rule', node, state), markerRanges: [{ from: node.from, to: node.to }] },
-  ],
-  StrongEmphasis: readDelimited('strong', 'EmphasisMark'),
-  Emphasis: readDelimited('emphasis', 'EmphasisMark'),
-  Strikethrough: readDelimited('strike', 'StrikethroughMark'),
-  InlineCode: readDelimited('inlineCode', 'CodeMark'),
-  WikiLink: readDelimited('wikiLink', 'WikiLinkMark'),
-  Autolink: readDelimited('link', 'LinkMark'),
+  HorizontalRule: ({ from, to }) => [{ kind: 'rule', from, to, markerRanges: [{ from, to }] }],
+  StrongEmphasis: readDelimited('strong'),
+  Emphasis: readDelimited('emphasis'),
+  Strikethrough: readDelimited('strike'),
+  InlineCode: readDelimited('inlineCode'),
+  WikiLink: readDelimited('wikiLink'),
+  Autolink: readDelimited('link'),
   Link: readLink,
   Escape: ({ from, to }) => [
     {
@@ -81,17 +79,15 @@ export function getMarkdownElementsInRange(
       const isClaimable = features?.syntaxNodes.has(name) ?? false;
       const isContainer = INLINE_CONTAINERS.has(name);
       const read = READERS[name];
-      if (!read && !isClaimable && !isContainer) return true;
-      const { node } = cursor; // it costs more than all before
-      const claimed = isClaimable ? features?.collectNode(node, state) : null;
+      const claimed = isClaimable ? features?.collectNode(cursor.node, state) : null;
       if (claimed) {
         if (claimed.to >= from) elements.push(claimed);
         claimedTo = claimed.to;
         return claimed.to < cursor.to; // what the feature leaves is text
       }
-      if (read) elements.push(...read(node, state));
+      if (read) elements.push(...read(cursor.node, state));
       if (features && isContainer) {
-        const inline = features.collectInline(node, state);
+        const inline = features.collectInline(cursor, state);
         elements.push(...inline.filter((element) => element.from <= to && element.to >= from));
       }
       return true;
@@ -100,24 +96,14 @@ export function getMarkdownElementsInRange(
   return elements;
 }
 
-function block(
-  kind: MarkdownPlainElementKind,
-  { from, to }: SourceRange,
-  state: EditorState,
-): Pick<MarkdownElement, 'from' | 'to' | 'lineFrom' | 'lineTo'> & {
-  readonly kind: MarkdownPlainElementKind;
-} {
-  const line = state.doc.lineAt(from);
-  return { kind, from, to, lineFrom: line.from, lineTo: line.to };
-}
-
 function readHeading(level: number): ReadNode {
   return (node, state) => {
-    const mark = node.getChild('HeaderMark');
-    const marker = mark ? withSpace(mark, state) : { from: node.from, to: node.from };
+    const marker = withSpace(node.firstChild!, state);
     return [
       {
-        ...block('heading', node, state),
+        kind: 'heading',
+        from: node.from,
+        to: node.to,
         level,
         markerRanges: [marker],
         contentRange: { from: Math.min(marker.to, node.to), to: node.to },
@@ -128,15 +114,16 @@ function readHeading(level: number): ReadNode {
 
 /** A task is two elements: the item, and the line with its checkbox. */
 function readListItem(node: SyntaxNode, state: EditorState): readonly MarkdownElement[] {
-  const mark = node.getChild('ListMark');
-  if (!mark) return NONE;
+  const mark = node.firstChild!;
   const marker = withSpace(mark, state);
   const item: MarkdownElement = {
-    ...block('list', node, state),
-    level: countLists(node),
+    kind: 'list',
+    from: node.from,
+    to: node.to,
     markerRanges: [marker],
     contentRange: { from: Math.min(marker.to, node.to), to: node.to },
   };
+  if (!/^\s*\[/.test(state.doc.sliceString(mark.to, mark.to + 8))) return [item];
   const line = state.doc.lineAt(mark.from);
   const task = getMarkdownTaskLine(line);
   if (!task || task.checkboxFrom < mark.to) return [item];
@@ -146,8 +133,6 @@ function readListItem(node: SyntaxNode, state: EditorState): readonly MarkdownEl
       kind: 'task',
       from: line.from,
       to: line.to,
-      lineFrom: line.from,
-      lineTo: line.to,
       markerRanges: [
         { from: line.from, to: task.checkboxFrom },
         { from: task.checkboxFrom, to: task.contentFrom },
@@ -158,33 +143,19 @@ function readListItem(node: SyntaxNode, state: EditorState): readonly MarkdownEl
   ];
 }
 
-function countLists(item: SyntaxNode): number {
-  let lists = 0;
-  for (let node = item.parent; node; node = node.parent) {
-    if (node.name === 'BulletList' || node.name === 'OrderedList') lists += 1;
-  }
-  return lists;
-}
-
 /** The parser keeps the node when its indentation is deleted. */
 function readIndentedCode(node: SyntaxNode, state: EditorState): readonly MarkdownElement[] {
   const isIndented = /\s/.test(state.doc.sliceString(node.from - 1, node.from));
-  return isIndented ? [{ ...block('indentedCode', node, state), markerRanges: [] }] : NONE;
+  return isIndented ? [{ kind: 'indentedCode', from: node.from, to: node.to, markerRanges: [] }] : NONE;
 }
 
-function readDelimited(kind: MarkdownPlainElementKind, mark: string): ReadNode {
-  return (node) => {
-    const marks = node.getChildren(mark).map(({ from, to }) => ({ from, to }));
-    const content = { from: marks[0]?.to ?? node.from, to: marks.at(-1)?.from ?? node.to };
-    return [
-      {
-        kind,
-        from: node.from,
-        to: node.to,
-        markerRanges: marks,
-        ...(content.from <= content.to && { contentRange: content }),
-      },
-    ];
+/** What its first and last signs enclose. */
+function readDelimited(kind: MarkdownPlainElementKind): ReadNode {
+  return ({ from, to, firstChild, lastChild }) => {
+    const opening = { from, to: firstChild!.to };
+    const closing = { from: lastChild!.from, to };
+    const contentRange = { from: opening.to, to: closing.from };
+    return [{ kind, from, to, markerRanges: [opening, closing], contentRange }];
   };
 }
 

@@ -35,8 +35,6 @@ export const codeBlockFeature = defineMarkdownFeature({
       kind: 'fence',
       from: node.from,
       to: node.to,
-      lineFrom: doc.lineAt(node.from).from,
-      lineTo: node.to,
       markerRanges: [rangeOf(node)],
       blockData: { kind: 'fence', language, sourceReference, code },
     };

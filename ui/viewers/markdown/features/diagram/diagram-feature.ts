@@ -31,8 +31,6 @@ export const diagramFeature = defineMarkdownFeature({
       kind: 'diagram',
       from: node.from,
       to: node.to,
-      lineFrom: doc.lineAt(node.from).from,
-      lineTo: node.to,
       markerRanges: [rangeOf(node)],
       blockData: { kind: 'diagram', language, sourceReference, code },
     };

@@ -20,7 +20,7 @@ function readAnchors(state: EditorState, tree: Tree): ReadonlyMap<string, number
     mode: IterMode.IgnoreMounts | IterMode.IgnoreOverlays,
     enter(ref) {
       if (!isInlineContainer(ref)) return true;
-      for (const { from, inlineHtml } of getMarkdownInlineHtml(ref.node, state)) {
+      for (const { from, inlineHtml } of getMarkdownInlineHtml(ref, state)) {
         const id = inlineHtml.attributes.find(({ name }) => name === 'id')?.value;
         if (id && !anchors.has(id)) anchors.set(id, from);
       }

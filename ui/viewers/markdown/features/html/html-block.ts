@@ -21,8 +21,6 @@ export function getMarkdownHtmlBlock(node: SyntaxNode, { doc }: EditorState): Ht
     kind: 'htmlBlock',
     from,
     to,
-    lineFrom: doc.lineAt(from).from,
-    lineTo: to,
     markerRanges: [{ from, to }],
     blockData,
   };

@@ -1,5 +1,5 @@
 import type { EditorState, Text } from '@codemirror/state';
-import { IterMode, type SyntaxNode, type Tree } from '@lezer/common';
+import { IterMode, type SyntaxNode, type SyntaxNodeRef, type Tree } from '@lezer/common';
 import type { MarkdownInlineHtmlElement, SourceRange } from '../../contract/elements.ts';
 import { readHtmlTag, type MarkdownHtmlTagToken } from '../../syntax/html-tags.ts';
 
@@ -18,10 +18,11 @@ interface TagPair {
 const known = new WeakMap<Tree, readonly TagPair[]>();
 
 export function getMarkdownInlineHtml(
-  container: SyntaxNode,
+  container: SyntaxNodeRef,
   { doc }: EditorState,
 ): readonly MarkdownInlineHtmlElement[] {
-  const tree = container.toTree();
+  if (!doc.sliceString(container.from, container.to).includes('<')) return [];
+  const tree = container.node.toTree();
   const pairs = known.get(tree) ?? readPairs(tree, container.from, doc);
   known.set(tree, pairs);
   const place = ({ from, to }: SourceRange) => ({ from: container.from + from, to: container.from + to });

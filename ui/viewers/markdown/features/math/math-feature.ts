@@ -37,8 +37,6 @@ export const mathFeature = defineMarkdownFeature({
       kind: 'mathBlock',
       ...element,
       ...contentRange,
-      lineFrom: doc.lineAt(node.from).from,
-      lineTo: node.to,
       blockData: { kind: 'mathBlock', source },
     };
   },

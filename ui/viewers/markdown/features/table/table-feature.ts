@@ -29,8 +29,6 @@ export const tableFeature = defineMarkdownFeature({
     return {
       kind: 'table',
       ...range,
-      lineFrom: doc.lineAt(node.from).from,
-      lineTo: range.to,
       markerRanges: [range],
       blockData: { kind: 'table', table },
     };

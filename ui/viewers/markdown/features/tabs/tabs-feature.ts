@@ -38,8 +38,6 @@ export const tabsFeature = defineMarkdownFeature({
       kind: 'mdxComponent',
       from,
       to,
-      lineFrom: line.from,
-      lineTo: to,
       markerRanges: [rangeOf(node)],
       blockData: { kind: 'mdxComponent', component: parseMarkdownMdxComponent(source) },
     };
