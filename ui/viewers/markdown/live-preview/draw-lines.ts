@@ -1,5 +1,5 @@
 import { syntaxTree } from '@codemirror/language';
-import type { EditorState, Line } from '@codemirror/state';
+import type { EditorState } from '@codemirror/state';
 import type { WidgetType } from '@codemirror/view';
 import type {
   MarkdownElement,

@@ -200,3 +200,8 @@ test('it comes out right, too, when the parser falls behind for some keys', () =
     }
   }
 });
+
+test('code at the beginning of the text is none without its indentation', () => {
+  const state = edit(create('    1. a'), { changes: { from: 0, to: 4 } });
+  expect(describeDrawing(state)).toEqual(describeDrawing(create('1. a')));
+});

@@ -22,7 +22,7 @@ const READERS: Readonly<Record<string, ReadNode>> = {
   QuoteMark: (node, state) => [
     { kind: 'quoteMark', ...withSpace(node, state), markerRanges: [withSpace(node, state)] },
   ],
-  CodeBlock: readIndentedCode,
+  CodeBlock: ({ from, to }) => [{ kind: 'indentedCode', from, to, markerRanges: [] }],
   HorizontalRule: ({ from, to }) => [{ kind: 'rule', from, to, markerRanges: [{ from, to }] }],
   StrongEmphasis: readDelimited('strong'),
   Emphasis: readDelimited('emphasis'),
@@ -141,12 +141,6 @@ function readListItem(node: SyntaxNode, state: EditorState): readonly MarkdownEl
       blockData: { kind: 'task', checked: task.checked },
     },
   ];
-}
-
-/** The parser keeps the node when its indentation is deleted. */
-function readIndentedCode(node: SyntaxNode, state: EditorState): readonly MarkdownElement[] {
-  const isIndented = /\s/.test(state.doc.sliceString(node.from - 1, node.from));
-  return isIndented ? [{ kind: 'indentedCode', from: node.from, to: node.to, markerRanges: [] }] : NONE;
 }
 
 /** What its first and last signs enclose. */
