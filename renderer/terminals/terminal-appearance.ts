@@ -16,15 +16,24 @@ const COLORS = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'w
 export function readTerminalAppearance(element: Element): TerminalAppearance {
   const style = getComputedStyle(element);
   const read = (name: string) => style.getPropertyValue(`--mv-${name}`).trim();
-  const foreground = read('terminal-fg');
-  const background = read('terminal-bg');
+  const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!;
+  /** The browser knows every way to write a colour, the terminal only this one. */
+  const colorOf = (text: string) => {
+    canvas.clearRect(0, 0, 1, 1);
+    canvas.fillStyle = text;
+    canvas.fillRect(0, 0, 1, 1);
+    const { data } = canvas.getImageData(0, 0, 1, 1);
+    return `#${Array.from(data, (channel) => channel.toString(16).padStart(2, '0')).join('')}`;
+  };
+  const color = (name: string) => colorOf(read(name));
+  const foreground = color('terminal-fg');
+  const background = color('terminal-bg');
   const isForced = matchMedia('(forced-colors: active)').matches;
-  const slider = read('scrollbar-thumb') || undefined;
   const colors = COLORS.flatMap((name) => {
     const bright = `bright${name[0]!.toUpperCase()}${name.slice(1)}`;
     return [
-      [name, read(`terminal-${name}`)],
-      [bright, read(`terminal-bright-${name}`)],
+      [name, color(`terminal-${name}`)],
+      [bright, color(`terminal-bright-${name}`)],
     ];
   });
   return {
@@ -34,23 +43,19 @@ export function readTerminalAppearance(element: Element): TerminalAppearance {
       ...(Object.fromEntries(colors) as ITheme),
       foreground,
       background,
-      cursor: read('terminal-cursor'),
+      cursor: color('terminal-cursor'),
       cursorAccent: background,
-      selectionBackground: isForced ? 'Highlight' : read('text-selection-bg'),
-      selectionInactiveBackground: isForced ? 'Highlight' : read('text-selection-inactive-bg'),
-      ...(isForced && { selectionForeground: 'HighlightText' }),
-      ...(slider !== undefined && { scrollbarSliderBackground: slider }),
+      selectionBackground: isForced ? colorOf('Highlight') : color('text-selection-bg'),
+      selectionInactiveBackground: isForced ? colorOf('Highlight') : color('text-selection-inactive-bg'),
+      ...(isForced && { selectionForeground: colorOf('HighlightText') }),
+      scrollbarSliderBackground: color('scrollbar-thumb'),
       overviewRulerBorder: 'transparent',
     },
     defaultColors: { foreground: channelsOf(foreground), background: channelsOf(background) },
   };
 }
 
-/** The browser knows every way to write a colour. */
 function channelsOf(color: string): TerminalDefaultColors['foreground'] {
-  const canvas = new OffscreenCanvas(1, 1).getContext('2d')!;
-  canvas.fillStyle = color;
-  canvas.fillRect(0, 0, 1, 1);
-  const [red, green, blue] = canvas.getImageData(0, 0, 1, 1).data;
+  const [red, green, blue] = [1, 3, 5].map((start) => Number.parseInt(color.slice(start, start + 2), 16));
   return [red!, green!, blue!];
 }

@@ -92,7 +92,10 @@ export function createTerminalSession({
       if (entries.some((entry) => 'data' in entry)) activity?.noteOutput();
       return screen.show(entries);
     },
-    onFailure: fail,
+    onFailure(message) {
+      console.warn('The terminal has lost its shell:', message);
+      fail(t('terminal.connectionLost'));
+    },
     onInputFailure: (error) => console.warn('The terminal did not take what was typed:', error),
   });
 

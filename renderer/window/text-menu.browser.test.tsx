@@ -12,6 +12,8 @@ test.each([
   ['<input type="checkbox" />', ''],
   ['<div contenteditable="true">word</div>', 'Cut Copy Paste'],
   ['<div contenteditable="true" aria-readonly="true">word</div>', 'Copy'],
+  ['<div class="xterm" style="width: max-content"><textarea>word</textarea></div>', 'Copy Paste'],
+  ['<div class="xterm enable-mouse-events" style="width: max-content"><textarea>word</textarea></div>', ''],
   ['<output style="user-select: text">word</output>', 'Copy'],
   ['<button type="button" style="user-select: none">word</button>', ''],
 ])('the menu of %s offers "%s"', async (markup, offered) => {

@@ -23,11 +23,14 @@ export function TextMenu({ desktop }: TextMenuProps): ReactNode {
   const isMac = usePlatformCapabilities()?.primaryModifier === 'meta';
   const [opened, setOpened] = useState<MouseEvent | null>(null);
   const [commands, setCommands] = useState<readonly Command[]>([]);
+  // There, Ctrl and a letter belong to the program that runs.
+  const isTerminal = opened && (opened.target as Element).closest('.xterm');
+  const shortcut = isTerminal ? 'shell.textMenu.terminalShortcut' : 'workspace.node.shortcut';
 
   useEffect(() => {
     const listener = (event: MouseEvent): void => {
       if (event.defaultPrevented) return;
-      const possible = findCommands(event.target as Element);
+      const possible = findCommands(event);
       if (possible.length === 0) return;
       event.preventDefault();
       setCommands(possible);
@@ -54,7 +57,7 @@ export function TextMenu({ desktop }: TextMenuProps): ReactNode {
             key={command}
             icon={<Icon size={15} strokeWidth={1.75} />}
             label={t(`shell.textMenu.${command}`)}
-            trailing={isMac ? `⌘${key}` : t('workspace.node.shortcut', { key })}
+            trailing={isMac ? `⌘${key}` : t(shortcut, { key })}
             onClick={() => {
               close(); // gives the focus back before the command arrives
               desktop.editText({ command });
@@ -67,13 +70,21 @@ export function TextMenu({ desktop }: TextMenuProps): ReactNode {
 }
 
 /** Those that can do something at this place. */
-function findCommands(target: Element): readonly Command[] {
+function findCommands({ target, shiftKey }: MouseEvent): readonly Command[] {
+  const terminal = (target as Element).closest('.xterm');
+  // A program that listens to the mouse has the click, unless Shift is held.
+  if (terminal?.matches('.enable-mouse-events') && !shiftKey) return [];
+  // What is selected in a terminal is nothing to the page until a right click puts it into the field there.
+  const place = terminal?.querySelector('textarea') ?? (target as HTMLElement);
   const selection = getSelection();
-  const isField = target.matches('input, textarea') || (target as HTMLElement).isContentEditable;
-  if (!isField) return selection?.type === 'Range' && selection.containsNode(target, true) ? ['copy'] : [];
-  const isWritable = !target.matches(':read-only') && !target.closest('[aria-readonly="true"]');
-  const hasSelection = String(selection) !== '' && !target.matches('[type="password"]');
+  const isField = place.matches('input, textarea') || place.isContentEditable;
+  if (!isField) return selection?.type === 'Range' && selection.containsNode(place, true) ? ['copy'] : [];
+  const isWritable = !place.matches(':read-only') && !place.closest('[aria-readonly="true"]');
+  const hasSelection = String(selection) !== '' && !place.matches('[type="password"]');
   return (['cut', 'copy', 'paste'] as const).filter(
-    (command) => (isWritable || command === 'copy') && (hasSelection || command === 'paste'),
+    (command) =>
+      (isWritable || command === 'copy') &&
+      (hasSelection || command === 'paste') &&
+      !(terminal && command === 'cut'),
   );
 }
