@@ -37,7 +37,7 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
   const [state, setState] = useState(TERMINAL_STARTS);
   const [dropFailed, setDropFailed] = useState(false);
   const { item, project, recipeId } = context;
-  const { isVisible, isFocused } = presentation;
+  const { isVisible, isFocused, focusRequest } = presentation;
 
   const begin = useEffectEvent(() => {
     const started = createTerminalSession({
@@ -60,9 +60,11 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the tokens that it reads have changed
   useEffect(() => session.current?.updateAppearance(), [appearanceRevision]);
   useEffect(() => session.current?.setVisible(isVisible), [isVisible]);
-  useEffect(() => {
+  const takeKeys = useEffectEvent(() => {
     if (isFocused) session.current?.focus();
-  }, [isFocused]);
+  });
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- these are when
+  useEffect(() => takeKeys(), [isFocused, focusRequest]);
 
   const report = useEffectEvent(({ status, started, isBusy }: TerminalState) => {
     context.updateSnapshot({

@@ -1,9 +1,10 @@
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
 import { AuxiliaryWorkbench } from './auxiliary-workbench.tsx';
-import type { WorkbenchItemContribution } from './workbench-item.ts';
+import type { WorkbenchItemContribution, WorkbenchItemPresentation } from './workbench-item.ts';
 import { getAuxiliaryWorkbenchGroups } from './workbench-model.ts';
 import { createAuxiliaryWorkbenchStore } from './workbench-store.ts';
 
@@ -17,7 +18,7 @@ const notes: WorkbenchItemContribution = {
   minimumSize: { width: 100, height: 60 },
   recipes: { subscribe: () => () => {}, getSnapshot: () => RECIPES },
   initialSnapshot: (recipeId) => ({ title: recipeId ?? 'None', status: 'running', running: true }),
-  renderItem: ({ recipeId }) => <input aria-label={`Text of ${recipeId}`} />,
+  renderItem: ({ recipeId }, presentation) => <Note label={`Text of ${recipeId}`} {...presentation} />,
   decideClose: ({ recipeId }) =>
     recipeId === 'Two'
       ? {
@@ -28,6 +29,14 @@ const notes: WorkbenchItemContribution = {
       : { kind: 'close' },
   close: async () => true,
 };
+
+function Note({ label, isFocused, focusRequest }: WorkbenchItemPresentation & { label: string }) {
+  const field = useRef<HTMLInputElement>(null);
+  const takeKeys = useEffectEvent(() => isFocused && field.current?.focus());
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- these are when
+  useEffect(() => void takeKeys(), [isFocused, focusRequest]);
+  return <input ref={field} aria-label={label} />;
+}
 
 function start(width: number) {
   sessionStorage.clear();
@@ -64,10 +73,16 @@ test('tabs are begun, typed in, moved beside each other and closed, and keep wha
   });
   expect(titles()).toEqual(['Two Three', 'One']);
   await expect.element(page.getByLabelText('Text of One')).toHaveValue('kept');
+  await expect.element(page.getByLabelText('Text of One')).toHaveFocus();
 
   (tab('Two').element() as HTMLElement).focus();
-  await userEvent.keyboard('{Enter}{Alt>}{Shift>}{ArrowDown}{/Shift}{/Alt}');
+  await userEvent.keyboard('{Alt>}{Shift>}{ArrowDown}{/Shift}{/Alt}');
   expect(titles()).toEqual(['Three', 'Two', 'One']);
+  await expect.element(page.getByLabelText('Text of Two')).toHaveFocus();
+  await tab('One').click();
+  await expect.element(page.getByLabelText('Text of One')).toHaveFocus();
+  await tab('Two').click();
+  await expect.element(page.getByLabelText('Text of Two')).toHaveFocus();
 
   await userEvent.dragAndDrop(tab('One'), tab('Three'), {
     targetPosition: { x: 4, y: 10 },
@@ -83,7 +98,7 @@ test('tabs are begun, typed in, moved beside each other and closed, and keep wha
   await page.getByRole('button', { name: 'Stop' }).click();
   await expect.poll(titles).toEqual(['One Three']);
   await page.getByRole('button', { name: 'Close One' }).click();
-  await expect.element(tab('Three')).toHaveFocus();
+  await expect.element(page.getByLabelText('Text of Three')).toHaveFocus();
 });
 
 test('tabs for which there is no room are in a menu', async () => {

@@ -1,6 +1,7 @@
 import {
   useLayoutEffect,
   useRef,
+  useState,
   useSyncExternalStore,
   type FocusEvent,
   type PointerEvent,
@@ -28,6 +29,7 @@ import {
 import {
   getActiveAuxiliaryWorkbenchGroup,
   getAuxiliaryWorkbenchGroups,
+  type AuxiliaryWorkbenchAction,
   type AuxiliaryWorkbenchGroup,
   type AuxiliaryWorkbenchSplit,
 } from './workbench-model.ts';
@@ -54,6 +56,7 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
   const workbench = useSyncExternalStore(store.subscribe, store.getSnapshot);
   const { topology } = workbench;
   const groups = getAuxiliaryWorkbenchGroups(topology);
+  const [focusRequest, setFocusRequest] = useState(0);
   const hosts = usePaneHosts(topology.items, 'desktop-terminal-session-host');
 
   useLayoutEffect(() => {
@@ -65,6 +68,12 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
     }
   });
 
+  /** Whoever takes a tab goes on in it. */
+  function turnTo(action: AuxiliaryWorkbenchAction): void {
+    store.dispatch(action);
+    setFocusRequest(focusRequest + 1);
+  }
+
   const minimumSizeOf = (itemId: string) =>
     store.contributionOf(workbench.items.get(itemId)?.item.kind ?? '')?.minimumSize ?? LAUNCHER_SIZE;
   const drag = useMoveDrag<WorkbenchDragSource, WorkbenchDropIntent>({
@@ -74,7 +83,7 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
       findWorkbenchDrop(store.getSnapshot().topology, source, { x, y }, minimumSizeOf),
     onDrop(source, intent) {
       const action = actionOfWorkbenchDrop(source, intent, textDirection);
-      if (action) store.dispatch(action);
+      if (action) turnTo(action);
     },
   });
 
@@ -88,6 +97,7 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
 
   const actions: TabStripActions = {
     activate: (itemId) => store.dispatch({ type: 'activate', itemId }),
+    enter: (itemId) => turnTo({ type: 'activate', itemId }),
     close: close.requestClose,
     create: store.showLauncher,
     split(itemId: string, edge: WorkbenchSplitDropEdge) {
@@ -96,14 +106,14 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
       const title = '';
       const intent = { targetGroupId: group.id, allowed: true, edge };
       const action = actionOfWorkbenchDrop({ kind: 'tab', itemId, title }, intent, textDirection);
-      if (action) store.dispatch(action);
+      if (action) turnTo(action);
     },
   };
 
-  /** The group in which the user works is the active one. */
+  /** The group in which the user works is the active one. Keys that only pass its tabs change nothing. */
   function followUser({ target }: FocusEvent | PointerEvent): void {
-    const pane = (target as Element).closest<HTMLElement>('[data-terminal-group-pane-id]');
-    const group = groups.find(({ id }) => id === pane?.dataset['terminalGroupPaneId']);
+    const content = (target as Element).closest<HTMLElement>('[data-terminal-content-drop-group-id]');
+    const group = groups.find(({ id }) => id === content?.dataset['terminalContentDropGroupId']);
     if (group && group.id !== topology.activeGroupId) actions.activate(group.activeItemId);
   }
 
@@ -162,7 +172,8 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
         if (!host || !context) return null;
         const group = groups.find(({ activeItemId }) => activeItemId === id);
         const isVisible = isOpen && group !== undefined;
-        const presentation = { isVisible, isFocused: isVisible && group.id === topology.activeGroupId };
+        const isFocused = isVisible && group.id === topology.activeGroupId;
+        const presentation = { isVisible, isFocused, focusRequest };
         const view =
           kind === LAUNCHER_KIND ? (
             <WorkbenchLauncher store={store} itemId={id} />

@@ -65,6 +65,8 @@ export interface WorkbenchItemPresentation {
   readonly isVisible: boolean;
   /** Keys go to it. */
   readonly isFocused: boolean;
+  /** Another number each time the user turns to the tab that has the keys: its text field takes the focus again. */
+  readonly focusRequest: number;
 }
 
 export type WorkbenchCloseDecision =

@@ -255,7 +255,7 @@ export function ConversationPane({
           state={state}
           agentName={agentName}
           isFocused={presentation.isFocused}
-          focusRequest={focusRequest}
+          focusRequest={focusRequest + presentation.focusRequest}
           menu={
             <ConversationMenu
               {...{ conversation, state, agentName, agents }}

@@ -21,6 +21,8 @@ import { WorkbenchItemGlyph } from './workbench-item-glyph.tsx';
 
 export interface TabStripActions {
   readonly activate: (itemId: string) => void;
+  /** Also gives it the keys. */
+  readonly enter: (itemId: string) => void;
   readonly close: (itemId: string) => void;
   readonly create: (groupId: string) => void;
   /** Beside the other tabs of its group, into one of its own. */
@@ -142,7 +144,7 @@ export function TabStrip({ group, workbench, drag, actions }: TabStripProps): Re
                   title={snapshot.detail ? `${snapshot.title}\n${snapshot.detail}` : snapshot.title}
                   tabIndex={isActive ? 0 : -1}
                   onKeyDown={(event) => handleKey(event, itemId)}
-                  onClick={() => actions.activate(itemId)}
+                  onClick={() => actions.enter(itemId)}
                   onPointerDown={(event) => {
                     const dragged = { kind: 'tab', itemId, title: snapshot.title } as const;
                     if (event.button === 0) drag.start(event, dragged);
@@ -171,7 +173,7 @@ export function TabStrip({ group, workbench, drag, actions }: TabStripProps): Re
           style={{ insetInlineStart: controlsStart, height: control }}
         >
           {hidden.length > 0 && (
-            <TabOverflowMenu hidden={hidden} onActivate={actions.activate} onClose={actions.close} />
+            <TabOverflowMenu hidden={hidden} onActivate={actions.enter} onClose={actions.close} />
           )}
           <IconButton
             label={t('workspace.workbench.newTab')}
