@@ -121,7 +121,7 @@ export function createTerminalProcessService(options: ServiceOptions): TerminalP
     return createUtilityHost({
       runtime,
       module,
-      identity: { key: execution.itemId, ownerId, projectId, kind: 'terminal' },
+      identity: { key: execution.summary.executionId, ownerId, projectId, kind: 'terminal' },
       budget: hosts.budget,
       initialize: { appVersion },
       handle: () => activity.close(execution.itemId), // all it says is that the shell has ended

@@ -3,21 +3,42 @@ import type { AgentReportedEvent } from '../domain/session-actor.ts';
 
 /*
  * Agents tell their answers in pieces that end anywhere, and half a key looks like no key. So a word waits until it is
- * whole, which takes one more piece.
+ * whole, which takes one more piece. Pieces that come faster than a screen is drawn are told together: each costs a step
+ * of the whole conversation.
  */
 
 const PIECES: readonly unknown[] = ['assistant.delta', 'command.output.delta'];
 const UNFINISHED = /[\w+/=-]+$/u;
 /** No key is longer, and no one waits for more. */
 const MAX_HELD = 4_096;
+const DRAWING_MS = 16;
+const MAX_JOINED = 16_384;
 
 export function createWholeWords(receive: (event: AgentReportedEvent) => void) {
   let held: AgentReportedEvent | null = null;
+  let timer: NodeJS.Timeout | undefined;
 
-  function release(): void {
+  function take(): AgentReportedEvent | null {
+    clearTimeout(timer);
+    timer = undefined;
     const event = held;
     held = null;
+    return event;
+  }
+
+  function release(): void {
+    const event = take();
     if (event) receive(event);
+  }
+
+  function tellWholeWords(): void {
+    const event = take();
+    if (!event) return;
+    const text = textOf(event);
+    const rest = UNFINISHED.exec(text.slice(-MAX_HELD))?.[0] ?? '';
+    const whole = rest.length < MAX_HELD ? text.slice(0, text.length - rest.length) : text;
+    if (whole !== text) held = withText(event, rest);
+    if (whole !== '') receive(withText(event, whole));
   }
 
   function hear(event: AgentReportedEvent): void {
@@ -27,14 +48,19 @@ export function createWholeWords(receive: (event: AgentReportedEvent) => void) {
     if (!isPiece || !goesOn) release();
     if (!isPiece) return receive(event);
 
-    const text = `${held ? String(fieldsOf(held.payload)['delta']) : ''}${delta}`;
-    const rest = UNFINISHED.exec(text.slice(-MAX_HELD))?.[0] ?? '';
-    const whole = rest.length < MAX_HELD ? text.slice(0, text.length - rest.length) : text;
-    const part = (piece: string) => ({ ...event, payload: { ...event.payload, delta: piece } });
-    held = whole === text ? null : part(rest);
-    if (whole !== '') receive(part(whole));
+    if (held && textOf(held).length + delta.length > MAX_JOINED) tellWholeWords();
+    held = withText(event, `${held ? textOf(held) : ''}${delta}`);
+    timer ??= setTimeout(tellWholeWords, DRAWING_MS);
   }
 
   /** `release`: no more will come. */
   return { hear, release };
+}
+
+function textOf({ payload }: AgentReportedEvent): string {
+  return String(fieldsOf(payload)['delta']);
+}
+
+function withText(event: AgentReportedEvent, delta: string): AgentReportedEvent {
+  return { ...event, payload: { ...event.payload, delta } };
 }

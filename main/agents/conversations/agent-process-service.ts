@@ -225,7 +225,7 @@ export function createAgentProcessService(options: ServiceOptions) {
     return createUtilityHost({
       runtime: options.runtime,
       module: options.module,
-      identity: { key: execution.itemId, ownerId, projectId, kind: 'agent' },
+      identity: { key: execution.summary.executionId, ownerId, projectId, kind: 'agent' },
       budget: hosts.budget,
       initialize: {},
       handle(method, args) {

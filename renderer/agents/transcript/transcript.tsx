@@ -156,6 +156,8 @@ function isSameRow({ row: one }: RowProps, { row: other }: RowProps): boolean {
 }
 
 const END_PX = 4;
+/** From a key or a press on the scrollbar to its effect. */
+const HAND_MS = 1_000;
 
 /** Such as the output of a command, which takes the wheel for itself. */
 function isInScrolledBox(target: EventTarget | null, outer: HTMLElement): boolean {
@@ -188,8 +190,13 @@ function useFollowedEnd(): {
     let lastTop = element.scrollTop;
     /** Without a size it loses its place. */
     let isAway = false;
+    /** It also moves up by itself, where the text above has become shorter. */
+    let handledAt = Number.NEGATIVE_INFINITY;
     const listeners = new AbortController();
     const listen = { signal: listeners.signal, passive: true };
+    for (const name of ['keydown', 'pointerdown', 'touchmove']) {
+      element.addEventListener(name, () => void (handledAt = performance.now()), listen);
+    }
     const follow = (next: boolean) => {
       follows.current = next;
       setAtEnd(next);
@@ -208,8 +215,9 @@ function useFollowedEnd(): {
         if (isAway) return;
         const { scrollTop, clientHeight, scrollHeight } = element;
         const isEnd = scrollTop + clientHeight >= scrollHeight - END_PX;
+        const isByHand = performance.now() - handledAt < HAND_MS;
         if (isEnd && scrollTop > lastTop) follow(true);
-        else if (!isEnd && scrollTop < lastTop - END_PX) follow(false);
+        else if (isByHand && !isEnd && scrollTop < lastTop - END_PX) follow(false);
         lastTop = scrollTop;
       },
       listen,
@@ -218,10 +226,8 @@ function useFollowedEnd(): {
       const wasAway = isAway;
       isAway = element.clientHeight === 0;
       if (isAway) return;
-      if (follows.current) {
-        element.scrollTop = element.scrollHeight;
-        lastTop = element.scrollTop; // it is less where the text has become shorter, and nobody has scrolled
-      } else if (wasAway) element.scrollTop = lastTop;
+      if (follows.current) element.scrollTop = element.scrollHeight;
+      else if (wasAway) element.scrollTop = lastTop;
     });
     observer.observe(content.current!);
     observer.observe(element);

@@ -64,6 +64,7 @@ interface ToldTurn {
 }
 
 const MAX_PROMPT = 32_768;
+const MAX_JOINED = 16_384;
 
 /** Collects what an agent tells while it opens a conversation. When it is too much, the newest turns are those that stay. */
 export function createAcpReplay(providerSessionId: string) {
@@ -86,7 +87,11 @@ export function createAcpReplay(providerSessionId: string) {
     if (update['sessionUpdate'] !== 'user_message_chunk') {
       isSpeaking = false;
       const { turn, events } = (current ??= openTurn());
-      events.push(...turn.receive(update));
+      for (const event of turn.receive(update)) {
+        const joined = joinWords(events.at(-1), event);
+        if (joined) events.pop();
+        events.push(joined ?? event);
+      }
       return;
     }
     const id = textOf(update['messageId']);
@@ -136,4 +141,15 @@ function readPrompt(blocks: readonly Fields[]): object {
     prompt: unwrapPrompt(texts.map(contentText).join('')).slice(0, MAX_PROMPT),
     ...(referenceDisplays.length > 0 && { referenceDisplays }),
   };
+}
+
+/** Some agents tell an old answer word by word, as it once came. Null when the second goes on with nothing. */
+function joinWords(
+  first: AgentReportedEvent | undefined,
+  second: AgentReportedEvent,
+): AgentReportedEvent | null {
+  if (first?.type !== 'assistant.delta' || second.type !== first.type || second.itemId !== first.itemId)
+    return null;
+  const delta = [first, second].map(({ payload }) => textOf(fieldsOf(payload)['delta'], MAX_JOINED)).join('');
+  return delta.length < MAX_JOINED ? { ...first, payload: { ...first.payload, delta } } : null;
 }

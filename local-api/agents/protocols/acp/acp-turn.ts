@@ -95,7 +95,8 @@ export function createAcpTurn(turnId: string, providerSessionId: string | null) 
         const delta = contentText(update['content']);
         if (delta === '') return [];
         const id = itemOf('assistant', update['messageId']);
-        answers.set(id, ((answers.get(id) ?? '') + delta).slice(0, MAX_ANSWER));
+        const said = answers.get(id) ?? '';
+        if (said.length < MAX_ANSWER) answers.set(id, (said + delta).slice(0, MAX_ANSWER));
         return [event('assistant.delta', { delta }, id)];
       }
       case 'agent_thought_chunk': {
