@@ -40,9 +40,10 @@ test.runIf(TOOLS.every(isInstalled))(
       );
     const title = 'MarroVek Development - garden';
     await expect.poll(windows).toMatchObject([{ size: '1280 × 840', title }]);
-    const [left, top] = [Number(windows()[0]!.left), Number(windows()[0]!.top)];
-    expect(Math.abs(left - 160)).toBeLessThan(10); // in the middle, but for the frame
-    expect(Math.abs(top - 80)).toBeLessThan(40);
+    const corner = () => [Number(windows()[0]!.left), Number(windows()[0]!.top)] as const;
+    const isCentred = () => Math.abs(corner()[0] - 160) < 10 && Math.abs(corner()[1] - 80) < 40; // but for the frame
+    await expect.poll(isCentred).toBe(true); // the window manager lets it fly there
+    const [left, top] = corner();
 
     const countShown = () => run('xdotool', 'search', '--onlyvisible', '--name', '').split('\n').length;
     const rightClick = (x: number, y: number) =>

@@ -3,7 +3,7 @@ import { AgentFilePresenceBadge } from '../agents/agent-file-presence-badge.tsx'
 import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import { agentFilePresenceStore } from '../agents/agent-file-presence-store.ts';
-import { resolveWorkspaceResource } from './workbench-data-port.ts';
+import { findWorkspaceResource } from './workbench-data-port.ts';
 
 interface ExplorerFilePresenceProps {
   readonly workspace: WorkbenchWorkspace;
@@ -13,7 +13,9 @@ interface ExplorerFilePresenceProps {
 /** Shows in a row of the explorer that an agent works on the file. */
 export function ExplorerFilePresence({ workspace, node }: ExplorerFilePresenceProps): ReactNode {
   if (!agentFilePresenceStore || !isDocumentDataNode(node)) return null;
-  const { folder, providerPath } = resolveWorkspaceResource(workspace, node.path);
+  const found = findWorkspaceResource(workspace, node.path);
+  if (!found) return null; // its row is about to go
+  const { folder, providerPath } = found;
   return (
     <AgentFilePresenceBadge
       rootPath={folder.workspace.path}

@@ -188,11 +188,23 @@ function composePreviewServices(
 const NOT_A_FILE = 'A Project root is not a document.';
 const NO_NAME = 'Name is required.';
 
-/** Finds the innermost folder that holds the resource. With one folder, a relative path is allowed too. */
 export function resolveWorkspaceResource(
-  { folders }: WorkbenchWorkspace,
+  workspace: WorkbenchWorkspace,
   resource: string | null,
 ): ResolvedWorkspaceResource {
+  const found = findWorkspaceResource(workspace, resource);
+  if (!found) throw new Error('Resource is outside the current Workbench Workspace.');
+  return found;
+}
+
+/**
+ * Finds the innermost folder that holds the resource; null for one whose folder has left the window. With one folder, a
+ * relative path is allowed too.
+ */
+export function findWorkspaceResource(
+  { folders }: WorkbenchWorkspace,
+  resource: string | null,
+): ResolvedWorkspaceResource | null {
   if (!isDataResourceUri(resource)) {
     assertValidDataResourceReference(resource);
     const [only, ...others] = folders;
@@ -207,7 +219,7 @@ export function resolveWorkspaceResource(
   const [innermost] = folders
     .filter(({ uri }) => resourceIdentity.isEqualOrParent(resource, uri))
     .toSorted((one, other) => other.uri.length - one.uri.length);
-  if (!innermost) throw new Error('Resource is outside the current Workbench Workspace.');
+  if (!innermost) return null;
   const providerPath = getWorkspaceResourcePath(innermost.uri, resource) || null;
   return { folder: innermost, providerPath, resourceUri: resource };
 }
