@@ -8,7 +8,7 @@ import type { WindowWorkspaces } from '../projects/window-workspaces.ts';
 import type { CloudAccountPort } from '../settings/account-settings.tsx';
 import type { GitCloudPort } from '../settings/git-cloud-settings.tsx';
 import { RightSidebar, useRightSidebar } from '../window/right-sidebar/right-sidebar.tsx';
-import type { WorkbenchGitState } from '../window/navigation/workbench-surfaces.ts';
+import type { WorkbenchGitState } from '../window/navigation/navigation-buttons.tsx';
 import type { ToggledTool } from '../window/titlebar/titlebar-actions.tsx';
 import type { GitChangesStatus } from '../window/titlebar/titlebar-git-status.tsx';
 

@@ -1,5 +1,5 @@
 import { PanelLeft, X } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import { lazy, Suspense, useState, type ReactNode } from 'react';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
@@ -15,15 +15,17 @@ import { connectProjectEntry } from '../projects/entry/connect-project-entry.ts'
 import { ProjectEntryFlow, useProjectEntryFlow } from '../projects/entry/project-entry-flow.tsx';
 import { ProjectRail } from '../projects/rail/project-rail.tsx';
 import { useRecentWorkspaces } from '../projects/recent/use-recent-workspaces.ts';
-import { DesktopSettingsDialog } from '../settings/settings-dialog.tsx';
 import { buildTitlebarActionGroups, listTitlebarActions } from '../window/titlebar/titlebar-actions.tsx';
 import { DesktopTitlebar } from '../window/titlebar/desktop-titlebar.tsx';
 import { DesktopWorkspaceSwitcher } from '../projects/workspace-switcher.tsx';
 import type { WindowWorkspaces, WindowWorkspacesState } from '../projects/window-workspaces.ts';
 import { WorkbenchComposition } from './workbench-composition.tsx';
-import type { WorkbenchSurfaceId } from '../window/navigation/workbench-surfaces.ts';
 import { useWindowFeatures } from './window-features.tsx';
 import './workbench.css';
+
+const DesktopSettingsDialog = lazy(() =>
+  import('../settings/settings-dialog.tsx').then((module) => ({ default: module.DesktopSettingsDialog })),
+);
 
 interface WorkbenchProps {
   readonly desktop: DesktopBridge;
@@ -37,7 +39,6 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const { enableMultiRootWorkspaces, enableProjectSwitcherRail } = usePreference(experimentalSettings);
   const [recent] = useRecentWorkspaces(desktop, workspaces);
   const recentProjects = recent?.workspaces ?? [];
-  const [activeView, setActiveView] = useState<WorkbenchSurfaceId>('data');
   const { collapsed: isFileListHidden } = usePreference(explorerPane);
   const [toolbar, setToolbar] = useState<HTMLElement | null>(null);
   const [settingsOpen, setSettingsOpen] = useState(false);
@@ -45,6 +46,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const [feedbackOpen, setFeedbackOpen] = useState(false);
   const projectEntry = useProjectEntryFlow();
   const { report } = workspaces;
+  const showFileList = () => explorerPane.set({ collapsed: false });
   const openSettings = (section: string) => {
     setSettingsSection(section);
     setSettingsOpen(true);
@@ -61,15 +63,6 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
     terminal: features.terminals?.titlebar ?? null,
     changes: features.git?.titlebar ?? null,
   } as const;
-  const settings = {
-    desktop,
-    projects: shown.workspace.folders.map(({ workspace }) => workspace),
-    onUnlinkWorkspace: workspaces.forgetProject,
-    titlebarActions: listTitlebarActions(titlebar),
-    features,
-    activeSection: settingsSection,
-    onSelectSection: setSettingsSection,
-  };
   return (
     <div {...useAppearanceRootProps('app-shell')}>
       <div className="desktop-shell">
@@ -95,10 +88,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
                 <Button
                   tone="quiet"
                   leadingIcon={<PanelLeft className="mv-directional-icon" size={14} strokeWidth={1.75} />}
-                  onClick={() => {
-                    setActiveView('data');
-                    explorerPane.set({ collapsed: false });
-                  }}
+                  onClick={showFileList}
                 >
                   {t('shell.navigation.files')}
                 </Button>
@@ -148,10 +138,8 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
                       ? (path) => report(workspaces.removeFolder(path))
                       : undefined
                   }
-                  activeView={activeView}
-                  onNavigate={(view) => (view === 'git' ? features.git?.open() : setActiveView(view))}
+                  onNavigate={(view) => (view === 'git' ? features.git?.open() : showFileList())}
                   features={features}
-                  settings={settings}
                   settingsOpen={settingsOpen}
                   onOpenSettings={() => setSettingsOpen(true)}
                   utilitySlot={
@@ -178,7 +166,20 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
         <FeedbackDialog submitFeedback={desktop.submitFeedback} onClose={() => setFeedbackOpen(false)} />
       )}
       {features.git?.dialogs}
-      {settingsOpen && <DesktopSettingsDialog {...settings} onClose={() => setSettingsOpen(false)} />}
+      {settingsOpen && (
+        <Suspense>
+          <DesktopSettingsDialog
+            desktop={desktop}
+            projects={shown.workspace.folders.map(({ workspace }) => workspace)}
+            onUnlinkWorkspace={workspaces.forgetProject}
+            titlebarActions={listTitlebarActions(titlebar)}
+            features={features}
+            activeSection={settingsSection}
+            onSelectSection={setSettingsSection}
+            onClose={() => setSettingsOpen(false)}
+          />
+        </Suspense>
+      )}
     </div>
   );
 }

@@ -5,7 +5,6 @@ import type { PageMessageId } from '#localization/message-ids.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
 import { FeedbackHelpIcon } from '../../feedback/feedback-help-icon.tsx';
-import type { WorkbenchSurfaceId } from './workbench-surfaces.ts';
 import { describeGitBubble, summarizeGitBubble } from './git-bubble.ts';
 
 export interface NavigationButtonLook {
@@ -15,45 +14,50 @@ export interface NavigationButtonLook {
   readonly showLabel?: boolean;
 }
 
+/** What the window can show beside the documents. */
+export type ShellView = 'data' | 'git' | 'cloud';
+
 interface ShellNavigationItem {
-  readonly view: WorkbenchSurfaceId;
+  readonly view: ShellView;
   readonly icon: LucideIcon;
   readonly labelId: PageMessageId;
 }
 
-/** The views that have a button. */
 export const SHELL_NAVIGATION_ITEMS: readonly ShellNavigationItem[] = [
   { view: 'data', icon: Folder, labelId: 'shell.navigation.files' },
   { view: 'git', icon: GitBranch, labelId: 'shell.navigation.git' },
   { view: 'cloud', icon: Cloud, labelId: 'shell.navigation.cloud' },
 ];
 
-interface ShellNavigationButtonsProps extends NavigationButtonLook {
-  readonly activeView: WorkbenchSurfaceId;
-  readonly items: readonly ShellNavigationItem[];
+/** What source control tells the window. */
+export interface WorkbenchGitState {
   /** Null until the repository has been read. */
-  readonly gitStatus?: WorkspaceGitStatus | null;
-  readonly gitIncomingCount?: number;
-  readonly gitOperationLoading?: boolean;
-  readonly workspaceChangeCount: number;
-  readonly onNavigate: (view: WorkbenchSurfaceId) => void;
+  readonly gitStatus: WorkspaceGitStatus | null;
+  readonly gitIncomingCount: number;
+  readonly gitOperationLoading: boolean;
+}
+
+interface ShellNavigationButtonsProps extends NavigationButtonLook {
+  readonly items: readonly ShellNavigationItem[];
+  readonly activeView: ShellView | null;
+  /** Null while the window has no source control. */
+  readonly git: WorkbenchGitState | null;
+  readonly onNavigate: (view: ShellView) => void;
 }
 
 export function ShellNavigationButtons({
-  activeView,
   items,
-  gitStatus = null,
-  gitIncomingCount = 0,
-  gitOperationLoading = false,
-  workspaceChangeCount,
+  activeView,
+  git,
   onNavigate,
   ...look
 }: ShellNavigationButtonsProps): ReactNode {
   const { t } = useLocalization();
+  const { gitStatus = null, gitIncomingCount = 0, gitOperationLoading = false } = git ?? {};
   const summary = summarizeGitBubble(gitStatus, gitIncomingCount, gitOperationLoading);
   return items.map(({ view, icon, labelId }) => {
     const isGit = view === 'git';
-    const count = isGit ? workspaceChangeCount + summary.remoteIncoming : 0;
+    const count = isGit ? (gitStatus?.entries.length ?? 0) + summary.remoteIncoming : 0;
     return (
       <NavigationButton
         key={view}

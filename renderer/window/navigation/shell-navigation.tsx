@@ -1,27 +1,25 @@
 import { createContext, use, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
-import type { WorkbenchSurfaceId } from './workbench-surfaces.ts';
+import { usePreference } from '../../preferences/preference.ts';
+import { explorerPane } from '../../preferences/preferences.ts';
 import {
   PluginsNavigationButton,
   SettingsNavigationButton,
   SHELL_NAVIGATION_ITEMS,
   ShellNavigationButtons,
   type NavigationButtonLook,
+  type ShellView,
+  type WorkbenchGitState,
 } from './navigation-buttons.tsx';
 import './shell-navigation.css';
 
-/** The views and dialogs of a window, and what waits there. */
+/** What can be reached from the window's navigation, and what waits there. */
 export interface WorkbenchNavigationState {
-  readonly activeView: WorkbenchSurfaceId;
-  readonly availableSurfaceIds: readonly WorkbenchSurfaceId[];
-  readonly gitEnabled: boolean;
-  readonly gitStatus?: WorkspaceGitStatus | null;
-  readonly gitIncomingCount?: number;
-  readonly gitOperationLoading?: boolean;
-  readonly workspaceChangeCount: number;
-  readonly onNavigate: (view: WorkbenchSurfaceId) => void;
+  /** Null while the window has no source control. */
+  readonly git: WorkbenchGitState | null;
+  readonly cloudEnabled: boolean;
+  readonly onNavigate: (view: ShellView) => void;
   readonly pluginsOpen?: boolean;
   /** Absent while viewer plug-ins are switched off. */
   readonly onOpenPlugins?: () => void;
@@ -68,23 +66,24 @@ function SidebarFooterBar(state: WorkbenchNavigationState): ReactNode {
 
 function NavigationItems({
   look,
-  availableSurfaceIds,
-  gitEnabled,
+  git,
+  cloudEnabled,
+  onNavigate,
   pluginsOpen,
   onOpenPlugins,
   settingsOpen,
   onOpenSettings,
   utilitySlot,
-  ...views
 }: WorkbenchNavigationState & { readonly look: NavigationButtonLook }): ReactNode {
-  const items = SHELL_NAVIGATION_ITEMS.filter(({ view }) =>
-    view === 'git' ? gitEnabled : availableSurfaceIds.includes(view),
-  );
+  const { collapsed: isFileListHidden } = usePreference(explorerPane);
+  const isThere: Record<ShellView, boolean> = { data: true, git: git !== null, cloud: cloudEnabled };
+  const items = SHELL_NAVIGATION_ITEMS.filter(({ view }) => isThere[view]);
+  const activeView = isFileListHidden ? null : 'data';
   return (
     <>
       {/* Where one already is, a single button would lead nowhere. */}
-      {items.some(({ view }) => view !== views.activeView) && (
-        <ShellNavigationButtons {...look} {...views} items={items} />
+      {items.some(({ view }) => view !== activeView) && (
+        <ShellNavigationButtons {...look} {...{ items, activeView, git, onNavigate }} />
       )}
       {onOpenPlugins && <PluginsNavigationButton {...look} {...{ pluginsOpen, onOpenPlugins }} />}
       <SettingsNavigationButton {...look} {...{ settingsOpen, onOpenSettings }} />
