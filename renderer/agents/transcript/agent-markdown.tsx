@@ -7,6 +7,7 @@ import { resolveMarkdownContentLanguage } from '#ui/viewers/markdown/editor/cont
 import { ConversationContext } from './conversation-context.ts';
 import { AgentMermaidBlock } from './agent-mermaid-block.tsx';
 import './agent-markdown.css';
+import { KeptSelection } from './kept-selection.tsx';
 import { findLinkDefinitions, isHostile, splitMarkdownBlocks } from './markdown-blocks.ts';
 import { RenderFallback } from './render-fallback.tsx';
 
@@ -38,15 +39,17 @@ export function AgentMarkdown({ text, streaming }: AgentMarkdownProps): ReactNod
       data-streaming={streaming || undefined}
       data-mv-typography-role="content"
     >
-      {current.blocks.map((block, index) => (
-        // oxlint-disable-next-line react/no-array-index-key -- blocks only come at the end
-        <Block
-          key={index}
-          text={block}
-          definitions={definitions}
-          isWhole={!streaming || index < current.blocks.length - 1}
-        />
-      ))}
+      <KeptSelection>
+        {current.blocks.map((block, index) => (
+          // oxlint-disable-next-line react/no-array-index-key -- blocks only come at the end
+          <Block
+            key={index}
+            text={block}
+            definitions={definitions}
+            isWhole={!streaming || index < current.blocks.length - 1}
+          />
+        ))}
+      </KeptSelection>
     </div>
   );
 }

@@ -123,3 +123,13 @@ test('links and notes may be explained in the last lines of an answer', async ()
     .toHaveAttribute('href', 'https://example.org/plan');
   await expect.element(page.getByText('On Monday.')).toBeVisible();
 });
+
+test('what is selected in an answer stays selected while it grows', async () => {
+  const { redraw } = start([answer(1, 'First the beans', true)]);
+  const text = page.getByText('First the beans');
+  await expect.element(text).toBeVisible();
+  getSelection()!.setBaseAndExtent(text.element().firstChild!, 6, text.element().firstChild!, 15);
+  redraw([answer(1, 'First the beans and then the peas', true)]);
+  await expect.element(page.getByText(/peas/)).toBeVisible();
+  expect(getSelection()!.toString()).toBe('the beans');
+});

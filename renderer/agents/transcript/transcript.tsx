@@ -197,6 +197,8 @@ function useFollowedEnd(): {
     for (const name of ['keydown', 'pointerdown', 'touchmove']) {
       element.addEventListener(name, () => void (handledAt = performance.now()), listen);
     }
+    // What grows meanwhile is farther away than where the key leads.
+    element.addEventListener('keydown', ({ key }) => key === 'End' && follow(true), listen);
     const follow = (next: boolean) => {
       follows.current = next;
       setAtEnd(next);
