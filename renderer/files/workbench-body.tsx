@@ -169,6 +169,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
       fileDrop={drags.fileDrop}
       onFocusPane={focusPane}
       emptySlot={
+        files.loadError === null &&
         isEmptyWorkspace(files.tree, filesVisibility) && (
           <EmptyProject onCreateDocument={entryActions.createDocument} />
         )

@@ -19,7 +19,8 @@ export function DocumentSessionNotices({
   readonly onSave: () => void;
 }): ReactNode {
   const { t } = useLocalization();
-  const { error, isFileMissing, hasReplacedText } = useDocumentSessionState(session);
+  const { error, isFileMissing, hasReplacedText, ...state } = useDocumentSessionState(session);
+  const hasChanges = state.currentRevision !== state.persistedRevision;
   const [isAsking, setAsking] = useState(false);
   return (
     <>
@@ -29,9 +30,11 @@ export function DocumentSessionNotices({
             {isFileMissing ? t('editor.session.fileMissing') : formatDocumentSessionError(error, t)}
           </span>
           <EditorSaveButton status="error" manual={false} retryable={!isFileMissing} onSave={onSave} />
-          <Button tone="quiet" onClick={() => setAsking(true)}>
-            {t('editor.session.discard')}
-          </Button>
+          {(hasChanges || !isFileMissing) && (
+            <Button tone="quiet" onClick={() => setAsking(true)}>
+              {t('editor.session.discard')}
+            </Button>
+          )}
         </div>
       )}
       {hasReplacedText && (
