@@ -9,14 +9,17 @@ import {
   type Text,
 } from '@codemirror/state';
 import {
+  BlockWrapper,
   Decoration,
   EditorView,
   showTooltip,
+  ViewPlugin,
   type DecorationSet,
   type Rect,
   type Tooltip,
 } from '@codemirror/view';
 import type { AiEditFile, AiEditHunk } from '#shared/files/ai-edits/ai-edit-records.ts';
+import { findDrawnBlock } from '../blocks/block-edges.ts';
 import { getMarkdownLocalization, markdownLocalizationFacet } from '../contract/localization.ts';
 import './agent-marks.css';
 
@@ -62,15 +65,17 @@ export function markdownAiEditExtension(file: AiEditFile | null | undefined): Ex
         drawMarks(state, state.field(field)),
       ),
   });
+  const blockMarks = EditorView.blockWrappers.of(({ state }) => wrapBlocks(state, state.field(marks)));
 
   function findHunks(view: EditorView, { clientX: x, clientY: y }: MouseEvent): readonly AiEditHunk[] {
-    const line = view.state.doc.lineAt(view.posAtCoords({ x, y }, false));
-    const box = findLineBox(view, line.from);
-    if (!box || y < box.top - MARKER_BOX.above || y > box.top + MARKER_BOX.below) return [];
+    const position = view.posAtCoords({ x, y }, false);
+    const { from, to } = findDrawnBlock(view.state, position) ?? view.state.doc.lineAt(position);
+    const box = findBox(view, from);
+    if (y < box.top - MARKER_BOX.above || y > box.top + MARKER_BOX.below) return [];
     const edge = getMarkdownLocalization(view).direction === 'rtl' ? box.left : box.right;
     if (x < edge - MARKER_BOX.before || x > edge + MARKER_BOX.behind) return [];
     const hunks: AiEditHunk[] = [];
-    view.state.field(marks).between(line.from, line.to, (_from, _to, { hunk }) => {
+    view.state.field(marks).between(from, to, (_from, _to, { hunk }) => {
       if (hunk && hunk.oldText !== '') hunks.push(hunk);
     });
     return hunks;
@@ -84,13 +89,19 @@ export function markdownAiEditExtension(file: AiEditFile | null | undefined): Ex
   };
   return [
     marks,
+    blockMarks,
     shownText,
-    EditorView.domEventHandlers({
-      pointermove(event, view) {
+    // The editor's own handlers hear nothing of what happens in blocks.
+    ViewPlugin.define((view) => {
+      const listening = new AbortController();
+      const { signal } = listening;
+      const follow = (event: PointerEvent) => {
         const hunks = findHunks(view, event);
         show(view, hunks, view.posAtCoords({ x: event.clientX, y: event.clientY }, false));
-      },
-      pointerleave: (_, view) => show(view, []),
+      };
+      view.contentDOM.addEventListener('pointermove', follow, { signal });
+      view.contentDOM.addEventListener('pointerleave', () => show(view, []), { signal });
+      return { destroy: () => listening.abort() };
     }),
   ];
 }
@@ -130,21 +141,41 @@ function markLines(doc: Text, hunks: readonly AiEditHunk[]): RangeSet<AgentMark>
 }
 
 function drawMarks(state: EditorState, marks: RangeSet<AgentMark>): DecorationSet {
-  const { t } = state.facet(markdownLocalizationFacet);
   const lines = [];
   for (const mark = marks.iter(); mark.value; mark.next()) {
-    const { kind, hunk } = mark.value;
-    const classes = `cm-ai-edit-line cm-ai-edit-line-${kind}${hunk ? ` cm-ai-edit-line-marker-${kind}` : ''}`;
-    const line = Decoration.line({ class: classes, attributes: { title: t(`editor.markdown.ai.${kind}`) } });
+    const line = Decoration.line({ attributes: describeMark(state, mark.value) });
     lines.push(line.range(state.doc.lineAt(mark.from).from));
   }
   return Decoration.set(lines, true);
 }
 
-function findLineBox(view: EditorView, lineFrom: number): Rect | null {
-  const { node } = view.domAtPos(lineFrom);
-  const element = node instanceof Element ? node : node.parentElement;
-  return element?.closest('.cm-line')?.getBoundingClientRect() ?? null;
+/** A block that is drawn has no lines: it is marked as a whole. */
+function wrapBlocks(state: EditorState, marks: RangeSet<AgentMark>): RangeSet<BlockWrapper> {
+  const wrappers = [];
+  let wrappedTo = -1;
+  for (const mark = marks.iter(); mark.value; mark.next()) {
+    const block = mark.from > wrappedTo ? findDrawnBlock(state, mark.from) : null;
+    if (!block) continue;
+    const attributes = describeMark(state, mark.value);
+    wrappers.push(BlockWrapper.create({ tagName: 'div', attributes }).range(block.from, block.to));
+    wrappedTo = block.to;
+  }
+  return RangeSet.of(wrappers, true);
+}
+
+function describeMark(state: EditorState, { kind, hunk }: AgentMark): Record<string, string> {
+  const name = 'cm-ai-edit-line';
+  return {
+    class: `${name} ${name}-${kind}${hunk ? ` ${name}-marker-${kind}` : ''}`,
+    title: state.facet(markdownLocalizationFacet).t(`editor.markdown.ai.${kind}`),
+  };
+}
+
+/** Of a line or a block, as wide as the text. */
+function findBox(view: EditorView, position: number): Rect {
+  const { top, bottom } = view.lineBlockAt(position);
+  const { left, right } = view.contentDOM.getBoundingClientRect();
+  return { left, right, top: top + view.documentTop, bottom: bottom + view.documentTop };
 }
 
 function createTooltip(hunks: readonly AiEditHunk[], position: number): Tooltip {
@@ -161,7 +192,7 @@ function createTooltip(hunks: readonly AiEditHunk[], position: number): Tooltip 
 /** Beside the marker, within the editor. */
 function placeTooltip(view: EditorView, position: number): Rect {
   const around = view.dom.getBoundingClientRect();
-  const line = findLineBox(view, view.state.doc.lineAt(position).from) ?? around;
+  const line = findBox(view, position);
   const isRtl = getMarkdownLocalization(view).direction === 'rtl';
   const wanted = isRtl ? line.left - TOOLTIP_WIDTH - 10 : line.right + 10;
   const most = around.right - TOOLTIP_WIDTH - TOOLTIP_MARGIN;

@@ -361,6 +361,7 @@ test('marks of an agent stay at their lines, and show what was there before', as
     hunk('added', 1, 1, ''),
     hunk('modified', 3, 1, 'was **this**'),
     hunk('removed', 5, 0, 'gone'),
+    { ...hunk('modified', 9, 1, '| cell |'), id: 'row' },
   ];
   const file = {
     id: '',
@@ -371,7 +372,7 @@ test('marks of an agent stay at their lines, and show what was there before', as
     afterHash: '',
   } as const;
   const aiEditFile = { ...file, additions: 0, deletions: 0, hunks };
-  const editor = await open('# New\n\n‸Changed\n\nBelow', 900, { aiEditFile });
+  const editor = await open('# New\n\n‸Changed\n\nBelow\n\n| a |\n|---|\n| b |', 900, { aiEditFile });
   const marked = () =>
     [...document.querySelectorAll('.cm-ai-edit-line')].map((line) => [
       line.textContent,
@@ -381,6 +382,7 @@ test('marks of an agent stay at their lines, and show what was there before', as
     ['New', 'added'],
     ['Changed', 'modified'],
     ['Below', 'removed'],
+    ['ab', 'modified'], // a block is marked as a whole
   ];
   expect(marked()).toEqual(marks);
   await userEvent.keyboard('{Enter}{Enter}');
@@ -391,6 +393,10 @@ test('marks of an agent stay at their lines, and show what was there before', as
   expect(document.querySelector('.cm-tooltip')).toBeNull();
   await userEvent.hover(line, { position: { x: line.clientWidth - 4, y: 8 } });
   await expect.poll(() => document.querySelector('.cm-tooltip')?.textContent ?? '').toContain('was **this**');
+  await userEvent.hover(line, { position: { x: 10, y: 8 } });
+  const block = document.querySelector<HTMLElement>('div.cm-ai-edit-line:has(table)')!;
+  await userEvent.hover(block, { position: { x: block.clientWidth - 4, y: 8 } });
+  await expect.poll(() => document.querySelector('.cm-tooltip')?.textContent ?? '').toContain('| cell |');
   await type('x');
   expect(document.querySelector('.cm-tooltip')).toBeNull();
   expect(editor.text).toContain('x‸Changed');
