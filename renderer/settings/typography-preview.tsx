@@ -1,9 +1,16 @@
 import { ChevronDown, Folder, MessageSquare } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { lazy, Suspense, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { FileGlyphIcon } from '#ui/kit/file-icons/file-icons.tsx';
 import './typography-preview.css';
+
+/** The editor itself; it comes only when somebody looks at this page. */
+const MarkdownPresentationPreview = lazy(async () => {
+  const { MarkdownPresentationPreview: Sample } =
+    await import('#ui/viewers/markdown/editor/markdown-presentation-preview.tsx');
+  return { default: Sample };
+});
 
 const ICON = { size: 15, strokeWidth: 1.75, 'aria-hidden': true } as const;
 
@@ -11,6 +18,12 @@ const ICON = { size: 15, strokeWidth: 1.75, 'aria-hidden': true } as const;
 export function TypographyPreview({ markdownThemeId }: { readonly markdownThemeId: string }): ReactNode {
   const { t } = useLocalization();
   const { fileIconTheme } = useAppearance();
+  const sample = [
+    `# ${t('settings.typography.preview.headingOne')}`,
+    `## ${t('settings.typography.preview.headingTwo')}`,
+    `### ${t('settings.typography.preview.headingThree')}`,
+    `${t('settings.typography.preview.body')} **${t('settings.typography.preview.bold')}**`,
+  ].join('\n\n');
   return (
     <section className="desktop-typography-preview" aria-label={t('settings.typography.preview.ariaLabel')}>
       <div className="desktop-typography-preview-workspace">
@@ -39,18 +52,12 @@ export function TypographyPreview({ markdownThemeId }: { readonly markdownThemeI
         </div>
         <div
           className="desktop-typography-preview-editor"
-          role="document"
-          aria-label={t('settings.typography.preview.editor')}
           data-mv-theme-surface="markdown"
           data-mv-theme-id={markdownThemeId}
-          data-mv-typography-role="content"
         >
-          <h1>{t('settings.typography.preview.headingOne')}</h1>
-          <h2>{t('settings.typography.preview.headingTwo')}</h2>
-          <h3>{t('settings.typography.preview.headingThree')}</h3>
-          <p className="desktop-typography-preview-body">
-            {t('settings.typography.preview.body')} <strong>{t('settings.typography.preview.bold')}</strong>
-          </p>
+          <Suspense>
+            <MarkdownPresentationPreview value={sample} ariaLabel={t('settings.typography.preview.editor')} />
+          </Suspense>
         </div>
         <div
           role="group"

@@ -1,4 +1,3 @@
-import { Facet } from '@codemirror/state';
 import type { MarkdownDialectId } from '../../markdown-workspace.ts';
 
 const DEFAULT_MARKDOWN_DIALECT: MarkdownDialectId = 'marro-gfm';
@@ -8,11 +7,6 @@ export interface MarkdownDialectResolution {
   /** What decided it. */
   readonly source: 'explicit' | 'extension' | 'fallback';
 }
-
-/** How the text of an editor is read; the last provider counts. */
-export const markdownDialectFacet = Facet.define<MarkdownDialectId, MarkdownDialectId>({
-  combine: (dialects) => dialects.at(-1) ?? DEFAULT_MARKDOWN_DIALECT,
-});
 
 function isMarkdownDialectId(value: unknown): value is MarkdownDialectId {
   return value === 'marro-gfm' || value === 'dervalin-mdx';

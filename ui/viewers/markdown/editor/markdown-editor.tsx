@@ -17,7 +17,7 @@ import { markdownHeadingOutline } from '../block-tools/heading-outline.ts';
 import { markdownBlockEdges } from '../blocks/block-edges.ts';
 import { markdownKeptFocus } from '../blocks/kept-focus.ts';
 import { markdownSelectedBlocks } from '../blocks/selected-blocks.ts';
-import { markdownDialectFacet, resolveMarkdownDialect } from '../contract/dialect.ts';
+import { resolveMarkdownDialect } from '../contract/dialect.ts';
 import {
   markdownAssetUrlResolverFacet,
   markdownDocumentPathFacet,
@@ -80,7 +80,6 @@ const LIVE_PREVIEWS: Readonly<Record<MarkdownDialectId, Extension>> = {
 function createLivePreview(dialect: MarkdownDialectId): Extension {
   const features = getMarkdownFeatureComposition(dialect);
   return [
-    markdownDialectFacet.of(dialect),
     markdownLanguageExtension(features),
     markdownPointerSelectionExtension,
     markdownFocusExtension,
