@@ -6,7 +6,6 @@ import path from 'node:path';
 import type { Page } from 'playwright';
 import { expect, onTestFinished, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
-import { SAFE_HTML_PREVIEW_CSP } from '#shared/files/html-preview-policy.ts';
 import { toLoadableAddress } from '#ui/core/loadable-address.ts';
 import { startApplication } from './application.ts';
 
@@ -79,15 +78,20 @@ test('a web page of a project is shown with what lies beside it, and does and lo
       rootPath,
       path: file,
     });
-  for (const file of ['site/index.html', 'site/old.xhtml']) {
+  const prepare = async (file: string, interactive: boolean) => {
     const base = await window.evaluate(toLoadableAddress, await addressOf(file));
-    const head = `<meta http-equiv="Content-Security-Policy" content="${SAFE_HTML_PREVIEW_CSP}"><base href="${base}">`;
-    const prepared = await window.evaluate(
-      async (document) => (await marrovekDesktop!.createPreviewDocument(document)).url,
-      { rootPath, path: file, content: `<!doctype html>${head}${page}`, interactive: true },
-    );
-    expect(await show(window, prepared, 'allow-scripts')).toEqual(shown);
+    return window.evaluate(async (document) => (await marrovekDesktop!.createPreviewDocument(document)).url, {
+      rootPath,
+      path: file,
+      content: `<!doctype html><base href="${base}">${page}`,
+      interactive,
+    });
+  };
+  for (const file of ['site/index.html', 'site/old.xhtml']) {
+    expect(await show(window, await prepare(file, true), 'allow-scripts')).toEqual(shown);
   }
+  const withScripts = await show(window, await prepare('site/index.html', false), 'allow-scripts');
+  expect(withScripts).toMatchObject({ color: null, pictures: [7, 0] }); // its script has removed the text
   // As it is, and in a frame that forgets to hold it.
   expect(await show(window, await addressOf('site/index.html'), null)).toEqual(shown);
   expect(heard).toEqual([]);

@@ -17,3 +17,9 @@ export const SAFE_HTML_PREVIEW_CSP = [
   "base-uri https: 'self'",
   "form-action 'none'",
 ].join('; ');
+
+/** The same for a document that the page has made itself, with a script of its own in it. */
+export const PAGE_WITH_SCRIPTS_CSP = SAFE_HTML_PREVIEW_CSP.replace(
+  "script-src 'none'",
+  "script-src 'unsafe-inline'",
+);

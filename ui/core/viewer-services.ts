@@ -27,7 +27,10 @@ export interface DocumentProjectionPort {
     path: string,
     content: string,
     signal: AbortSignal,
-    options?: { readonly interactive?: boolean },
+    options?: {
+      /** Links and downloads work, and nothing runs. Otherwise scripts run, and links lead nowhere. */
+      readonly interactive?: boolean;
+    },
   ): Promise<DocumentProjectionLease>;
 }
 

@@ -43,7 +43,7 @@ interface CapabilityRequest {
 export interface ResourceSnapshot {
   readonly bytes: Uint8Array<ArrayBuffer>;
   readonly version: string;
-  /** The document may use forms, pop-ups, dialogs and downloads. */
+  /** The document is shown to be used: its links and downloads work, and it runs nothing. */
   readonly interactive?: boolean;
 }
 

@@ -139,7 +139,9 @@ test('a snapshot is served instead of the file, and a document of the page stays
   const projection = await load(addressOf('a.xhtml', { purpose: 'document-projection', snapshot }));
   expect(projection.body).toBe('<p>then');
   expect(projection.headers.get('content-type')).toBe('text/html; charset=utf-8');
-  expect(projection.headers.get('content-security-policy')).toBe('sandbox allow-scripts');
+  expect(projection.headers.get('content-security-policy')).toMatch(
+    /^sandbox allow-scripts;.* connect-src 'none'/,
+  );
 });
 
 test('a PDF document must look like one, and is served in ranges', async () => {

@@ -5,7 +5,7 @@ import { canonicalizeWorkspacePath } from '#local-api/workspace/canonical-folder
 import { openPdfResource, PdfResourceError } from '#local-api/workspace/pdf-resource.ts';
 import { openWorkspaceFileRangeStream } from '#local-api/workspace/workspace-reads.ts';
 import type { Off, WebSession } from '#runtime/port.ts';
-import { SAFE_HTML_PREVIEW_CSP } from '#shared/files/html-preview-policy.ts';
+import { PAGE_WITH_SCRIPTS_CSP, SAFE_HTML_PREVIEW_CSP } from '#shared/files/html-preview-policy.ts';
 import { parseLocalFileUrl } from './local-file-address.ts';
 import type {
   LocalFileCapability,
@@ -86,19 +86,16 @@ function corsHeaders(origin: string | null): Headers {
 
 /**
  * Whatever a frame or a window shows from here stays in a sandbox. Without one it would share its origin with the files
- * of all projects. Only documents that the page has made itself may run scripts.
+ * of all projects. A document knows its own address, so it gets no network to tell it to.
  */
 function documentHeaders({ purpose, relativePath, snapshot }: LocalFileCapability): Headers {
   if (getMimeType(relativePath) === 'application/pdf') return {}; // the browser's own viewer needs its rights
-  if (purpose !== 'document-projection') {
-    return {
-      'content-security-policy': `sandbox allow-popups allow-popups-to-escape-sandbox; ${SAFE_HTML_PREVIEW_CSP}`,
-    };
-  }
-  const abilities = snapshot?.interactive
-    ? 'allow-downloads allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-scripts'
-    : 'allow-scripts';
-  return { 'content-security-policy': `sandbox ${abilities}` };
+  const runsScripts = purpose === 'document-projection' && !snapshot?.interactive;
+  return {
+    'content-security-policy': runsScripts
+      ? `sandbox allow-scripts; ${PAGE_WITH_SCRIPTS_CSP}`
+      : `sandbox allow-downloads allow-popups allow-popups-to-escape-sandbox; ${SAFE_HTML_PREVIEW_CSP}`,
+  };
 }
 
 function contentHeaders({ purpose, relativePath, snapshot }: LocalFileCapability): Headers {
