@@ -57,19 +57,20 @@ test('closing a terminal ends what runs in it, and nothing else', async () => {
   const { open, service, lifecycle, pids, rootPath } = setUp();
   const [one, other] = await Promise.all([open(), open()]);
   const start = async ({ type, shows, text }: typeof one) => {
-    await type('sleep 1000 & sleep 1001 | sleep 1002 & echo "pids-$((1+1))" $(jobs -p) .; sleep 1003\r');
+    const stubborn = `sh -c 'trap "" HUP TERM; echo $$ .; while sleep 1; do :; done'`;
+    await type(`sleep 1000 & sleep 1001 | sleep 1002 & echo "pids-$((1+1))" $(jobs -p); ${stubborn}\r`);
     await shows(' .\r\n');
-    return /pids-2 (\d+) (\d+) \./.exec(text())!.slice(1).map(Number);
+    return /pids-2 (\d+) (\d+)\s+(\d+) \./.exec(text())!.slice(1).map(Number);
   };
   const [ofOne, ofOther] = await Promise.all([start(one), start(other)]);
-  expect(countLiving([one.session.pid!, ...ofOne])).toBe(3);
+  expect(countLiving([one.session.pid!, ...ofOne])).toBe(4);
   await service.close(one.terminal);
   expect(countLiving([one.session.pid!, ...ofOne])).toBe(0);
-  expect(countLiving([other.session.pid!, ...ofOther])).toBe(3);
+  expect(countLiving([other.session.pid!, ...ofOther])).toBe(4);
   expect(pids()).toHaveLength(1);
   expect(lifecycle.list(1).map(({ summary }) => summary.cleanup)).toEqual(['confirmed', 'pending']);
   await service.closeProject(2, rootPath); // in another window
-  expect(countLiving([other.session.pid!, ...ofOther])).toBe(3);
+  expect(countLiving([other.session.pid!, ...ofOther])).toBe(4);
   await service.closeProject(1, rootPath);
   expect(countLiving([other.session.pid!, ...ofOther])).toBe(0);
 });

@@ -1,5 +1,8 @@
 import { write } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
 import { spawn, type IPty } from '@lydell/node-pty';
+import { runProgram } from '#local-api/programs/run-program.ts';
 import type { TerminalSize } from '#shared/terminals/terminal-records.ts';
 
 /** A shell that believes to sit at a terminal. */
@@ -8,8 +11,8 @@ export interface PseudoTerminal extends ShellOutput {
   /** Arrives whole, whenever the program reads it. */
   write(text: string): void;
   resize(size: TerminalSize): void;
-  /** Tells the shell that its terminal is gone, and so all that runs in it. */
-  hangUp(): void;
+  /** Tells all that runs in it that the terminal is gone. Completes when the program that had the keys has ended. */
+  hangUp(): Promise<void>;
   onData(listener: (text: string) => void): void;
   onExit(listener: (code: number, signal: string | null) => void): void;
 }
@@ -29,8 +32,10 @@ interface ShellOptions {
   readonly size: TerminalSize;
 }
 
-/** How long a program that does not read is left alone. */
+/** How long a program that does not read, or that is about to end, is left alone. */
 const RETRY_MS = 10;
+const MERCY_MS = 500;
+const PS_LIMITS = { timeoutMs: 500, maxOutputBytes: 1_024 };
 
 export function openPseudoTerminal({ file, args, cwd, environment, size }: ShellOptions): PseudoTerminal {
   const terminal = spawn(file, [...args], { name: 'xterm-256color', cwd, env: { ...environment }, ...size });
@@ -47,10 +52,14 @@ export function openPseudoTerminal({ file, args, cwd, environment, size }: Shell
         // The shell has just ended.
       }
     },
-    hangUp: () => terminal.kill(),
+    async hangUp() {
+      const foreground = await readForegroundGroup(pid).catch(() => null);
+      terminal.kill();
+      if (foreground !== null && foreground > 0 && foreground !== pid) await endGroup(foreground);
+    },
     pause: () => terminal.pause(),
     resume: () => terminal.resume(),
-    isRunning: () => isRunning(pid),
+    isRunning: () => signal(pid, 0),
     onData: (listener: (text: string) => void) => void terminal.onData(listener),
     onExit: (listener: (code: number, signal: string | null) => void) =>
       void terminal.onExit(({ exitCode, signal }) => listener(exitCode, signal ? String(signal) : null)),
@@ -93,9 +102,34 @@ function createInput(terminal: IPty): { write(text: string): void } {
   };
 }
 
-function isRunning(pid: number): boolean {
+/** By force when it takes no notice. */
+async function endGroup(group: number): Promise<void> {
+  const deadline = performance.now() + MERCY_MS;
+  while (signal(-group, 0)) {
+    if (performance.now() > deadline) {
+      signal(-group, 'SIGKILL');
+      return;
+    }
+    await delay(RETRY_MS);
+  }
+}
+
+/** At a prompt it is the shell's own. Null where nobody can tell. */
+async function readForegroundGroup(shell: number): Promise<number | null> {
+  if (process.platform === 'linux') {
+    // "42 (bash) S 1 42 42 34816 57 …": behind the name, which can hold anything, it is the sixth.
+    const status = await readFile(`/proc/${shell}/stat`, 'utf8');
+    return Number(status.slice(status.lastIndexOf(')') + 2).split(' ')[5]);
+  }
+  if (process.platform !== 'darwin') return null;
+  const { stdout } = await runProgram('/bin/ps', ['-o', 'tpgid=', '-p', String(shell)], PS_LIMITS);
+  return Number(stdout);
+}
+
+/** False when there is nobody to hear it. */
+function signal(target: number, name: NodeJS.Signals | 0): boolean {
   try {
-    return process.kill(pid, 0);
+    return process.kill(target, name);
   } catch {
     return false;
   }

@@ -135,8 +135,7 @@ export function createTerminalService(host: ItemHost, appVersion: string): ItemH
 
   /** Returns when the shell has ended. When it does not, the main process ends it by force. */
   async function closeAll(): Promise<void> {
-    terminal?.shell.hangUp();
-    await terminal?.exited;
+    await Promise.all([terminal?.shell.hangUp(), terminal?.exited]);
   }
 
   return Object.freeze({
