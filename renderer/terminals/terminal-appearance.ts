@@ -37,7 +37,7 @@ export function readTerminalAppearance(element: Element): TerminalAppearance {
     ];
   });
   return {
-    fontFamily: read('font-terminal'),
+    fontFamily: `'Terminal Boxes', ${read('font-terminal')}`,
     fontSize: Number.parseFloat(read('type-terminal')) || 13,
     theme: {
       ...(Object.fromEntries(colors) as ITheme),
@@ -48,7 +48,6 @@ export function readTerminalAppearance(element: Element): TerminalAppearance {
       selectionBackground: isForced ? colorOf('Highlight') : color('text-selection-bg'),
       selectionInactiveBackground: isForced ? colorOf('Highlight') : color('text-selection-inactive-bg'),
       ...(isForced && { selectionForeground: colorOf('HighlightText') }),
-      scrollbarSliderBackground: color('scrollbar-thumb'),
       overviewRulerBorder: 'transparent',
     },
     defaultColors: { foreground: channelsOf(foreground), background: channelsOf(background) },

@@ -108,7 +108,9 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
           {t('terminal.dropFailed')}
         </p>
       )}
-      <div ref={container} className="desktop-terminal-host" dir="ltr" />
+      <div className="desktop-terminal-scroller" data-mv-scrollbar="content">
+        <div ref={container} className="desktop-terminal-host" dir="ltr" />
+      </div>
     </div>
   );
 }

@@ -13,6 +13,7 @@ import {
 import type { TerminalEntry } from '#shared/terminals/terminal-frames.ts';
 import type { TerminalExit, TerminalSize } from '#shared/terminals/terminal-records.ts';
 import type { TerminalAppearance } from './terminal-appearance.ts';
+import { joinScrollbar } from './terminal-scrollbar.ts';
 
 /** What a terminal shows. The same emulator runs in the terminal's process, which answers what programs ask. */
 export interface TerminalScreen {
@@ -72,6 +73,7 @@ export function createTerminalScreen({
   terminal.onTitleChange(onTitle);
   terminal.attachCustomKeyEventHandler((event) => !copiesSelection(event));
   terminal.open(container);
+  joinScrollbar(terminal, container.parentElement!);
   let graphics: WebglAddon | null = null;
 
   function copiesSelection(event: KeyboardEvent): boolean {

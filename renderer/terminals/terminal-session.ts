@@ -123,6 +123,8 @@ export function createTerminalSession({
   }
 
   async function start(): Promise<void> {
+    // The emulator measures each character only once.
+    await document.fonts.load(`1em ${appearance.fontFamily}`, 'W─').catch(() => {});
     await document.fonts.ready;
     const size = normalizeTerminalSize(screen.measure() ?? {});
     screen.resize(size);

@@ -59,7 +59,7 @@ export function openPseudoTerminal({ file, args, cwd, environment, size }: Shell
     },
     pause: () => terminal.pause(),
     resume: () => terminal.resume(),
-    isRunning: () => signal(pid, 0),
+    isRunning: () => sendSignal(pid, 0),
     onData: (listener: (text: string) => void) => void terminal.onData(listener),
     onExit: (listener: (code: number, signal: string | null) => void) =>
       void terminal.onExit(({ exitCode, signal }) => listener(exitCode, signal ? String(signal) : null)),
@@ -105,9 +105,9 @@ function createInput(terminal: IPty): { write(text: string): void } {
 /** By force when it takes no notice. */
 async function endGroup(group: number): Promise<void> {
   const deadline = performance.now() + MERCY_MS;
-  while (signal(-group, 0)) {
+  while (sendSignal(-group, 0)) {
     if (performance.now() > deadline) {
-      signal(-group, 'SIGKILL');
+      sendSignal(-group, 'SIGKILL');
       return;
     }
     await delay(RETRY_MS);
@@ -127,7 +127,7 @@ async function readForegroundGroup(shell: number): Promise<number | null> {
 }
 
 /** False when there is nobody to hear it. */
-function signal(target: number, name: NodeJS.Signals | 0): boolean {
+function sendSignal(target: number, name: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(target, name);
   } catch {
