@@ -39,6 +39,42 @@ export interface AgentHistoryRead {
 
 export const MAX_HISTORY_EVENTS = 10_000;
 
+/** All turns as one, or the newest of them when they are too many. */
+export function joinTurns(turns: readonly (readonly AgentReportedEvent[])[]): {
+  readonly events: readonly AgentReportedEvent[];
+  readonly isCut: boolean;
+} {
+  const told = turns.map(tellToolsOnce);
+  let count = told.reduce((sum, events) => sum + events.length, 0);
+  const isCut = count > MAX_HISTORY_EVENTS;
+  while (count > MAX_HISTORY_EVENTS) count -= told.shift()?.length ?? count;
+  return { events: told.flat(), isCut };
+}
+
+const TOOL_BEGINNINGS: readonly AgentReportedEvent['type'][] = ['tool.started', 'tool.progress'];
+const TOOL_RESULTS: readonly AgentReportedEvent['type'][] = [
+  'tool.completed',
+  'command.output.delta',
+  'file.change.updated',
+];
+
+/** Of a tool that has ended only the results count. They stand where it began. */
+function tellToolsOnce(turn: readonly AgentReportedEvent[]): readonly AgentReportedEvent[] {
+  const ended = new Set(turn.filter(({ type }) => type === 'tool.completed').map(({ itemId }) => itemId));
+  const results = Map.groupBy(
+    turn.filter(({ type }) => TOOL_RESULTS.includes(type)),
+    ({ itemId }) => itemId,
+  );
+  return turn.flatMap((event) => {
+    const { type, itemId } = event;
+    const isOfTool = TOOL_BEGINNINGS.includes(type) || TOOL_RESULTS.includes(type);
+    if (!itemId || !isOfTool || !ended.has(itemId)) return [event];
+    const last = new Map(results.get(itemId)?.map((result) => [result.type, result]));
+    results.delete(itemId);
+    return [...last.values()];
+  });
+}
+
 /** Checks what an agent has read of the conversation `openedId`. */
 export function assertAgentHistoryRead(read: AgentHistoryRead, openedId: string): AgentHistoryRead {
   const { providerSessionId, events, coverage, reason } = read;

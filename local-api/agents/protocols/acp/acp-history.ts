@@ -7,7 +7,7 @@ import {
 } from '#shared/agents/contract/history.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
-import { MAX_HISTORY_EVENTS, type AgentHistoryPage } from '../../runtimes/history-port.ts';
+import { joinTurns, type AgentHistoryPage } from '../../runtimes/history-port.ts';
 import { unwrapPrompt } from '../../security/prompt-wrapping.ts';
 import { recordsOf, showAttachments, textOf } from '../agent-records.ts';
 import type { AcpClient } from './acp-client.ts';
@@ -116,10 +116,7 @@ export function createAcpReplay(providerSessionId: string) {
           payload: { ...event.payload, restored: true },
         }));
       });
-    let count = told.reduce((sum, events) => sum + events.length, 0);
-    const isCut = count > MAX_HISTORY_EVENTS;
-    while (count > MAX_HISTORY_EVENTS) count -= told.shift()?.length ?? count;
-    return { events: told.flat(), isCut };
+    return joinTurns(told);
   }
 
   return { accept, read };

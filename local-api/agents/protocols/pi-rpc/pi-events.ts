@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import { joinTurns } from '../../runtimes/history-port.ts';
 import { recordsOf, showAttachments, textOf } from '../agent-records.ts';
 import { contentText } from './pi-dialect.ts';
 import { canonicalTool, pathOf, resultText, toolPayload, type PiTool } from './pi-tools.ts';
@@ -256,7 +257,6 @@ function countOf(value: unknown): number | null {
 export function normalizePiHistory(
   messages: readonly Fields[],
   options: Omit<TurnOptions, 'turnId'>,
-  maxEvents: number,
 ): { readonly events: readonly AgentReportedEvent[]; readonly isCut: boolean } {
   const turns: Fields[][] = [];
   for (const message of messages) {
@@ -266,10 +266,7 @@ export function normalizePiHistory(
   const told = turns.map((turn, index) =>
     tellTurn(turn, { ...options, turnId: `${options.namespace}:history:${index + 1}` }),
   );
-  let count = told.reduce((sum, events) => sum + events.length, 0);
-  const isCut = count > maxEvents;
-  while (count > maxEvents) count -= told.shift()?.length ?? count;
-  return { events: told.flat(), isCut };
+  return joinTurns(told);
 }
 
 function tellTurn(messages: readonly Fields[], options: TurnOptions): AgentReportedEvent[] {

@@ -9,11 +9,7 @@ import type {
 } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
-import {
-  createNativePersistenceReporter,
-  MAX_HISTORY_EVENTS,
-  type AgentHistoryRead,
-} from '../../runtimes/history-port.ts';
+import { createNativePersistenceReporter, type AgentHistoryRead } from '../../runtimes/history-port.ts';
 import {
   AgentProviderSessionUnavailableError,
   type AgentPersistedSession,
@@ -405,7 +401,7 @@ export function createPiRpcAdapter(
     const entries = await connection.request('get_entries').then(activeBranch, () => null);
     const messages = entries ?? recordsOf(fieldsOf(await connection.request('get_messages'))['messages']);
     const options = { providerSessionId, namespace, label };
-    const { events, isCut } = normalizePiHistory(messages.map(withOwnWords), options, MAX_HISTORY_EVENTS);
+    const { events, isCut } = normalizePiHistory(messages.map(withOwnWords), options);
     const isWhole = entries !== null && !isCut;
     return {
       providerSessionId,

@@ -198,13 +198,12 @@ test.skipIf(!claudeProgram)(
     const run = (command: string, isBehind = false): ClaudeModelAnswer => ({
       tool: { name: 'Bash', input: { command, description: 'Runs', run_in_background: isBehind } },
     });
-    const planned = [
-      run('touch never'),
-      run('sleep 1', true),
-      { text: 'It runs.' },
-      { text: 'It has ended.' },
-    ];
-    const { readiness, workspaceRoot } = await prepareClaude((index) => planned[index]!);
+    const { readiness, workspaceRoot } = await prepareClaude((_, { messages }) => {
+      const [, since] = JSON.stringify(messages).split('Run it behind');
+      if (since === undefined) return run('touch never');
+      if (since.includes('task-notification')) return { text: 'It has ended.' };
+      return since.includes('tool_result') ? { text: 'It runs.' } : run('sleep 1', true);
+    });
     const { actor, adapter, say, ended, asked } = connectTo(readiness, workspaceRoot);
     await adapter.bootstrapSession!(create);
     const stopped = await say('Go');

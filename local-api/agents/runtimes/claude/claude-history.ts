@@ -7,7 +7,7 @@ import { allowMissing } from '../../../files/allow-missing.ts';
 import { recordsOf, showAttachments, textOf } from '../../protocols/agent-records.ts';
 import { unwrapPrompt } from '../../security/prompt-wrapping.ts';
 import { createLineReader } from '../../transports/line-reader.ts';
-import { MAX_HISTORY_EVENTS, type AgentHistoryRead } from '../history-port.ts';
+import { joinTurns, type AgentHistoryRead } from '../history-port.ts';
 import { resultText, type ClaudeTool } from './claude-tools.ts';
 import { createClaudeTurn } from './claude-turn.ts';
 
@@ -25,13 +25,10 @@ export async function readClaudeHistory(file: string, providerSessionId: string)
   const helpers = [...rows.filter(isOfHelper), ...(await readHelperRows(file))];
   const turns = splitTurns(mergeByTime(currentBranch(rows.filter((row) => !isOfHelper(row))), helpers));
   const tools = new Map<string, ClaudeTool>();
-  const told = turns.map((turn) => tellTurn(turn, providerSessionId, tools));
-  let count = told.reduce((sum, events) => sum + events.length, 0);
-  const isCut = count > MAX_HISTORY_EVENTS;
-  while (count > MAX_HISTORY_EVENTS) count -= told.shift()?.length ?? count;
+  const { events, isCut } = joinTurns(turns.map((turn) => tellTurn(turn, providerSessionId, tools)));
   return {
     providerSessionId,
-    events: told.flat(),
+    events,
     coverage: isCut ? 'partial' : 'complete',
     reason: isCut ? 'read-limit' : null,
   };
