@@ -40,6 +40,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const [recent] = useRecentWorkspaces(desktop, workspaces);
   const recentProjects = recent?.workspaces ?? [];
   const { collapsed: isFileListHidden } = usePreference(explorerPane);
+  const hasToolbar = useAppearance().composition.navigation === TOOLBAR_NAVIGATION_COMPOSITION;
   const [toolbar, setToolbar] = useState<HTMLElement | null>(null);
   const [settingsOpen, setSettingsOpen] = useState(false);
   const [settingsSection, setSettingsSection] = useState('general');
@@ -84,7 +85,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
                 })}
               />
               {features.git?.branchMenu}
-              {isFileListHidden && (
+              {isFileListHidden && !hasToolbar && (
                 <Button
                   tone="quiet"
                   leadingIcon={<PanelLeft className="mv-directional-icon" size={14} strokeWidth={1.75} />}
@@ -106,7 +107,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
             />
           </div>
         )}
-        {useAppearance().composition.navigation === TOOLBAR_NAVIGATION_COMPOSITION && (
+        {hasToolbar && (
           <nav
             ref={setToolbar}
             className="desktop-shell-navigation-toolbar-host"
