@@ -23,6 +23,7 @@ import {
 } from './file-text-form.ts';
 import { differInLayoutOnly, findTextChanges } from '#shared/files/text-changes.ts';
 import { limitTextHistory, restoreTextHistory, storeTextHistory, textHistory } from './text-history.ts';
+import { finishInput } from './unfinished-input.ts';
 
 /** A change that holds only while the text is what its author has seen. Positions count a line break as one. */
 export interface DocumentTextEdit {
@@ -248,6 +249,7 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
   }
 
   readonly prepareDetach = (): void => {
+    if (this.#view) finishInput(this.#view);
     if (!this.#view?.composing) return;
     this.#view.contentDOM.blur();
     if (this.#view.composing) {

@@ -14,6 +14,7 @@ import {
   getTextViewDocumentRevision,
   TextViewDocumentModel,
 } from '../../documents/editing/text-view-document-model.ts';
+import { finishInput } from '../../documents/editing/unfinished-input.ts';
 import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
 import { TextViewFindAdapter } from './text-view-find-adapter.ts';
 import { specialCharacters } from './special-characters.ts';
@@ -169,5 +170,7 @@ export function useTextView(
 }
 
 function configureSlot(view: EditorView, slot: Compartment, extension: Extension): void {
-  if (slot.get(view.state) !== extension) view.dispatch({ effects: slot.reconfigure(extension) });
+  if (slot.get(view.state) === extension) return;
+  finishInput(view); // another view of the text may have no such fields
+  view.dispatch({ effects: slot.reconfigure(extension) });
 }

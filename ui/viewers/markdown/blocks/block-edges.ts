@@ -59,9 +59,9 @@ function makeRoom(view: EditorView): void {
 
 /** To the line beside the block; where there is none, it makes one. */
 export function leaveBlock(view: EditorView, position: number | null, side: 'before' | 'after'): void {
+  view.focus(); // a field writes its last letters when it loses that
   const { state } = view;
   const block = position === null ? null : findDrawnBlock(state, position);
-  view.focus();
   if (!block) return;
   const isAtEnd = side === 'before' ? block.from === 0 : block.to === state.doc.length;
   if (isAtEnd && !state.readOnly) {

@@ -1,9 +1,12 @@
 import { redo, undo } from '@codemirror/commands';
-import type { StateCommand } from '@codemirror/state';
+import { forceParsing } from '@codemirror/language';
+import type { Extension, StateCommand } from '@codemirror/state';
+import type { EditorView } from '@codemirror/view';
 import { joinTexts, mergeTexts } from '#shared/files/merge-texts.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
+import { finishInputFacet } from '../../../documents/editing/unfinished-input.ts';
 import { embeddedEdit } from '../contract/embedded-edit.ts';
-import { leaveBlock } from './block-edges.ts';
+import { findDrawnBlock, leaveBlock } from './block-edges.ts';
 import type { MountedBlock } from './block-widget.ts';
 
 /** A field of the page, or whatever is edited like one. */
@@ -21,15 +24,20 @@ export interface EditableField {
 export interface BlockField {
   /** What the document holds now. */
   show(text: string): void;
-  /** False while the parser lags behind, and the document can't take the latest letters. */
-  isWritten(): boolean;
-  /** Writes them, now that it can. */
+  /** Writes what the document has not taken yet, since the parser lags behind. */
   finish(): void;
   /** Writes like somebody who types, and leaves the caret behind it. */
   replace(from: number, to: number, text: string): void;
 }
 
 const RETRY_MS = 50;
+
+/** What finishes those whose latest letters are not in the document. */
+const unwritten = new WeakMap<EditorView, Set<() => void>>();
+
+export const markdownUnwrittenFields: Extension = finishInputFacet.of((view) => {
+  for (const finish of unwritten.get(view) ?? []) finish();
+});
 
 /**
  * Connects a field in a block with the part of the document that it edits. Each letter is in the document at once, so
@@ -50,6 +58,9 @@ export function connectBlockField(
   /** However long somebody composes, undo takes all of it as one step. */
   let composed = '';
   field.readOnly = view.state.readOnly;
+  const waiting = unwritten.get(view) ?? new Set();
+  unwritten.set(view, waiting);
+  signal.addEventListener('abort', () => waiting.delete(finish));
 
   function commit(userEvent: string): void {
     const { value } = field;
@@ -60,13 +71,26 @@ export function connectBlockField(
     latest = text; // the document gives it back at once
     const isWritten = text === before.latest || write(text, userEvent);
     if (!isWritten) ({ given, latest } = before);
-    if (isWritten || view.state.readOnly) showText();
-    else setTimeout(commitRest, RETRY_MS, userEvent); // the parser has not come so far yet
+    if (isWritten || view.state.readOnly) {
+      waiting.delete(finish);
+      showText();
+      return;
+    }
+    waiting.add(finish);
+    setTimeout(commitRest, RETRY_MS, userEvent); // the parser has not come so far yet
   }
 
   /** What the document has not taken so far. */
   function commitRest(userEvent: string): void {
     if (!signal.aborted && field.value !== given) commit(userEvent);
+  }
+
+  function finish(): void {
+    const position = getPosition();
+    const block = position === null ? null : findDrawnBlock(view.state, position);
+    if (field.value === given || !block) return;
+    forceParsing(view, block.to, Infinity); // no further
+    commitRest('input');
   }
 
   function showText(): void {
@@ -142,8 +166,7 @@ export function connectBlockField(
       if (field.value === given) showText();
       else queueMicrotask(() => commitRest('input')); // nothing can be written while the editor draws
     },
-    isWritten: () => field.value === given,
-    finish: () => commitRest('input'),
+    finish,
     replace(from, to, text) {
       field.setRangeText(text, from, to, 'end');
       commit('input');

@@ -15,6 +15,7 @@ import { useTextView, type TextViewProps } from '../../text/use-text-view.ts';
 import { markdownBlockDrag } from '../block-tools/block-drag.ts';
 import { markdownHeadingOutline } from '../block-tools/heading-outline.ts';
 import { markdownBlockEdges } from '../blocks/block-edges.ts';
+import { markdownUnwrittenFields } from '../blocks/block-field.ts';
 import { markdownKeptFocus } from '../blocks/kept-focus.ts';
 import { markdownSelectedBlocks } from '../blocks/selected-blocks.ts';
 import { resolveMarkdownDialect } from '../contract/dialect.ts';
@@ -93,6 +94,7 @@ function createLivePreview(dialect: MarkdownDialectId): Extension {
     markdownVisibleCarets,
     trailingSpaceSelection,
     markdownBlockEdges,
+    markdownUnwrittenFields,
     markdownSelectedBlocks,
     markdownKeptFocus,
     textDirections,

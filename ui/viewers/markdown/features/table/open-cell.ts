@@ -1,7 +1,4 @@
-import { forceParsing } from '@codemirror/language';
-import { findDrawnBlock } from '../../blocks/block-edges.ts';
 import { connectBlockField, type BlockField } from '../../blocks/block-field.ts';
-import type { MountedBlock } from '../../blocks/block-widget.ts';
 import { drawInlineText } from '../../blocks/inline-text.ts';
 import { CellField } from './cell-field.ts';
 import { listenToFormatKeys } from './cell-formats.ts';
@@ -56,11 +53,7 @@ export class OpenCell {
   }
 
   /** Nothing that has been typed may go with the field. */
-  finish({ view, getPosition }: MountedBlock): void {
-    const position = getPosition();
-    const block = position === null ? null : findDrawnBlock(view.state, position);
-    if (this.#field.isWritten() || !block) return;
-    forceParsing(view, block.to, Infinity); // no further
+  finish(): void {
     this.#field.finish();
   }
 

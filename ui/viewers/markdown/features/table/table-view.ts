@@ -318,7 +318,7 @@ export class TableView {
       (text, userEvent) => this.#writeCell(element, text, userEvent),
       () => {
         if (this.#hasMenu) return; // it gives the focus back
-        this.#open?.finish(this.block);
+        this.#open?.finish();
         this.#close();
       },
     );

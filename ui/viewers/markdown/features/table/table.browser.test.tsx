@@ -198,6 +198,16 @@ test('what is typed while the parser falls behind is in the text a moment later'
   await press(' five{Enter}');
   clock.mockRestore();
   await expect.poll(() => editor.text).toContain('| 3 one two three four five |');
+  await press('Below');
+  expect(editor.text).toContain('| **4** 5 |\n\nBelow');
+
+  await userEvent.click(cell(2, 0));
+  await press('{End}');
+  clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += 1000));
+  await press(' six', ' seven');
+  clock.mockRestore();
+  editor.model.prepareDetach(); // the document is about to close
+  expect(editor.model.readSnapshot().content).toContain('five six seven |');
 });
 
 test('a table that grows long keeps the cell in which somebody writes, and draws only what is in view', async () => {
