@@ -35,25 +35,22 @@ function getDrawnBlocks(state: EditorState, from: number, to: number): readonly 
   return drawn;
 }
 
-/** The browser would put letters elsewhere that take the place of blocks. */
-function clearSelectedBlocks(view: EditorView): void {
-  const { state } = view;
-  const { from, to, empty } = state.selection.main;
-  if (state.readOnly || state.selection.ranges.length > 1 || empty) return;
-  if (getDrawnBlocks(state, from, to).length === 0) return;
-  view.dispatch({ changes: { from, to }, userEvent: 'delete.selection' });
-}
-
-/** Gives what is about to be written a line of its own. */
+/**
+ * Gives what is about to be written a line of its own. What it takes the place of goes first: the browser would put letters
+ * elsewhere that replace a block.
+ */
 function makeRoom(view: EditorView): void {
-  clearSelectedBlocks(view);
-  const edge = view.state.readOnly ? null : findBlockEdge(view.state);
-  if (!edge) return;
-  const position = edge.side === 'before' ? edge.from : edge.to;
+  const { state } = view;
+  const { main, ranges } = state.selection;
+  const { from, to, empty } = main;
+  const blocks = state.readOnly || ranges.length > 1 ? [] : getDrawnBlocks(state, from, to);
+  if (blocks.length === 0) return;
+  const above = blocks.some((block) => block.to === from) ? '\n' : '';
+  const below = blocks.some((block) => block.from === to) ? '\n' : '';
   view.dispatch({
-    changes: { from: position, insert: '\n' },
-    selection: { anchor: edge.side === 'before' ? position : position + 1 },
-    userEvent: 'input',
+    changes: { from, to, insert: above + below },
+    selection: { anchor: from + above.length },
+    userEvent: empty ? 'input' : 'delete.selection',
   });
 }
 

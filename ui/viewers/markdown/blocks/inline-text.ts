@@ -121,12 +121,13 @@ function appendDrawing(
   RangeSet.spans([set], START.length, doc.length, {
     span: (from, to, active, openStart) => append(new Text(doc.sliceString(from, to)), active, openStart),
     point(from, to, { spec }, active, openStart) {
+      const widget: WidgetType | undefined = spec.syntax === undefined ? spec.widget : undefined;
       const source = document.createElement('span');
       if (view) source.hidden = true;
       else source.className = 'cm-md-source-syntax';
+      source.classList.toggle('is-line-break', !view && widget?.lineBreaks === 1);
       source.append(doc.sliceString(from, to));
       append(source, active, openStart);
-      const widget: WidgetType | undefined = spec.syntax === undefined ? spec.widget : undefined;
       if (!view || !widget) return;
       const drawing = document.createElement('span');
       drawing.className = DRAWN_SOURCE;

@@ -269,6 +269,16 @@ test.each([
   expect(editor.text).toBe(after);
 });
 
+test.each(['', '{Backspace}'])(
+  'what takes the place of the lines above a block stays apart from it%s',
+  async (key) => {
+    const editor = await open('a\n‸b\n```\nc\n```');
+    editor.view.dispatch({ selection: { anchor: 2, head: 4 } }); // with the line break
+    await userEvent.keyboard(`${key}xy`);
+    expect(editor.text).toBe('a\nxy‸\n```\nc\n```');
+  },
+);
+
 test.each([
   ['a **bo‸** c', 'a ‸ c', 'a **x‸** c'],
   ['***bo‸***', '‸', '***x‸***'],

@@ -169,8 +169,8 @@ const BROUGHT = ['input.paste', 'input.drop'];
 const MARKERS = /^\s*(?:>\s?)*(?:#{1,6}(?:\s+|$)|(?:[-*+]|\d+[.)])(?:\s+(?:\[[ xX]\](?:\s+|$))?|$))?/;
 
 /**
- * A block is source while the caret is inside, or at its edge after somebody has typed there. Otherwise its drawing
- * would cover the caret, and the next letter would land elsewhere.
+ * A block is source while the caret is inside, or at its edge after somebody has typed it. Otherwise its drawing would cover
+ * the caret, and the next letter would land elsewhere.
  */
 function revealBlock(kept: SourceRange | null, transaction: Transaction): SourceRange | null {
   const { state } = transaction;
@@ -181,9 +181,19 @@ function revealBlock(kept: SourceRange | null, transaction: Transaction): Source
     const { from, to } = plan.sourceRange;
     const isInside = from < head && head < to;
     const stays = kept !== null && kept.from <= to && kept.to >= from;
-    if (isInside || isTyped || stays) return { from, to };
+    if (isInside || stays || (isTyped && !wasBlock(transaction, plan.sourceRange))) return { from, to };
   }
   return kept && isTyped ? findTableAbove(state, kept) : null;
+}
+
+/** An edit beside a block opens it no more than an arrow that leads there. */
+function wasBlock({ startState, changes }: Transaction, { from, to }: SourceRange): boolean {
+  const origin = changes.invertedDesc;
+  const old = { from: origin.mapPos(from, 1), to: origin.mapPos(to, -1) };
+  if (old.to - old.from !== to - from) return false;
+  return getMarkdownPlansInRange(startState, old.from, old.from).some(
+    ({ plan }) => plan.presentation === 'blockAtom' && isSameRange(plan.sourceRange, old),
+  );
 }
 
 /** A table that is being typed goes on in the next line. */

@@ -56,7 +56,15 @@ export function listenToCellKeys(
       else selectDocument(view);
       return true;
     }
-    if (shiftKey || altKey || isMod || text.selectionStart !== text.selectionEnd) return false;
+    if (isMod && (key === 'Home' || key === 'End')) {
+      const end = key === 'Home' ? 0 : text.value.length;
+      const other = key === 'Home' ? text.selectionEnd : text.selectionStart;
+      text.setSelectionRange(shiftKey ? other : end, end);
+      return true;
+    }
+    const isWordStep = key === 'ArrowLeft' || key === 'ArrowRight';
+    if (shiftKey || ((altKey || isMod) && !isWordStep) || text.selectionStart !== text.selectionEnd)
+      return false;
     const caret = text.selectionStart;
     switch (key) {
       case 'ArrowLeft':
@@ -85,9 +93,11 @@ export function listenToCellKeys(
   text.element.addEventListener(
     'keydown',
     (event) => {
-      if (event.isComposing || !press(event)) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
+      if (event.isComposing) return;
+      const isDone = press(event);
+      if (isDone) event.preventDefault();
+      // Arrows that the browser follows stay within the text.
+      if (isDone || event.key.startsWith('Arrow')) event.stopImmediatePropagation();
     },
     { signal },
   );

@@ -71,6 +71,19 @@ test('keys lead through the cells, add rows and go on in the text', async () => 
   expect(editor.text).toContain('5 |\n\nBelow');
 });
 
+test('every way to move the caret stays in the table until that ends', async () => {
+  const long = 'so many words that they take several lines of the cell '.repeat(3);
+  const editor = await open(`Above\n\n| a | b |\n|---|---|\n| ${long}| one<br>two |\n\nBelow`);
+  await userEvent.click(cell(1, 0), { position: { x: 20, y: 16 } });
+  await press('{ArrowDown}');
+  expect(document.activeElement).toBe(cell(1, 0));
+  await press('{Control>}{End}{/Control}.', '{Control>}{ArrowRight}{/Control}');
+  expect(editor.text).toContain(`${long.trim()}. |`);
+  expect(document.activeElement).toBe(cell(1, 1));
+  await press('{ArrowDown}{End}!');
+  expect(editor.text).toContain('one<br>two! |');
+});
+
 test('who writes in a cell writes on in its source', async () => {
   const editor = await open(`Above\n\n${TABLE}`);
   await userEvent.click(cell(2, 1));
