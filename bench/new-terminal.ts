@@ -12,7 +12,7 @@ const ROUNDS = 15;
 export async function measure(): Promise<Figure> {
   const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'marrovek-bench-')));
   writeFileSync(path.join(folder, '.bash_profile'), 'PS1="ready> "');
-  const { open, service } = startTestTerminals(folder, path.resolve('out/utility/terminal.js'));
+  const { open, lifecycle } = startTestTerminals(folder, path.resolve('out/utility/terminal.js'));
   const starts: number[] = [];
   const emptyStarts: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
@@ -20,7 +20,7 @@ export async function measure(): Promise<Figure> {
     const { shows, terminal } = await open();
     await shows('ready> ');
     starts.push(performance.now() - wished);
-    await service.close(terminal);
+    await lifecycle.close(terminal.execution);
 
     const started = performance.now();
     spawnSync(process.execPath, ['--eval', '0']);

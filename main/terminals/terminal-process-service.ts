@@ -1,5 +1,4 @@
 import type { DesktopRuntime } from '#runtime/port.ts';
-import { describeError } from '#shared/describe-error.ts';
 import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
@@ -20,10 +19,7 @@ export interface TerminalProcessService {
   ): Promise<TerminalSession>;
   /** Fails unless this run of a terminal belongs to this window and project. */
   require(ownerId: number, rootPath: string, instance: UncheckedInstance): RunningTerminal;
-  /** Nobody waits for the outcome of a key; when one is lost, the page hears of it. */
-  control(terminal: RunningTerminal, method: 'input' | 'resize' | 'appearance', request: unknown): void;
-  /** Completes when nothing of it runs any more. */
-  close(terminal: RunningTerminal): Promise<void>;
+  /** Completes when nothing of them runs any more. */
   closeProject(ownerId: number, rootPath: string): Promise<void>;
   closeAll(): Promise<void>;
   count(): number;
@@ -152,11 +148,6 @@ export function createTerminalProcessService(options: ServiceOptions): TerminalP
     return terminal as RunningTerminal;
   }
 
-  function control(terminal: RunningTerminal, method: string, request: unknown): void {
-    const call = terminal.host.call(method, [request]);
-    call.catch((error: unknown) => tellFailure(terminal as TerminalRecord, describeError(error)));
-  }
-
   async function closeMatching(matches: (terminal: TerminalRecord) => boolean): Promise<void> {
     const closing = [...terminals.values()]
       .filter(matches)
@@ -171,8 +162,6 @@ export function createTerminalProcessService(options: ServiceOptions): TerminalP
   return Object.freeze({
     create,
     require,
-    control,
-    close: ({ execution }: RunningTerminal) => lifecycle.close(execution),
     closeProject: (ownerId: number, rootPath: string) =>
       closeMatching((terminal) => terminal.ownerId === ownerId && terminal.rootPath === rootPath),
     closeAll: () => closeMatching(() => true),

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -64,7 +64,7 @@ test('closing a terminal ends what runs in it, and nothing else', async () => {
   };
   const [ofOne, ofOther] = await Promise.all([start(one), start(other)]);
   expect(countLiving([one.session.pid!, ...ofOne])).toBe(4);
-  await service.close(one.terminal);
+  await lifecycle.close(one.terminal.execution);
   expect(countLiving([one.session.pid!, ...ofOne])).toBe(0);
   expect(countLiving([other.session.pid!, ...ofOther])).toBe(4);
   expect(pids()).toHaveLength(1);
@@ -76,7 +76,7 @@ test('closing a terminal ends what runs in it, and nothing else', async () => {
 });
 
 test('a process that is killed takes its shell along, and the page hears of it', async () => {
-  const { open, service, failures } = setUp();
+  const { open, lifecycle, failures } = setUp();
   const { terminal, session } = await open();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   process.kill(terminal.host.pid!, 'SIGKILL');
@@ -85,7 +85,7 @@ test('a process that is killed takes its shell along, and the page hears of it',
     { instanceId: session.instanceId, message: 'The session process exited.' },
   ]);
   expect(countLiving([session.pid!])).toBe(0);
-  await service.close(terminal);
+  await lifecycle.close(terminal.execution);
 });
 
 test('a terminal that is closed while it starts leaves nothing behind', async () => {
@@ -100,9 +100,17 @@ test('a terminal that is closed while it starts leaves nothing behind', async ()
   expect([pids(), service.count()]).toEqual([[], 0]);
 });
 
-test('an agent can be suspended and brought back, and leaves the user at the prompt they know', async () => {
+test.each(
+  [
+    ['/bin/bash', '.bash_profile', 'PS1="my prompt> "'],
+    ['/usr/bin/zsh', '.zshrc', 'PS1="my prompt> "'],
+    ['/usr/bin/fish', '.config/fish/config.fish', 'function fish_prompt; echo -n "my prompt> "; end'],
+  ].filter(([shell]) => existsSync(shell!)),
+)('in %s an agent can be suspended, and leaves the user at the prompt they know', async (...given) => {
+  const [SHELL, startFile, prompt] = given as [string, string, string];
   const { open, rootPath } = setUp();
-  writeFileSync(path.join(rootPath, '.bash_profile'), 'PS1="my prompt> "');
+  mkdirSync(path.join(rootPath, path.dirname(startFile)), { recursive: true });
+  writeFileSync(path.join(rootPath, startFile), prompt);
   const program = path.join(rootPath, "ada's agent");
   writeFileSync(
     program,
@@ -110,14 +118,14 @@ test('an agent can be suspended and brought back, and leaves the user at the pro
   );
   chmodSync(program, 0o755);
   const { PATH = '' } = process.env;
-  const environment = { PATH, HOME: rootPath, SHELL: '/bin/bash' };
+  const environment = { PATH, HOME: rootPath, SHELL };
   const agent = { displayName: 'Agent', executablePath: program, args: ['a "task"'], environment };
   const { type, shows, text, session } = await open(agent);
   expect(session.shell).toBe('Agent');
   await shows('Ready for a "task"');
   expect(text()).not.toContain('make_way');
   await type('\x1a');
-  await shows('Stopped');
+  await expect.poll(text).toMatch(/stopped|suspended/i);
   await type('fg\r');
   await vi.waitFor(async () => {
     await type('hello\r'); // the shell takes it until the agent is back

@@ -14,7 +14,7 @@ import type { Projects } from '../projects/projects.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { Windows } from '../windows/windows.ts';
 import { startAgentActivity } from './activity/agent-activity.ts';
-import { createTerminalProcessService, type RunningTerminal } from './terminal-process-service.ts';
+import { createTerminalProcessService } from './terminal-process-service.ts';
 
 interface TerminalsSetup {
   readonly runtime: DesktopRuntime;
@@ -25,12 +25,6 @@ interface TerminalsSetup {
   readonly projects: Pick<Projects, 'sessions'>;
   readonly hosts: ItemHosts;
   readonly agents: InstalledAgents;
-}
-
-interface TerminalRequest {
-  readonly id?: unknown;
-  readonly instanceId?: unknown;
-  readonly projectContext?: unknown;
 }
 
 /** Shells in the projects of the user. */
@@ -78,39 +72,13 @@ export function startTerminals(setup: TerminalsSetup): void {
     return launcherId === null || launcherId === 'shell' ? null : agents.findTerminalAgent(launcherId);
   }
 
-  function find({ page }: RequestEvent, request: TerminalRequest, options = {}): RunningTerminal {
-    const { rootPath } = sessions.require(page.id, request.projectContext, options);
-    return service.require(page.id, rootPath, request);
-  }
-
-  function control(method: 'input' | 'resize' | 'appearance') {
-    return (event: RequestEvent, request: TerminalRequest): void => {
-      try {
-        service.control(find(event, request), method, request);
-      } catch {
-        // The terminal has just ended, and its page will hear of it.
-      }
-    };
-  }
-
   answerRequests(ipc, terminalBridge, {
     createTerminal: async (event, request) =>
       create(event, request as TerminalCreateRequest).catch(projectSessionFailure),
     connectTerminalSession: (event, request) =>
-      sessions.run(event.page.id, request.projectContext, async ({ assertCurrent }) => {
-        const { host, session } = find(event, request);
+      sessions.run(event.page.id, request.projectContext, async ({ assertCurrent, context }) => {
+        const { host, session } = service.require(event.page.id, context.rootPath, request);
         return { ...(await connectPageToHost(runtime, event, host, assertCurrent)), terminal: session };
       }),
-    writeTerminal: control('input'),
-    resizeTerminal: control('resize'),
-    updateTerminalAppearance: control('appearance'),
-    async closeTerminal(event, request) {
-      try {
-        await service.close(find(event, request, { allowClosing: true, allowClosed: true }));
-        return true;
-      } catch (error) {
-        return projectSessionFailure(error);
-      }
-    },
   });
 }

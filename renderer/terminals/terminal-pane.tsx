@@ -34,6 +34,8 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
   const { appearanceRevision } = useAppearance();
   const container = useRef<HTMLDivElement>(null);
   const session = useRef<TerminalSession | null>(null);
+  /** Tells it from the others of its project, which have the same title. */
+  const number = useRef(0);
   const [state, setState] = useState(TERMINAL_STARTS);
   const [dropFailed, setDropFailed] = useState(false);
   const { item, project, recipeId } = context;
@@ -50,6 +52,7 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
       onState: setState,
     });
     session.current = started;
+    number.current = sessions.size + 1;
     sessions.set(item.id, started);
     return () => {
       sessions.delete(item.id);
@@ -67,11 +70,12 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
   useEffect(() => takeKeys(), [isFocused, focusRequest]);
 
   const report = useEffectEvent(({ status, started, isBusy }: TerminalState) => {
+    const title = t('terminal.sessionTitle', { number: number.current });
     context.updateSnapshot({
       ...context.snapshot,
       status,
       running: isBusy,
-      detail: started && `${started.shell} — ${t(`terminal.status.${status}`)}`,
+      detail: started && `${title} — ${started.shell} — ${t(`terminal.status.${status}`)}`,
     });
   });
   useEffect(() => report(state), [state]);

@@ -1,17 +1,7 @@
-import { message, request } from '../bridge-member.ts';
+import { request } from '../bridge-member.ts';
 import type { SessionConnection, SessionConnectionRequest } from '../item-hosts/session-connection.ts';
-import type { ProjectSessionContext, ProjectSessionFailure } from '../projects/project-session-contract.ts';
-import type {
-  TerminalCreateRequest,
-  TerminalDefaultColors,
-  TerminalInstance,
-  TerminalSession,
-  TerminalSize,
-} from './terminal-records.ts';
-
-export interface TerminalRequest extends TerminalInstance {
-  readonly projectContext: ProjectSessionContext;
-}
+import type { ProjectSessionFailure } from '../projects/project-session-contract.ts';
+import type { TerminalCreateRequest, TerminalInstance, TerminalSession } from './terminal-records.ts';
 
 /** The answer names the port, and the terminal for a page that did not start it. */
 export interface TerminalConnection extends SessionConnection {
@@ -19,18 +9,12 @@ export interface TerminalConnection extends SessionConnection {
 }
 
 /**
- * Starts and ends terminals. What they show arrives over the port that `connectTerminalSession` brings, in the frames
- * of `terminal-frames.ts`; keys, sizes and colours can go either way.
+ * Starts terminals. All that goes on in them uses the port that `connectTerminalSession` brings; `terminal-frames.ts`
+ * tells how.
  */
 export const terminalBridge = {
   createTerminal: request<TerminalCreateRequest, TerminalSession | ProjectSessionFailure>('terminal:create'),
   connectTerminalSession: request<SessionConnectionRequest & TerminalInstance, TerminalConnection>(
     'terminal:connect',
   ),
-  writeTerminal: message<TerminalRequest & { readonly data: string }>('terminal:input'),
-  resizeTerminal: message<TerminalRequest & TerminalSize>('terminal:resize'),
-  updateTerminalAppearance: message<TerminalRequest & { readonly defaultColors: TerminalDefaultColors }>(
-    'terminal:appearance',
-  ),
-  closeTerminal: request<TerminalRequest, true | ProjectSessionFailure>('terminal:close'),
 };

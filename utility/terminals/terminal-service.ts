@@ -139,12 +139,7 @@ export function createTerminalService(host: ItemHost, appVersion: string): ItemH
   }
 
   return Object.freeze({
-    methods: {
-      create,
-      input: (request: ControlRequest) => control('input', request),
-      resize: (request: ControlRequest) => control('resize', request),
-      appearance: (request: ControlRequest) => control('appearance', request),
-    },
+    methods: { create },
     attachDisplay,
     closeAll,
   });
