@@ -26,7 +26,7 @@ export interface WindowGit {
   readonly dialogs: ReactNode;
 }
 
-/** What later features add to the window. Whatever belongs to one that is null stays hidden. */
+/** What each feature adds to the window. Whatever belongs to one that is null stays hidden. */
 export interface WindowFeatures {
   readonly updates: {
     readonly titlebarButton: ReactNode;
@@ -54,7 +54,7 @@ interface WindowFeaturesOptions {
   readonly onOpenSettings: (section: string) => void;
 }
 
-/** The front door of each feature in the page takes the place of its null here. */
+/** Features join the window here. Those that are still missing are null. */
 export function useWindowFeatures({
   desktop,
   workspaces,
