@@ -158,7 +158,7 @@ test('an agent’s hook that cannot be written stays off and says so', async () 
   render(<Settings desktop={desktop} />);
   await open('Local agents');
   await page.getByRole('checkbox', { name: 'Codex' }).click();
-  await expect.element(page.getByRole('alert')).toHaveTextContent('This could not be changed.');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('This couldn’t be changed.');
   expect(page.getByRole('checkbox').elements()).toHaveLength(1);
   await expect.element(page.getByRole('checkbox')).not.toBeChecked();
 });
@@ -199,11 +199,11 @@ test('the buttons of the title bar change places', async () => {
   render(<Settings titlebarActions={actions} />);
   const changes = page.getByRole('combobox', { name: 'Changes' });
   const terminal = page.getByRole('combobox', { name: 'Terminal' });
-  await terminal.selectOptions('Place 1');
-  await expect.element(changes).toHaveDisplayValue('Place 2');
+  await terminal.selectOptions('Position 1');
+  await expect.element(changes).toHaveDisplayValue('Position 2');
   await changes.selectOptions('Hidden');
   await expect.element(changes).toHaveDisplayValue('Hidden');
-  await expect.element(terminal).toHaveDisplayValue('Place 1');
+  await expect.element(terminal).toHaveDisplayValue('Position 1');
 });
 
 test('a project tells what keeps it from committing its new files, and hears nothing of other projects', async () => {
@@ -239,5 +239,5 @@ test('a project tells what keeps it from committing its new files, and hears not
   const lastResult = { commitId: null, reason: 'sensitive-file', path: '.env', occurredAt: 1 } as const;
   (await listening)({ ...garden, policy, lastResult });
   (await listening)({ ...garden, rootPath: '/kitchen', policy: garden.policy });
-  await expect.element(page.getByText(/\.env.* may hold passwords/)).toBeVisible();
+  await expect.element(page.getByText(/\.env.* may contain passwords/)).toBeVisible();
 });

@@ -261,7 +261,7 @@ test('a merge conflict is settled with one click, which undo takes back', async 
 
 test('a file that is no text cannot be edited, and says so', async () => {
   open({ 'a.txt': null });
-  await expect.element(page.getByText('This file doesn’t hold text.')).toBeInTheDocument();
+  await expect.element(page.getByText('This file doesn’t contain text.')).toBeInTheDocument();
   await expect.element(page.getByRole('textbox')).not.toBeInTheDocument();
 });
 
