@@ -41,6 +41,7 @@ export function normalizeAgentEventWorkspacePaths(
   workspaceRoot: string,
   rules: PathRules = hostRules,
 ): AgentEvent {
+  if (event.type === 'approval.requested') return withShortPaths(event, workspaceRoot, rules);
   if (!ACTIVITY_TYPES.has(event.type) || !isFields(event.payload) || !rules.isAbsolute(workspaceRoot)) {
     return event;
   }
@@ -93,4 +94,15 @@ export function normalizeAgentEventWorkspacePaths(
 function mention(text: string, names: ReadonlyMap<string, string>): string {
   // As a text the new name could hold signs such as "$&".
   return [...names].reduce((kept, [reported, name]) => kept.replaceAll(reported, () => name), text);
+}
+
+/** Whoever allows something also sees where a file outside the project lies. */
+function withShortPaths(event: AgentEvent, workspaceRoot: string, rules: PathRules): AgentEvent {
+  const { path } = event.payload as Fields;
+  if (typeof path !== 'string') return event;
+  const shorten = (each: string) => normalizeAgentWorkspaceEventPath(workspaceRoot, each, rules) ?? each;
+  return {
+    ...event,
+    payload: { ...event.payload, path: path.split('\n').map(shorten).join('\n') },
+  } as AgentEvent;
 }

@@ -10,6 +10,12 @@ export interface AgentCall {
   readonly changedPath?: string | null;
 }
 
+/** Whichever agent asks, for the kinds of calls that all of them have. */
+export const APPROVAL_TITLES: ReadonlyMap<string, string> = new Map([
+  ['command', 'Run command'],
+  ['file-change', 'Apply file changes'],
+]);
+
 /** What was shown cut is allowed only once. */
 const MAX_SHOWN = 32_768;
 

@@ -1,5 +1,7 @@
 import { isAbsolute } from 'node:path';
+import { describeError } from '#shared/describe-error.ts';
 import { parseFields, type Fields } from '#shared/fields.ts';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import { createProgramFamily } from '../../programs/program-family.ts';
 import { startProgram } from '../../programs/start-program.ts';
@@ -241,4 +243,14 @@ export function startAgentConnection(options: AgentConnectionOptions) {
     getDiagnostics,
     isOpen: () => closing === null,
   });
+}
+
+const OTHER_ARGUMENTS = /\bunknown (?:option|command|argument)|^usage:/imu;
+
+/** Why a program that has just been started does not work, with what it has said itself. */
+export function describeStartFailure(error: unknown, { getDiagnostics }: AgentConnection): Error {
+  const diagnostics = getDiagnostics();
+  const message = [redactSecretText(describeError(error)), diagnostics].filter(Boolean).join(' ');
+  if (OTHER_ARGUMENTS.test(diagnostics)) return hostError('PROTOCOL_UNAVAILABLE', message);
+  return new Error(message, { cause: error });
 }

@@ -112,7 +112,8 @@ export function createAcpAdapter(
       (ask: (request: Fields, asking: AcpTurn) => Promise<object>, refusal: object) =>
       async (request: Fields) =>
         turn ? ask(request, turn.told) : refusal;
-    const started = await startAcpClient({
+    let started: AcpClient | null = null; // it may end before it has said anything
+    started = await startAcpClient({
       appVersion: '0.0.0',
       executablePath: readiness.executablePath,
       args: [...(readiness.argsPrefix ?? []), ...settings.args],
@@ -120,7 +121,7 @@ export function createAcpAdapter(
       environment: { ...readiness.environment, MARROVEK_AGENT_BACKEND: namespace, ...settings.environment },
       onUpdate: (notification) => receive(notification),
       onExit(exit) {
-        running.delete(started);
+        if (started) running.delete(started);
         if (isSession) onExit(exit);
       },
       answers: {
@@ -135,6 +136,10 @@ export function createAcpAdapter(
       },
     });
     running.add(started);
+    if (isDisposed) {
+      await stop(started, `${label} ACP adapter was closed meanwhile.`);
+      throw new Error(`${label} ACP adapter is closed.`);
+    }
     if (isSession) await signIn(started);
     return started;
   }

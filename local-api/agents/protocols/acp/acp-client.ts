@@ -3,6 +3,7 @@ import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
 import {
   AgentErrorResponse,
+  describeStartFailure,
   startAgentConnection,
   type AgentConnection,
   type AgentConnectionOptions,
@@ -128,10 +129,8 @@ export async function startAcpClient(options: AcpClientOptions): Promise<AcpClie
       },
     };
   } catch (error) {
-    const diagnostics = connection.getDiagnostics();
     connection.close('ACP startup failed.', false);
-    const message = [redactSecretText(error), diagnostics].filter(Boolean).join(' ');
-    throw new Error(message, { cause: error });
+    throw describeStartFailure(error, connection);
   }
 }
 

@@ -6,7 +6,7 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { redactSecrets } from '../../agent-events/redaction.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
-import { createAllowedCalls } from '../allowed-calls.ts';
+import { APPROVAL_TITLES, createAllowedCalls } from '../allowed-calls.ts';
 import { commandOf, type AcpTurn } from './acp-turn.ts';
 
 /* What an agent asks during a turn. It waits for each answer, also while it is being stopped. */
@@ -52,6 +52,9 @@ export function createAcpRequests(label: string, onEvent: (event: AgentReportedE
     });
     const fits = (decision: AgentApprovalDecision) =>
       FITTING[decision].some((each) => offered.includes(each));
+    // A title may say anything: it counts as the command only where there is nothing else.
+    const command = commandOf(input) ?? (isTitleAll ? title : null);
+    const subject = kind === 'command' ? command : kind === 'file-change' ? paths.join('\n') || null : null;
     // Of a tool without its input nobody knows what else it would do.
     const canKeep = allowed.canAdd(asked) && !(kind === 'tool' && isTitleAll);
     onEvent(
@@ -59,11 +62,11 @@ export function createAcpRequests(label: string, onEvent: (event: AgentReportedE
         'approval.requested',
         {
           requestId,
-          title: title.slice(0, 300) || 'Approval required',
+          // Many agents give the command or the path once more.
+          title: title === subject ? APPROVAL_TITLES.get(kind) : title.slice(0, 300) || 'Approval required',
           kind: kind === 'command' || kind === 'file-change' ? kind : 'tool',
-          // A title may say anything: it counts as the command only where there is nothing else.
-          command: kind === 'command' ? (commandOf(input) ?? (isTitleAll ? title : null)) : null,
-          path: kind === 'file-change' ? paths.join('\n') || null : null,
+          command: kind === 'command' ? subject : null,
+          path: kind === 'file-change' ? subject : null,
           cwd: textOf(input['cwd'], 4_096) || null,
           reason: textOf(input['description'], 2_000) || null,
           availableDecisions: [

@@ -10,6 +10,8 @@ import { readSteps, recordsOf, textOf } from '../agent-records.ts';
  * it thinks is told.
  */
 
+/** What OpenCode's model reads then. */
+const REFUSAL = 'The user rejected permission to use this specific tool call.';
 const MAX_OUTPUT = 32_768;
 const MAX_ANSWER = 512 * 1024;
 const MAX_ENTRIES = 100;
@@ -134,7 +136,7 @@ export function createAcpTurn(turnId: string, providerSessionId: string | null) 
     const old = tools.get(id);
     const tool = patchTool(old ?? NEW_TOOL, update);
     tools.set(id, tool);
-    const isOver = tool.status === 'completed' || tool.status === 'failed';
+    const isOver = ['completed', 'failed', 'cancelled'].includes(tool.status);
     const isCommand = tool.kind === 'command';
     if (tool.tool === TODO_LIST) {
       const steps = readSteps(tool.input['todos']);
@@ -190,14 +192,17 @@ function patchTool(old: Tool, update: Fields): Tool {
   const isFirstText =
     kind === 'file-change' && old.changes.length === 0 && typeof input['content'] === 'string';
   const written = { path: paths[0], after: input['content'], scope: 'fragment', basis: 'request' } as const;
+  const isSame = isNone(content) && isNone(rawOutput);
+  const output = isSame ? old.output : outputOf(given, rawOutput).slice(-MAX_OUTPUT);
+  const isRefused = status === 'failed' && output.startsWith(REFUSAL);
   return {
     kind,
     title: name,
     input,
     tool: toolOf(kind, name, input, old.tool),
-    status: textOf(status, 40) || old.status,
+    status: isRefused ? 'cancelled' : textOf(status, 40) || old.status,
     paths: paths.length > 0 ? paths : old.paths,
-    output: isNone(content) && isNone(rawOutput) ? old.output : outputOf(given, rawOutput).slice(-MAX_OUTPUT),
+    output: isRefused ? '' : output,
     changes:
       diffs.length === 0
         ? isFirstText

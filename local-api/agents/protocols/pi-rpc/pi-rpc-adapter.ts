@@ -21,6 +21,7 @@ import {
 import { createInstructionReminder } from '../../security/project-instructions.ts';
 import { unwrapPrompt, type ProjectInstructions } from '../../security/prompt-wrapping.ts';
 import {
+  describeStartFailure,
   startAgentConnection,
   type AgentConnection,
   type AgentConnectionOptions,
@@ -135,14 +136,8 @@ export function createPiRpcAdapter(
     } catch (error) {
       session = null;
       connection.close(`${label} RPC startup failed.`, false);
-      throw withDiagnostics(error, connection);
+      throw describeStartFailure(error, connection);
     }
-  }
-
-  function withDiagnostics(error: unknown, connection: AgentConnection): Error {
-    const message = error instanceof Error ? error.message : String(error);
-    const text = [message, connection.getDiagnostics()].filter(Boolean).join(' ');
-    return new Error(redactSecretText(text), { cause: error });
   }
 
   async function choose({ model, effort }: AgentSessionChoices): Promise<void> {
@@ -233,7 +228,7 @@ export function createPiRpcAdapter(
     try {
       return await describe(connection);
     } catch (error) {
-      throw withDiagnostics(error, connection);
+      throw describeStartFailure(error, connection);
     } finally {
       connection.close(`${label} RPC inspection complete.`);
       await connection.closed();

@@ -9,7 +9,11 @@ import { isSameOrInsidePath } from '../../../files/path-policy.ts';
 import { textOf } from '../../protocols/agent-records.ts';
 import { loadProjectInstructions } from '../../security/project-instructions.ts';
 import { formatAuthorizedProjectInstructions } from '../../security/prompt-wrapping.ts';
-import { startAgentConnection, type AgentConnection } from '../../transports/agent-connection.ts';
+import {
+  describeStartFailure,
+  startAgentConnection,
+  type AgentConnection,
+} from '../../transports/agent-connection.ts';
 import { createNativePersistenceReporter } from '../history-port.ts';
 import {
   AgentProviderSessionUnavailableError,
@@ -129,9 +133,7 @@ export function createClaudeAdapter(
       return { connection, about, applied: fieldsOf(fieldsOf(settings)['applied']) };
     } catch (error) {
       connection.close('Claude Code startup failed.', false);
-      const diagnostics = connection.getDiagnostics();
-      const message = error instanceof Error ? error.message : String(error);
-      throw new Error([message, diagnostics].filter(Boolean).join(' '), { cause: error });
+      throw describeStartFailure(error, connection);
     }
   }
 

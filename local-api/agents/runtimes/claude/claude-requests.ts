@@ -4,7 +4,7 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { redactSecrets } from '../../agent-events/redaction.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
-import { createAllowedCalls, type AgentCall } from '../../protocols/allowed-calls.ts';
+import { APPROVAL_TITLES, createAllowedCalls, type AgentCall } from '../../protocols/allowed-calls.ts';
 import { claudeAnswer } from './claude-dialect.ts';
 import { DENIED, mcpToolName, toolKind, toolPath } from './claude-tools.ts';
 import type { ClaudeTurn } from './claude-turn.ts';
@@ -19,8 +19,6 @@ interface OpenRequest {
   readonly toolName: string;
   readonly input: Fields;
 }
-
-const APPROVAL_KINDS = ['command', 'file-change'];
 
 export function createClaudeRequests(
   send: (record: object) => void,
@@ -51,13 +49,17 @@ export function createClaudeRequests(
       return onEvent(turn.event('question.requested', { requestId, questions }, itemId));
     }
     const { title, display_name: name, description, decision_reason: reason } = request;
-    const path = toolPath(input) || null;
-    // A plan is what the user is asked about. Where there is a path, the description only says it again.
-    const subject = path === null ? (input['plan'] ?? description) : null;
+    const kind = toolKind(toolName);
+    // Other tools do more with it than its path says.
+    const path = (['file-change', 'read'].includes(kind) && toolPath(input)) || null;
+    // A plan is what the user is asked about. Of all but commands, the description only says the input again.
+    const subject = kind === 'command' ? description : input['plan'];
     const payload = {
       requestId,
-      title: textOf(title, 300) || `Allow ${mcpToolName(toolName) ?? (textOf(name, 160) || toolName)}`,
-      kind: APPROVAL_KINDS.find((kind) => kind === toolKind(toolName)) ?? 'tool',
+      title:
+        textOf(title, 300) ||
+        (APPROVAL_TITLES.get(kind) ?? `Allow ${mcpToolName(toolName) ?? (textOf(name, 160) || toolName)}`),
+      kind: APPROVAL_TITLES.has(kind) ? kind : 'tool',
       command: textOf(input['command'], Number.POSITIVE_INFINITY) || null,
       path,
       reason:

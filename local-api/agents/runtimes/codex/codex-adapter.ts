@@ -9,7 +9,11 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
 import { textOf } from '../../protocols/agent-records.ts';
 import { wrapPrompt } from '../../security/prompt-wrapping.ts';
-import { startAgentConnection, type AgentConnection } from '../../transports/agent-connection.ts';
+import {
+  describeStartFailure,
+  startAgentConnection,
+  type AgentConnection,
+} from '../../transports/agent-connection.ts';
 import { jsonRpcDialect } from '../../transports/json-rpc-dialect.ts';
 import { createNativePersistenceReporter } from '../history-port.ts';
 import {
@@ -109,8 +113,7 @@ export function createCodexAdapter(
       return { connection, request };
     } catch (error) {
       connection.close('Codex startup failed.', false);
-      const message = [redactSecretText(error), connection.getDiagnostics()].filter(Boolean).join(' ');
-      throw new Error(message, { cause: error });
+      throw describeStartFailure(error, connection);
     }
   }
 

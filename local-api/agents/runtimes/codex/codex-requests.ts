@@ -4,7 +4,7 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { redactSecrets } from '../../agent-events/redaction.ts';
 import type { AgentReportedEvent } from '../../domain/session-actor.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
-import { createAllowedCalls, type AgentCall } from '../../protocols/allowed-calls.ts';
+import { APPROVAL_TITLES, createAllowedCalls, type AgentCall } from '../../protocols/allowed-calls.ts';
 import { commandInShell } from './shell-command.ts';
 
 /* What Codex asks during a turn, also for its helpers, which have threads of their own. It waits for each answer. */
@@ -132,10 +132,9 @@ function callOf({ message, _meta }: Fields): AgentCall {
 
 function approvalOf(params: Fields, kind: string): object {
   const { command, cwd, reason, grantRoot, commandActions, networkApprovalContext: network } = params;
-  const usual = kind === 'command' ? 'Run command' : 'Apply file changes';
   return {
     kind,
-    title: textOf(fieldsOf(network)['host']) === '' ? usual : 'Allow network access',
+    title: textOf(fieldsOf(network)['host']) === '' ? APPROVAL_TITLES.get(kind) : 'Allow network access',
     command: commandInShell(textOf(command, Infinity)) || null,
     cwd: textOf(cwd) || null,
     reason: [textOf(reason), ...permissionsOf(fieldsOf(params['additionalPermissions']))].join('\n') || null,

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
@@ -6,13 +6,8 @@ import { makeTestFolder } from '../../test-folder.ts';
 import type { AgentReportedEvent } from '../domain/session-actor.ts';
 import { findAgentRuntime } from './agent-runtimes.ts';
 
-test.each([
-  ['cursor', 'cursor_login'],
-  ['hermes', 'anything'],
-  ['workbuddy-china', 'internal'],
-  ['workbuddy-international', 'external'],
-])('%s signs in for a conversation, and not for a look at its history', async (runtimeId, method) => {
-  const home = makeTestFolder();
+/** The agent of this runtime, which is the given script. */
+function connect(runtimeId: string, script: string, environment: Readonly<Record<string, string>>) {
   const events: AgentReportedEvent[] = [];
   const adapter = findAgentRuntime(runtimeId)!.createAdapter({
     workspaceRoot: makeTestFolder(),
@@ -24,13 +19,25 @@ test.each([
       minimumVersion: null,
       message: '',
       executablePath: process.execPath,
-      argsPrefix: [fileURLToPath(new URL('../protocols/acp/test-protocol-agent.ts', import.meta.url))],
-      environment: { PATH: process.env['PATH'], HOME: home, TEST_SIGN_IN: method },
+      argsPrefix: [script],
+      environment: { PATH: process.env['PATH'], ...environment },
     },
     onEvent: (event) => events.push(event),
     onExit: () => {},
   });
   onTestFinished(() => adapter.dispose());
+  return { adapter, events };
+}
+
+test.each([
+  ['cursor', 'cursor_login'],
+  ['hermes', 'anything'],
+  ['workbuddy-china', 'internal'],
+  ['workbuddy-international', 'external'],
+])('%s signs in for a conversation, and not for a look at its history', async (runtimeId, method) => {
+  const home = makeTestFolder();
+  const script = fileURLToPath(new URL('../protocols/acp/test-protocol-agent.ts', import.meta.url));
+  const { adapter, events } = connect(runtimeId, script, { HOME: home, TEST_SIGN_IN: method });
   const signedIn = path.join(home, 'signed-in');
   const signal = new AbortController().signal;
   await adapter.getSessionHistoryPort?.()?.discover?.({ cursor: null, limit: 9, signal });
@@ -45,3 +52,14 @@ test.each([
     runtimeId === 'cursor' ? { sideEffects: 'none' } : { status: 'completed' },
   );
 });
+
+test.each(['claude', 'codex', 'opencode-native', 'pi'])(
+  '%s that does not know how it is started counts as outdated',
+  async (runtimeId) => {
+    const home = makeTestFolder();
+    const script = path.join(home, 'old.js');
+    writeFileSync(script, `console.error("error: unknown option '--new'"); process.exitCode = 1;`);
+    const { adapter } = connect(runtimeId, script, { HOME: home });
+    await expect(adapter.inspect()).rejects.toMatchObject({ code: 'PROTOCOL_UNAVAILABLE' });
+  },
+);
