@@ -13,6 +13,7 @@ function describe({ kind, oldRange, newRange }: AiEditHunk): string {
 
 test.each<[string, string, string, string[]]>([
   ['a new file', '', 'a\nb\nc', ['added 1,0 1,3']],
+  ['a new file of whole lines', '', 'a\nb\n', ['added 1,0 1,2']],
   ['a deleted file', 'a\nb', '', ['removed 1,2 1,0']],
   ['lines that change places', 'a\nb', 'b\na', ['removed 1,1 1,0', 'added 3,0 2,1']],
   ['a line in the middle', lines(10), lines(10).replace('3', '2\n2'), ['modified 4,1 4,2']],

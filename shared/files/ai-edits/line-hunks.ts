@@ -12,7 +12,7 @@ export function buildHunks(before: string, after: string): readonly Hunk[] {
   if (oldText === newText) return [];
   const [oldCount, newCount] = [countLines(oldText), countLines(newText)];
   if (oldCount + newCount <= MAX_EXACT_DIFF_LINES)
-    return compareLines(splitLines(oldText), splitLines(newText));
+    return compareLines(splitLines(oldText, newText), splitLines(newText, oldText));
   const oldRange = { startLine: 1, lineCount: oldCount };
   return [createHunk({ oldRange, newRange: { startLine: 1, lineCount: newCount }, oldText, newText })];
 }
@@ -52,8 +52,9 @@ function unifyLineBreaks(text: string): string {
   return text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text;
 }
 
-function splitLines(text: string): string[] {
-  return text === '' ? [] : text.split('\n');
+/** A line break at the end of a new file ends its last line, and begins no other. */
+function splitLines(text: string, other: string): string[] {
+  return text === '' && !other.endsWith('\n') ? [] : text.split('\n');
 }
 
 function countLines(text: string): number {
