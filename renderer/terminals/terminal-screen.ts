@@ -71,7 +71,7 @@ export function createTerminalScreen({
   suppressTerminalQueryReplies(terminal);
   terminal.onData(onInput);
   terminal.onTitleChange(onTitle);
-  terminal.attachCustomKeyEventHandler((event) => !copiesSelection(event));
+  terminal.attachCustomKeyEventHandler((event) => !copiesSelection(event) && !undoes(event));
   terminal.open(container);
   joinScrollbar(terminal, container.parentElement!);
   let graphics: WebglAddon | null = null;
@@ -83,6 +83,13 @@ export function createTerminalScreen({
       void navigator.clipboard.writeText(terminal.getSelection());
     }
     return isCopy;
+  }
+
+  /** Every other terminal sends this too; to editors it is "undo" or "go to a line". */
+  function undoes({ type, key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+    const isUndo = ctrlKey && !altKey && !metaKey && key === '/';
+    if (isUndo && type === 'keydown') onInput('\u001F');
+    return isUndo;
   }
 
   function show(entries: readonly TerminalEntry[]): void {
