@@ -42,7 +42,7 @@ function start(width: number) {
   sessionStorage.clear();
   const context = { projectId: 'p', generation: crypto.randomUUID(), rootPath: '/project' };
   const store = createAuxiliaryWorkbenchStore({ context, contributions: [notes], storage: sessionStorage });
-  render(
+  const draw = render(
     <div style={{ display: 'flex', width, height: 500 }}>
       <AuxiliaryWorkbench store={store} isOpen />
     </div>,
@@ -51,7 +51,7 @@ function start(width: number) {
     getAuxiliaryWorkbenchGroups(store.getSnapshot().topology).map(({ itemIds }) =>
       itemIds.map((id) => store.getSnapshot().items.get(id)!.snapshot.title).join(' '),
     );
-  return { store, titles };
+  return { store, titles, draw };
 }
 
 const tab = (name: string) => page.getByRole('tab', { name, exact: true });
@@ -108,4 +108,14 @@ test('tabs for which there is no room are in a menu', async () => {
   await page.getByRole('menuitemradio', { name: 'Two' }).first().click();
   await expect.element(page.getByRole('tab', { name: 'Two', selected: true })).toBeInTheDocument();
   await expect.element(page.getByLabelText('Text of Two').first()).toBeVisible();
+});
+
+test('after a reload, tabs out of sight are in the page as well, which gives them their styles', async () => {
+  const { store, draw } = start(600);
+  for (const { id } of RECIPES) store.create('note', id);
+  const { context, contributions } = store;
+  const reloaded = createAuxiliaryWorkbenchStore({ context, contributions, storage: sessionStorage });
+  draw(<AuxiliaryWorkbench store={reloaded} isOpen />);
+  await expect.element(page.getByLabelText('Text of Three')).toBeInTheDocument();
+  expect(document.querySelector('[aria-label="Text of One"]')).not.toBeNull();
 });

@@ -66,6 +66,8 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
     )) {
       if (!kept.has(host)) host.remove(); // its tab has closed
     }
+    // A tab that nobody has seen yet also needs the styles of the page.
+    area.current!.append(...[...kept].filter((host) => !host.isConnected));
   });
 
   /** Whoever takes a tab goes on in it. */
