@@ -103,6 +103,20 @@ test(
   },
 );
 
+test('the effort that the user has configured stays, and another model need not have it', async () => {
+  const { actor, adapter, state } = prepareAgent()();
+  const { providerSession } = await adapter.bootstrapSession!({
+    kind: 'create',
+    threadId: null,
+    model: null,
+  });
+  expect(providerSession).toMatchObject({ model: 'test/one', effort: 'default' });
+  const turn = { prompt: 'Hello', clientUserMessageId: 'm', references: [] };
+  await adapter.startTurn({ ...turn, model: 'test/two', effort: 'default' });
+  await vi.waitUntil(() => state() === 'completed');
+  expect(actor.display().messages.at(-1)?.text).toBe('Hello');
+});
+
 test('an agent hears what its project asks when it may not know it, and nobody reads that as their own words', async () => {
   const [home, project] = [makeTestFolder(), makeTestFolder()];
   const connect = prepareAgent(home, project);

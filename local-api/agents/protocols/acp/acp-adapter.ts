@@ -270,7 +270,11 @@ export function createAcpAdapter(
     if (client) throw new Error(`${label} already has a conversation.`);
     client = await start(true);
     if (kind === 'resume' && threadId !== null) await openStored(client, threadId);
-    else await openNew(client);
+    else {
+      await openNew(client);
+      // OpenCode would begin with the first effort of its list, whatever the user has configured.
+      await chooseEffort('default');
+    }
     const seen = inspection(client);
     await choose(choices).catch(() => {}); // what is gone by now is told with the next prompt
     return { inspection: seen, providerSession: providerSession() };
@@ -289,17 +293,20 @@ export function createAcpAdapter(
       if (!config.models.available.some(({ id }) => id === model)) throw gone('model');
       await set('models', model, 'session/set_model', { modelId: model });
     }
-    if (effort && effort !== config.efforts.currentId) {
-      const wanted = config.efforts.available.find(({ id }) => id.toLowerCase() === effort.toLowerCase());
-      if (!wanted) throw gone('reasoning effort');
-      await set('efforts', wanted.id, null, {});
-    }
+    if (effort) await chooseEffort(effort);
     if (mode && mode !== config.modes.currentId) {
       const wanted = findAcpMode(config.modes, mode);
       if (wanted === null) throw gone('mode');
       if (wanted !== config.modes.currentId)
         await set('modes', wanted, 'session/set_mode', { modeId: wanted });
     }
+  }
+
+  /** Agents only tell the efforts of the current model: what another one has not stays as it is. */
+  async function chooseEffort(effort: string): Promise<void> {
+    const { available, currentId } = config.efforts;
+    const wanted = available.find(({ id }) => id.toLowerCase() === effort.toLowerCase());
+    if (wanted && wanted.id !== currentId) await set('efforts', wanted.id, null, {});
   }
 
   async function set(

@@ -160,7 +160,7 @@ function toolOf(item: Fields, isOver: boolean): ToolPayload | null {
     case 'collabAgentToolCall': {
       const prompt = textOf(item['prompt']);
       const tool = textOf(item['tool']) || 'agent';
-      return { kind: 'tool', tool: 'agent', label: tool, input: { prompt }, status };
+      return { kind: 'tool', tool: 'agent', label: tool, input: prompt === '' ? null : { prompt }, status };
     }
     case 'contextCompaction':
       return { kind: 'system', tool: 'compaction', label: 'Compacted context', input: null, status };
