@@ -104,8 +104,8 @@ export function readProviderMessage(value: unknown, depth = 0): string {
   if (depth > 4) return '';
   if (typeof value === 'string') {
     const text = value.trim();
-    const isWrapped = /^(?:\{[^]*\}|\[[^]*\])$/.test(text);
-    return (isWrapped && readProviderMessage(parseJson(text), depth + 1)) || text.slice(0, MAX_MESSAGE);
+    const wrapped = /^(?:\d{3}:? )?(\{[^]*\}|\[[^]*\])$/.exec(text)?.[1];
+    return (wrapped && readProviderMessage(parseJson(wrapped), depth + 1)) || text.slice(0, MAX_MESSAGE);
   }
   if (!isFields(value)) return '';
   const { error, message } = value;
