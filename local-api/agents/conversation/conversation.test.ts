@@ -9,6 +9,7 @@ import { runtimeDescriptorFromManifest } from '../runtimes/runtime-manifest.ts';
 import type { ModelAnswer, ModelRequest } from '../test-model-server.ts';
 import { preparePi } from '../test-pi.ts';
 import { startConversation, type ConversationRecord } from './conversation.ts';
+import { lastWordsOf, type LastWords } from './last-words.ts';
 import { createAgentTurns } from './turns.ts';
 
 async function prepare(answer: (request: ModelRequest, index: number) => ModelAnswer) {
@@ -16,7 +17,7 @@ async function prepare(answer: (request: ModelRequest, index: number) => ModelAn
   const runtime = PI_RUNTIME;
   const records: ConversationRecord[] = [];
 
-  async function open(stored?: ConversationRecord) {
+  async function open(stored?: ConversationRecord, lastWords: LastWords | null = null) {
     const conversation = await startConversation({
       sessionId: 's',
       runtime,
@@ -29,6 +30,7 @@ async function prepare(answer: (request: ModelRequest, index: number) => ModelAn
           providerSessionId: stored.providerSessionId,
           title: stored.title,
           createdAt: stored.createdAt,
+          ...(lastWords && { lastWords }),
         },
       }),
       onChanged: (record) => records.push(record),
@@ -126,6 +128,34 @@ test(
     expect(again.texts().filter((text) => text === 'Run it')).toHaveLength(1);
   },
 );
+
+test('what an agent said until it died comes back with it, once', { timeout: 60_000 }, async () => {
+  const { open, records } = await prepare((_, index) =>
+    index === 0 ? { text: 'The whole answer.' } : { text: 'Word after word '.repeat(200), pauseMs: 20 },
+  );
+  const first = await open();
+  const die = async ({ conversation }: typeof first) => {
+    await conversation.adapter.forceTerminate?.('test');
+    await expect.poll(() => conversation.actor.display().presentation.phase, patience).toBe('runtime-exited');
+    const lastWords = lastWordsOf(conversation.actor.display());
+    await conversation.close();
+    return open(records.at(-1), lastWords);
+  };
+  await first.say('One');
+  await expect.poll(() => first.conversation.actor.display().terminalState, patience).toBe('completed');
+  const second = await die(first);
+  expect(second.texts()).toEqual(['One', 'The whole answer.']);
+
+  await second.say('Two');
+  await expect.poll(() => second.texts().at(-1), patience).toContain('Word after word Word');
+  const third = await die(second);
+  expect(third.texts()).toEqual([
+    'One',
+    'The whole answer.',
+    'Two',
+    expect.stringMatching(/^Word after word/),
+  ]);
+});
 
 test('an agent hears a word in the middle of its work', { timeout: 60_000 }, async () => {
   const { open, workspaceRoot, requests } = await prepare((_, index) =>

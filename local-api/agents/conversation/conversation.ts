@@ -22,6 +22,7 @@ import {
 import { acceptAdapterEvent, cancelRequests, type EventJournal } from './adapter-events.ts';
 import { requireAvailableChoices, settleChoices, type Choices } from './choices.ts';
 import { createAgentDisplayFeed } from './display-feed.ts';
+import { addLastWords, type LastWords } from './last-words.ts';
 import { restorePrompt } from './restore-prompt.ts';
 import { createWholeWords } from './whole-words.ts';
 
@@ -55,6 +56,8 @@ export interface StoredConversation {
   readonly createdAt?: string;
   readonly sourceScopeId?: string;
   readonly modelBindingRevision?: string;
+  /** Of its agent, which has died. */
+  readonly lastWords?: LastWords;
 }
 
 /** What the list of conversations keeps. */
@@ -195,10 +198,9 @@ export async function startConversation(start: ConversationStart) {
       if (!read)
         return void actor.dispatch({ type: 'history.loaded', coverage: 'unknown', reason: 'unsupported' });
       const { events, coverage, reason } = assertAgentHistoryRead(read, session?.providerSessionId ?? '');
-      actor.appendHistory(
-        journal.source(),
-        events.map((event) => restorePrompt(event, workspaceRoot)),
-      );
+      const history = events.map((event) => restorePrompt(event, workspaceRoot));
+      const lastWords = stored?.lastWords;
+      actor.appendHistory(journal.source(), lastWords ? addLastWords(history, lastWords) : history);
       historyCoverage = coverage;
       actor.dispatch({ type: 'history.loaded', coverage, reason });
     } catch (error) {

@@ -4,6 +4,7 @@ import type {
   AgentHostCalls,
   AgentHostReports,
 } from '#local-api/agents/conversation/agent-host-calls.ts';
+import { lastWordsOf, type LastWords } from '#local-api/agents/conversation/last-words.ts';
 import type { AgentHistoryPage } from '#local-api/agents/runtimes/history-port.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { AgentRequestOf } from '#shared/agents/contract/requests.ts';
@@ -83,12 +84,14 @@ export function createAgentProcessService(options: ServiceOptions) {
     const record =
       sessionId === undefined ? await findLatest(request, rootPath) : await catalog.find(sessionId, rootPath);
     const known = running.get(sessionId ?? record?.id ?? '');
+    let lastWords: LastWords | null = null;
     if (known && !known.host?.exited) {
       if (known.ownerId !== ownerId || known.rootPath !== rootPath || !known.host) {
         throw hostError('SESSION_DUPLICATE', 'This Agent history is already opening.');
       }
       const snapshot = await call(known.host, 'snapshot', []);
       if (snapshot.session.terminalState !== 'provider-exited') return snapshot;
+      lastWords = lastWordsOf(snapshot.display);
     }
     if (!record?.providerSessionId) return null;
     if (known) await lifecycle.close(known.execution);
@@ -106,6 +109,7 @@ export function createAgentProcessService(options: ServiceOptions) {
         createdAt,
         ...(sourceScopeId && { sourceScopeId }),
         ...(modelBindingRevision && { modelBindingRevision }),
+        ...(lastWords && { lastWords }),
       },
     });
   }
