@@ -56,8 +56,11 @@ export function useWorkbenchTools({
     workbenches?.subscribe ?? subscribeToNothing,
     () => workbenches?.getProject(projectRoot) ?? null,
   );
+  const isWaiting = useSyncExternalStore(store?.subscribe ?? subscribeToNothing, () =>
+    [...(store?.getSnapshot().items.values() ?? [])].some(({ snapshot }) => snapshot.status === 'waiting'),
+  );
   if (!workbenches) return null;
-  const titlebar = sidebar.toggleOf('terminal');
+  const titlebar = { ...sidebar.toggleOf('terminal'), isWaiting };
   return {
     titlebar,
     agentSetup,

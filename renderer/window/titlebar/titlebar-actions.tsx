@@ -23,6 +23,8 @@ interface TitlebarActionEntry {
 export interface ToggledTool {
   readonly onToggle: () => void;
   readonly sidebarOpen: boolean;
+  /** Something in it waits for the user. */
+  readonly isWaiting?: boolean;
 }
 
 interface TitlebarActionContext {
@@ -66,16 +68,21 @@ const TITLEBAR_ACTIONS: readonly TitlebarActionDefinition[] = [
     id: 'terminal',
     labelId: 'shell.titlebar.terminal',
     linkedRightSidebarToolId: 'terminal',
-    render: ({ t, terminal }) =>
-      terminal && (
+    render({ t, terminal }) {
+      if (!terminal) return null;
+      const { sidebarOpen, isWaiting, onToggle } = terminal;
+      const label = t('shell.titlebar.terminal');
+      const isMissed = isWaiting && !sidebarOpen;
+      return (
         <IconButton
-          className={terminal.sidebarOpen ? 'active' : undefined}
-          label={t('shell.titlebar.terminal')}
-          aria-pressed={terminal.sidebarOpen}
+          className={joinClassNames(sidebarOpen && 'active', isMissed && 'desktop-titlebar-waiting')}
+          label={isMissed ? `${label}: ${t('agent.approval.waiting')}` : label}
+          aria-pressed={sidebarOpen}
           icon={<PanelRight size={14} strokeWidth={1.75} aria-hidden />}
-          onClick={terminal.onToggle}
+          onClick={onToggle}
         />
-      ),
+      );
+    },
   },
 ];
 
