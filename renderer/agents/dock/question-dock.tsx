@@ -85,6 +85,9 @@ export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQues
                 onChange={({ target }) =>
                   change(index, { written: target.value, ...(!multiple && { chosen: [] }) })
                 }
+                onKeyDown={({ key, nativeEvent }) => {
+                  if (key === 'Enter' && !nativeEvent.isComposing && isComplete) onResolve(rows);
+                }}
               />
             )}
           </fieldset>
