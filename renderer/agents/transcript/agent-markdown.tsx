@@ -61,7 +61,11 @@ interface BlockProps {
 }
 
 const Block = memo(({ text, definitions, isWhole }: BlockProps) => {
-  const plain = <p dir="auto">{text}</p>;
+  const plain = (
+    <p className="agent-markdown-plain" dir="auto">
+      {text.trimEnd()}
+    </p>
+  );
   if (isHostile(text)) return plain;
   return (
     <RenderFallback fallback={plain}>

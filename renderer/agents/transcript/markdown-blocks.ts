@@ -46,11 +46,13 @@ export function findLinkDefinitions({ blocks }: MarkdownBlocks, isWhole: boolean
 const MANY_MARKS = /^(?:[ \t]*(?:[-+*>]|\d{1,9}[.)])(?=[ \t]|$)[ \t]*){100}/mu;
 const EMPHASIS = /[*_~[]/gu;
 const MAX_EMPHASIS = 2_000;
+/** Where letters of a word depend on each other, each of its lines costs as much as all of them. */
+const ENDLESS_WORD = /\S{4000}/u;
 
 /** Markup that is nested this deep stops the page, or ends it. Nobody writes so; an agent may quote who does. */
 export function isHostile(text: string): boolean {
   if (/^ {0,3}(?:```|~~~)/u.test(text)) return false;
-  if (MANY_MARKS.test(text)) return true;
+  if (MANY_MARKS.test(text) || ENDLESS_WORD.test(text)) return true;
   return text.length > MAX_EMPHASIS && (text.match(EMPHASIS)?.length ?? 0) > MAX_EMPHASIS;
 }
 

@@ -105,6 +105,7 @@ test('nothing that an agent writes loads a page, a picture or the end of the win
     '![secret](https://example.org/x.png) [go](javascript:alert(1)) <img src=x onerror=alert(1)>',
     `${'- '.repeat(3_000)}deep`,
     '*a_'.repeat(10_000),
+    'x'.repeat(100_000),
     '```js\nconst token = 1;',
   ];
   start([answer(1, hostile.join('\n\n'))]);
