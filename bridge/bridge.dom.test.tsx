@@ -100,7 +100,6 @@ test('a service that the build lacks has no members', () => {
 
 test('attachments go by their paths, and pasted ones as bytes while there is room', async () => {
   const project = {
-    rootPath: '/a',
     epoch: '1',
     projectContext: { projectId: 'p', generation: 'g', rootPath: '/a' },
   };
@@ -110,7 +109,7 @@ test('attachments go by their paths, and pasted ones as bytes while there is roo
   await stage(new File(['ä'], 'pasted.png'), onDisk);
   const path = '/home/ada/on-disk.txt';
   expect(sent).toEqual([
-    ['agent:reference-stage', { ...project, sourcePaths: [path, path] }],
+    ['agent:reference-stage', { ...project, sources: [{ path }, { path }] }],
     [
       'agent:reference-stage',
       { ...project, sources: [{ name: 'pasted.png', bytes: new Uint8Array([0xc3, 0xa4]) }, { path }] },

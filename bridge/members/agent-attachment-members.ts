@@ -1,9 +1,6 @@
 import type { BridgeKit } from '#runtime/port.ts';
-import {
-  agentAttachmentBridge,
-  type AgentAttachmentBridge,
-  type AttachmentSource,
-} from '#shared/agents/agent-attachment-bridge.ts';
+import { agentAttachmentBridge, type AgentAttachmentBridge } from '#shared/agents/agent-attachment-bridge.ts';
+import type { AttachmentSource } from '#shared/agents/contract/references.ts';
 import { membersOf } from './members-of.ts';
 
 const MAX_FILES = 32;
@@ -21,10 +18,6 @@ export function agentAttachmentMembers(kit: BridgeKit): AgentAttachmentBridge {
       }
       const attachments = files.map((file) => ({ file, path: kit.pathOf(file) }));
       const inline = attachments.filter(({ path }) => path === '');
-      if (inline.length === 0) {
-        return stage({ ...target, sourcePaths: attachments.map(({ path }) => path) });
-      }
-
       if (inline.some(({ file }) => file.size === 0)) {
         throw new Error('The selected attachment is empty or invalid.');
       }

@@ -12,17 +12,19 @@ import type {
 } from './models/connection-requests.ts';
 import type { ModelConnectionCandidate, ModelConnectionSnapshot } from './models/model-connections.ts';
 import type { ProjectSessionContext } from '../projects/project-session-contract.ts';
-import type { AgentFailureEnvelope } from './contract/operation-failure.ts';
-import type { AgentIpcChannel, AgentRequestOf } from './contract/requests.ts';
-import type { AgentResponses } from './contract/responses.ts';
+import type {
+  AgentAnswers,
+  AgentFailureEnvelope,
+  AgentIpcChannel,
+  AgentRequestOf,
+} from './contract/requests.ts';
 import type { AgentActivityEvent, AgentActivitySnapshot } from './agent-activity.ts';
 import type { AgentActivityEnrollmentSnapshot } from './agent-activity-enrollment.ts';
 
-/** A failure comes in the place of the answer, so that the page knows what the user can do about it. */
 type Asked<Channel extends AgentIpcChannel> = AgentRequestOf<Channel> & {
   readonly projectContext: ProjectSessionContext;
 };
-type Answered<Channel extends AgentIpcChannel> = AgentResponses[Channel] | AgentFailureEnvelope;
+type Answered<Channel extends AgentIpcChannel> = AgentAnswers[Channel] | AgentFailureEnvelope;
 
 /** An error text could repeat a key that a server has answered; a code cannot. */
 export type ModelConnectionResult<Value> =

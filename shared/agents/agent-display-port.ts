@@ -1,4 +1,3 @@
-import type { AgentResponses } from './contract/responses.ts';
 import type { AgentSessionFeedReceipt, AgentSessionFrame } from './contract/session-snapshot.ts';
 
 /*
@@ -19,8 +18,8 @@ export interface AgentDisplayCalls {
 
 export interface AgentDisplayAnswers {
   attach: AgentSessionFeedReceipt;
-  acknowledge: AgentResponses['agent:session-feed-ack'];
-  detach: AgentResponses['agent:session-detach'];
+  acknowledge: void;
+  detach: void;
 }
 
 export interface AgentFrameNotice {

@@ -1,5 +1,4 @@
 import type { AgentCommandRequest } from '#shared/agents/contract/requests.ts';
-import type { AgentCommandReceipt } from '#shared/agents/contract/responses.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import type { AgentHistoryPage } from '../runtimes/history-port.ts';
 import type { AgentPreparedReference } from '../runtimes/runtime-port.ts';
@@ -32,7 +31,7 @@ export interface AgentHostAnswers {
   start: AgentSessionSnapshot;
   discover: AgentHistoryPage;
   snapshot: AgentSessionSnapshot;
-  command: AgentCommandReceipt;
+  command: void;
   compact: void;
   fork: { readonly providerSessionId: string };
 }

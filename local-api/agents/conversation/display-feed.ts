@@ -7,7 +7,6 @@ import {
   type AgentSessionMetadata,
   type AgentSessionSnapshot,
 } from '#shared/agents/contract/session-snapshot.ts';
-import type { AgentResponses } from '#shared/agents/contract/responses.ts';
 import { countTextBytes } from '../agent-events/bound-value.ts';
 import { projectAgentControlView } from '../domain/control/control-view.ts';
 import type { AgentCommit, AgentSessionActor } from '../domain/session-actor.ts';
@@ -120,7 +119,7 @@ export function createAgentDisplayFeed({ actor, snapshot, metadata, onFailure }:
     throw new Error('Agent session subscription is stale or not owned by this window.');
   }
 
-  function acknowledge(request: Acknowledgement): AgentResponses['agent:session-feed-ack'] {
+  function acknowledge(request: Acknowledgement): void {
     const subscription = find(request.subscriptionId);
     const { revision } = actor.control();
     if (request.streamId !== streamId) throw new Error('Agent session feed generation is stale.');
@@ -135,24 +134,10 @@ export function createAgentDisplayFeed({ actor, snapshot, metadata, onFailure }:
     subscription.bytes = subscription.frames.reduce((sum, frame) => sum + sizeOf(frame), 0);
     if (subscription.needsResync) sendResync(subscription, revision);
     else if (isFirst) for (const frame of subscription.frames) send(subscription, frame);
-    return { subscriptionId: subscription.id, streamId, revision, synchronized: !subscription.needsResync };
   }
 
-  function watermark(subscriptionId: string): AgentResponses['agent:session-feed-watermark'] {
-    const { acknowledged, needsResync } = find(subscriptionId);
-    const { revision } = actor.control();
-    return {
-      subscriptionId,
-      streamId,
-      revision,
-      acknowledgedRevision: acknowledged,
-      resyncRequired: needsResync,
-    };
-  }
-
-  function detach(subscriptionId: string): AgentResponses['agent:session-detach'] {
+  function detach(subscriptionId: string): void {
     subscriptions.delete(subscriptionId);
-    return { subscriptionId, detached: true };
   }
 
   function close(): void {
@@ -160,5 +145,5 @@ export function createAgentDisplayFeed({ actor, snapshot, metadata, onFailure }:
     subscriptions.clear();
   }
 
-  return { attach, acknowledge, watermark, detach, close };
+  return { attach, acknowledge, detach, close };
 }

@@ -1,20 +1,13 @@
+import { randomUUID } from 'node:crypto';
 import { checkReferenceCapabilities } from '#shared/agents/contract/reference-input.ts';
-import type { AgentCommandRequest, AgentCommandRequestOf } from '#shared/agents/contract/requests.ts';
-import type { AgentCommandReceipt } from '#shared/agents/contract/responses.ts';
-import type { AgentCommandKind, AgentControlStartIntent } from '#shared/agents/contract/session-control.ts';
+import type { AgentCommandKind, AgentCommandRequest } from '#shared/agents/contract/requests.ts';
+import type { AgentControlStartIntent } from '#shared/agents/contract/session-control.ts';
+import { isFields } from '#shared/fields.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import type { AgentReceivedCommand, AgentSubmissionIdentity } from '../domain/control/control-input.ts';
 import type { AgentPreparedReference } from '../runtimes/runtime-port.ts';
 import { cancelRequests } from './adapter-events.ts';
 import type { Choices } from './choices.ts';
-import {
-  commandFingerprint,
-  commandIdentity,
-  isDeliveryOutcomeUnknown,
-  operationIdentity,
-  repeatedCommand,
-  requireCommandPreconditions,
-} from './command-identity.ts';
 import { compilePrompt } from './compile-prompt.ts';
 import type { Conversation } from './conversation.ts';
 
@@ -36,7 +29,7 @@ interface PreparedStart {
 }
 
 /** `references` were authorised by the main process; a page cannot name files of its own accord. */
-type Given<Kind extends AgentCommandKind> = AgentCommandRequestOf<Kind> & {
+type Given<Kind extends AgentCommandKind> = AgentCommandRequest<Kind> & {
   readonly preparedReferences?: readonly AgentPreparedReference[];
 };
 
@@ -48,8 +41,8 @@ export function createAgentTurns(conversation: Conversation) {
   let isDraining = false;
   actor.subscribe(() => queueMicrotask(() => void sendNext()));
 
-  async function dispatch(request: AgentCommandRequest): Promise<AgentCommandReceipt> {
-    requireCommandPreconditions(request, actor.control());
+  /** Completes when the agent has taken it, or it waits for its turn. */
+  async function dispatch(request: AgentCommandRequest): Promise<void> {
     switch (request.kind) {
       case 'start':
         return startTurn(request);
@@ -64,9 +57,9 @@ export function createAgentTurns(conversation: Conversation) {
     }
   }
 
-  async function startTurn(request: Given<'start'>): Promise<AgentCommandReceipt> {
+  async function startTurn(request: Given<'start'>): Promise<void> {
     conversation.requireConnected();
-    const { preparedReferences: references = [], promptMentions = [] } = request;
+    const { commandId, preparedReferences: references = [], promptMentions = [] } = request;
     requireSupported(references);
     const { model = null, effort = null, mode = null } = request;
     const choices = conversation.choose({ model, effort, mode });
@@ -79,14 +72,11 @@ export function createAgentTurns(conversation: Conversation) {
       effort: choices.effort,
       mode: choices.mode,
     };
-    const fingerprint = commandFingerprint('start', intent);
-    const repeated = repeatedCommand(actor.control(), request.commandId, 'start', fingerprint);
-    if (repeated) return repeated;
     if (request.prompt.trim() === '' && references.length === 0) throw new Error('Write a message first.');
 
     const start: PreparedStart = {
-      commandId: commandIdentity(request.commandId),
-      operationId: operationIdentity(),
+      commandId,
+      operationId: randomUUID(),
       intent,
       choices,
       references,
@@ -100,17 +90,10 @@ export function createAgentTurns(conversation: Conversation) {
     }
     if (isBusy && queue.length >= MAX_QUEUED) throw new Error(`Agent prompt queue is full (${MAX_QUEUED}).`);
     conversation.nameAfter(request.prompt);
-    const { commandId, operationId } = start;
     if (isBusy) waiting.set(commandId, start);
-    receive({
-      commandId,
-      kind: 'start',
-      status: isBusy ? 'queued' : 'dispatching',
-      operationId,
-      intentFingerprint: fingerprint,
-      intent,
-    });
-    return isBusy ? { commandId, turnId: execution.activeTurnId, status: 'queued' } : deliver(start);
+    const status = isBusy ? 'queued' : 'dispatching';
+    receive({ commandId, kind: 'start', status, operationId: start.operationId, intent });
+    if (!isBusy) await deliver(start);
   }
 
   function receive(command: AgentReceivedCommand): void {
@@ -142,7 +125,7 @@ export function createAgentTurns(conversation: Conversation) {
     await sendNext();
   }
 
-  async function deliver(start: PreparedStart): Promise<AgentCommandReceipt> {
+  async function deliver(start: PreparedStart): Promise<void> {
     const { commandId, operationId, intent, choices, references, prompt } = start;
     const { adapterGeneration } = actor.control();
     const identity: AgentSubmissionIdentity = { commandId, operationId, adapterGeneration };
@@ -166,16 +149,13 @@ export function createAgentTurns(conversation: Conversation) {
         actor.appendEvent(journal.source(), { type: 'turn.started', turnId, payload });
       }
       actor.dispatch({ type: 'submission.accepted', ...identity, turnId, userMessageId, terminalOutcome });
-      return { commandId, turnId, status: findRecord(commandId)?.status ?? 'accepted' };
     } catch (error) {
-      const record = findRecord(commandId);
       // The agent has begun the turn all the same.
-      if (record?.status === 'accepted')
-        return { commandId, turnId: record.targetTurnId, status: 'accepted' };
+      if (findRecord(commandId)?.status === 'accepted') return;
       const message = redactSecretText(error instanceof Error ? error.message : error);
       if (isDeliveryOutcomeUnknown(error)) {
         actor.dispatch({ type: 'submission.outcome-unknown', ...identity, error: message });
-        return { commandId, turnId: null, status: 'outcome-unknown' };
+        return;
       }
       forgetPrivatePaths(references);
       actor.dispatch({ type: 'submission.abandoned', ...identity });
@@ -211,53 +191,31 @@ export function createAgentTurns(conversation: Conversation) {
 
   interface Command {
     readonly request: AgentCommandRequest;
-    readonly intent: unknown;
     /** Throws what keeps it from being sent at all. */
     check(): void;
-    send(): Promise<void> | void;
+    tell(): Promise<void> | void;
     onAccepted?(): void;
   }
 
-  /** Sends what concerns the running turn, once. */
-  async function send({
-    request,
-    intent,
-    check,
-    send: deliverCommand,
-    onAccepted,
-  }: Command): Promise<AgentCommandReceipt> {
-    const { kind } = request;
-    const fingerprint = commandFingerprint(kind, intent);
-    const repeated = repeatedCommand(actor.control(), request.commandId, kind, fingerprint);
-    if (repeated) return repeated;
+  /** Sends what concerns the running turn. */
+  async function send({ request, check, tell, onAccepted }: Command): Promise<void> {
     conversation.requireConnected();
     check();
-    const commandId = commandIdentity(request.commandId);
-    const operationId = operationIdentity();
+    const { kind, commandId } = request;
+    const operationId = randomUUID();
     const turnId = 'turnId' in request ? request.turnId : null;
     const requestId = 'requestId' in request ? request.requestId : null;
-    receive({
-      commandId,
-      kind,
-      status: 'dispatching',
-      operationId,
-      targetTurnId: turnId,
-      requestId,
-      intentFingerprint: fingerprint,
-    });
+    receive({ commandId, kind, status: 'dispatching', operationId, targetTurnId: turnId, requestId });
     try {
-      await deliverCommand();
+      await tell();
     } catch (error) {
       const message = redactSecretText(error instanceof Error ? error.message : error);
       const status = isDeliveryOutcomeUnknown(error) ? 'outcome-unknown' : 'rejected';
       actor.dispatch({ type: `command.${status}`, commandId, operationId, error: message });
       if (status === 'rejected') throw error;
-      return { commandId, turnId, status };
+      return;
     }
-    const isAccepted = actor.dispatch({ type: 'command.accepted', commandId, operationId, turnId });
-    if (!isAccepted) return { commandId, turnId, status: 'outcome-unknown' };
-    onAccepted?.();
-    return { commandId, turnId, status: 'accepted' };
+    if (actor.dispatch({ type: 'command.accepted', commandId, operationId, turnId })) onAccepted?.();
   }
 
   function requireActiveTurn(turnId: string): void {
@@ -265,13 +223,10 @@ export function createAgentTurns(conversation: Conversation) {
     throw new Error('That Agent turn is no longer running.');
   }
 
-  async function steerTurn(
-    request: Given<'steer'> & { readonly kind: 'steer' },
-  ): Promise<AgentCommandReceipt> {
+  async function steerTurn(request: Given<'steer'>): Promise<void> {
     const { turnId, message, promptMentions = [], preparedReferences: references = [] } = request;
-    return send({
+    await send({
       request,
-      intent: { turnId, message, promptMentions, references: references.map(({ id }) => id) },
       check() {
         requireActiveTurn(turnId);
         requireSupported(references);
@@ -281,7 +236,7 @@ export function createAgentTurns(conversation: Conversation) {
         if (conversation.capabilities()?.steer && adapter.steerTurn) return;
         throw new Error('The active Agent runtime does not support steering a running turn.');
       },
-      async send() {
+      async tell() {
         notePrivatePaths(references);
         const text = compilePrompt(message, promptMentions, references, adapter);
         try {
@@ -306,9 +261,7 @@ export function createAgentTurns(conversation: Conversation) {
     });
   }
 
-  async function interruptTurn(
-    request: AgentCommandRequest & { readonly kind: 'interrupt' },
-  ): Promise<AgentCommandReceipt> {
+  async function interruptTurn(request: AgentCommandRequest<'interrupt'>): Promise<void> {
     const { turnId } = request;
     const isUnderWay = actor
       .control()
@@ -316,17 +269,15 @@ export function createAgentTurns(conversation: Conversation) {
         ({ kind, targetTurnId, status }) =>
           kind === 'interrupt' && targetTurnId === turnId && status === 'dispatching',
       );
-    const receipt = await send({
+    await send({
       request,
-      intent: { turnId },
       check: () => requireActiveTurn(turnId),
-      async send() {
+      async tell() {
         conversation.expectInterrupt(turnId);
         if (!isUnderWay) await adapter.interruptTurn({ turnId });
       },
       onAccepted: () => cancelRequests(journal, 'turn-interrupted', turnId),
     });
-    return receipt;
   }
 
   /** One answer at a time: a second click says nothing new. */
@@ -344,15 +295,12 @@ export function createAgentTurns(conversation: Conversation) {
     throw new Error('A response to this Agent request is already being delivered or awaiting confirmation.');
   }
 
-  async function answerApproval(
-    request: AgentCommandRequest & { readonly kind: 'approval' },
-  ): Promise<AgentCommandReceipt> {
+  async function answerApproval(request: AgentCommandRequest<'approval'>): Promise<void> {
     const { requestId, turnId, decision } = request;
-    return send({
+    await send({
       request,
-      intent: { requestId, turnId, decision },
       check: () => requireOpenRequest('approvals', requestId, turnId),
-      async send() {
+      async tell() {
         if (!adapter.resolveApproval) throw new Error('The active Agent runtime does not ask for approval.');
         const threadId = journal.source().providerSessionId ?? '';
         await adapter.resolveApproval({ requestId, decision, threadId, turnId });
@@ -361,17 +309,14 @@ export function createAgentTurns(conversation: Conversation) {
     });
   }
 
-  async function answerQuestion(
-    request: AgentCommandRequest & { readonly kind: 'question' },
-  ): Promise<AgentCommandReceipt> {
-    const { requestId, turnId, answers, answer, rejected = false } = request;
-    const rows = answerRows(answers ?? answer ?? null);
-    const isRejected = rejected || rows.length === 0;
-    return send({
+  async function answerQuestion(request: AgentCommandRequest<'question'>): Promise<void> {
+    const { requestId, turnId, answers } = request;
+    const rows = (answers ?? []).map((row) => row.filter((text) => text.trim() !== ''));
+    const isRejected = rows.length === 0;
+    await send({
       request,
-      intent: { turnId, requestId, rows, rejected },
       check: () => requireOpenRequest('questions', requestId, turnId),
-      async send() {
+      async tell() {
         if (!adapter.resolveQuestion)
           throw new Error('The active Agent runtime does not support structured questions.');
         await adapter.resolveQuestion({ requestId, answers: rows, rejected: isRejected, turnId });
@@ -392,13 +337,7 @@ export function createAgentTurns(conversation: Conversation) {
   return { dispatch };
 }
 
-type Answer = NonNullable<AgentCommandRequestOf<'question'>['answers' | 'answer']>;
-
-/** One row for each question; a single text answers the first. */
-function answerRows(answer: Answer | null): readonly (readonly string[])[] {
-  if (answer === null) return [];
-  if (typeof answer === 'string') return [[answer]];
-  return answer
-    .map((row) => (typeof row === 'string' ? [row] : row))
-    .map((row) => row.filter((text) => text.trim() !== ''));
+/** Whether the agent may have done what it did not confirm. */
+function isDeliveryOutcomeUnknown(error: unknown): boolean {
+  return isFields(error) && error['deliveryOutcome'] === 'unknown';
 }

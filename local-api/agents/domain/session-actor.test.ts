@@ -25,7 +25,6 @@ const command = (commandId: string, prompt: string, status: 'dispatching' | 'que
       kind: 'start',
       status,
       operationId: `op-${commandId}`,
-      intentFingerprint: 'f',
       intent: { ...intent, prompt },
     },
   }) as const;
@@ -234,7 +233,10 @@ test('a page that follows by patches shows what the host shows, no conversation 
         { type: 'submission.abandoned', ...identity },
         { type: 'command.rejected', commandId },
         { type: 'command.cancelled', commandId },
-        { type: 'interrupt.requested', commandId: `stop${step}`, turnId, intentFingerprint: 'f' },
+        {
+          type: 'command.received',
+          command: { commandId: `stop${step}`, kind: 'interrupt', targetTurnId: turnId },
+        },
         { type: 'adapter.exited' },
         { type: 'adapter.attached' },
         { type: 'recovery.unconfirmed' },

@@ -6,10 +6,10 @@ import { agentAttachmentBridge } from '#shared/agents/agent-attachment-bridge.ts
 import { agentBridge } from '#shared/agents/agent-bridge.ts';
 import {
   parseAgentIpcRequest,
+  type AgentAnswers,
   type AgentIpcChannel,
   type AgentRequestOf,
 } from '#shared/agents/contract/requests.ts';
-import { assertAgentIpcResponse, type AgentResponses } from '#shared/agents/contract/responses.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import { hostError } from '#shared/item-hosts/host-rpc.ts';
@@ -43,6 +43,8 @@ interface AgentConversationsSetup {
   readonly models: ModelConnectionService;
   readonly builtInAgent: WorkerProgram;
 }
+
+const MAX_LISTED = 1_000;
 
 interface Asked {
   readonly projectContext?: unknown;
@@ -81,20 +83,20 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
     },
   });
 
-  /** What a page sends is checked, done for as long as its project is open, and answered with what was checked too. */
+  /** What a page sends is checked, and done for as long as its project is open. */
   function answer<Channel extends AgentIpcChannel>(
     channel: Channel,
     act: (
       request: AgentRequestOf<Channel>,
       operation: ProjectOperation,
       event: RequestEvent,
-    ) => Promise<AgentResponses[Channel]>,
+    ) => Promise<AgentAnswers[Channel]>,
   ) {
     return async (event: RequestEvent, given: Asked) => {
       try {
         const request = parseAgentIpcRequest(channel, given);
-        return await sessions.run(event.page.id, given.projectContext, async (operation) =>
-          assertAgentIpcResponse(channel, await act(request, operation, event)),
+        return await sessions.run(event.page.id, given.projectContext, (operation) =>
+          act(request, operation, event),
         );
       } catch (error) {
         return agentFailure(error);
@@ -108,16 +110,17 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
     resumeAgentSession: answer('agent:session-resume', service.resume),
     closeAgentSession: answer('agent:session-close', async (request, { context }) => {
       await service.close(service.require(context.ownerId, context.rootPath, request));
-      if (request.removePersistence) catalog.remove(request.sessionId);
-      return { sessionId: request.sessionId, closed: true };
     }),
     dispatchAgentCommand: answer('agent:command-dispatch', async (request, operation, event) => {
       const { ownerId, rootPath } = operation.context;
       const conversation = service.require(ownerId, rootPath, request);
-      if (request.kind !== 'start' && request.kind !== 'steer') return service.command(conversation, request);
+      if (request.kind !== 'start' && request.kind !== 'steer') {
+        await service.command(conversation, request);
+        return;
+      }
       const { preparedReferences, release } = await references.prepare(request, operation, event);
       try {
-        return await service.command(conversation, { ...request, preparedReferences });
+        await service.command(conversation, { ...request, preparedReferences });
       } catch (error) {
         // Without an answer, the agent may be reading them.
         if (fieldsOf(error)['code'] !== 'HOST_DELIVERY_UNKNOWN') release();
@@ -126,7 +129,6 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
     }),
     compactAgentSession: answer('agent:session-compact', async (request, { context }) => {
       await service.compact(service.require(context.ownerId, context.rootPath, request));
-      return { commandId: request.commandId ?? '', turnId: null, status: 'accepted' };
     }),
     forkAgentSession: answer('agent:session-fork', async (request, { context }) => {
       const source = service.require(context.ownerId, context.rootPath, request);
@@ -141,29 +143,15 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
     }),
     listAgentSessions: answer('agent:sessions-list', async (request, operation) => {
       const { rootPath } = operation.context;
-      const { runtimeId = null, cursor = null, discoverNative = false } = request;
-      const isAsked = discoverNative && runtimeId !== null;
-      const page = isAsked ? await service.discover(runtimeId, cursor, operation) : null;
-      if (page && runtimeId !== null) await catalog.addFound(runtimeId, rootPath, page);
+      const { runtimeId, cursor = null } = request;
+      const page = runtimeId === undefined ? null : await service.discover(runtimeId, cursor, operation);
+      if (page && runtimeId !== undefined) await catalog.addFound(runtimeId, rootPath, page);
       const records = await catalog.list(rootPath);
-      const nextCursor = page?.nextCursor ?? null;
       return {
-        sessions: records.filter(({ provider }) => runtimeId === null || provider === runtimeId),
-        discovery: {
-          runtimeId,
-          status: !page
-            ? 'not-requested'
-            : !page.supported
-              ? 'unsupported'
-              : nextCursor
-                ? 'partial'
-                : 'complete',
-          nextCursor,
-          scanId: null,
-          indexed: page?.sessions.length ?? 0,
-          warnings: [],
-        },
-        warnings: [],
+        sessions: records
+          .slice(0, MAX_LISTED)
+          .map(({ id, provider, title, updatedAt }) => ({ id, provider, title, updatedAt })),
+        nextCursor: page?.nextCursor ?? null,
       };
     }),
     deleteAgentSession: answer('agent:session-delete', async ({ sessionId }, { context }) => {
@@ -171,7 +159,6 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
         await service.close(service.require(context.ownerId, context.rootPath, { sessionId }));
       }
       if (await catalog.find(sessionId, context.rootPath)) catalog.remove(sessionId);
-      return { sessionId, deleted: true };
     }),
     resolveAgentWorkspaceReferences: answer('agent:reference-resolve-workspace', references.resolve),
     pickAgentWorkspaceReferences: answer('agent:reference-pick-workspace', references.pick),

@@ -69,9 +69,8 @@ export function createAgentProcessService(options: ServiceOptions) {
     request: AgentRequestOf<'agent:session-create'>,
     operation: ProjectOperation,
   ): Promise<AgentSessionSnapshot> {
-    const { runtimeId, model = null, effort = null, mode = null } = request;
-    if (runtimeId === undefined) throw hostError('HOST_PAYLOAD', 'Choose an agent first.');
-    return begin(randomUUID(), request, operation, { runtimeId, choices: { model, effort, mode } });
+    const { runtimeId, model = null } = request;
+    return begin(randomUUID(), request, operation, { runtimeId, choices: { model } });
   }
 
   /** The conversation itself when it still runs. */
@@ -81,9 +80,8 @@ export function createAgentProcessService(options: ServiceOptions) {
   ): Promise<AgentSessionSnapshot | null> {
     const { ownerId, rootPath } = operation.context;
     const { sessionId } = request;
-    const record =
-      sessionId === undefined ? await findLatest(request, rootPath) : await catalog.find(sessionId, rootPath);
-    const known = running.get(sessionId ?? record?.id ?? '');
+    const record = await catalog.find(sessionId, rootPath);
+    const known = running.get(sessionId);
     let lastWords: LastWords | null = null;
     if (known && !known.host?.exited) {
       if (known.ownerId !== ownerId || known.rootPath !== rootPath || !known.host) {
@@ -114,15 +112,9 @@ export function createAgentProcessService(options: ServiceOptions) {
     });
   }
 
-  /** Those that other tabs have open stay theirs. */
-  async function findLatest({ runtimeId }: AgentRequestOf<'agent:session-resume'>, rootPath: string) {
-    const records = await catalog.list(rootPath);
-    return records.find(({ id, provider }) => provider === runtimeId && !running.has(id)) ?? null;
-  }
-
   async function begin(
     sessionId: string,
-    { itemId = sessionId, creationId = randomUUID() }: { itemId?: string; creationId?: string },
+    { itemId, creationId }: { readonly itemId: string; readonly creationId: string },
     operation: ProjectOperation,
     start: ConversationChoice,
   ): Promise<AgentSessionSnapshot> {

@@ -63,7 +63,7 @@ export function startAgentReferences({ runtime, userDataPath, windows, projects 
   }
 
   async function prepare(
-    request: AgentCommandRequest & { readonly kind: 'start' | 'steer' },
+    request: AgentCommandRequest<'start' | 'steer'>,
     { context: { ownerId, rootPath } }: ProjectOperation,
     event: RequestEvent,
   ): Promise<PreparedReferences> {
@@ -94,27 +94,19 @@ export function startAgentReferences({ runtime, userDataPath, windows, projects 
   }
 
   return Object.freeze({
-    stage: (request: AgentRequestOf<'agent:reference-stage'>, { context }: ProjectOperation) => {
-      const sources =
-        'sources' in request
-          ? request.sources
-          : request.sourcePaths.map((sourcePath) => ({ path: sourcePath }));
-      const { ownerId, rootPath } = context;
-      return store.stage({ ownerId, rootPath, epoch: request.epoch }, sources);
-    },
+    stage: (
+      { epoch, sources }: AgentRequestOf<'agent:reference-stage'>,
+      { context: { ownerId, rootPath } }: ProjectOperation,
+    ) => store.stage({ ownerId, rootPath, epoch }, sources),
     async revoke({ tokens }: AgentRequestOf<'agent:reference-revoke'>, { context }: ProjectOperation) {
-      return { revoked: store.revoke(context, tokens) };
+      store.revoke(context, tokens);
     },
     resolve: (
       { paths }: AgentRequestOf<'agent:reference-resolve-workspace'>,
       operation: ProjectOperation,
       event: RequestEvent,
     ) => findEntries(paths, operation, event),
-    async pick(
-      _: AgentRequestOf<'agent:reference-pick-workspace'>,
-      operation: ProjectOperation,
-      event: RequestEvent,
-    ) {
+    async pick(_: unknown, operation: ProjectOperation, event: RequestEvent) {
       const picked = await runtime.dialogs.pick(
         { kind: 'any', several: true, startIn: operation.context.rootPath },
         windows.getDialogOwnerWindow(event.page),

@@ -7,8 +7,7 @@ import { shortenName } from '#local-api/files/shorten-name.ts';
 import { isAlive } from '#local-api/programs/is-alive.ts';
 import { agentContractLimits } from '#shared/agents/contract/constants.ts';
 import { agentReferenceDisplayName } from '#shared/agents/contract/reference-identity.ts';
-import type { AgentStagedAttachmentReference } from '#shared/agents/contract/references.ts';
-import type { AgentStageSource } from '#shared/agents/contract/requests.ts';
+import type { AgentStagedAttachmentReference, AttachmentSource } from '#shared/agents/contract/references.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { mediaTypeOfContent } from './media-types.ts';
 import type { AuthorizedReference } from './workspace-references.ts';
@@ -27,7 +26,7 @@ export interface AttachmentOwner {
 export interface AttachmentStore {
   stage(
     owner: AttachmentOwner,
-    sources: readonly AgentStageSource[],
+    sources: readonly AttachmentSource[],
   ): Promise<AgentStagedAttachmentReference[]>;
   /** Hands them to a conversation, all or none. */
   claim(
@@ -73,7 +72,7 @@ export function createAttachmentStore(rootFolder: string): AttachmentStore {
 
   async function stage(
     owner: AttachmentOwner,
-    sources: readonly AgentStageSource[],
+    sources: readonly AttachmentSource[],
   ): Promise<AgentStagedAttachmentReference[]> {
     prepared ??= prepare().catch((error: unknown) => {
       prepared = null;
@@ -90,7 +89,7 @@ export function createAttachmentStore(rootFolder: string): AttachmentStore {
     return staged.map(({ draft }) => draft);
   }
 
-  async function stageOne(owner: AttachmentOwner, source: AgentStageSource): Promise<Attachment> {
+  async function stageOne(owner: AttachmentOwner, source: AttachmentSource): Promise<Attachment> {
     const content = 'bytes' in source ? Buffer.from(source.bytes) : await readSource(source.path);
     const others = [...attachments.values()].filter((each) => each.sessionId === null && isOf(each, owner));
     const total = others.reduce((sum, { draft }) => sum + draft.size, content.length);

@@ -63,7 +63,6 @@ export async function authorizeWorkspaceReferences(
       entryType,
       relativePath,
       resourceUri: resource.resourceUri,
-      workspaceFolderId: resource.folderId,
       ...(workspaceRoot !== rootPath && { workspaceName: agentReferenceDisplayName(resource.workspaceName) }),
       displayName: agentReferenceDisplayName(path.basename(absolutePath)),
       mime: entryType === 'file' ? mediaTypeOfName(absolutePath) : 'inode/directory',

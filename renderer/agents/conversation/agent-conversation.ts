@@ -2,9 +2,8 @@ import type { MembersOf } from '#shared/bridge-member.ts';
 import type { agentBridge } from '#shared/agents/agent-bridge.ts';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentPartOf } from '#shared/agents/contract/display.ts';
-import type { AgentOperationFailure } from '#shared/agents/contract/operation-failure.ts';
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
-import type { AgentCommandRequest } from '#shared/agents/contract/requests.ts';
+import type { AgentCommandRequest, AgentOperationFailure } from '#shared/agents/contract/requests.ts';
 import type { AgentReferenceInputCapabilities } from '#shared/agents/contract/runtime.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import { parseFields, usableText } from '#shared/fields.ts';
@@ -100,11 +99,8 @@ export interface AgentConversation {
 
 /** Of a conversation that nobody can open again. */
 const NOT_KEPT: AgentOperationFailure = {
-  schemaVersion: 1,
   code: 'CONVERSATION_NOT_KEPT',
   message: 'This conversation was not kept.',
-  retryable: false,
-  actions: [],
 };
 
 interface AgentConversationOptions {
@@ -119,13 +115,12 @@ interface AgentConversationOptions {
 
 type Wish = AgentCommandRequest extends infer Each
   ? Each extends AgentCommandRequest
-    ? Omit<Each, 'rootPath' | 'sessionId' | 'instanceId' | 'commandId'>
+    ? Omit<Each, 'sessionId' | 'instanceId' | 'commandId'>
     : never
   : never;
 
 export function createAgentConversation(options: AgentConversationOptions): AgentConversation {
   const { desktop, project, itemId, target, storage } = options;
-  const { rootPath } = project;
   const storageKey = `marrovek-agent:${itemId}`;
   const stored = parseFields(storage.getItem(storageKey)) ?? {};
   const listeners = new Set<() => void>();
@@ -259,11 +254,12 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     }
   }
 
+  const wholeSession = () => ({ sessionId: sessionId ?? '', projectContext: project });
+
   /** What the agent has kept of it can be opened again. */
   async function endSession(wasOpen = state.phase === 'open'): Promise<void> {
     link?.close();
-    const request = { rootPath, sessionId: sessionId ?? '', projectContext: project };
-    const answer = await desktop.closeAgentSession(request);
+    const answer = await desktop.closeAgentSession(wholeSession());
     // An agent that has ended may have left its process behind, or not.
     if (wasOpen) answerOf(answer);
   }
@@ -286,7 +282,6 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   async function create(id: string): Promise<AgentSessionSnapshot> {
     return answerOf(
       await desktop.createAgentSession({
-        rootPath,
         runtimeId,
         itemId,
         creationId: id,
@@ -308,8 +303,8 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   }
 
   async function resume(session: string, id: string): Promise<AgentSessionSnapshot | null> {
-    const request = { rootPath, sessionId: session, runtimeId, itemId, creationId: id };
-    return answerOf(await desktop.resumeAgentSession({ ...request, projectContext: project }));
+    const request = { sessionId: session, itemId, creationId: id, projectContext: project };
+    return answerOf(await desktop.resumeAgentSession(request));
   }
 
   /** Prompts that no agent has taken existed only there: they go back to where they were written. */
@@ -328,15 +323,9 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   async function tell(wish: Wish, commandId: string = crypto.randomUUID()) {
     const { session } = state.snapshot ?? {};
     if (!session?.instanceId) throw new Error('This conversation is not open.');
-    const request = { rootPath, sessionId: session.id, instanceId: session.instanceId };
-    answerOf(
-      await desktop.dispatchAgentCommand({
-        ...wish,
-        ...request,
-        commandId,
-        projectContext: project,
-      }),
-    );
+    const { id, instanceId } = session;
+    const request = { ...wish, sessionId: id, instanceId, commandId, projectContext: project };
+    answerOf(await desktop.dispatchAgentCommand(request));
   }
 
   /** Says what went wrong, and answers whether it went well. */
@@ -405,8 +394,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   }
 
   async function compact(draft: PromptDraft): Promise<void> {
-    const request = { rootPath, sessionId: sessionId ?? '', projectContext: project };
-    const isDone = await attempt(async () => void answerOf(await desktop.compactAgentSession(request)));
+    const isDone = await attempt(async () => answerOf(await desktop.compactAgentSession(wholeSession())));
     if (!isDone) setDraft(joinDrafts(draft, state.draft));
   }
 
@@ -421,8 +409,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     async copy() {
       let copy: string | null = null;
       await attempt(async () => {
-        const request = { rootPath, sessionId: sessionId ?? '', projectContext: project };
-        copy = answerOf(await desktop.forkAgentSession(request)).sessionId;
+        copy = answerOf(await desktop.forkAgentSession(wholeSession())).sessionId;
       });
       return copy;
     },
@@ -467,9 +454,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     async answerQuestion(requestId: string, answers: readonly (readonly string[])[] | null) {
       const question = state.snapshot?.display.questions.find((each) => each.requestId === requestId);
       if (!question) return;
-      const { turnId } = question;
-      const answer = answers === null ? { rejected: true } : { answers };
-      await attempt(() => tell({ kind: 'question', requestId, turnId, ...answer }));
+      await attempt(() => tell({ kind: 'question', requestId, turnId: question.turnId, answers }));
     },
     dismissFailure: () => change({ failure: null }),
     async close() {

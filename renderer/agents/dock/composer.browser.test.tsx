@@ -15,7 +15,7 @@ function open() {
     onSessionRuntimeFailure: () => () => {},
     createAgentSession: () => creation.promise,
     resolveAgentWorkspaceReferences: () => found.promise,
-    revokeAgentAttachments: async () => ({}),
+    revokeAgentAttachments: async () => {},
   } as Partial<AgentDesktop> as AgentDesktop;
   const conversation = createAgentConversation({
     desktop,

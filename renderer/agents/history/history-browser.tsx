@@ -2,7 +2,7 @@ import { ArrowLeft, CircleAlert, RefreshCw, Trash2 } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AgentSessionListItem } from '#shared/agents/contract/session-lists.ts';
+import type { AgentSessionListItem } from '#shared/agents/contract/requests.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import type { WorkbenchCreationRecipe } from '#ui/auxiliary-workbench/workbench-item.ts';
@@ -135,7 +135,7 @@ export function HistoryBrowser({
           onCancel={() => setDeleted(null)}
           onConfirm={() => {
             setDeleted(null);
-            const request = { rootPath: project.rootPath, sessionId: deleted.id, projectContext: project };
+            const request = { sessionId: deleted.id, projectContext: project };
             void desktop.deleteAgentSession(request).then(look);
           }}
         />

@@ -1,12 +1,9 @@
 import { useEffect, useState } from 'react';
-import { readAgentOperationFailure } from '#shared/agents/contract/operation-failure.ts';
-import type {
-  AgentSessionListItem,
-  AgentSessionsListResponse,
-} from '#shared/agents/contract/session-lists.ts';
+import type { AgentSessionListItem, AgentSessionPage } from '#shared/agents/contract/requests.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import { usePreference } from '../../preferences/preference.ts';
 import { agentPreferences } from '../../preferences/preferences.ts';
+import { answerOf } from '../conversation/agent-answers.ts';
 import type { AgentDesktop } from '../conversation/agent-conversation.ts';
 
 interface History {
@@ -48,23 +45,18 @@ export function useHistory(
 
   useEffect(() => {
     let isOver = false;
-    const request = { rootPath: project.rootPath, projectContext: project };
     const show = (change: (before: Found) => Partial<Found>) => {
       if (!isOver) setFound((before) => ({ ...before, ...change(before) }));
     };
 
-    async function list(more: object = {}): Promise<AgentSessionsListResponse> {
-      const answer = await desktop.listAgentSessions({ ...request, ...more });
-      const refused = readAgentOperationFailure(answer);
-      if (refused) throw new Error(refused.message);
-      return answer as AgentSessionsListResponse;
+    async function list(more: object = {}): Promise<AgentSessionPage> {
+      return answerOf(await desktop.listAgentSessions({ ...more, projectContext: project }));
     }
 
     async function ask(runtimeId: string, cursor: string | null): Promise<void> {
       try {
-        const { discovery } = await list({ runtimeId, discoverNative: true, ...(cursor && { cursor }) });
-        const { sessions } = await list();
-        const more = discovery.nextCursor === null ? {} : { [runtimeId]: discovery.nextCursor };
+        const { sessions, nextCursor } = await list({ runtimeId, ...(cursor && { cursor }) });
+        const more = nextCursor === null ? {} : { [runtimeId]: nextCursor };
         show(({ next }) => ({ sessions, next: { ...next, ...more } }));
       } catch (error) {
         const message = error instanceof Error ? error.message : String(error);

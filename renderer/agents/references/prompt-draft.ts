@@ -4,8 +4,11 @@ import {
   checkReferenceCapabilities,
   classifyAgentAttachment,
 } from '#shared/agents/contract/reference-input.ts';
-import type { AgentDraftReference, AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
-import { sanitizeDraftReference } from '#shared/agents/contract/requests.ts';
+import {
+  readReadyReference,
+  type AgentDraftReference,
+  type AgentPromptReferenceMention,
+} from '#shared/agents/contract/references.ts';
 import type { AgentReferenceInputCapabilities } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, usableText } from '#shared/fields.ts';
 
@@ -117,7 +120,7 @@ export function readStoredDraft(value: unknown): PromptDraft {
   const known = listOf(references).flatMap((stored): DraftReference[] => {
     const { knownAs, source } = fieldsOf(stored);
     try {
-      const reference = sanitizeDraftReference(stored, 'reference', 'ready');
+      const reference = readReadyReference(stored, 'reference');
       return [
         {
           ...reference,

@@ -40,7 +40,7 @@ const MAX_ADDED = 32;
 
 export function createReferenceDrafts(options: ReferenceDraftsOptions) {
   const { desktop, project, epoch, readDraft, changeReferences } = options;
-  const target = { rootPath: project.rootPath, projectContext: project };
+  const target = { projectContext: project };
   /** How each can be tried again; what came with the last page cannot. */
   const acquisitions = new Map<string, () => Promise<AgentDraftReference | undefined>>();
   const previews = new Map<string, Preview>();

@@ -97,21 +97,6 @@ export const AGENT_READINESS_CODES = Object.keys(
   AGENT_READINESS_CODE_STATUS,
 ) as readonly AgentReadinessCode[];
 
-/** Why a conversation of the history could not be opened. */
-export const AGENT_SESSION_OPEN_ERROR_CODES = [
-  'SESSION_NOT_FOUND',
-  'SOURCE_CHANGED',
-  'AUTH_REQUIRED',
-  'AUTH_EXPIRED',
-  'RUNTIME_UNAVAILABLE',
-  'RESUME_UNSUPPORTED',
-  'RESUME_TIMED_OUT',
-  'HISTORY_READ_FAILED',
-  'WORKSPACE_MISMATCH',
-  'PROTOCOL_ERROR',
-] as const;
-export type AgentSessionOpenErrorCode = (typeof AGENT_SESSION_OPEN_ERROR_CODES)[number];
-
 export const AGENT_TURN_TERMINAL_STATES = ['completed', 'failed', 'interrupted'] as const;
 export type AgentTurnTerminalState = (typeof AGENT_TURN_TERMINAL_STATES)[number];
 
@@ -138,7 +123,6 @@ export const agentContractLimits = Object.freeze({
   maxMessageLength: 128 * 1024,
   maxControlReasonLength: 1_000,
   maxCommandErrorLength: 1_000,
-  maxCommandFingerprintLength: 128,
   /** Of one turn or draft. */
   maxReferenceCount: 32,
   maxReferenceBytes: 25 * MIB,

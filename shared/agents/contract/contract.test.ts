@@ -2,7 +2,6 @@ import { describe, expect, test } from 'vitest';
 import { assertAgentEventEnvelope, sanitizeAgentEventPayload } from './event-schema.ts';
 import { applyAgentEventContentUpdate } from './event-content-update.ts';
 import { historyLocators } from './history.ts';
-import { readAgentOperationFailure } from './operation-failure.ts';
 import { agentReferenceMentionText, normalizeAgentWorkspaceRelativePath } from './reference-identity.ts';
 import { acceptsAgentAttachment, classifyAgentAttachment } from './reference-input.ts';
 import { parseAgentIpcRequest, type AgentIpcChannel } from './requests.ts';
@@ -131,55 +130,50 @@ test('one conversation that cannot be read fails its page of the history', () =>
 });
 
 describe('requests of a page', () => {
-  const session = { rootPath: ' /notes ', sessionId: 's' };
+  const command = { sessionId: 's', instanceId: 'i', commandId: 'c' };
 
   test('keep their known fields, and words as they were typed', () => {
+    const start = { ...command, kind: 'start', prompt: ' go ' };
     const request = parseAgentIpcRequest('agent:command-dispatch', {
-      ...session,
-      kind: 'start',
-      prompt: ' go ',
+      ...start,
       model: '',
       projectContext: {},
-      expectedRunGeneration: 2,
     });
-    expect(request).toEqual({
-      kind: 'start',
-      rootPath: '/notes',
-      sessionId: 's',
-      expectedRunGeneration: 2,
-      prompt: ' go ',
-    });
+    expect(request).toEqual(start);
   });
 
   test('name a dropped file with all its blanks', () => {
-    const request = { rootPath: '/notes', epoch: 'e', sourcePaths: ['/tmp/a.txt '] };
+    const request = { epoch: 'e', sources: [{ path: '/tmp/a.txt ' }] };
     expect(parseAgentIpcRequest('agent:reference-stage', request)).toEqual(request);
   });
 
   const bytes = new Uint8Array(20 * 1024 * 1024);
   const entry = { id: 'r', kind: 'workspace-entry', entryType: 'file', displayName: 'a', status: 'ready' };
+  const startWith = (reference: object) => ({
+    ...command,
+    kind: 'start',
+    prompt: '',
+    references: [reference],
+  });
   test.each<[string, AgentIpcChannel, object | null]>([
-    ['rootPath must be text', 'agent:session-create', null],
-    ['sessionId is invalid', 'agent:session-attach', { ...session, sessionId: '../x' }],
-    ['instanceId is invalid', 'agent:session-attach', { ...session, instanceId: '' }],
-    ['limit must be between 1 and 100', 'agent:sessions-list', { rootPath: '/notes', limit: 101 }],
-    ['kind must be one of start, steer', 'agent:command-dispatch', { ...session, kind: 'stop' }],
-    ['turnId is invalid', 'agent:command-dispatch', { ...session, kind: 'interrupt' }],
+    ['itemId is invalid', 'agent:session-create', null],
+    ['sessionId is invalid', 'agent:session-fork', { sessionId: '../x' }],
+    ['kind must be one of start, steer', 'agent:command-dispatch', { ...command, kind: 'stop' }],
+    ['turnId is invalid', 'agent:command-dispatch', { ...command, kind: 'interrupt' }],
     [
       'references[0].status must be ready before submission',
-      'agent:turn-start',
-      { ...session, prompt: '', references: [{ ...entry, status: 'resolving' }] },
+      'agent:command-dispatch',
+      startWith({ ...entry, status: 'resolving' }),
     ],
     [
       'references[0].relativePath must remain workspace-relative',
-      'agent:turn-start',
-      { ...session, prompt: '', references: [{ ...entry, relativePath: 'a/../../b' }] },
+      'agent:command-dispatch',
+      startWith({ ...entry, relativePath: 'a/../../b' }),
     ],
     [
       'sources[1] exceeds the 25 MB inline byte limit',
       'agent:reference-stage',
       {
-        rootPath: '/notes',
         epoch: 'e',
         sources: [
           { name: 'a', bytes },
@@ -190,13 +184,4 @@ describe('requests of a page', () => {
   ])('%s', (reason, channel, request) => {
     expect(() => parseAgentIpcRequest(channel, request)).toThrow(reason);
   });
-});
-
-test('a failure that comes in place of an answer is told from one', () => {
-  const failure = { schemaVersion: 1, code: 'X', message: 'No.', retryable: false, actions: ['refresh'] };
-  expect(readAgentOperationFailure({ agentFailure: failure })).toBe(failure);
-  expect(readAgentOperationFailure({ closed: true })).toBeNull();
-  expect(() => readAgentOperationFailure({ agentFailure: { ...failure, actions: ['run'] } })).toThrow(
-    'Agent failure action must be one of',
-  );
 });

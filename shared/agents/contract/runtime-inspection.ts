@@ -36,7 +36,7 @@ function assertAgentRuntimeReadiness(value: unknown): AgentRuntimeReadiness {
   return value as AgentRuntimeReadiness;
 }
 
-export function assertAgentModel(value: unknown): AgentModel {
+function assertAgentModel(value: unknown): AgentModel {
   return checkFields(value, 'Agent model', {
     id: text(512),
     model: text(512),
@@ -46,7 +46,7 @@ export function assertAgentModel(value: unknown): AgentModel {
   }) as unknown as AgentModel;
 }
 
-export function assertAgentInferenceProvider(value: unknown): AgentInferenceProvider {
+function assertAgentInferenceProvider(value: unknown): AgentInferenceProvider {
   return checkFields(value, 'Agent inference provider', {
     id: text(160),
     displayName: text(160),

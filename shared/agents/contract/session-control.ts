@@ -8,6 +8,7 @@ import {
   type AgentTurnTerminalState,
 } from './constants.ts';
 import { assertAgentEventEnvelope } from './event-schema.ts';
+import { AGENT_COMMAND_KINDS, type AgentCommandKind } from './requests.ts';
 import type { AgentPromptReferenceMention, AgentReferenceDisplay } from './references.ts';
 import {
   assertArray,
@@ -105,9 +106,6 @@ export interface AgentExecution {
   readonly certainty: 'confirmed' | 'unknown';
 }
 
-export type AgentCommandKind = 'start' | 'steer' | 'interrupt' | 'approval' | 'question';
-export const AGENT_COMMAND_KINDS = ['start', 'steer', 'interrupt', 'approval', 'question'] as const;
-
 export interface AgentCommandView {
   readonly commandId: string;
   /** What an answer answers. */
@@ -118,8 +116,6 @@ export interface AgentCommandView {
   readonly kind: AgentCommandKind;
   readonly status: AgentCommandDeliveryStatus;
   readonly error: string | null;
-  /** The same command id with another one is refused. */
-  readonly intentFingerprint: string;
   readonly wasQueued: boolean;
 }
 
@@ -283,7 +279,6 @@ function checkCommand(value: unknown, at: string, label: string, form: Form): vo
     kind: choice(AGENT_COMMAND_KINDS),
     status: choice(AGENT_COMMAND_DELIVERY_STATUSES),
     error: unlessNothing(optionalText(agentContractLimits.maxCommandErrorLength)),
-    intentFingerprint: text(agentContractLimits.maxCommandFingerprintLength),
     wasQueued: isTrueOrFalse,
   });
   if (form === 'view') {

@@ -1,10 +1,7 @@
-import { isFields } from '../../fields.ts';
 import type { AgentEvent } from './agent-event.ts';
 import type { AgentTurnTerminalState } from './constants.ts';
 import type { AgentProjection } from './display.ts';
 import { assertAgentDisplayPatch, type AgentDisplayPatch } from './display-patch.ts';
-import { assertAgentDisplay } from './display-schema.ts';
-import { assertAgentEventEnvelope } from './event-schema.ts';
 import type {
   AgentAccountState,
   AgentCapabilities,
@@ -14,10 +11,8 @@ import type {
   AgentModel,
   AgentRuntimeDescriptor,
 } from './runtime.ts';
-import { assertAgentInferenceProvider, assertAgentModel } from './runtime-inspection.ts';
 import { assertAgentSessionControlView, type AgentSessionControlView } from './session-control.ts';
 import {
-  assertArray,
   assertRecord,
   assertRuntimeId,
   checkFields,
@@ -25,10 +20,8 @@ import {
   nonNegativeInteger,
   requiredOpaqueId,
   requiredString,
-  unlessMissing,
   unlessNothing,
   type AgentRuntimeId,
-  type Rule,
 } from './validation.ts';
 
 /*
@@ -125,32 +118,6 @@ function assertAgentSessionMetadata(value: unknown): AgentSessionMetadata {
   return value as AgentSessionMetadata;
 }
 
-export function assertAgentSessionSnapshot(value: unknown): AgentSessionSnapshot {
-  const label = 'Agent session snapshot';
-  const snapshot = assertRecord(value, label);
-  assertAgentSessionMetadata(snapshot['session']);
-  assertAgentDisplay(snapshot['display']);
-  assertArray(snapshot['providers'] ?? [], 'Agent session providers').forEach(assertAgentInferenceProvider);
-  assertArray(snapshot['models'] ?? [], 'Agent session models').forEach(assertAgentModel);
-  events(snapshot['events'], 'Agent session events');
-  nonNegativeInteger(snapshot['firstAvailableSequence'], 'firstAvailableSequence');
-  nonNegativeInteger(snapshot['lastSequence'], 'lastSequence');
-  const cursor = checkFields(snapshot['cursor'], `${label}.cursor`, cursorRules);
-  const control = assertAgentSessionControlView(snapshot['control'], `${label}.control`);
-  unlessMissing((timeline, at) =>
-    checkFields(timeline, at, {
-      events,
-      checkpointEvents: unlessMissing(events),
-      firstAvailableSequence: nonNegativeInteger,
-      lastSequence: nonNegativeInteger,
-    }),
-  )(snapshot['timeline'], `${label}.timeline`);
-  if (cursor['streamId'] !== control.streamId || cursor['revision'] !== control.revision) {
-    throw contractError(`${label}.cursor`, 'must match the control state version');
-  }
-  return value as AgentSessionSnapshot;
-}
-
 export function assertAgentSessionFrame(value: unknown): AgentSessionFrame {
   const label = 'Agent session frame';
   const frame = assertRecord(value, label);
@@ -171,21 +138,4 @@ export function assertAgentSessionFrame(value: unknown): AgentSessionFrame {
   return value as AgentSessionFrame;
 }
 
-export function assertAgentSessionFeedReceipt(value: unknown): AgentSessionFeedReceipt {
-  const receipt = assertRecord(value, 'Agent session feed receipt');
-  requiredOpaqueId(receipt['subscriptionId'], 'subscriptionId');
-  assertAgentSessionSnapshot(receipt['snapshot']);
-  return value as AgentSessionFeedReceipt;
-}
-
 const cursorRules = { streamId: requiredOpaqueId, revision: nonNegativeInteger };
-
-/** Events never change either. */
-const checkedEvents = new WeakSet<object>();
-
-const events: Rule = (value, label) => {
-  for (const event of assertArray(value, label)) {
-    if (isFields(event) && checkedEvents.has(event)) continue;
-    checkedEvents.add(assertAgentEventEnvelope(event));
-  }
-};

@@ -25,10 +25,6 @@ export function assertRecord(value: unknown, label: string): Fields {
   return value;
 }
 
-export function optionalRecord(value: unknown, label: string): Fields {
-  return value === undefined || value === null ? {} : assertRecord(value, `${label} request`);
-}
-
 export function assertArray(value: unknown, label: string): readonly unknown[] {
   if (!Array.isArray(value)) throw contractError(label, 'must be an array');
   return value;
@@ -54,7 +50,7 @@ export function requiredString(
 }
 
 /** Nothing, null and empty text are no text; blanks alone are refused. */
-export function optionalString(value: unknown, label: string, limit: number): string | undefined {
+function optionalString(value: unknown, label: string, limit: number): string | undefined {
   return isNothing(value) || value === '' ? undefined : requiredString(value, label, limit);
 }
 
@@ -65,10 +61,6 @@ function isRuntimeId(value: unknown): value is AgentRuntimeId {
 export function assertRuntimeId(value: unknown, label: string): AgentRuntimeId {
   if (!isRuntimeId(value)) throw contractError(label, 'is invalid');
   return value;
-}
-
-export function optionalRuntimeId(value: unknown): AgentRuntimeId | undefined {
-  return isNothing(value) || value === '' ? undefined : assertRuntimeId(value, 'runtimeId');
 }
 
 export function isOpaqueId(value: unknown): value is string {
@@ -92,10 +84,6 @@ export function nullableOpaqueId(value: unknown, label: string): string | null |
 export function assertBoolean(value: unknown, label: string, reason = 'must be a boolean'): boolean {
   if (typeof value !== 'boolean') throw contractError(label, reason);
   return value;
-}
-
-export function optionalBoolean(value: unknown, label: string): boolean | undefined {
-  return isNothing(value) ? undefined : assertBoolean(value, label);
 }
 
 export function nonNegativeInteger(value: unknown, label: string): number {

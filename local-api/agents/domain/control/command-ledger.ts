@@ -37,16 +37,6 @@ export function receiveCommand(
   };
 }
 
-export function requestInterrupt(
-  control: AgentSessionControl,
-  { commandId, turnId, intentFingerprint }: Extract<AgentControlInput, { type: 'interrupt.requested' }>,
-): ControlChange | null {
-  if (turnId !== control.execution.activeTurnId || findCommand(control, commandId)) return null;
-  const record = createRecord({ commandId, kind: 'interrupt', targetTurnId: turnId, intentFingerprint });
-  // A stop always gets through: where nothing can be forgotten, the list grows by it.
-  return { commands: [...makeRoom(control.commands), record] };
-}
-
 function createRecord(command: AgentReceivedCommand): AgentCommandRecord {
   const isQueued = command.status === 'queued';
   return {
@@ -55,7 +45,6 @@ function createRecord(command: AgentReceivedCommand): AgentCommandRecord {
     targetTurnId: command.targetTurnId ?? null,
     requestId: command.requestId ?? null,
     operationId: command.operationId ?? null,
-    intentFingerprint: command.intentFingerprint,
     userMessageId: command.userMessageId ?? null,
     status: isQueued ? 'queued' : 'dispatching',
     wasQueued: isQueued || command.wasQueued === true,

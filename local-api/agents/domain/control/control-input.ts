@@ -25,12 +25,6 @@ export type AgentControlInput =
     }
   | { readonly type: 'command.received'; readonly command: AgentReceivedCommand }
   | AgentCommandTransition
-  | {
-      readonly type: 'interrupt.requested';
-      readonly commandId: string;
-      readonly turnId: string;
-      readonly intentFingerprint: string;
-    }
   | ({ readonly type: 'queue.dispatch-reserved' } & AgentSubmissionIdentity)
   | {
       readonly type: 'submission.prepared';
@@ -49,7 +43,7 @@ export type AgentControlInput =
       })
   | ({ readonly type: 'submission.abandoned' } & AgentSubmissionIdentity);
 
-export type AgentReceivedCommand = Pick<AgentCommandRecord, 'commandId' | 'kind' | 'intentFingerprint'> &
+export type AgentReceivedCommand = Pick<AgentCommandRecord, 'commandId' | 'kind'> &
   Partial<AgentCommandRecord>;
 
 /** One attempt to hand a start to one adapter. */

@@ -7,7 +7,6 @@ import {
   loseSubmission,
   prepareSubmission,
   receiveCommand,
-  requestInterrupt,
   reserveQueuedStart,
   settleOutstandingCommands,
   transitionCommand,
@@ -101,8 +100,6 @@ function applyInput(control: AgentSessionControl, input: AgentControlInput): Con
     case 'command.cancelled':
     case 'command.outcome-unknown':
       return transitionCommand(control, input);
-    case 'interrupt.requested':
-      return requestInterrupt(control, input);
     case 'queue.dispatch-reserved':
       return reserveQueuedStart(control, input);
     case 'submission.prepared':
