@@ -67,8 +67,11 @@ test('text is found, replaced and typed, and every file is as it was left', asyn
 
 test('whoever closes in the middle of a word finds everything again', async () => {
   const { folder, project, read } = makeProject();
+  mkdirSync(path.join(project, 'shelf'));
+  writeFileSync(path.join(project, 'shelf/old.txt'), '');
   const application = await startApplication({ folder, arguments: [project] });
   const page = await application.window();
+  await page.getByRole('treeitem', { name: 'shelf' }).click();
   await openFile(page, 'code');
   await openFile(page, 'letter');
   await page.locator('.cm-content').click();
@@ -84,4 +87,5 @@ test('whoever closes in the middle of a word finds everything again', async () =
   await next.locator('.cm-content').focus();
   await next.keyboard.type('ished.'); // the caret is where it was
   await until(() => read('letter.txt') === `${LETTER} Unfinished.`);
+  await next.getByRole('treeitem', { name: 'old' }).waitFor(); // its folder is open as before
 });

@@ -27,6 +27,7 @@ import type { WorkspaceOpenIntent } from '../projects/window-workspaces.ts';
 import './workbench-body.css';
 import { EmptyProject } from './empty-project.tsx';
 import { ExplorerFilePresence } from './explorer-file-presence.tsx';
+import { keepExplorerSession, recallExplorerSession } from './explorer-sessions.ts';
 import { goOnWithEntry } from './go-on-with-entry.ts';
 import { OpenDocuments } from './open-documents.tsx';
 import { useActiveEntry } from './use-active-entry.ts';
@@ -51,9 +52,6 @@ export interface WorkbenchBodyProps {
   readonly openIntent: WorkspaceOpenIntent | null;
   readonly onIntentConsumed: (intentId: string) => void;
 }
-
-/** What the explorer had loaded and expanded in each workspace, for the life of the page. */
-const explorerSessions = new Map<string, DataWorkspaceExplorerSession>();
 
 const CAPABILITIES = { create: true, rename: true, delete: true, move: true, copy: true, write: true };
 
@@ -177,7 +175,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     />
   );
   const keepSession = useCallback(
-    (session: DataWorkspaceExplorerSession) => void explorerSessions.set(workspace.id, session),
+    (session: DataWorkspaceExplorerSession) => keepExplorerSession(workspace.id, session),
     [workspace.id],
   );
 
@@ -191,7 +189,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         activePath={activePath}
         onActivePathChange={open}
         onOpenExternalUrl={openAddress}
-        initialExplorerSession={explorerSessions.get(workspace.id)}
+        initialExplorerSession={recallExplorerSession(workspace.id)}
         onExplorerSessionChange={keepSession}
         refreshKey={refreshKey}
         filesVisibility={filesVisibility}

@@ -49,9 +49,11 @@ export async function startEngine(setup: BrowserSetup): Promise<BrowserEngine> {
     const close = async () => {
       await root.send('Target.closeTarget', { targetId }).catch(() => {}); // it may have gone by itself
     };
-    const take = openingWindows.get(url);
+    // The first window may have been sent there, and be blank again, before this connection is heard.
+    const name = url || NOWHERE;
+    const take = openingWindows.get(name);
     if (take) {
-      openingWindows.delete(url);
+      openingWindows.delete(name);
       take({ targetId, session, close });
     } else if (type === 'other') {
       hiddenPages.set(targetId, { targetId, session, close });
