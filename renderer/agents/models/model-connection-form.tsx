@@ -105,7 +105,7 @@ export function ModelConnectionForm({ start, models, onSave, onClose }: ModelCon
       back={
         <IconButton
           label={t('settings.modelConnections.back')}
-          icon={<ArrowLeft size={15} strokeWidth={1.75} />}
+          icon={<ArrowLeft className="mv-directional-icon" size={15} strokeWidth={1.75} />}
           onClick={onClose}
         />
       }

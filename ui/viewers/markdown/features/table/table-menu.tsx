@@ -40,7 +40,8 @@ function getSections(
   view: TableView,
   place: MarkdownTableFocusTarget,
 ): Readonly<Record<Section, EditableTableMenuSection>> {
-  const { t, direction } = getMarkdownLocalization(view.block.view);
+  const { t } = getMarkdownLocalization(view.block.view);
+  const { direction } = getComputedStyle(view.element);
   const { rows, alignments } = view.table;
   const { rowIndex, columnIndex } = place;
   const isHeader = rowIndex === 0;

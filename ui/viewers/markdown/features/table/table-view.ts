@@ -129,7 +129,7 @@ export class TableView {
   /** The first column is where its text begins to be read. */
   #followDirection(): void {
     const direction = findTextDirection(this.table.source) ?? '';
-    if (this.element.dir !== direction) this.element.dir = direction;
+    if (this.frame.dir !== direction) this.frame.dir = direction;
   }
 
   /** The document tells it to the plugin that follows it. */

@@ -172,6 +172,16 @@ test('rows and columns move with their handles, the menu changes them, and undo 
   expect(editor.text).toBe(`${TABLE}\n`);
 });
 
+test('left is where one sees it, also in a table that runs from right to left', async () => {
+  await open('| زهرة | شجرة |\n|---|---|\n| 1 | 2 |\n');
+  await userEvent.click(cell(1, 0), { button: 'right' });
+  await userEvent.click(page.getByRole('menuitem', { name: 'Insert column left' }));
+  expect([seen(1, 0), seen(1, 1), seen(1, 2)]).toEqual(['1', '', '2']);
+  const edge = (element: Element) => element.getBoundingClientRect().left;
+  const add = page.getByRole('button', { name: 'Add column' }).element();
+  expect(edge(add)).toBeLessThan(edge(document.querySelector('table')!));
+});
+
 test('cells of a spreadsheet become a table, or fill the cells of one', async () => {
   const editor = await open(`Above\n\n${TABLE}\n`);
   const paste = (target: Element, cells: string, text = '') => {
