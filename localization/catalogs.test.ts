@@ -20,6 +20,39 @@ test.each(APP_LOCALES)('every message can be shown in %s', async (locale) => {
   expect(findProblems(await readMessages('en'), await readMessages(locale))).toEqual([]);
 });
 
+/** What `locales/README.md` rules out, as far as letters show it. X stands for a placeholder. */
+const SLIPS: Readonly<Record<AppLocale, RegExp>> = {
+  en: /[«»„]/,
+  es: /[«»„]|^[^¿]*\?/,
+  'pt-BR': /[«»„]/,
+  fr: /[“”]|[^\u202f][?!;]|[^\u00a0](?:»|:(?!\/))|«[^\u00a0]/,
+  de: /[«»”]|\S…|\b[Dd](?:u|ich|ir|eine?[mnrs]?)\b/,
+  ja: /[“”]|[ぁ-ヿ一-鿿](?:\w| ?[?!:;,])|\w[ぁ-ヿ一-鿿]/,
+  ko: /[「」]|X”?(?:[이가을를은는와과]|으?로)(?![가-힣])/,
+  'zh-Hans': /[「」你您]|[一-鿿](?:\w| ?[?!:;,])|\w[一-鿿]/,
+};
+
+test.each(APP_LOCALES)(
+  'quotation marks, spaces and the way to address people are right in %s',
+  async (locale) => {
+    const slips = Object.entries(await readMessages(locale)).filter(([, message]) => {
+      const text = readAloud(parse(message, { ignoreTag: true }));
+      return /['"]|\.{3}|\s$/.test(text) || SLIPS[locale].test(text);
+    });
+    expect(slips).toEqual([]);
+  },
+);
+
+function readAloud(elements: readonly MessageFormatElement[]): string {
+  return elements
+    .map((element) => {
+      if (isLiteralElement(element)) return element.value;
+      const isChoice = isSelectElement(element) || isPluralElement(element);
+      return isChoice ? readAloud(element.options['other']!.value) : 'X';
+    })
+    .join('');
+}
+
 test('names what is wrong with a translation', () => {
   const english = { lost: 'Lost', empty: 'Text', broken: '{a}', renamed: 'In {folder}', fine: '{a, number}' };
   const translation = { empty: '', broken: '{a', renamed: 'Dans l’{dossier}', fine: '{a}', old: 'Vieux' };
@@ -34,7 +67,7 @@ test('names what is wrong with a translation', () => {
 
 async function readMessages(locale: AppLocale): Promise<LocaleCatalog> {
   const { catalog } = await loadCatalog(locale);
-  return { ...catalog, ...nativeCatalogs[`../../locales/native/${locale}.json`] };
+  return { ...catalog, ...nativeCatalogs[`../locales/native/${locale}.json`]! };
 }
 
 function findProblems(english: LocaleCatalog, translation: LocaleCatalog): string[] {
