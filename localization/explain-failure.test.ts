@@ -23,6 +23,7 @@ test.each([
   ["EINVAL: invalid argument, open '/stick/.a?.md.marrovek-12-9a7a464d.tmp'", 'common.failure.nameRefused '],
   ['An item with that name already exists.', 'common.failure.exists '],
   ['Unable to close 1 document working copy.', 'common.failure.unsaved '],
+  ['Connection error.: connect ECONNREFUSED 127.0.0.1:11434', 'common.failure.unreachable '],
   ['EIO: i/o error, read', 'EIO: i/o error, read'],
   ['The window has closed.', 'The window has closed.'],
 ])('%s', (message, explanation) => {

@@ -39,6 +39,12 @@ const KNOWN_FAILURES = [
   [/Close an unused tab and try again\.$/, 'tooManyTabs'],
   [/Project emoji is invalid\.$/, 'notEmoji'],
   [/Project icon (?:must be|dimensions|could not)/, 'notIcon'],
+  [/\b(?:ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH)\b/, 'unreachable'],
+  [/^The server of this model cannot be reached\./, 'unreachable'],
+  [/^This model cannot see pictures\./, 'modelSeesNoPictures'],
+  [/^The server no longer offers this model\./, 'modelGone'],
+  [/^The key for this model /, 'modelKey'],
+  [/^This conversation stays with its model connection\./, 'otherModelServer'],
 ] as const;
 
 /** What went wrong, in the user's language where the reason is a known one. */

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
@@ -183,7 +184,9 @@ export function ConversationPane({
         )}
         {failure && !hindrance && (
           <div className="agent-notice" role="alert">
-            <span dir="auto">{isKept ? failure.message : t('agent.lifecycle.notKept')}</span>
+            <span dir="auto">
+              {isKept ? explainFailure(failure.message, t) : t('agent.lifecycle.notKept')}
+            </span>
             {phase === 'open' && (
               <Button tone="quiet" onClick={conversation.dismissFailure}>
                 {t('common.action.close')}

@@ -12,6 +12,9 @@ interface RunStatusProps {
 /** Shorter work needs no clock. */
 const SHOWN_FROM_MS = 5_000;
 
+/** How the adapters report it, with what the model's server has said. */
+const RETRY = / is retrying the (?:model|provider) request(?:: (.+))?\.$/;
+
 /** Says that the agent works while nothing else shows it. */
 export function RunStatus({ display, agentName }: RunStatusProps): ReactNode {
   const { t } = useLocalization();
@@ -22,10 +25,14 @@ export function RunStatus({ display, agentName }: RunStatusProps): ReactNode {
   if (connectionStatus) {
     const { message, state, attempt, maxAttempts } = connectionStatus;
     const tries = attempt !== null && maxAttempts !== null ? ` ${attempt}/${maxAttempts}` : '';
+    const [isRetry, reason = ''] = RETRY.exec(message) ?? [];
+    const told = isRetry
+      ? t('agent.connection.retrying', { agent: agentName }) + (reason && ` ${reason}`)
+      : message;
     return (
       <p className="agent-run-status" role="status">
         {state === 'reconnecting' && <PulseGridLoader size="xs" ariaHidden />}
-        <span dir="auto">{message || t(`agent.connection.${state}`) + tries}</span>
+        <span dir="auto">{told || t(`agent.connection.${state}`) + tries}</span>
       </p>
     );
   }

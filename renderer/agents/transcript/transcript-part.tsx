@@ -1,5 +1,6 @@
 import { CircleAlert, Clock } from 'lucide-react';
 import { use, type ReactNode } from 'react';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentPart, AgentPartOf } from '#shared/agents/contract/display.ts';
 import { ActivityDetail } from './activity-detail.tsx';
@@ -35,7 +36,9 @@ export function TranscriptPart({ part }: { readonly part: AgentPart }): ReactNod
         <details className="agent-problem" data-kind={part.kind}>
           <summary>
             <CircleAlert size={14} strokeWidth={1.75} aria-hidden />
-            <span dir="auto">{part.label}</span>
+            <span dir="auto" title={part.label}>
+              {explainFailure(part.label, t)}
+            </span>
           </summary>
           <ActivityDetail activity={part} />
         </details>
