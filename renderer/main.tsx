@@ -42,10 +42,10 @@ try {
   console.error('MarroVek could not load its texts:', error);
   root.render(
     <ApplicationFailure
-      title="MarroVek could not start"
-      description="Its texts could not be loaded. Reload the window to try again."
+      title="MarroVek couldn’t start"
+      description="Its texts couldn’t be loaded. Reload the window to try again."
       refreshLabel="Reload"
-      unsavedWarning="Some changes could not be saved. If you reload now, they are lost."
+      unsavedWarning="Some changes couldn’t be saved. If you reload now, they are lost."
     />,
   );
 }

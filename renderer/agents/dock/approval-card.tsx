@@ -16,10 +16,18 @@ interface ApprovalCardProps {
 
 const MAX_ACTIONS = 5;
 
+/** What the adapters call a request that its agent has given no name. */
+const KINDS: ReadonlyMap<string, 'command' | 'files' | 'network'> = new Map([
+  ['Run command', 'command'],
+  ['Apply file changes', 'files'],
+  ['Change project files', 'files'],
+  ['Allow network access', 'network'],
+]);
+
 /** What the agent wants to do, whole, and what the user says to it. */
 export function ApprovalCard({ approval, display, agentName, onDecide }: ApprovalCardProps): ReactNode {
   const { t } = useLocalization();
-  const { title, command, cwd, networkApprovalContext: network, grantRoot, reason } = approval;
+  const { command, cwd, networkApprovalContext: network, grantRoot, reason } = approval;
   const isAnswered = approval.replyStatus === 'dispatching' || approval.replyStatus === 'accepted';
   const count = display.approvals.length;
   const subjects = subjectsOf(approval, display);
@@ -28,6 +36,8 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
     onClick: () => onDecide(decision),
   });
   const label = t('agent.approval.ariaLabel', { agent: agentName });
+  const kind = KINDS.get(approval.title);
+  const title = kind ? t(`agent.approval.title.${kind}`) : approval.title;
   return (
     <RequestCard
       label={label}
@@ -63,7 +73,7 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
         <p>{t('agent.approval.networkTarget', { target: `${network.protocol}://${network.host}` })}</p>
       )}
       {grantRoot !== null && <p>{t('agent.approval.writeScope', { path: revealControls(grantRoot) })}</p>}
-      {reason !== null && reason !== title && !(command === null && subjects.includes(reason)) && (
+      {reason !== null && reason !== approval.title && !(command === null && subjects.includes(reason)) && (
         <p dir="auto">{revealControls(reason)}</p>
       )}
       {approval.policyChangeRequested && <p>{t('agent.approval.policyNote', { agent: agentName })}</p>}

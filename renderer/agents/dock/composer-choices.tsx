@@ -41,7 +41,10 @@ export function ComposerChoices({
       <OptionPicker
         label={t('agent.model.effort')}
         value={choices.effort ?? effort ?? null}
-        options={variants.map((id) => ({ id, name: id.charAt(0).toUpperCase() + id.slice(1) }))}
+        options={variants.map((id) => {
+          const name = id.charAt(0).toUpperCase() + id.slice(1);
+          return { id, name: t('agent.model.effortName', { effort: id, name }) };
+        })}
         disabled={disabled}
         onChoose={(id) => choose({ effort: id })}
       />
