@@ -118,3 +118,20 @@ test('a file list that was pushed aside comes back from the title bar', async ()
   await window.getByRole('button', { name: 'Files' }).click();
   await row('beans.txt').waitFor();
 });
+
+test('every file of a very large folder can be reached, and the list stays where it was scrolled to', async () => {
+  const rootPath = makeTestFolder();
+  for (let index = 1000; index < 1600; index += 1) writeFileSync(path.join(rootPath, `${index}.txt`), '');
+  const window = await (await startApplication({ arguments: [rootPath] })).window();
+  await window.getByRole('treeitem', { name: '1000.txt' }).waitFor();
+  const list = window.locator('.explorer-tree-scroll');
+  const place = () => list.evaluate(({ scrollTop }) => scrollTop);
+  await list.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+  const before = await place();
+  await window.getByRole('button', { name: 'Show more' }).click();
+  await window.getByRole('treeitem', { name: '1500.txt' }).waitFor();
+  expect(await place()).toBe(before);
+  await list.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+  await window.getByRole('treeitem', { name: '1599.txt' }).click();
+  await window.locator('[data-editor-label="1599.txt"]').waitFor();
+});

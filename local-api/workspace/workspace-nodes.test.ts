@@ -76,6 +76,8 @@ test('of a large folder, the first 500 entries are listed, and links do not coun
     .slice(0, 500);
   expect(large.map(({ name }) => name).toSorted()).toEqual(first);
   expect(large.findIndex(({ moreFollow }) => moreFollow)).toBe(499);
+  const all = await listFolderChildren(root, 'large', 501);
+  expect([all.length, all.some(({ moreFollow }) => moreFollow)]).toEqual([501, false]);
   const nodes = await listFolderChildren(root, 'linked/');
   expect(nodes).toHaveLength(10);
   expect(nodes[9]?.path).toBe('linked/file 9');

@@ -18,7 +18,7 @@ interface FoundEntry {
 }
 type Preview = Pick<WorkspaceNode, 'preview' | 'content'>;
 
-/** Also the most files that are open at a time for one listing. */
+/** Unless more are asked for. Only these have a preview, so no listing opens more files at a time. */
 const MAX_ENTRIES_PER_FOLDER = 500;
 /** Of so many names the first are found before anybody notices. */
 const MAX_NAMES_PER_FOLDER = 100_000;
@@ -35,14 +35,16 @@ const byName = new Intl.Collator(undefined, { sensitivity: 'base' });
 export async function listFolderChildren(
   rootPath: string,
   folderPath?: unknown,
+  mostEntries: unknown = MAX_ENTRIES_PER_FOLDER,
 ): Promise<readonly WorkspaceNode[]> {
   const folder = await resolveExistingWorkspacePath(rootPath, folderPath);
   const status = await explained('Unable to read folder metadata', stat(folder));
   if (!status.isDirectory()) throw new Error('Selected path is not a folder.');
 
   const parentPath = normalizeEntryPath(folderPath);
-  const { entries, moreFollow } = await explained('Unable to read folder', findEntries(folder));
-  const beginnings = await Promise.all(entries.map(readSmallText));
+  const most = Math.max(MAX_ENTRIES_PER_FOLDER, Math.min(Number(mostEntries) || 0, MAX_NAMES_PER_FOLDER));
+  const { entries, moreFollow } = await explained('Unable to read folder', findEntries(folder, most));
+  const beginnings = await Promise.all(entries.slice(0, MAX_ENTRIES_PER_FOLDER).map(readSmallText));
   const nodes = entries.map((entry, index) => ({
     ...describeEntry(joinRelativePath(parentPath, entry.name), entry),
     ...createPreview(beginnings[index] ?? null),
@@ -97,6 +99,7 @@ function isMissing({ cause }: { readonly cause?: { readonly code?: string } }): 
 
 async function findEntries(
   folder: string,
+  most: number,
 ): Promise<{ readonly entries: readonly FoundEntry[]; readonly moreFollow: boolean }> {
   const names: Dirent[] = [];
   let hasTemporary = false;
@@ -111,8 +114,8 @@ async function findEntries(
     if (names.length === MAX_NAMES_PER_FOLDER) break;
   }
   if (hasTemporary) void removeAbandoned(folder);
-  const moreFollow = names.length > MAX_ENTRIES_PER_FOLDER;
-  const named = (moreFollow ? takeFirstEntries(names) : names).map(({ name }) => ({
+  const moreFollow = names.length > most;
+  const named = (moreFollow ? takeFirstEntries(names, most) : names).map(({ name }) => ({
     name,
     absolutePath: path.join(folder, name),
   }));
@@ -125,15 +128,15 @@ async function findEntries(
 }
 
 /** Sorts a part at a time, and of each part only what comes before the last one taken, which takes a third of the time. */
-function takeFirstEntries(names: readonly Dirent[]): readonly Dirent[] {
+function takeFirstEntries(names: readonly Dirent[], most: number): readonly Dirent[] {
   const compare = (one: Dirent, other: Dirent) =>
     compareEntries(one, one.isDirectory(), other, other.isDirectory());
   let first: Dirent[] = [];
-  for (let start = 0; start < names.length; start += MAX_ENTRIES_PER_FOLDER) {
+  for (let start = 0; start < names.length; start += most) {
     const last = first.at(-1);
-    const part = names.slice(start, start + MAX_ENTRIES_PER_FOLDER);
+    const part = names.slice(start, start + most);
     first.push(...(last ? part.filter((entry) => compare(entry, last) < 0) : part));
-    first = first.toSorted(compare).slice(0, MAX_ENTRIES_PER_FOLDER);
+    first = first.toSorted(compare).slice(0, most);
   }
   return first;
 }

@@ -74,7 +74,9 @@ export function registerWorkspaceFileIpcHandlers(ipc: TrustedIpcMain, services: 
   }
 
   answerRequests(ipc, workspaceFileBridge, {
-    listFolderChildren: inFolder((rootPath, { folderPath }) => listFolderChildren(rootPath, folderPath)),
+    listFolderChildren: inFolder((rootPath, { folderPath, most }) =>
+      listFolderChildren(rootPath, folderPath, most),
+    ),
     resolveNode: inFolder((rootPath, { path }) => resolveWorkspaceNode(rootPath, path)),
     readFile: inFolder(async (rootPath, { path }) => {
       const file = await readWorkspaceTextFile(rootPath, requirePath(path));

@@ -35,8 +35,8 @@ test('every folder has a row, and its entries are named by the folder and their 
     { path: inFolder('garden'), name: 'garden', workspaceFolderRoot: true },
     { path: inFolder('kitchen'), name: 'kitchen', workspaceFolderRoot: true },
   ]);
-  const [entry] = await port.listChildren(inFolder('garden', 'my%20plans'));
-  expect(storage.listChildren).toHaveBeenCalledWith('my plans');
+  const [entry] = await port.listChildren(inFolder('garden', 'my%20plans'), 900);
+  expect(storage.listChildren).toHaveBeenCalledWith('my plans', 900);
   expect(entry).toMatchObject({ path: inFolder('garden', 'a%20b.md'), workspaceFolderId: 'garden' });
 });
 

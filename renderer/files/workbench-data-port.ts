@@ -63,10 +63,10 @@ export function createWorkbenchDataPort(
       findEntry(resource, NOT_A_FILE),
     ),
 
-    async listChildren(resource) {
+    async listChildren(resource, most?: number) {
       if (resource === null) return workspace.folders.map(describeFolder);
       const { folder, port, path } = find(resource);
-      return (await port.listChildren(path)).map((node) => nameInWindow(folder, node));
+      return (await port.listChildren(path, most)).map((node) => nameInWindow(folder, node));
     },
     async resolveNode(resource) {
       const { folder, port, path } = find(resource);

@@ -34,8 +34,8 @@ export function createWorkspaceEditorServices(rootPath: string, desktop: Desktop
     documentPersistence: createDocumentPersistence(rootPath, desktop),
     previewServices: Object.freeze({ documentProjection: createDocumentProjection(rootPath, desktop) }),
 
-    listChildren: async (folderPath) =>
-      (await desktop.listFolderChildren({ rootPath, folderPath })) as readonly DataNode[],
+    listChildren: async (folderPath, most) =>
+      (await desktop.listFolderChildren({ rootPath, folderPath, most })) as readonly DataNode[],
     resolveNode: async (path) => (await desktop.resolveNode({ rootPath, path })) as DataNode | null,
     async readFile(path, { signal } = {}) {
       signal?.throwIfAborted();

@@ -55,9 +55,11 @@ interface ImportTarget {
 
 /** How the page reads and changes the folders of its window. */
 export const workspaceFileBridge = {
-  listFolderChildren: request<{ rootPath: string; folderPath?: string | null }, readonly WorkspaceNode[]>(
-    'workspace:list-folder-children',
-  ),
+  /** Of a very large folder the first entries: some hundred, or as many as are asked for. */
+  listFolderChildren: request<
+    { rootPath: string; folderPath?: string | null; most?: number | undefined },
+    readonly WorkspaceNode[]
+  >('workspace:list-folder-children'),
   /** Null when there is certainly no such entry. */
   resolveNode: request<Entry, WorkspaceNode | null>('workspace:resolve-node'),
   readFile: request<Entry, WorkspaceTextFile>('workspace:read-file'),

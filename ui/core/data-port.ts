@@ -14,7 +14,8 @@ export interface DataPort {
   /** For document sessions only; without it every document is read-only. */
   readonly documentPersistence?: DocumentPersistencePort;
 
-  listChildren(folderPath: string | null): Promise<readonly DataNode[]>;
+  /** Of a very large folder these are the first, unless `most` asks for more; the last of them says so. */
+  listChildren(folderPath: string | null, most?: number): Promise<readonly DataNode[]>;
   /** Null when there is certainly no such entry; a failure says that the host could not tell. */
   resolveNode?(path: string): Promise<DataNode | null>;
   readFile?(path: string, options?: DataReadOptions): Promise<FileContent>;

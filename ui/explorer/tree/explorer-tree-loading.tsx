@@ -30,6 +30,28 @@ export function ExplorerTreeMetaRow({
   );
 }
 
+/** Stands behind the entries of a large folder. */
+export function ExplorerTreeMoreRow({
+  depth,
+  label,
+  onClick,
+}: {
+  readonly depth: number;
+  readonly label: string;
+  readonly onClick: () => void;
+}): ReactNode {
+  return (
+    <button
+      type="button"
+      className="tree-meta-row"
+      style={{ '--depth': depth } as CSSProperties}
+      onClick={onClick}
+    >
+      {label}
+    </button>
+  );
+}
+
 export function ExplorerTreeLoadingRow({
   depth,
   label,

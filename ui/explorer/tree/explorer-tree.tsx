@@ -26,6 +26,7 @@ import { findExplorerKeyTarget, type ExplorerNodeAction } from './explorer-tree-
 import {
   ExplorerTreeLoadingRow,
   ExplorerTreeMetaRow,
+  ExplorerTreeMoreRow,
   ExplorerTreeSkeleton,
   type ExplorerLoadingPresentation,
 } from './explorer-tree-loading.tsx';
@@ -91,6 +92,8 @@ export interface ExplorerTreeProps
   readonly onEnterDocument?: ((node: DataNode) => void) | undefined;
   readonly onSelectAll?: (() => void) | undefined;
   readonly onToggleFolder?: ((node: DataNode, expanded: boolean) => void) | undefined;
+  /** More entries follow after this one. */
+  readonly onShowMore?: ((lastPath: string) => void) | undefined;
   readonly onRootContextMenu?: ((event: MouseEvent) => void) | undefined;
   readonly onNodeContextMenu?: ((node: DataNode, event: MouseEvent) => void) | undefined;
   readonly onNodeAction?: ((node: DataNode, action: ExplorerNodeAction) => void) | undefined;
@@ -113,7 +116,7 @@ const NONE: ReadonlySet<string> = new Set();
 export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
   const { nodes, activePath, expandedPaths, onNodeContextMenu, fileIconTheme = 'default' } = props;
   const { selectedPaths = NONE, cutPaths = NONE, loadingPath = null } = props;
-  const { onMoveNode } = props;
+  const { onMoveNode, onShowMore } = props;
   const { rootLoading = false, rootError = null, showRoot = true, loadingPresentation = 'dots' } = props;
   const { t, direction } = useLocalization();
   const loadingLabel = props.loadingLabel ?? t('shared-ui.loading');
@@ -135,7 +138,12 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
   const grouped = nodes.filter(({ workspaceFolderRoot }) => workspaceFolderRoot).length > 1;
   const activeIndex = activePath === null ? null : (pathToIndex.get(activePath) ?? null);
 
-  const window = useExplorerVirtualWindow({ rowCount: rows.length, scrollRef, activeIndex });
+  const window = useExplorerVirtualWindow({
+    rowCount: rows.length,
+    scrollRef,
+    activeIndex,
+    activeKey: activePath,
+  });
   const { startIndex, endIndex, rowSize } = window;
   const mountedRows = useMemo(() => rows.slice(startIndex, endIndex), [rows, startIndex, endIndex]);
   /** The Tab key always finds a row, also when the active one is scrolled away or inside a closed folder. */
@@ -202,9 +210,10 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
       return;
     }
     props.onSelectNode(target.row.node);
-    requestAnimationFrame(() => {
-      document.getElementById(getExplorerRowId(target.row.index))?.focus({ preventScroll: true });
-    });
+    const findRow = () => document.getElementById(getExplorerRowId(target.row.index));
+    const row = findRow(); // the next key may already be for it
+    if (row) row.focus({ preventScroll: true });
+    else requestAnimationFrame(() => findRow()?.focus({ preventScroll: true }));
   };
   const dragOverRoot = (event: DragEvent) => void drag.controller.onRowDragOver(event, null, null, 'folder');
   const dropIntoRoot = {
@@ -216,7 +225,10 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
   function renderRow(row: ExplorerVisibleRow, isLeaving: boolean): ReactNode {
     const depth = depthOf(row);
     if (row.kind === 'meta') {
-      const { label, loading } = row;
+      const { label, loading, lastPath } = row;
+      if (lastPath !== undefined && onShowMore) {
+        return <ExplorerTreeMoreRow depth={depth} label={label} onClick={() => onShowMore(lastPath)} />;
+      }
       return (
         <ExplorerTreeLoadingRow
           depth={depth}

@@ -24,6 +24,8 @@ interface ExplorerVisibleMetaRow {
   readonly index: number;
   readonly label: string;
   readonly loading: boolean;
+  /** The last entry that is listed, where more can be. */
+  readonly lastPath?: string;
 }
 
 export type ExplorerVisibleRow = ExplorerVisibleNodeRow | ExplorerVisibleMetaRow;
@@ -77,7 +79,7 @@ export function buildExplorerVisibleModel(
         rows.push({ ...meta, key: `${path}:loading`, depth: depth + 1, index: rows.length });
       }
       if (node.moreFollow) {
-        const meta = { kind: 'meta', label: moreLabel, loading: false } as const;
+        const meta = { kind: 'meta', label: moreLabel, loading: false, lastPath: path } as const;
         rows.push({ ...meta, key: `${path}:more`, depth, index: rows.length });
       }
     }

@@ -25,6 +25,7 @@ export function useExplorerVirtualWindow(options: {
   readonly rowCount: number;
   readonly scrollRef: RefObject<HTMLElement | null>;
   readonly activeIndex: number | null;
+  readonly activeKey?: string | null;
 }): ExplorerVirtualWindow {
   const rowHeight = useCssPixelCustomProperty(options.scrollRef, '--tree-row-height', STANDARD_CONTROL_SIZE);
   const rowSize = rowHeight + EXPLORER_VIRTUAL_ROW_GAP;

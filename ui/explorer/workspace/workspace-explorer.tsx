@@ -67,6 +67,7 @@ export function WorkspaceExplorer({ host, model }: WorkspaceExplorerProps): Reac
       onToggleFolder={(node, expanded) =>
         void tree.toggleFolder(node, expanded, host.folderExpansionStrategy)
       }
+      onShowMore={(lastPath) => void tree.showMore(lastPath)}
       onRootClick={onExplorerRootClick && ((event) => onExplorerRootClick(state, event))}
       onRootContextMenu={onExplorerRootContextMenu && ((event) => onExplorerRootContextMenu(state, event))}
       onNodeContextMenu={

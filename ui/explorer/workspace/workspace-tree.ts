@@ -56,6 +56,8 @@ export class WorkspaceTree {
   #changeFailure: string | null = null;
   /** Entries beyond the end of their folder's listing, which stops at some number of them. */
   readonly #unlisted = new Set<string>();
+  /** How many entries the user wants to see of a very large folder. */
+  readonly #most = new Map<string, number>();
 
   constructor(
     port: DataPort,
@@ -123,6 +125,14 @@ export class WorkspaceTree {
     this.#failures.clear();
     this.#changeFailure = null;
     this.#update({});
+  };
+
+  /** Lists more of the folder that holds this entry. */
+  readonly showMore = async (lastPath: string): Promise<void> => {
+    const folder = getDataResourceParent(lastPath);
+    const { length } = (folder === null ? this.#state.nodes : this.find(folder)?.children) ?? [];
+    this.#most.set(getLoadingKey(folder), 4 * length);
+    await this.#listAgain(folder);
   };
 
   readonly find = (path: string): DataNode | null => findDataNode(this.#state.nodes, path);
@@ -240,7 +250,7 @@ export class WorkspaceTree {
     if (isFirst) this.#update({ loadingPaths: withPaths(this.#state.loadingPaths, [key]) });
     let children: readonly DataNode[] | null = null;
     try {
-      const listed = await this.#port.listChildren(path);
+      const listed = await this.#port.listChildren(path, this.#most.get(key));
       children = [...listed, ...(await this.#resolveUnlisted(path, listed))];
     } catch (error) {
       if (isCurrent()) this.#failures.set(key, describeError(error));

@@ -7,8 +7,10 @@ import {
 } from './virtual-window.ts';
 
 export interface VirtualSidebarWindowOptions {
-  /** Scrolled into view whenever it or the rows change. */
+  /** Scrolled into view when it becomes the active one, and kept there when the rows change. */
   readonly activeIndex?: number | null | undefined;
+  /** Tells whether it is still the same row, where rows come and go before it. */
+  readonly activeKey?: string | null | undefined;
   /** Used until the list has been laid out. */
   readonly fallbackViewportHeight?: number | undefined;
   readonly maxMountedRows?: number | undefined;
@@ -34,6 +36,7 @@ export function shouldVirtualizeSidebarList(itemCount: number): boolean {
 
 export function useVirtualSidebarWindow({
   activeIndex = null,
+  activeKey,
   fallbackViewportHeight = 640,
   maxMountedRows = SIDEBAR_VIRTUALIZATION_MAX_MOUNTED_ROWS,
   overscan = 10,
@@ -76,18 +79,28 @@ export function useVirtualSidebarWindow({
   }, [readViewport]);
   useEffect(() => () => cancelAnimationFrame(pendingFrame.current), []);
 
+  const lastActive = useRef<{ key: string | number; top: number; bottom: number; height: number } | null>(
+    null,
+  );
   useLayoutEffect(() => {
     const element = scrollRef.current;
     if (!element || activeIndex === null || activeIndex < 0 || activeIndex >= rowCount) return;
     const top = offsets ? offsets[activeIndex]! : activeIndex * rowSize;
     const bottom = offsets ? offsets[activeIndex + 1]! : top + rowSize;
     const height = element.clientHeight || viewport.height;
+    const before = lastActive.current;
+    const key = activeKey ?? activeIndex;
+    lastActive.current = { key, top, bottom, height };
+    const hasLeftIt =
+      before?.key === key &&
+      (before.bottom <= element.scrollTop || before.top >= element.scrollTop + before.height);
+    if (hasLeftIt) return; // whoever has scrolled away from it stays where they are
     const margin = Number.parseFloat(getComputedStyle(element).scrollPaddingTop) || 0; // a row under the fade counts as hidden
     if (top - margin < element.scrollTop) element.scrollTop = top - margin;
     else if (bottom + margin > element.scrollTop + height) element.scrollTop = bottom + margin - height;
     else return;
     readViewport();
-  }, [activeIndex, rowCount, offsets, rowSize, viewport.height, scrollRef, readViewport]);
+  }, [activeIndex, activeKey, rowCount, offsets, rowSize, viewport.height, scrollRef, readViewport]);
 
   const limits = { maxMountedRows, overscan };
   return {
