@@ -27,6 +27,7 @@ const SUMMARIES: Readonly<Record<GitErrorCode, PageMessageId>> = {
   interrupted: 'source-control.error.interrupted',
   'sign-in': 'source-control.error.signIn',
   unreachable: 'source-control.error.unreachable',
+  'no-repository': 'source-control.error.noRepository',
   commit: 'source-control.error.commit',
   generic: 'source-control.error.generic',
 };

@@ -23,6 +23,7 @@ export type GitErrorCode =
   | 'interrupted'
   | 'sign-in'
   | 'unreachable'
+  | 'no-repository'
   | 'commit'
   | 'generic';
 
@@ -81,6 +82,8 @@ const NOT_SIGNED_IN =
 const NO_CONNECTION =
   /could not resolve host|couldn't connect|failed to connect|connection (?:refused|timed out|reset)|network is unreachable|no route to host/i;
 
+const NO_REPOSITORY = /does not appear to be a git repository|repository (?:\S+ )?not found/i;
+
 const UNFINISHED = /while \S+ is in progress|unresolved file conflicts remain|cannot switch branch while/i;
 
 const CONFLICT = [/\bconflict\b|could not apply|resolve all conflicts manually/i, 'pull-conflict'] as const;
@@ -136,6 +139,7 @@ export function classifyGitOperationError(failure: unknown, operation: string): 
     [AUTHOR_UNKNOWN, 'author-unknown'] as const,
     [NOT_SIGNED_IN, 'sign-in'] as const,
     [NO_CONNECTION, 'unreachable'] as const,
+    [NO_REPOSITORY, 'no-repository'] as const,
   ].find(([words]) => words.test(text));
   return known
     ? { code: known[1], detail: null }
