@@ -1,6 +1,8 @@
+import { Text } from '@codemirror/state';
 import { expect, test } from 'vitest';
 import { getIndentGuideCharacterOffsets } from './code-indent-guides.ts';
 import { resolveCodeLanguageKey } from './code-language-support.ts';
+import { findIndentUnit } from './indent-unit.ts';
 
 test.each([
   [null, 'App.TSX', 'tsx'],
@@ -23,4 +25,13 @@ test.each([
   ['x', 4, 4, []],
 ])('guides of %j', (line, unit, tabSize, offsets) => {
   expect(getIndentGuideCharacterOffsets(line, unit, tabSize)).toEqual(offsets);
+});
+
+test.each([
+  ['    ', 'def f(a,\n          b):\n    if a:\n        return b\n\nclass C:\n    pass'],
+  ['\t', 'all:\n\techo hi'],
+  ['  ', '/**\n * Doubles it.\n */\nfunction f(a) {\n  return 2 * a;\n}'],
+  ['  ', ''],
+])('%j indents %j', (unit, text) => {
+  expect(findIndentUnit(Text.of(text.split('\n')))).toBe(unit);
 });

@@ -31,6 +31,7 @@ import {
   resolveCodeLanguageKey,
   type CodeLanguageKey,
 } from './code-language-support.ts';
+import { indentLikeText } from './indent-unit.ts';
 import { useTextLabel } from './use-text-label.ts';
 import { useTextView, type TextViewProps } from './use-text-view.ts';
 
@@ -55,6 +56,7 @@ const codeEditing: Extension = [
   highlightActiveLine(),
   highlightSelectionMatches({ minSelectionLength: 2 }),
   highlightTrailingWhitespace(),
+  indentLikeText,
   codeIndentGuides,
   syntaxHighlighting(marroCodeHighlightStyle),
   keymap.of([indentWithTab, ...closeBracketsKeymap, ...defaultKeymap, ...foldKeymap]),
