@@ -1,5 +1,6 @@
-import { createAgentSessionActor, type AgentReportedEvent } from '#local-api/agents/domain/session-actor.ts';
-import { createEmptyAgentDisplay } from '#shared/agents/contract/display.ts';
+import { eventsOfTurn } from '#local-api/agents/agent-events/agent-event.ts';
+import { createLiveDisplay } from '#local-api/agents/transcript/live-display.ts';
+import type { AgentDisplay } from '#shared/agents/contract/display.ts';
 import { applyAgentDisplayPatch, type AgentDisplayPatch } from '#shared/agents/contract/display-patch.ts';
 import { median, type Figure } from './parts/figure.ts';
 
@@ -11,34 +12,25 @@ const MOST_IN_PAGE = 0.25;
 
 /** What one more word costs in a conversation that is as long as it can be. */
 export function measure(): readonly Figure[] {
-  const actor = createAgentSessionActor({});
-  const source = { sessionId: 's', runtimeId: 'pi', providerSessionId: null };
-  const history = Array.from({ length: TURNS }, (_, index): AgentReportedEvent[] => {
-    const turnId = `turn-${index}`;
+  const display = createLiveDisplay();
+  const history = Array.from({ length: TURNS }, (_, index) => {
+    const event = eventsOfTurn(`turn-${index}`);
     return [
-      { type: 'turn.started', turnId, payload: { status: 'running', prompt: 'Go on' } },
-      { type: 'assistant.completed', turnId, itemId: `answer-${index}`, payload: { text: ANSWER } },
-      { type: 'turn.completed', turnId, payload: { status: 'completed' } },
+      event('turn.started', { text: 'Go on' }),
+      event('assistant.completed', { text: ANSWER }),
+      event('turn.completed', {}),
     ];
   });
-  actor.dispatch({ type: 'adapter.attached' });
-  actor.appendHistory(source, history.flat());
-  actor.appendEvent(source, { type: 'turn.started', turnId: 'now', payload: { status: 'running' } });
-  const text = JSON.stringify(actor.display());
-  let page = applyWhole(text);
+  display.applyHistory(history.flat(), false);
+  const event = eventsOfTurn('now');
+  display.apply(event('turn.started', {}));
+  const text = JSON.stringify(display.get());
+  let page = JSON.parse(text) as AgentDisplay;
   const patches: AgentDisplayPatch[] = [];
-  actor.subscribe(({ displayPatch }) => patches.push(displayPatch));
+  display.subscribe(({ patch }) => patches.push(patch));
 
   const times = Array.from({ length: ROUNDS }, () => {
-    const inHost = time(() => {
-      const event = {
-        type: 'assistant.delta',
-        turnId: 'now',
-        itemId: 'new',
-        payload: { delta: 'word ' },
-      } as const;
-      actor.appendEvent(source, event);
-    });
+    const inHost = time(() => display.apply(event('assistant.delta', { text: 'word ' })));
     const inPage = time(() => {
       for (const patch of patches.splice(0)) page = applyAgentDisplayPatch(page, patch);
     });
@@ -68,10 +60,6 @@ export function measure(): readonly Figure[] {
       wanted: { text: `at most ${most} times that`, reached: value <= most * limit },
     };
   }
-}
-
-function applyWhole(text: string) {
-  return { ...createEmptyAgentDisplay(), ...(JSON.parse(text) as object) };
 }
 
 function time(work: () => unknown): number {

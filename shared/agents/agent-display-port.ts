@@ -1,4 +1,4 @@
-import type { AgentSessionFeedReceipt, AgentSessionFrame } from './contract/session-snapshot.ts';
+import type { AgentSessionFrame, AgentSessionSnapshot } from './contract/session-snapshot.ts';
 
 /*
  * How a page follows a conversation over the port of its process, which it gets from `connectAgentSession`:
@@ -12,12 +12,12 @@ import type { AgentSessionFeedReceipt, AgentSessionFrame } from './contract/sess
 /** What a page may call. Commands go by way of the main process, which knows what they may name. */
 export interface AgentDisplayCalls {
   attach: [];
-  acknowledge: [{ readonly subscriptionId: string; readonly streamId: string; readonly revision: number }];
+  acknowledge: [{ readonly subscriptionId: string; readonly revision: number }];
   detach: [{ readonly subscriptionId: string }];
 }
 
 export interface AgentDisplayAnswers {
-  attach: AgentSessionFeedReceipt;
+  attach: { readonly subscriptionId: string; readonly snapshot: AgentSessionSnapshot };
   acknowledge: void;
   detach: void;
 }

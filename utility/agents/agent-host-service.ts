@@ -64,7 +64,6 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
       descriptor: runtimeDescriptorFromManifest(runtime.manifest),
       modelConnections,
       onChanged: (record) => report('keepRecord', record),
-      onRuntimeFailure: () => {},
       onReferencesDone: (paths) => report('releaseReferences', paths),
       onWarning: (message) => console.warn(message),
     });
@@ -100,8 +99,8 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
     fork() {
       const { conversation } = require();
       conversation.requireConnected();
-      const { adapter, actor } = conversation;
-      const isIdle = actor.control().execution.activeTurnId === null;
+      const { adapter, display } = conversation;
+      const isIdle = display.get().runningTurnId === null;
       if (!isIdle) throw new Error('Stop the active turn before copying this conversation.');
       if (conversation.capabilities()?.fork && adapter.forkSession) return adapter.forkSession({});
       throw new Error(`${conversation.label} does not copy conversations.`);

@@ -2,10 +2,10 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { applyAgentDisplayPatch } from '#shared/agents/contract/display-patch.ts';
-import { assertAgentDisplay } from '#shared/agents/contract/display-schema.ts';
 import type { AgentSessionFrame } from '#shared/agents/contract/session-snapshot.ts';
 import { PI_RUNTIME } from '../runtimes/pi/pi-runtime.ts';
 import { runtimeDescriptorFromManifest } from '../runtimes/runtime-manifest.ts';
+import { activitiesOf, textsOf } from '../test-conversation.ts';
 import type { ModelAnswer, ModelRequest } from '../test-model-server.ts';
 import { preparePi } from '../test-pi.ts';
 import { startConversation, type ConversationRecord } from './conversation.ts';
@@ -34,7 +34,6 @@ async function prepare(answer: (request: ModelRequest, index: number) => ModelAn
         },
       }),
       onChanged: (record) => records.push(record),
-      onRuntimeFailure: () => {},
       onReferencesDone: () => {},
       onWarning: (message) => expect.unreachable(message),
     });
@@ -43,7 +42,7 @@ async function prepare(answer: (request: ModelRequest, index: number) => ModelAn
     const ids = { sessionId: 's', instanceId: conversation.instanceId };
     const say = (prompt: string, commandId: string = crypto.randomUUID()) =>
       turns.dispatch({ kind: 'start', ...ids, commandId, prompt });
-    const texts = () => conversation.actor.display().messages.map(({ text }) => text);
+    const texts = () => textsOf(conversation.display.get());
     return { conversation, turns, say, texts };
   }
   return { open, workspaceRoot, requests, records };
@@ -63,31 +62,25 @@ test(
 
     const frames: AgentSessionFrame[] = [];
     const { subscriptionId, snapshot } = conversation.feed.attach((frame) => frames.push(frame));
-    conversation.feed.acknowledge({ subscriptionId, ...snapshot.cursor });
+    conversation.feed.acknowledge({ subscriptionId, revision: snapshot.revision });
 
     await say('One', 'c1');
     await say('One', 'c1');
     await say('Two');
     expect(texts()).toEqual(expect.arrayContaining(['One', 'Two']));
-    await expect
-      .poll(
-        () => conversation.actor.display().turns.filter(({ status }) => status === 'completed').length,
-        patience,
-      )
-      .toBe(2);
+    await expect.poll(texts, patience).toContain('Answer 2.');
+    await expect.poll(() => conversation.display.get().runningTurnId, patience).toBe(null);
     expect(texts().toSorted()).toEqual(['Answer 1.', 'Answer 2.', 'One', 'Two']);
     expect(requests).toHaveLength(2);
 
     const replica = frames.reduce(
       (display, frame) =>
         frame.type === 'delta'
-          ? assertAgentDisplay(
-              applyAgentDisplayPatch(display, JSON.parse(JSON.stringify(frame.displayPatch))),
-            )
+          ? applyAgentDisplayPatch(display, frame.displayPatch)
           : expect.unreachable('missed a frame'),
       snapshot.display,
     );
-    expect(replica).toEqual(conversation.actor.display());
+    expect(replica).toEqual(conversation.display.get());
 
     await conversation.close();
     const last = records.at(-1);
@@ -110,9 +103,9 @@ test(
     writeFileSync(path.join(workspaceRoot, 'a.md'), '');
     const { conversation, say, texts } = await open();
     await say('Run it');
-    await expect.poll(() => conversation.actor.display().activities.length, patience).toBe(1);
+    await expect.poll(() => activitiesOf(conversation.display.get()).length, patience).toBe(1);
     await conversation.adapter.forceTerminate?.('test');
-    await expect.poll(() => conversation.actor.display().presentation.phase, patience).toBe('runtime-exited');
+    await expect.poll(() => conversation.display.get().hasExited, patience).toBe(true);
     expect(texts()).toEqual(['Run it', 'Wait.']);
     await expect(say('More')).rejects.toThrow('Pi is disconnected. Refresh to resume the saved session.');
     await conversation.close();
@@ -131,13 +124,13 @@ test('what an agent said until it died comes back with it, once', { timeout: 60_
   const first = await open();
   const die = async ({ conversation }: typeof first) => {
     await conversation.adapter.forceTerminate?.('test');
-    await expect.poll(() => conversation.actor.display().presentation.phase, patience).toBe('runtime-exited');
-    const lastWords = lastWordsOf(conversation.actor.display());
+    await expect.poll(() => conversation.display.get().hasExited, patience).toBe(true);
+    const lastWords = lastWordsOf(conversation.display.get());
     await conversation.close();
     return open(records.at(-1), lastWords);
   };
   await first.say('One');
-  await expect.poll(() => first.conversation.actor.display().terminalState, patience).toBe('completed');
+  await expect.poll(() => first.conversation.display.get().turn?.outcome, patience).toBe('completed');
   const second = await die(first);
   expect(second.texts()).toEqual(['One', 'The whole answer.']);
 
@@ -160,8 +153,8 @@ test('an agent hears a word in the middle of its work', { timeout: 60_000 }, asy
   );
   const { conversation, turns, say, texts } = await open();
   await say('Cut all');
-  await expect.poll(() => conversation.actor.display().activities.length, patience).toBe(1);
-  const turnId = conversation.actor.control().execution.activeTurnId!;
+  await expect.poll(() => activitiesOf(conversation.display.get()).length, patience).toBe(1);
+  const turnId = conversation.display.get().runningTurnId!;
   const ids = { sessionId: 's', instanceId: conversation.instanceId, commandId: 'word' };
   await turns.dispatch({ kind: 'steer', ...ids, turnId, message: 'Not the roses' });
   await expect.poll(texts, patience).toEqual(['Cut all', 'Wait.', 'Not the roses', 'The roses stay.']);

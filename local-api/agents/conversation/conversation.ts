@@ -1,17 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentRuntimeDescriptor, AgentRuntimeInspection } from '#shared/agents/contract/runtime.ts';
 import type { AgentSessionMetadata, AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
-import type { AgentSessionControl } from '#shared/agents/contract/session-control.ts';
 import type { ModelConnectionPort } from '#shared/agents/models/model-lease.ts';
 import { fieldsOf } from '#shared/fields.ts';
+import type { AgentEvent } from '../agent-events/agent-event.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
-import { projectAgentControlView } from '../domain/control/control-view.ts';
-import { createAgentSessionActor, type AgentReportedEvent } from '../domain/session-actor.ts';
-import {
-  assertAgentHistoryRead,
-  assertHistorySourceScope,
-  resolveAgentSessionHistoryPort,
-} from '../runtimes/history-port.ts';
+import { createLiveDisplay } from '../transcript/live-display.ts';
+import { loseAgent } from '../transcript/turns.ts';
+import { assertHistorySourceScope, resolveAgentSessionHistoryPort } from '../runtimes/history-port.ts';
 import type { AgentRuntimeDefinition, AgentRuntimeFinding } from '../runtimes/runtime-manifest.ts';
 import {
   assertAgentRuntimeInspection,
@@ -19,7 +15,7 @@ import {
   type AgentProviderSession,
   type AgentSessionChoices,
 } from '../runtimes/runtime-port.ts';
-import { acceptAdapterEvent, cancelRequests, type EventJournal } from './adapter-events.ts';
+import { showAdapterEvent } from './adapter-events.ts';
 import { requireAvailableChoices, settleChoices, type Choices } from './choices.ts';
 import { createAgentDisplayFeed } from './display-feed.ts';
 import { addLastWords, type LastWords } from './last-words.ts';
@@ -43,8 +39,6 @@ export interface ConversationStart {
   readonly stored?: StoredConversation;
   /** Whatever should outlast this conversation has changed. */
   onChanged(record: ConversationRecord): void;
-  /** The agent has gone by itself. */
-  onRuntimeFailure(): void;
   /** The attachments at these paths are not needed any longer. */
   onReferencesDone(paths: readonly string[]): void;
   onWarning(message: string): void;
@@ -61,7 +55,19 @@ export interface StoredConversation {
 }
 
 /** What the list of conversations keeps. */
-export interface ConversationRecord extends Omit<AgentSessionMetadata, 'activeTurnId' | 'instanceId'> {
+export interface ConversationRecord {
+  readonly id: string;
+  /** Of the agent. */
+  readonly provider: string;
+  readonly providerSessionId: string;
+  readonly sourceScopeId: string;
+  readonly workspaceRoot: string;
+  readonly title: string;
+  readonly createdAt: string;
+  readonly updatedAt: string;
+  readonly selectedModel: string | null;
+  readonly selectedEffort?: string | null;
+  readonly selectedMode?: string | null;
   /** The agent keeps it, so that it can be opened again. */
   readonly isConfirmed: boolean;
   /** The state in which the user's model connection was trusted with it. */
@@ -77,26 +83,19 @@ export type Conversation = Awaited<ReturnType<typeof startConversation>>;
 
 export async function startConversation(start: ConversationStart) {
   const { sessionId, runtime, descriptor, readiness, workspaceRoot, stored } = start;
-  const runtimeId = descriptor.id;
   const label = descriptor.displayName;
   const instanceId = randomUUID();
-  const actor = createAgentSessionActor({ onListenerFailure: start.onWarning });
+  const display = createLiveDisplay();
+  /** Paths of the user's machine that the agent got for an attachment, and the name that people know. */
   const privatePaths = new Map<string, string>();
-  const journal: EventJournal = {
-    actor,
-    workspaceRoot,
-    source: () => ({ sessionId, runtimeId, providerSessionId: session?.providerSessionId ?? null }),
-    privatePaths: () => privatePaths,
-  };
   const createdAt = stored?.createdAt ?? new Date().toISOString();
-  let buffered: AgentReportedEvent[] | null = [];
+  let buffered: AgentEvent[] | null = [];
   let session: AgentProviderSession | null = null;
   const untitled = `${label} session`;
   let title = stored?.title ?? untitled;
   let updatedAt = createdAt;
   let choices: Choices = { effort: null, mode: null, ...start.choices };
   let inspection: AgentRuntimeInspection | null = null;
-  let historyCoverage: AgentSessionMetadata['historyCoverage'];
   let isConfirmed = stored !== undefined;
   let interruptTimer: NodeJS.Timeout | undefined;
   let closing: Promise<void> | null = null;
@@ -110,7 +109,6 @@ export async function startConversation(start: ConversationStart) {
       onEvent: words.hear,
       onExit: ({ expected, diagnostics, error }) => {
         if (expected || closing || !session) return;
-        start.onRuntimeFailure();
         retire(
           `${label} exited. Files already changed on disk were not reverted.`,
           diagnostics || error || '',
@@ -122,19 +120,14 @@ export async function startConversation(start: ConversationStart) {
         start.onChanged(record());
       },
     }),
-    runtimeId,
+    descriptor.id,
   );
   const historyPort = resolveAgentSessionHistoryPort(adapter);
   const sourceScopeId = historyPort?.sourceScopeId ?? 'default';
-  actor.dispatch({ type: 'adapter.attached' });
   const feed = createAgentDisplayFeed({
-    actor,
+    display,
     snapshot,
-    metadata: (commit) => ({
-      ...metadata(commit.control),
-      lastSequence: commit.sequence,
-      updatedAt: commit.emittedAt ?? updatedAt,
-    }),
+    metadata,
     onFailure: (error) =>
       start.onWarning(`Unable to deliver Agent session frame: ${redactSecretText(error)}`),
   });
@@ -154,7 +147,7 @@ export async function startConversation(start: ConversationStart) {
     inspection = assertAgentRuntimeInspection(
       adapter,
       first?.inspection ?? (await adapter.inspect()),
-      runtimeId,
+      descriptor.id,
     );
     const isReadOnly = threadId !== null && inspection.capabilities?.readOnly === true;
     if (!isReadOnly) requireAccount(inspection, label);
@@ -176,12 +169,6 @@ export async function startConversation(start: ConversationStart) {
     if (early.length > MAX_BUFFERED_EVENTS)
       throw new Error('Native Agent startup replay exceeded its limit.');
     early.forEach(receive);
-    if (actor.display().sessionState !== 'active') {
-      actor.appendEvent(journal.source(), {
-        type: threadId === null ? 'session.started' : 'session.resumed',
-        payload: { title },
-      });
-    }
     start.onChanged(record());
   }
 
@@ -195,14 +182,10 @@ export async function startConversation(start: ConversationStart) {
     });
     try {
       const read = await Promise.race([historyPort?.hydrate?.({ signal }), late]);
-      if (!read)
-        return void actor.dispatch({ type: 'history.loaded', coverage: 'unknown', reason: 'unsupported' });
-      const { events, coverage, reason } = assertAgentHistoryRead(read, session?.providerSessionId ?? '');
-      const history = events.map((event) => restorePrompt(event, workspaceRoot));
+      if (!read) return;
+      const history = read.events.map((event) => restorePrompt(event, workspaceRoot));
       const lastWords = stored?.lastWords;
-      actor.appendHistory(journal.source(), lastWords ? addLastWords(history, lastWords) : history);
-      historyCoverage = coverage;
-      actor.dispatch({ type: 'history.loaded', coverage, reason });
+      display.applyHistory(lastWords ? addLastWords(history, lastWords) : history, read.isPartial);
     } catch (error) {
       const { code = 'HISTORY_READ_FAILED' } = fieldsOf(error) as { code?: string };
       const message = error instanceof Error ? error.message : String(error);
@@ -214,21 +197,22 @@ export async function startConversation(start: ConversationStart) {
     }
   }
 
-  function receive(event: AgentReportedEvent): void {
+  function receive(event: AgentEvent): void {
     if (buffered) return void buffered.push(event);
-    if (closing || actor.control().connection.status === 'exited') return;
+    if (isOver()) return;
     const { providerSessionId } = event;
     if (providerSessionId && session && providerSessionId !== session.providerSessionId) {
       return retire('The native Agent changed conversation identity unexpectedly.', 'Identity mismatch.');
     }
-    if (event.type === 'session.updated') {
-      const told = fieldsOf(event.payload)['title'];
-      if (typeof told === 'string' && told.trim() !== '') title = told.trim().slice(0, 200);
-    }
-    const wasActive = actor.control().execution.activeTurnId;
-    acceptAdapterEvent(journal, event);
+    if (event.type === 'session.updated') title = event.payload.title.trim() || title;
+    const { runningTurnId } = display.get();
+    showAdapterEvent(display, event, { workspaceRoot, privatePaths });
     updatedAt = new Date().toISOString();
-    if (wasActive !== null && actor.control().execution.activeTurnId === null) endTurn();
+    if (runningTurnId !== null && display.get().runningTurnId === null) endTurn();
+  }
+
+  function isOver(): boolean {
+    return closing !== null || display.get().hasExited;
   }
 
   function endTurn(): void {
@@ -244,16 +228,11 @@ export async function startConversation(start: ConversationStart) {
 
   /** The agent is no longer to be spoken to; the conversation stays to be read, and can be resumed. */
   function retire(message: string, diagnostic: string): void {
-    if (closing || actor.control().connection.status === 'exited') return;
+    if (isOver()) return;
     words.release();
-    const { adapterGeneration, execution } = actor.control();
-    cancelRequests(journal, 'provider-exited');
-    actor.appendEvent(journal.source(), {
-      type: 'provider.error',
-      turnId: execution.activeTurnId,
-      payload: { message, diagnostic: redactSecretText(diagnostic), recoverable: true },
-    });
-    actor.dispatch({ type: 'adapter.exited', adapterGeneration, reason: 'provider-exited' });
+    const detail = redactSecretText(diagnostic) || message;
+    display.apply({ type: 'notice', payload: { kind: 'error', message, detail } });
+    display.change(loseAgent);
     endTurn();
     adapter.dispose().catch((error: unknown) => {
       start.onWarning(`Unable to release exited Agent adapter: ${redactSecretText(error)}`);
@@ -264,7 +243,7 @@ export async function startConversation(start: ConversationStart) {
   function expectInterrupt(turnId: string): void {
     clearTimeout(interruptTimer);
     interruptTimer = setTimeout(() => {
-      if (actor.control().execution.activeTurnId !== turnId || closing) return;
+      if (display.get().runningTurnId !== turnId || closing) return;
       void adapter.forceTerminate?.(`${label} did not confirm the interrupt in time.`)?.catch(() => {});
       retire(
         `${label} was stopped because it did not confirm the interrupt. Refresh to resume the saved session.`,
@@ -273,68 +252,46 @@ export async function startConversation(start: ConversationStart) {
     }, INTERRUPT_MS).unref();
   }
 
-  function metadata(control: AgentSessionControl = actor.control()): AgentSessionMetadata {
-    const { connection, execution } = control;
-    const ended =
-      execution.status === 'outcome-unknown' ? 'outcome-unknown' : (execution.nativeOutcome ?? 'idle');
-    const isGone = connection.status === 'exited';
-    return {
-      instanceId,
-      id: sessionId,
-      runtimeId,
-      runtime: descriptor,
-      provider: runtimeId,
-      providerSessionId: session?.providerSessionId ?? null,
-      sourceScopeId,
-      ...(historyCoverage && { historyCoverage }),
-      workspaceRoot,
-      title,
-      createdAt,
-      updatedAt,
-      terminalState: isGone ? 'provider-exited' : execution.activeTurnId ? 'running' : ended,
-      selectedModel: choices.model,
-      selectedEffort: choices.effort,
-      selectedMode: choices.mode,
-      activeTurnId: execution.activeTurnId,
-      lastSequence: actor.sequence(),
-    };
+  function metadata(): AgentSessionMetadata {
+    const { model: selectedModel, effort: selectedEffort, mode: selectedMode } = choices;
+    return { id: sessionId, instanceId, title, selectedModel, selectedEffort, selectedMode };
   }
 
   function record(): ConversationRecord {
-    const { activeTurnId: _, instanceId: __, ...kept } = metadata();
+    const { instanceId: _, ...kept } = metadata();
     const modelBindingRevision = session?.modelBindingRevision ?? stored?.modelBindingRevision;
-    return { ...kept, isConfirmed, ...(modelBindingRevision !== undefined && { modelBindingRevision }) };
+    return {
+      ...kept,
+      provider: descriptor.id,
+      providerSessionId: session?.providerSessionId ?? '',
+      sourceScopeId,
+      workspaceRoot,
+      createdAt,
+      updatedAt,
+      isConfirmed,
+      ...(modelBindingRevision !== undefined && { modelBindingRevision }),
+    };
   }
 
   function snapshot(): AgentSessionSnapshot {
-    const { cursor, control, display, timeline } = actor.snapshot();
-    const { events, partial, firstAvailableSequence, lastSequence } = timeline;
     return {
-      session: metadata(control),
-      display,
-      cursor,
-      control: projectAgentControlView(control),
+      revision: display.revision(),
+      session: metadata(),
+      display: display.get(),
       runtime: inspection?.runtime ?? descriptor,
-      account: inspection?.account ?? null,
       providers: inspection?.providers ?? [],
       models: inspection?.models ?? [],
       modes: inspection?.modes ?? [],
       commands: inspection?.commands ?? [],
       capabilities: inspection?.capabilities ?? null,
-      // The display says all that pages need; the events would double what is sent.
-      events: events.slice(-1),
-      partial: partial || events.length > 1,
-      firstAvailableSequence,
-      lastSequence,
     };
   }
 
   async function close(): Promise<void> {
     closing ??= (async () => {
       clearTimeout(interruptTimer);
-      cancelRequests(journal, 'session-closed');
       start.onChanged(record());
-      actor.appendEvent(journal.source(), { type: 'session.closed', payload: {} });
+      display.change(loseAgent);
       feed.close();
       finishReferences();
       await adapter.dispose();
@@ -343,17 +300,14 @@ export async function startConversation(start: ConversationStart) {
   }
 
   return {
-    sessionId,
     instanceId,
     label,
-    actor,
+    display,
     adapter,
     feed,
-    journal,
     privatePaths,
     snapshot,
     capabilities: () => inspection?.capabilities ?? null,
-    choices: () => choices,
     /** What the next turn runs with stays chosen. */
     choose(next: AgentSessionChoices): Choices {
       const wanted = {
@@ -370,7 +324,7 @@ export async function startConversation(start: ConversationStart) {
       return choices;
     },
     requireConnected(): void {
-      if (actor.control().connection.status !== 'exited' && !closing) return;
+      if (!isOver()) return;
       throw new Error(`${label} is disconnected. Refresh to resume the saved session.`);
     },
     /** Until the agent has a better name for it. */
@@ -379,7 +333,6 @@ export async function startConversation(start: ConversationStart) {
       if (title === untitled && firstLine !== '') title = firstLine.slice(0, MAX_TITLE_LENGTH);
     },
     expectInterrupt,
-    retire,
     close,
   };
 }

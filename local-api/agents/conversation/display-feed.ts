@@ -1,15 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import {
-  assertAgentSessionFrame,
-  type AgentDeltaFrame,
-  type AgentSessionFeedReceipt,
-  type AgentSessionFrame,
-  type AgentSessionMetadata,
-  type AgentSessionSnapshot,
+import type { AgentDisplayAnswers, AgentDisplayCalls } from '#shared/agents/agent-display-port.ts';
+import type {
+  AgentDeltaFrame,
+  AgentSessionFrame,
+  AgentSessionMetadata,
+  AgentSessionSnapshot,
 } from '#shared/agents/contract/session-snapshot.ts';
 import { countTextBytes } from '../agent-events/bound-value.ts';
-import { projectAgentControlView } from '../domain/control/control-view.ts';
-import type { AgentCommit, AgentSessionActor } from '../domain/session-actor.ts';
+import type { AgentDisplayChange, LiveDisplay } from '../transcript/live-display.ts';
 
 /*
  * How pages follow a conversation: each gets a snapshot and then every change, one after the other, and says what it has
@@ -22,122 +20,79 @@ const MAX_SUBSCRIPTIONS = 4;
 
 interface Subscription {
   readonly id: string;
-  readonly initialRevision: number;
   send(frame: AgentSessionFrame): void;
-  acknowledged: number;
   /** It has its snapshot. Until then changes wait. */
   isReady: boolean;
   needsResync: boolean;
   /** Waiting or sent, and not acknowledged. */
-  frames: AgentDeltaFrame[];
-  bytes: number;
+  pending: readonly { readonly frame: AgentDeltaFrame; readonly bytes: number }[];
 }
 
 interface FeedSource {
-  readonly actor: AgentSessionActor;
+  readonly display: LiveDisplay;
   snapshot(): AgentSessionSnapshot;
-  metadata(commit: AgentCommit): AgentSessionMetadata;
+  metadata(): AgentSessionMetadata;
   onFailure(error: unknown): void;
 }
 
-interface Acknowledgement {
-  readonly subscriptionId: string;
-  readonly streamId: string;
-  readonly revision: number;
-}
-
-export function createAgentDisplayFeed({ actor, snapshot, metadata, onFailure }: FeedSource) {
+export function createAgentDisplayFeed({ display, snapshot, metadata, onFailure }: FeedSource) {
   const subscriptions = new Map<string, Subscription>();
-  const sizes = new WeakMap<AgentDeltaFrame, number>();
-  const { streamId } = actor.control();
-  const unsubscribe = actor.subscribe(publish);
+  const unsubscribe = display.subscribe(publish);
 
-  function attach(receive: Subscription['send']): AgentSessionFeedReceipt {
+  function attach(send: Subscription['send']): AgentDisplayAnswers['attach'] {
     if (subscriptions.size >= MAX_SUBSCRIPTIONS) {
       throw new Error('Agent display subscription budget is exhausted.');
     }
-    const { revision } = actor.control();
-    const subscription: Subscription = {
-      id: `subscription-${randomUUID()}`,
-      initialRevision: revision,
-      send: receive,
-      acknowledged: revision,
-      isReady: false,
-      needsResync: false,
-      frames: [],
-      bytes: 0,
-    };
-    subscriptions.set(subscription.id, subscription);
-    return { subscriptionId: subscription.id, snapshot: snapshot() };
+    const id = `subscription-${randomUUID()}`;
+    subscriptions.set(id, { id, send, isReady: false, needsResync: false, pending: [] });
+    return { subscriptionId: id, snapshot: snapshot() };
   }
 
-  function publish(commit: AgentCommit): void {
-    if (subscriptions.size === 0) return;
-    const { baseRevision, revision, displayPatch } = commit;
-    const control = projectAgentControlView(commit.control);
-    const session = metadata(commit);
+  function publish({ revision, patch: displayPatch }: AgentDisplayChange): void {
+    const session = metadata();
     for (const subscription of subscriptions.values()) {
-      const base = { type: 'delta', subscriptionId: subscription.id, streamId } as const;
-      deliver(subscription, { ...base, baseRevision, revision, control, displayPatch, session });
+      deliver(subscription, {
+        type: 'delta',
+        subscriptionId: subscription.id,
+        revision,
+        displayPatch,
+        session,
+      });
     }
   }
 
   function deliver(subscription: Subscription, frame: AgentDeltaFrame): void {
     if (subscription.needsResync) return;
-    subscription.frames.push(frame);
-    subscription.bytes += sizeOf(frame);
-    if (subscription.frames.length <= MAX_FRAMES && subscription.bytes <= MAX_BYTES) {
-      if (subscription.isReady) send(subscription, frame);
-      return;
-    }
-    Object.assign(subscription, { frames: [], bytes: 0, needsResync: true });
-    if (subscription.isReady) sendResync(subscription, frame.revision);
+    const pending = [...subscription.pending, { frame, bytes: countTextBytes(frame) }];
+    const isBehind =
+      pending.length > MAX_FRAMES || pending.reduce((sum, { bytes }) => sum + bytes, 0) > MAX_BYTES;
+    Object.assign(subscription, { pending: isBehind ? [] : pending, needsResync: isBehind });
+    if (!subscription.isReady) return;
+    if (isBehind) sendResync(subscription);
+    else post(subscription, frame);
   }
 
-  function send(subscription: Subscription, frame: AgentSessionFrame): void {
+  function post(subscription: Subscription, frame: AgentSessionFrame): void {
     try {
-      subscription.send(assertAgentSessionFrame(frame));
+      subscription.send(frame);
     } catch (error) {
       subscriptions.delete(subscription.id);
       onFailure(error);
     }
   }
 
-  function sendResync(subscription: Subscription, revision: number): void {
-    send(subscription, { type: 'resync-required', subscriptionId: subscription.id, streamId, revision });
+  function sendResync(subscription: Subscription): void {
+    post(subscription, { type: 'resync-required', subscriptionId: subscription.id });
   }
 
-  function sizeOf(frame: AgentDeltaFrame): number {
-    const size = sizes.get(frame) ?? countTextBytes(frame);
-    sizes.set(frame, size);
-    return size;
-  }
-
-  function find(subscriptionId: string): Subscription {
+  function acknowledge({ subscriptionId, revision }: AgentDisplayCalls['acknowledge'][0]): void {
     const subscription = subscriptions.get(subscriptionId);
-    if (subscription) return subscription;
-    throw new Error('Agent session subscription is stale or not owned by this window.');
-  }
-
-  function acknowledge(request: Acknowledgement): void {
-    const subscription = find(request.subscriptionId);
-    const { revision } = actor.control();
-    if (request.streamId !== streamId) throw new Error('Agent session feed generation is stale.');
-    if (request.revision > revision) throw new Error('Agent session feed acknowledgement is ahead of Main.');
-    if (!subscription.isReady && request.revision !== subscription.initialRevision) {
-      throw new Error('Agent session feed acknowledgement does not match its snapshot revision.');
-    }
+    if (!subscription) throw new Error('Agent session subscription is stale or not owned by this window.');
     const isFirst = !subscription.isReady;
     subscription.isReady = true;
-    subscription.acknowledged = Math.max(subscription.acknowledged, request.revision);
-    subscription.frames = subscription.frames.filter((frame) => frame.revision > subscription.acknowledged);
-    subscription.bytes = subscription.frames.reduce((sum, frame) => sum + sizeOf(frame), 0);
-    if (subscription.needsResync) sendResync(subscription, revision);
-    else if (isFirst) for (const frame of subscription.frames) send(subscription, frame);
-  }
-
-  function detach(subscriptionId: string): void {
-    subscriptions.delete(subscriptionId);
+    subscription.pending = subscription.pending.filter(({ frame }) => frame.revision > revision);
+    if (subscription.needsResync) sendResync(subscription);
+    else if (isFirst) for (const { frame } of subscription.pending) post(subscription, frame);
   }
 
   function close(): void {
@@ -145,5 +100,10 @@ export function createAgentDisplayFeed({ actor, snapshot, metadata, onFailure }:
     subscriptions.clear();
   }
 
-  return { attach, acknowledge, detach, close };
+  return {
+    attach,
+    acknowledge,
+    detach: (subscriptionId: string) => void subscriptions.delete(subscriptionId),
+    close,
+  };
 }

@@ -1,7 +1,5 @@
-import type { AgentProjection } from '#shared/agents/contract/display.ts';
-import { fieldsOf, usableText } from '#shared/fields.ts';
-import type { AgentReportedEvent } from '../domain/session-actor.ts';
-import { agentTurnTerminalState } from '../domain/transcript/turn-lifecycle.ts';
+import type { AgentDisplay } from '#shared/agents/contract/display.ts';
+import { eventsOfTurn, turnOutcomeOf, type AgentEvent } from '../agent-events/agent-event.ts';
 
 /*
  * An agent that dies in the middle of an answer has not stored it, but the user has read it, and perhaps waited long for
@@ -13,33 +11,29 @@ export interface LastWords {
   readonly answer: string;
 }
 
-export function lastWordsOf({ messages }: Pick<AgentProjection, 'messages'>): LastWords | null {
-  const answered = messages.findLast(({ role }) => role === 'assistant');
-  const asked = messages.find(({ role, turnId }) => role === 'user' && turnId === answered?.turnId);
-  return asked && answered ? { prompt: asked.text, answer: answered.text } : null;
+export function lastWordsOf({ parts }: AgentDisplay): LastWords | null {
+  const answered = parts.findLast(({ kind }) => kind === 'assistant');
+  const asked = parts.find(({ kind, turnId }) => kind === 'user' && turnId === answered?.turnId);
+  if (asked?.kind !== 'user' || answered?.kind !== 'assistant') return null;
+  return { prompt: asked.text, answer: answered.text };
 }
 
 /** Nothing is added where the agent remembers the answer, if only its beginning. */
 export function addLastWords(
-  history: readonly AgentReportedEvent[],
+  history: readonly AgentEvent[],
   { prompt, answer }: LastWords,
-): readonly AgentReportedEvent[] {
+): readonly AgentEvent[] {
   const start = history.findLastIndex(({ type }) => type === 'turn.started');
   const turn = history.slice(Math.max(0, start));
   const [begun] = turn;
-  if (!begun || fieldsOf(begun.payload)['prompt'] !== prompt) return history;
-  const isKnown = turn.some(({ type, payload }) => {
-    const { delta, text = delta } = fieldsOf(payload);
-    const [told, known] = [usableText(text), answer.trim()];
-    return type.startsWith('assistant.') && told !== null && known.startsWith(told.slice(0, known.length));
+  if (begun?.type !== 'turn.started' || begun.payload.text !== prompt) return history;
+  const isKnown = turn.some((event) => {
+    if (event.type !== 'assistant.delta' && event.type !== 'assistant.completed') return false;
+    const [told, known] = [event.payload.text.trim(), answer.trim()];
+    return told !== '' && known.startsWith(told.slice(0, known.length));
   });
   if (isKnown) return history;
-  const words: AgentReportedEvent = {
-    ...begun,
-    type: 'assistant.completed',
-    itemId: `last-words:${begun.turnId}`,
-    payload: { text: answer, truncated: true, restored: true },
-  };
-  const end = agentTurnTerminalState(turn.at(-1)!) ? history.length - 1 : history.length;
+  const words = eventsOfTurn(begun.turnId ?? null)('assistant.completed', { text: answer, truncated: true });
+  const end = turnOutcomeOf(turn.at(-1)!) ? history.length - 1 : history.length;
   return history.toSpliced(end, 0, words);
 }

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
+import type { ToldPrompt } from '../agent-events/agent-event.ts';
 import { restorePrompt } from './restore-prompt.ts';
 
 const uuid = '0190a0a0-0000-7000-8000-000000000000';
 const staged = `/home/me/.config/agent-runtime/attachments/12-${uuid}/${uuid}/data.csv`;
-const link = { id: 'link', kind: 'attachment', displayName: 'plan.md' };
+const link = { id: 'link', kind: 'attachment', displayName: 'plan.md' } as const;
 
 test.each([
   ['the path of a file', 'Read "/p/docs/plan.md", please', 'Read @docs/plan.md, please', ['@docs/plan.md']],
@@ -17,10 +18,9 @@ test.each([
     null,
   ],
 ])('a prompt that comes back mentions %s', (_, prompt, shown, mentions) => {
-  const referenceDisplays = prompt.startsWith('See') ? [link] : [];
-  const event = { type: 'turn.started', payload: { prompt, referenceDisplays, restored: true } } as const;
-  const { payload } = restorePrompt(event, '/p');
-  const { promptMentions, ...restored } = payload as { promptMentions: { start: number; end: number }[] };
-  expect(restored).toMatchObject({ prompt: shown, restored: true });
+  const references = prompt.startsWith('See') ? [link] : [];
+  const { payload } = restorePrompt({ type: 'turn.started', payload: { text: prompt, references } }, '/p');
+  const { promptMentions = [] } = payload as ToldPrompt;
+  expect(payload).toMatchObject({ text: shown });
   if (mentions) expect(promptMentions.map(({ start, end }) => shown.slice(start, end))).toEqual(mentions);
 });

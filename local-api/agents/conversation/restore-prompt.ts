@@ -8,8 +8,7 @@ import type {
   AgentPromptReferenceMention,
   AgentReferenceDisplay,
 } from '#shared/agents/contract/references.ts';
-import { fieldsOf } from '#shared/fields.ts';
-import type { AgentReportedEvent } from '../domain/session-actor.ts';
+import type { AgentEvent, ToldPrompt } from '../agent-events/agent-event.ts';
 
 /*
  * An agent keeps a prompt as it got it, with paths in the place of what the user had mentioned. People read their own words
@@ -19,13 +18,12 @@ import type { AgentReportedEvent } from '../domain/session-actor.ts';
 const QUOTED = /"(?:[^"\\]|\\.)+"/gu;
 const STAGED = /[/\\]agent-runtime[/\\]attachments[/\\]\d+-[\da-f-]{36}[/\\][\da-f-]{36}[/\\]([^/\\]+)$/u;
 
-export function restorePrompt(event: AgentReportedEvent, workspaceRoot: string): AgentReportedEvent {
-  const field = event.type === 'turn.started' ? 'prompt' : event.type === 'user.message' ? 'text' : null;
-  const payload = fieldsOf(event.payload);
-  if (field === null || typeof payload[field] !== 'string') return event;
-  const { referenceDisplays = [] } = payload as { readonly referenceDisplays?: AgentReferenceDisplay[] };
-  const restored = restoreMentions(payload[field], referenceDisplays, workspaceRoot);
-  return { ...event, payload: { ...payload, ...restored, [field]: restored.text } };
+export function restorePrompt(event: AgentEvent, workspaceRoot: string): AgentEvent {
+  if (event.type !== 'turn.started' && event.type !== 'user.message') return event;
+  const { text, references = [] } = event.payload;
+  if (text === undefined) return event;
+  const restored = restoreMentions(text, references, workspaceRoot);
+  return { ...event, payload: { ...event.payload, ...restored } };
 }
 
 interface Mention {
@@ -35,26 +33,30 @@ interface Mention {
   readonly reference: AgentReferenceDisplay;
 }
 
-function restoreMentions(given: string, beside: readonly AgentReferenceDisplay[], workspaceRoot: string) {
+function restoreMentions(
+  given: string,
+  beside: readonly AgentReferenceDisplay[],
+  workspaceRoot: string,
+): ToldPrompt {
   const quoted = [...given.matchAll(QUOTED)].flatMap(({ 0: words, index }, order): Mention[] => {
     const file = describeFile(words, workspaceRoot);
     return file ? [{ index, words, reference: { id: `restored-${order + 1}`, ...file } }] : [];
   });
   const named = beside.flatMap((reference) => findMention(given, reference));
   const room = agentContractLimits.maxReferenceCount - beside.length;
-  const referenceDisplays = [...beside, ...quoted.slice(0, room).map(({ reference }) => reference)];
+  const references = [...beside, ...quoted.slice(0, room).map(({ reference }) => reference)];
   const promptMentions: AgentPromptReferenceMention[] = [];
   let text = '';
   let end = 0;
   for (const { index, words, reference } of [...quoted, ...named].toSorted((a, b) => a.index - b.index)) {
-    if (index < end || !referenceDisplays.includes(reference)) continue;
+    if (index < end || !references.includes(reference)) continue;
     text += given.slice(end, index);
     const start = text.length;
     text += words.startsWith('@') ? words : mentionOf(reference);
     promptMentions.push({ referenceId: reference.id, start, end: text.length });
     end = index + words.length;
   }
-  return { text: text + given.slice(end), referenceDisplays, promptMentions };
+  return { text: text + given.slice(end), references, promptMentions };
 }
 
 /** Such as "@docs/plan.md", of a file of which the agent says only its name. */

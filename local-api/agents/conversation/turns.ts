@@ -1,27 +1,27 @@
-import { randomUUID } from 'node:crypto';
+import type { AgentDeliveryStatus, AgentPrompt } from '#shared/agents/contract/display.ts';
 import { checkReferenceCapabilities } from '#shared/agents/contract/reference-input.ts';
 import type { AgentCommandKind, AgentCommandRequest } from '#shared/agents/contract/requests.ts';
-import type { AgentControlStartIntent } from '#shared/agents/contract/session-control.ts';
-import { isFields } from '#shared/fields.ts';
+import { describeError } from '#shared/describe-error.ts';
+import { fieldsOf } from '#shared/fields.ts';
+import { eventsOfTurn } from '../agent-events/agent-event.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
-import type { AgentReceivedCommand, AgentSubmissionIdentity } from '../domain/control/control-input.ts';
 import type { AgentPreparedReference } from '../runtimes/runtime-port.ts';
-import { cancelRequests } from './adapter-events.ts';
+import { putPart } from '../transcript/parts.ts';
+import { showDelivery } from '../transcript/prompts.ts';
+import { closeRequests, findRequest, markAnswered } from '../transcript/requests.ts';
 import type { Choices } from './choices.ts';
 import { compilePrompt } from './compile-prompt.ts';
 import type { Conversation } from './conversation.ts';
 
 /*
- * What the user tells an agent: a prompt, a word during a turn, to stop, and answers. Each is written down before the agent
- * hears of it, and settled by what the agent says. Prompts that come during a turn wait for its end.
+ * What the user tells an agent: a prompt, a word during a turn, to stop, and answers. A prompt shows before the agent hears
+ * of it, and one that comes during a turn waits for its end. Nothing is sent twice.
  */
 
 const MAX_QUEUED = 20;
 
 interface PreparedStart {
   readonly commandId: string;
-  readonly operationId: string;
-  readonly intent: AgentControlStartIntent;
   readonly choices: Choices;
   readonly references: readonly AgentPreparedReference[];
   /** With the paths of what it mentions. */
@@ -36,13 +36,16 @@ type Given<Kind extends AgentCommandKind> = AgentCommandRequest<Kind> & {
 export type AgentTurns = ReturnType<typeof createAgentTurns>;
 
 export function createAgentTurns(conversation: Conversation) {
-  const { actor, adapter, journal, privatePaths } = conversation;
-  const waiting = new Map<string, PreparedStart>();
-  let isDraining = false;
-  actor.subscribe(() => queueMicrotask(() => void sendNext()));
+  const { display, adapter, privatePaths } = conversation;
+  const waiting: PreparedStart[] = [];
+  /** A prompt is on its way to the agent. */
+  let isStarting = false;
+  let isStopping = false;
+  display.subscribe(() => queueMicrotask(() => void sendNext()));
 
   /** Completes when the agent has taken it, or it waits for its turn. */
   async function dispatch(request: AgentCommandRequest): Promise<void> {
+    conversation.requireConnected();
     switch (request.kind) {
       case 'start':
         return startTurn(request);
@@ -51,121 +54,92 @@ export function createAgentTurns(conversation: Conversation) {
       case 'interrupt':
         return interruptTurn(request);
       case 'approval':
-        return answerApproval(request);
-      case 'question':
-        return answerQuestion(request);
+        return answer(request, async () => adapter.resolveApproval?.(request));
+      case 'question': {
+        const answers = (request.answers ?? []).map((row) => row.filter((text) => text.trim() !== ''));
+        return answer(request, async () =>
+          adapter.resolveQuestion?.({ ...request, answers, rejected: answers.length === 0 }),
+        );
+      }
     }
   }
 
+  const isBusy = () => display.get().runningTurnId !== null || isStarting || isStopping;
+  const findPrompt = (commandId: string) =>
+    display.get().parts.find((part) => part.kind === 'user' && part.submissionId === commandId) as
+      | AgentPrompt
+      | undefined;
+
   async function startTurn(request: Given<'start'>): Promise<void> {
-    conversation.requireConnected();
-    const { commandId, preparedReferences: references = [], promptMentions = [] } = request;
+    const { commandId, prompt, preparedReferences: references = [], promptMentions = [] } = request;
+    if (findPrompt(commandId)) return;
     requireSupported(references);
     const { model = null, effort = null, mode = null } = request;
     const choices = conversation.choose({ model, effort, mode });
-    const intent: AgentControlStartIntent = {
-      prompt: request.prompt,
-      ...(request.recoveryOfTurnId && { recoveryOfTurnId: request.recoveryOfTurnId }),
-      promptMentions,
-      referenceDisplays: references.map(({ display }) => display),
-      model: choices.model,
-      effort: choices.effort,
-      mode: choices.mode,
-    };
-    if (request.prompt.trim() === '' && references.length === 0) throw new Error('Write a message first.');
-
-    const start: PreparedStart = {
-      commandId,
-      operationId: randomUUID(),
-      intent,
-      choices,
-      references,
-      prompt: compilePrompt(request.prompt, promptMentions, references, adapter),
-    };
-    const { execution, queue, commands } = actor.control();
-    const isStopping = commands.some(({ kind, status }) => kind === 'interrupt' && status === 'dispatching');
-    const isBusy = execution.activeTurnId !== null || execution.status === 'starting' || isStopping;
-    if (isBusy && !conversation.capabilities()?.queue) {
+    if (prompt.trim() === '' && references.length === 0) throw new Error('Write a message first.');
+    if (isBusy() && !conversation.capabilities()?.queue) {
       throw new Error('An Agent turn is already running or stopping.');
     }
-    if (isBusy && queue.length >= MAX_QUEUED) throw new Error(`Agent prompt queue is full (${MAX_QUEUED}).`);
-    conversation.nameAfter(request.prompt);
-    if (isBusy) waiting.set(commandId, start);
-    const status = isBusy ? 'queued' : 'dispatching';
-    receive({ commandId, kind: 'start', status, operationId: start.operationId, intent });
-    if (!isBusy) await deliver(start);
+    if (waiting.length >= MAX_QUEUED) throw new Error(`Agent prompt queue is full (${MAX_QUEUED}).`);
+
+    const compiled = compilePrompt(prompt, promptMentions, references, adapter);
+    const start = { commandId, choices, references, prompt: compiled };
+    conversation.nameAfter(prompt);
+    showPrompt(request, { text: prompt, turnId: null, deliveryStatus: isBusy() ? 'queued' : 'dispatching' });
+    if (isBusy()) waiting.push(start);
+    else await deliver(start);
   }
 
-  function receive(command: AgentReceivedCommand): void {
-    actor.dispatch({ type: 'command.received', command });
+  function showPrompt(
+    { commandId, preparedReferences = [], promptMentions = [] }: Given<'start' | 'steer'>,
+    prompt: Pick<AgentPrompt, 'text' | 'turnId' | 'deliveryStatus'>,
+  ): void {
+    const references = preparedReferences.map((reference) => reference.display);
+    const files = { references, promptMentions };
+    const part = {
+      kind: 'user',
+      id: `user:${commandId}`,
+      submissionId: commandId,
+      ...prompt,
+      ...files,
+    } as const;
+    display.change((shown) => putPart(shown, part));
   }
 
-  /** Sends the first that waits, when the conversation can take it. */
   async function sendNext(): Promise<void> {
-    const [commandId] = actor.control().queue;
-    if (isDraining || commandId === undefined) return;
-    const start = waiting.get(commandId);
-    if (!start) {
-      actor.dispatch({ type: 'command.cancelled', commandId, error: 'queued-command-payload-unavailable' });
-      return;
-    }
-    const { operationId } = start;
-    const { adapterGeneration } = actor.control();
-    const isTaken = actor.dispatch({
-      type: 'queue.dispatch-reserved',
-      commandId,
-      operationId,
-      adapterGeneration,
-    });
-    if (!isTaken) return;
-    isDraining = true;
-    waiting.delete(commandId);
-    await deliver(start).catch(() => {}); // its record says what became of it
-    isDraining = false;
-    await sendNext();
+    if (isBusy() || display.get().hasExited) return;
+    const next = waiting.shift();
+    if (next) await deliver(next).catch(() => {}); // it shows what became of it
   }
 
-  async function deliver(start: PreparedStart): Promise<void> {
-    const { commandId, operationId, intent, choices, references, prompt } = start;
-    const { adapterGeneration } = actor.control();
-    const identity: AgentSubmissionIdentity = { commandId, operationId, adapterGeneration };
-    const { promptMentions = [], referenceDisplays = [] } = intent;
-    const submission = { ...identity, prompt: intent.prompt, promptMentions, referenceDisplays };
-    if (!actor.dispatch({ type: 'submission.prepared', submission })) {
-      throw new Error('The Agent start operation is no longer current.');
-    }
+  async function deliver({ commandId, choices, references, prompt }: PreparedStart): Promise<void> {
+    const show = (status: AgentDeliveryStatus) =>
+      display.change((shown) => showDelivery(shown, commandId, status));
+    const turnOf = () => findPrompt(commandId)?.turnId ?? null;
+    isStarting = true;
+    show('dispatching');
     notePrivatePaths(references);
-    const userMessageId = findRecord(commandId)?.userMessageId ?? commandId;
     try {
-      const { turnId } = await adapter.startTurn({
-        ...choices,
-        prompt,
-        clientUserMessageId: userMessageId,
-        references,
-      });
-      const terminalOutcome = actor.terminalOutcome(turnId);
-      if (!terminalOutcome && actor.control().execution.activeTurnId !== turnId) {
-        const payload = { status: 'running', submissionId: commandId, userMessageId };
-        actor.appendEvent(journal.source(), { type: 'turn.started', turnId, payload });
-      }
-      actor.dispatch({ type: 'submission.accepted', ...identity, turnId, userMessageId, terminalOutcome });
+      const input = { ...choices, prompt, clientUserMessageId: commandId, references };
+      const { turnId } = await adapter.startTurn(input);
+      // Most agents have told of the turn by now.
+      if (turnOf() === null) display.apply(eventsOfTurn(turnId)('turn.started', {}));
     } catch (error) {
-      // The agent has begun the turn all the same.
-      if (findRecord(commandId)?.status === 'accepted') return;
-      const message = redactSecretText(error instanceof Error ? error.message : error);
-      if (isDeliveryOutcomeUnknown(error)) {
-        actor.dispatch({ type: 'submission.outcome-unknown', ...identity, error: message });
+      const turnId = turnOf();
+      if (isDeliveryUnknown(error)) {
+        // The agent is gone too, and nothing else is sent.
+        if (turnId === null) show('outcome-unknown');
         return;
       }
+      // Some agents tell of a turn before they refuse it.
+      if (turnId !== null) display.apply(eventsOfTurn(turnId)('turn.failed', {}));
       forgetPrivatePaths(references);
-      actor.dispatch({ type: 'submission.abandoned', ...identity });
-      actor.dispatch({ type: 'command.rejected', commandId, operationId, error: message });
-      throw new Error(message, { cause: error });
+      show('rejected');
+      isStarting = false;
+      throw new Error(redactSecretText(describeError(error)), { cause: error });
     }
-  }
-
-  function findRecord(commandId: string) {
-    return actor.control().commands.find((command) => command.commandId === commandId);
+    isStarting = false;
+    void sendNext();
   }
 
   function notePrivatePaths(references: readonly AgentPreparedReference[]): void {
@@ -181,7 +155,7 @@ export function createAgentTurns(conversation: Conversation) {
 
   function requireSupported(references: readonly AgentPreparedReference[]): void {
     if (references.length === 0) return;
-    const displays = references.map(({ display, ...reference }) => ({ ...display, ...reference }));
+    const displays = references.map(({ display: shown, ...reference }) => ({ ...shown, ...reference }));
     const [refusal] = checkReferenceCapabilities(
       displays,
       conversation.capabilities()?.referenceInputs,
@@ -189,155 +163,71 @@ export function createAgentTurns(conversation: Conversation) {
     if (refusal) throw Object.assign(new Error(refusal.message), { code: refusal.code });
   }
 
-  interface Command {
-    readonly request: AgentCommandRequest;
-    /** Throws what keeps it from being sent at all. */
-    check(): void;
-    tell(): Promise<void> | void;
-    onAccepted?(): void;
-  }
-
-  /** Sends what concerns the running turn. */
-  async function send({ request, check, tell, onAccepted }: Command): Promise<void> {
-    conversation.requireConnected();
-    check();
-    const { kind, commandId } = request;
-    const operationId = randomUUID();
-    const turnId = 'turnId' in request ? request.turnId : null;
-    const requestId = 'requestId' in request ? request.requestId : null;
-    receive({ commandId, kind, status: 'dispatching', operationId, targetTurnId: turnId, requestId });
-    try {
-      await tell();
-    } catch (error) {
-      const message = redactSecretText(error instanceof Error ? error.message : error);
-      const status = isDeliveryOutcomeUnknown(error) ? 'outcome-unknown' : 'rejected';
-      actor.dispatch({ type: `command.${status}`, commandId, operationId, error: message });
-      if (status === 'rejected') throw error;
-      return;
-    }
-    if (actor.dispatch({ type: 'command.accepted', commandId, operationId, turnId })) onAccepted?.();
-  }
-
-  function requireActiveTurn(turnId: string): void {
-    if (actor.control().execution.activeTurnId === turnId) return;
-    throw new Error('That Agent turn is no longer running.');
+  function requireRunning(turnId: string): void {
+    if (display.get().runningTurnId !== turnId) throw new Error('That Agent turn is no longer running.');
   }
 
   async function steerTurn(request: Given<'steer'>): Promise<void> {
     const { turnId, message, promptMentions = [], preparedReferences: references = [] } = request;
-    await send({
-      request,
-      check() {
-        requireActiveTurn(turnId);
-        requireSupported(references);
-        if (references.length > 0 && !conversation.capabilities()?.referenceInputs.steer) {
-          throw new Error('The active Agent runtime does not support references while steering.');
-        }
-        if (conversation.capabilities()?.steer && adapter.steerTurn) return;
-        throw new Error('The active Agent runtime does not support steering a running turn.');
-      },
-      async tell() {
-        notePrivatePaths(references);
-        const text = compilePrompt(message, promptMentions, references, adapter);
-        try {
-          await adapter.steerTurn?.({ turnId, message: text, references });
-        } catch (error) {
-          if (!isDeliveryOutcomeUnknown(error)) forgetPrivatePaths(references);
-          throw error;
-        }
-      },
-      onAccepted() {
-        actor.appendEvent(journal.source(), {
-          type: 'user.message',
-          turnId,
-          payload: {
-            text: message,
-            submissionId: request.commandId,
-            referenceDisplays: references.map(({ display }) => display),
-            promptMentions,
-          },
-        });
-      },
-    });
+    requireRunning(turnId);
+    requireSupported(references);
+    if (references.length > 0 && !conversation.capabilities()?.referenceInputs.steer) {
+      throw new Error('The active Agent runtime does not support references while steering.');
+    }
+    if (!conversation.capabilities()?.steer || !adapter.steerTurn) {
+      throw new Error('The active Agent runtime does not support steering a running turn.');
+    }
+    notePrivatePaths(references);
+    const text = compilePrompt(message, promptMentions, references, adapter);
+    try {
+      await adapter.steerTurn({ turnId, message: text, references });
+    } catch (error) {
+      if (isDeliveryUnknown(error)) return;
+      forgetPrivatePaths(references);
+      throw error;
+    }
+    showPrompt(request, { text: message, turnId });
   }
 
-  async function interruptTurn(request: AgentCommandRequest<'interrupt'>): Promise<void> {
-    const { turnId } = request;
-    const isUnderWay = actor
-      .control()
-      .commands.some(
-        ({ kind, targetTurnId, status }) =>
-          kind === 'interrupt' && targetTurnId === turnId && status === 'dispatching',
-      );
-    await send({
-      request,
-      check: () => requireActiveTurn(turnId),
-      async tell() {
-        conversation.expectInterrupt(turnId);
-        if (!isUnderWay) await adapter.interruptTurn({ turnId });
-      },
-      onAccepted: () => cancelRequests(journal, 'turn-interrupted', turnId),
-    });
+  async function interruptTurn({ turnId }: AgentCommandRequest<'interrupt'>): Promise<void> {
+    requireRunning(turnId);
+    if (isStopping) return;
+    isStopping = true;
+    conversation.expectInterrupt(turnId);
+    try {
+      await adapter.interruptTurn({ turnId });
+      display.change((shown) => closeRequests(shown, (request) => request.turnId === turnId));
+    } catch (error) {
+      if (!isDeliveryUnknown(error)) throw error;
+    } finally {
+      isStopping = false;
+      void sendNext();
+    }
   }
 
   /** One answer at a time: a second click says nothing new. */
-  function requireOpenRequest(list: 'approvals' | 'questions', requestId: string, turnId: string): void {
-    const { interaction, commands } = actor.control();
-    const blocker = interaction[list].find((each) => each.requestId === requestId);
-    if (!blocker) throw new Error('This request is stale or already resolved.');
-    if (blocker.turnId !== turnId) throw new Error('The answer does not match the active request.');
-    const isAnswered = commands.some(
-      (command) =>
-        command.requestId === requestId &&
-        ['dispatching', 'accepted', 'outcome-unknown'].includes(command.status),
-    );
-    if (!isAnswered) return;
-    throw new Error('A response to this Agent request is already being delivered or awaiting confirmation.');
-  }
-
-  async function answerApproval(request: AgentCommandRequest<'approval'>): Promise<void> {
-    const { requestId, turnId, decision } = request;
-    await send({
-      request,
-      check: () => requireOpenRequest('approvals', requestId, turnId),
-      async tell() {
-        if (!adapter.resolveApproval) throw new Error('The active Agent runtime does not ask for approval.');
-        const threadId = journal.source().providerSessionId ?? '';
-        await adapter.resolveApproval({ requestId, decision, threadId, turnId });
-      },
-      onAccepted: () => resolve('approvals', requestId, { decision }),
-    });
-  }
-
-  async function answerQuestion(request: AgentCommandRequest<'question'>): Promise<void> {
-    const { requestId, turnId, answers } = request;
-    const rows = (answers ?? []).map((row) => row.filter((text) => text.trim() !== ''));
-    const isRejected = rows.length === 0;
-    await send({
-      request,
-      check: () => requireOpenRequest('questions', requestId, turnId),
-      async tell() {
-        if (!adapter.resolveQuestion)
-          throw new Error('The active Agent runtime does not support structured questions.');
-        await adapter.resolveQuestion({ requestId, answers: rows, rejected: isRejected, turnId });
-      },
-      onAccepted: () => resolve('questions', requestId, { resolution: isRejected ? 'rejected' : 'answered' }),
-    });
-  }
-
-  /** Some agents say themselves that a request was answered. */
-  function resolve(list: 'approvals' | 'questions', requestId: string, result: object): void {
-    const blocker = actor.control().interaction[list].find((each) => each.requestId === requestId);
-    if (!blocker) return;
-    const { turnId, itemId } = blocker;
-    const type = list === 'approvals' ? 'approval.resolved' : 'question.resolved';
-    actor.appendEvent(journal.source(), { type, turnId, itemId, payload: { requestId, ...result } });
+  async function answer(
+    { requestId, turnId }: AgentCommandRequest<'approval' | 'question'>,
+    tell: () => Promise<void>,
+  ): Promise<void> {
+    const request = findRequest(display.get(), requestId);
+    if (request?.turnId !== turnId) throw new Error('This request is stale or already resolved.');
+    if (request.isAnswered) throw new Error('A response to this Agent request is already being delivered.');
+    display.change((shown) => markAnswered(shown, requestId, true));
+    try {
+      await tell();
+    } catch (error) {
+      if (isDeliveryUnknown(error)) return;
+      display.change((shown) => markAnswered(shown, requestId, false));
+      throw error;
+    }
+    display.change((shown) => closeRequests(shown, (each) => each.requestId === requestId));
   }
 
   return { dispatch };
 }
 
 /** Whether the agent may have done what it did not confirm. */
-function isDeliveryOutcomeUnknown(error: unknown): boolean {
-  return isFields(error) && error['deliveryOutcome'] === 'unknown';
+function isDeliveryUnknown(error: unknown): boolean {
+  return fieldsOf(error)['deliveryOutcome'] === 'unknown';
 }

@@ -1,5 +1,4 @@
-import { fieldsOf } from '#shared/fields.ts';
-import type { AgentReportedEvent } from '../domain/session-actor.ts';
+import type { AgentEvent, AgentEventOf } from '../agent-events/agent-event.ts';
 
 /*
  * Agents tell their answers in pieces that end anywhere, and half a key looks like no key. So a word waits until it is
@@ -7,18 +6,19 @@ import type { AgentReportedEvent } from '../domain/session-actor.ts';
  * of the whole conversation.
  */
 
-const PIECES: readonly unknown[] = ['assistant.delta', 'command.output.delta'];
+type Piece = AgentEventOf<'assistant.delta'> | AgentEventOf<'activity.output'>;
+
 const UNFINISHED = /[\w+/=-]+$/u;
 /** No key is longer, and no one waits for more. */
 const MAX_HELD = 4_096;
 const DRAWING_MS = 16;
 const MAX_JOINED = 16_384;
 
-export function createWholeWords(receive: (event: AgentReportedEvent) => void) {
-  let held: AgentReportedEvent | null = null;
+export function createWholeWords(receive: (event: AgentEvent) => void) {
+  let held: Piece | null = null;
   let timer: NodeJS.Timeout | undefined;
 
-  function take(): AgentReportedEvent | null {
+  function take(): Piece | null {
     clearTimeout(timer);
     timer = undefined;
     const event = held;
@@ -41,15 +41,14 @@ export function createWholeWords(receive: (event: AgentReportedEvent) => void) {
     if (whole !== '') receive(withText(event, whole));
   }
 
-  function hear(event: AgentReportedEvent): void {
-    const { delta, updateMode } = fieldsOf(event.payload);
-    const isPiece = PIECES.includes(event.type) && typeof delta === 'string' && updateMode !== 'replace';
+  function hear(event: AgentEvent): void {
+    const isPiece = event.type === 'assistant.delta' || event.type === 'activity.output';
     const goesOn = held?.type === event.type && held.itemId === event.itemId && held.turnId === event.turnId;
     if (!isPiece || !goesOn) release();
     if (!isPiece) return receive(event);
 
-    if (held && textOf(held).length + delta.length > MAX_JOINED) tellWholeWords();
-    held = withText(event, `${held ? textOf(held) : ''}${delta}`);
+    if (held && textOf(held).length + textOf(event).length > MAX_JOINED) tellWholeWords();
+    held = withText(event, (held ? textOf(held) : '') + textOf(event));
     timer ??= setTimeout(tellWholeWords, DRAWING_MS);
   }
 
@@ -57,10 +56,12 @@ export function createWholeWords(receive: (event: AgentReportedEvent) => void) {
   return { hear, release };
 }
 
-function textOf({ payload }: AgentReportedEvent): string {
-  return String(fieldsOf(payload)['delta']);
+function textOf(event: Piece): string {
+  return event.type === 'assistant.delta' ? event.payload.text : event.payload.output;
 }
 
-function withText(event: AgentReportedEvent, delta: string): AgentReportedEvent {
-  return { ...event, payload: { ...event.payload, delta } };
+function withText(event: Piece, text: string): Piece {
+  return event.type === 'assistant.delta'
+    ? { ...event, payload: { ...event.payload, text } }
+    : { ...event, payload: { ...event.payload, output: text } };
 }

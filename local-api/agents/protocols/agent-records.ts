@@ -10,6 +10,10 @@ export function textOf(value: unknown, limit = 32_768): string {
   return typeof value === 'string' ? value.slice(0, limit) : '';
 }
 
+export function numberOf(value: unknown): number | null {
+  return typeof value === 'number' && Number.isFinite(value) ? value : null;
+}
+
 export function recordsOf(value: unknown): readonly Fields[] {
   return Array.isArray(value) ? value.filter(isFields) : [];
 }
@@ -26,15 +30,21 @@ export function showAttachments(
   }));
 }
 
+/** What a model thinks stays with it: only that it thinks is told. */
+export const THINKING = { kind: 'reasoning', status: 'running' } as const;
+
+/** Names the one plan that a conversation has. */
+export const PLAN = 'current-plan';
 const MAX_STEPS = 100;
 
-/** Of a plan, or of a list of things to do. */
-export function readSteps(entries: unknown): readonly object[] {
-  return recordsOf(entries)
+/** Some agents write it with a tool, as a list of things to do. */
+export function planOf(entries: unknown) {
+  const steps = recordsOf(entries)
     .slice(0, MAX_STEPS)
-    .map(({ content, status }) => ({
-      step: textOf(content, 4_000),
-      status: status === 'completed' || status === 'in_progress' ? status : 'pending',
+    .map(({ content, step, status }) => ({
+      text: textOf(content ?? step, 4_000),
+      isDone: status === 'completed',
     }))
-    .filter(({ step }) => step !== '');
+    .filter(({ text }) => text !== '');
+  return { kind: 'plan', status: 'running', steps } as const;
 }

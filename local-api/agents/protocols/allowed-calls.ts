@@ -1,3 +1,5 @@
+import type { Fields } from '#shared/fields.ts';
+
 /*
  * What the user has allowed for the rest of a conversation. Agents would allow more: every tool of a server, or all that
  * begins like a command. So they are only ever told "once", and asked again they get their answer from here.
@@ -5,7 +7,7 @@
 
 export interface AgentCall {
   readonly tool: string;
-  readonly input: object;
+  readonly input: Fields;
   /** Of a file that it changes: all changes of that one are alike. */
   readonly changedPath?: string | null;
 }

@@ -1,10 +1,9 @@
 import { createHash } from 'node:crypto';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import type { AgentHistoryCoverage } from '#shared/agents/contract/display.ts';
 import { historyNativeId, type AgentHistoryLocator } from '#shared/agents/contract/history.ts';
 import type { AgentCapabilities } from '#shared/agents/contract/runtime.ts';
-import type { AgentReportedEvent } from '../domain/session-actor.ts';
+import type { AgentEvent } from '../agent-events/agent-event.ts';
 import type { AgentPersistedSession, AgentRuntimeAdapter } from './runtime-port.ts';
 
 /* The conversations that an agent keeps itself: finding them, and reading one. */
@@ -17,7 +16,8 @@ export interface AgentSessionHistoryPort {
     readonly limit: number;
     readonly signal: AbortSignal;
   }): Promise<AgentHistoryPage>;
-  hydrate?(request: { readonly signal: AbortSignal }): Promise<AgentHistoryRead>;
+  /** Null when the agent tells nothing. */
+  hydrate?(request: { readonly signal: AbortSignal }): Promise<AgentHistoryRead | null>;
 }
 
 export interface AgentHistoryPage {
@@ -31,65 +31,32 @@ export interface AgentHistoryPage {
 }
 
 export interface AgentHistoryRead {
-  readonly providerSessionId: string;
-  readonly events: readonly AgentReportedEvent[];
-  readonly coverage: 'complete' | 'partial' | 'unknown';
-  readonly reason: AgentHistoryCoverage['reason'];
+  readonly events: readonly AgentEvent[];
+  /** There is more. */
+  readonly isPartial: boolean;
 }
 
 export const MAX_HISTORY_EVENTS = 10_000;
 
 /** All turns as one, or the newest of them when they are too many. */
-export function joinTurns(turns: readonly (readonly AgentReportedEvent[])[]): {
-  readonly events: readonly AgentReportedEvent[];
-  readonly isCut: boolean;
-} {
-  const told = turns.map(tellToolsOnce);
+export function joinTurns(turns: readonly (readonly AgentEvent[])[]): AgentHistoryRead {
+  const told = turns.map(tellActivitiesOnce);
   let count = told.reduce((sum, events) => sum + events.length, 0);
-  const isCut = count > MAX_HISTORY_EVENTS;
+  const isPartial = count > MAX_HISTORY_EVENTS;
   while (count > MAX_HISTORY_EVENTS) count -= told.shift()?.length ?? count;
-  return { events: told.flat(), isCut };
+  return { events: told.flat(), isPartial };
 }
 
-const TOOL_BEGINNINGS: readonly AgentReportedEvent['type'][] = ['tool.started', 'tool.progress'];
-const TOOL_RESULTS: readonly AgentReportedEvent['type'][] = [
-  'tool.completed',
-  'command.output.delta',
-  'file.change.updated',
-];
-
-/** Of a tool that has ended only the results count. They stand where it began. */
-function tellToolsOnce(turn: readonly AgentReportedEvent[]): readonly AgentReportedEvent[] {
-  const ended = new Set(turn.filter(({ type }) => type === 'tool.completed').map(({ itemId }) => itemId));
-  const results = Map.groupBy(
-    turn.filter(({ type }) => TOOL_RESULTS.includes(type)),
-    ({ itemId }) => itemId,
-  );
+/** Of an activity only its end counts. It stands where that began. */
+function tellActivitiesOnce(turn: readonly AgentEvent[]): readonly AgentEvent[] {
+  const activities = turn.filter(({ type }) => type === 'activity.updated');
+  const last = new Map(activities.map((event) => [event.itemId, event]));
   return turn.flatMap((event) => {
-    const { type, itemId } = event;
-    const isOfTool = TOOL_BEGINNINGS.includes(type) || TOOL_RESULTS.includes(type);
-    if (!itemId || !isOfTool || !ended.has(itemId)) return [event];
-    const last = new Map(results.get(itemId)?.map((result) => [result.type, result]));
-    results.delete(itemId);
-    return [...last.values()];
+    if (event.type !== 'activity.updated') return [event];
+    const end = last.get(event.itemId);
+    last.delete(event.itemId);
+    return end ? [end] : [];
   });
-}
-
-/** Checks what an agent has read of the conversation `openedId`. */
-export function assertAgentHistoryRead(read: AgentHistoryRead, openedId: string): AgentHistoryRead {
-  const { providerSessionId, events, coverage, reason } = read;
-  if (historyNativeId(providerSessionId) === null || events.length > MAX_HISTORY_EVENTS) {
-    throw new TypeError('Native history returned an invalid read result.');
-  }
-  const isOther = (event: AgentReportedEvent) =>
-    Boolean(event.providerSessionId) && event.providerSessionId !== providerSessionId;
-  if (events.some(isOther)) {
-    throw new TypeError('Native history returned content for a different conversation.');
-  }
-  if (providerSessionId !== openedId) {
-    throw new TypeError('Native history does not match the opened conversation.');
-  }
-  return { ...read, reason: coverage === 'complete' ? null : (reason ?? 'unverified') };
 }
 
 export function resolveAgentSessionHistoryPort(adapter: AgentRuntimeAdapter): AgentSessionHistoryPort | null {

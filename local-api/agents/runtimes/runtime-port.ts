@@ -8,7 +8,7 @@ import { assertAgentInspection } from '#shared/agents/contract/runtime-inspectio
 import type { AgentRuntimeInspection } from '#shared/agents/contract/runtime.ts';
 import type { ModelConnectionPort } from '#shared/agents/models/model-lease.ts';
 import type { Fields } from '#shared/fields.ts';
-import type { AgentReportedEvent } from '../domain/session-actor.ts';
+import type { AgentEvent } from '../agent-events/agent-event.ts';
 import { assertAgentSessionHistoryCapabilities, type AgentSessionHistoryPort } from './history-port.ts';
 import type { AgentRuntimeFinding } from './runtime-manifest.ts';
 
@@ -24,7 +24,7 @@ export interface AgentRuntimeAdapterOptions {
   /** The models of the user, for the agent that has none of its own. */
   readonly modelConnections?: ModelConnectionPort;
   /** Everything that the agent says and does, in its order. Nothing else tells of it. */
-  onEvent(event: AgentReportedEvent): void;
+  onEvent(event: AgentEvent): void;
   /** The agent's process or connection has ended. */
   onExit(exit: AgentRuntimeExit): void;
   /** The agent's own store holds the conversation now, so that it can be opened again. */
@@ -98,7 +98,6 @@ export interface AgentRuntimeAdapter {
   resolveApproval?(answer: {
     readonly requestId: string;
     readonly decision: AgentApprovalDecision;
-    readonly threadId: string;
     readonly turnId: string;
   }): Promise<void> | void;
   resolveQuestion?(answer: {

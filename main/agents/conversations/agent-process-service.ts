@@ -88,7 +88,7 @@ export function createAgentProcessService(options: ServiceOptions) {
         throw hostError('SESSION_DUPLICATE', 'This Agent history is already opening.');
       }
       const snapshot = await call(known.host, 'snapshot', []);
-      if (snapshot.session.terminalState !== 'provider-exited') return snapshot;
+      if (!snapshot.display.hasExited) return snapshot;
       lastWords = lastWordsOf(snapshot.display);
     }
     if (!record?.providerSessionId) return null;
@@ -150,7 +150,7 @@ export function createAgentProcessService(options: ServiceOptions) {
       const snapshot = await call(host, 'start', [request], START_MS);
       operation.assertCurrent();
       lifecycle.markLive(execution);
-      process.instanceId = snapshot.session.instanceId ?? null;
+      process.instanceId = snapshot.session.instanceId;
       return snapshot;
     } catch (error) {
       programs.forget(start.runtimeId);

@@ -115,7 +115,6 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
           const id = randomUUID();
           known.set(id, {
             id,
-            runtimeId,
             provider: runtimeId,
             providerSessionId,
             sourceScopeId,
@@ -123,9 +122,7 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
             title,
             createdAt,
             updatedAt,
-            terminalState: 'idle',
             selectedModel: null,
-            lastSequence: 0,
             isConfirmed: true,
           });
         }

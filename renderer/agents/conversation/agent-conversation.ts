@@ -1,7 +1,7 @@
 import type { MembersOf } from '#shared/bridge-member.ts';
 import type { agentBridge } from '#shared/agents/agent-bridge.ts';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
-import type { AgentPartOf } from '#shared/agents/contract/display.ts';
+import type { AgentPrompt } from '#shared/agents/contract/display.ts';
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
 import type { AgentCommandRequest, AgentOperationFailure } from '#shared/agents/contract/requests.ts';
 import type { AgentReferenceInputCapabilities } from '#shared/agents/contract/runtime.ts';
@@ -50,7 +50,7 @@ export interface ConversationState {
   /** Was sent before the agent was ready. */
   readonly waiting: PromptDraft | null;
   /** Was sent, as it will stand in the conversation. */
-  readonly sent: AgentPartOf<'user'> | null;
+  readonly sent: AgentPrompt | null;
 }
 
 /** The conversation of a tab, from its first word to its last, over every reload of the page. */
@@ -80,7 +80,7 @@ export interface AgentConversation {
   /** Tells the agent the draft in the middle of its work; where it cannot be told, the draft waits like any other. */
   readonly steer: () => Promise<void>;
   /** Goes on with a turn that has ended before everything was done. */
-  readonly recover: (turnId: string, prompt: string) => Promise<void>;
+  readonly recover: (prompt: string) => Promise<void>;
   readonly choose: (choices: AgentRoute) => void;
   readonly choices: () => AgentRoute;
   readonly stop: () => Promise<void>;
@@ -191,15 +191,15 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
 
   /** Prompts that no agent has taken. */
   function queuedPrompts(snapshot: AgentSessionSnapshot | null): readonly PromptDraft[] {
-    return (snapshot?.display.messages ?? [])
-      .filter(({ role, deliveryStatus }) => role === 'user' && deliveryStatus === 'queued')
+    return promptsOf(snapshot)
+      .filter(({ deliveryStatus }) => deliveryStatus === 'queued')
       .map(({ submissionId = '', text }) => sent.get(submissionId) ?? { ...EMPTY_DRAFT, text });
   }
 
   function keepQueued(snapshot: AgentSessionSnapshot): void {
     const queued = joinDrafts(...queuedPrompts(snapshot)).text;
     if (queued === kept.queued) return;
-    kept = { ...kept, queued, instanceId: snapshot.session.instanceId ?? null };
+    kept = { ...kept, queued, instanceId: snapshot.session.instanceId };
     remember();
   }
 
@@ -221,11 +221,11 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       creationId = crypto.randomUUID();
       remember();
       const known = sessionId && (await resume(sessionId, creationId));
-      const isLost = !known && Boolean(state.snapshot?.display.turns.length);
+      const isLost = !known && Boolean(state.snapshot?.display.turn);
       if (isLost) throw Object.assign(new Error('This conversation was not kept.'), { failure: NOT_KEPT });
       const snapshot = known || (await create(creationId));
       creationId = null;
-      const { id, instanceId = '' } = snapshot.session;
+      const { id, instanceId } = snapshot.session;
       sessionId = id;
       bringBack(snapshot);
       change({ phase: 'open', snapshot });
@@ -234,9 +234,9 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
         project,
         session: { sessionId: id, instanceId },
         onSnapshot(next) {
-          if (next.session.terminalState === 'provider-exited') lose(null);
+          if (next.display.hasExited) lose(null);
           const { submissionId } = state.sent ?? {};
-          const isHeld = next.display.messages.some((message) => message.submissionId === submissionId);
+          const isHeld = promptsOf(next).some((prompt) => prompt.submissionId === submissionId);
           change({
             phase: state.phase === 'ended' ? 'ended' : 'open',
             snapshot: next,
@@ -322,7 +322,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
 
   async function tell(wish: Wish, commandId: string = crypto.randomUUID()) {
     const { session } = state.snapshot ?? {};
-    if (!session?.instanceId) throw new Error('This conversation is not open.');
+    if (!session) throw new Error('This conversation is not open.');
     const { id, instanceId } = session;
     const request = { ...wish, sessionId: id, instanceId, commandId, projectContext: project };
     answerOf(await desktop.dispatchAgentCommand(request));
@@ -358,8 +358,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   }
 
   function isReceived(commandId: string): boolean {
-    const { messages = [] } = state.snapshot?.display ?? {};
-    return messages.some(({ submissionId }) => submissionId === commandId);
+    return promptsOf(state.snapshot).some(({ submissionId }) => submissionId === commandId);
   }
 
   async function send(steeredTurnId: string | null = null): Promise<void> {
@@ -425,13 +424,13 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     canSend,
     send: () => send(),
     steer() {
-      const { session, capabilities } = state.snapshot ?? {};
+      const { display, capabilities } = state.snapshot ?? {};
       const isTold =
         capabilities?.steer && (draftReferences().length === 0 || capabilities.referenceInputs.steer);
-      return send(isTold ? session?.activeTurnId : null);
+      return send(isTold ? display?.runningTurnId : null);
     },
-    async recover(recoveryOfTurnId: string, prompt: string) {
-      await attempt(() => tell({ kind: 'start', prompt, ...offeredChoices(), recoveryOfTurnId }));
+    async recover(prompt: string) {
+      await attempt(() => tell({ kind: 'start', prompt, ...offeredChoices() }));
     },
     choices: offeredChoices,
     choose(next: AgentRoute) {
@@ -443,7 +442,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       void attempt(() => moveTo(next.model));
     },
     async stop() {
-      const turnId = state.snapshot?.session.activeTurnId;
+      const turnId = state.snapshot?.display.runningTurnId;
       if (turnId) await attempt(() => tell({ kind: 'interrupt', turnId }));
     },
     async answerApproval(requestId: string, decision: AgentApprovalDecision) {
@@ -479,6 +478,10 @@ export function referenceInputsOf({
   snapshot,
 }: ConversationState): AgentReferenceInputCapabilities | null | undefined {
   return snapshot ? (snapshot.capabilities?.referenceInputs ?? null) : undefined;
+}
+
+function promptsOf(snapshot: AgentSessionSnapshot | null): readonly AgentPrompt[] {
+  return (snapshot?.display.parts ?? []).filter((part) => part.kind === 'user');
 }
 
 function joinTexts({ text, ...draft }: PromptDraft, added: string): PromptDraft {

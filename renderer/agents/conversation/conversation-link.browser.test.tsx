@@ -15,8 +15,7 @@ test('a page that was too slow starts over and goes on, also while it acknowledg
     async handle(method, [request]) {
       if (method === 'attach') {
         attached += 1;
-        const cursor = { streamId: 'stream', revision: attached };
-        return { subscriptionId: `subscription-${attached}`, snapshot: { cursor } };
+        return { subscriptionId: `subscription-${attached}`, snapshot: { revision: attached } };
       }
       const { subscriptionId } = request as { subscriptionId: string };
       if (method === 'acknowledge') {
@@ -39,12 +38,7 @@ test('a page that was too slow starts over and goes on, also while it acknowledg
   });
   await vi.waitUntil(() => acknowledged.length === 1);
 
-  const frame = {
-    type: 'resync-required',
-    subscriptionId: 'subscription-1',
-    streamId: 'stream',
-    revision: 9,
-  };
+  const frame = { type: 'resync-required', subscriptionId: 'subscription-1' };
   host.postMessage({ type: 'agent-frame', connection: binding.connection, frame });
   firstAnswer.resolve();
 

@@ -58,30 +58,30 @@ export async function linkConversation(options: ConversationLinkOptions): Promis
     await acknowledge();
   }
 
-  const shown = () => (isClosed ? undefined : snapshot?.cursor);
+  const shown = () => (isClosed ? undefined : snapshot?.revision);
 
   async function acknowledge(): Promise<void> {
     if (acknowledging) return;
     acknowledging = true;
     let done = -1;
     // There is none while it starts over.
-    for (let cursor = shown(); cursor && cursor.revision !== done; cursor = shown()) {
-      await call('acknowledge', { subscriptionId, ...cursor });
-      done = cursor.revision;
+    for (let revision = shown(); revision !== undefined && revision !== done; revision = shown()) {
+      await call('acknowledge', { subscriptionId, revision });
+      done = revision;
     }
     acknowledging = false;
   }
 
   function receive(frame: AgentSessionFrame): void {
     if (!snapshot || frame.subscriptionId !== subscriptionId) return;
-    if (frame.type !== 'delta' || frame.baseRevision !== snapshot.cursor.revision) {
+    if (frame.type !== 'delta' || frame.revision !== snapshot.revision + 1) {
       snapshot = null;
       attach().catch(lose);
       return;
     }
-    const { streamId, revision, control, session: metadata } = frame;
+    const { revision, session: metadata } = frame;
     const display = applyAgentDisplayPatch(snapshot.display, frame.displayPatch);
-    snapshot = { ...snapshot, display, control, session: metadata, cursor: { streamId, revision } };
+    snapshot = { ...snapshot, revision, display, session: metadata };
     showing ??= setTimeout(show, DRAWING_MS);
   }
 

@@ -95,16 +95,17 @@ export function ConversationPane({
   const ownModels = runtimeId === BUILT_IN_AGENT ? desktop.modelConnections : undefined;
   useModelChanges(ownModels ?? null, () => {
     if (phase === 'failed') void conversation.start();
-    else if (phase === 'open' && snapshot?.display.turns.length === 0) void conversation.beginAnew();
+    else if (phase === 'open' && snapshot?.display.turn === null) void conversation.beginAnew();
   });
 
-  const agentName = snapshot?.runtime?.displayName ?? context.snapshot.title;
-  const { title: ownTitle, activeTurnId = null } = snapshot?.session ?? {};
+  const agentName = snapshot?.runtime.displayName ?? context.snapshot.title;
+  const { runningTurnId = null, turn = null } = snapshot?.display ?? {};
+  const ownTitle = snapshot?.session.title;
   const title = ownTitle === `${agentName} session` ? agentName : ownTitle; // it has no title yet
-  const iconKey = snapshot?.runtime?.iconKey;
+  const iconKey = snapshot?.runtime.iconKey;
   const isAsking = snapshot && snapshot.display.approvals.length + snapshot.display.questions.length > 0;
   const working = isAsking ? 'waiting' : 'running';
-  const status = phase === 'open' ? (activeTurnId === null ? 'idle' : working) : statuses[phase];
+  const status = phase === 'open' ? (runningTurnId === null ? 'idle' : working) : statuses[phase];
   const report = useEffectEvent(() => {
     context.updateSnapshot({
       ...context.snapshot,
@@ -112,7 +113,7 @@ export function ConversationPane({
       iconKey: iconKey ?? context.snapshot.iconKey ?? null,
       status,
       detail: status === 'waiting' ? t('agent.approval.waiting') : null,
-      running: activeTurnId !== null && phase === 'open',
+      running: runningTurnId !== null && phase === 'open',
       resourceId: snapshot?.session.id ?? null,
     });
   });
@@ -138,7 +139,6 @@ export function ConversationPane({
   const isKept = failure?.code !== 'CONVERSATION_NOT_KEPT';
   const approval = snapshot?.display.approvals[0];
   const question = snapshot?.display.questions[0];
-  const last = snapshot?.display.turns.at(-1);
   return (
     <div className="agent-conversation" {...focus} onDragOver={drop.onDragOver} onDrop={drop.onDrop}>
       {snapshot && isDrawn ? (
@@ -148,12 +148,12 @@ export function ConversationPane({
             sent={state.sent}
             isHidden={!presentation.isVisible}
             agentName={agentName}
-            iconKey={snapshot.runtime?.iconKey ?? null}
+            iconKey={snapshot.runtime.iconKey ?? null}
             endSlot={
               <AiResponseChanges
                 desktop={desktop}
                 rootPath={project.rootPath}
-                isAnswered={activeTurnId === null && last !== undefined}
+                isAnswered={runningTurnId === null && turn !== null}
               />
             }
           />
@@ -234,12 +234,12 @@ export function ConversationPane({
             onResolve={(answers) => void conversation.answerQuestion(question.requestId, answers)}
           />
         )}
-        {phase === 'open' && activeTurnId === null && last?.recovery && (
+        {phase === 'open' && runningTurnId === null && turn?.recovery && (
           <AgentDegradedTurnCard
-            key={last.id}
-            recovery={last.recovery}
+            key={turn.id}
+            recovery={turn.recovery}
             agentName={agentName}
-            onContinue={() => conversation.recover(last.id, t('agent.recovery.degraded.prompt'))}
+            onContinue={() => conversation.recover(t('agent.recovery.degraded.prompt'))}
           />
         )}
         {waiting && (

@@ -10,17 +10,16 @@ const APPROVAL: AgentApproval = {
   requestId: 'r',
   turnId: 't',
   itemId: null,
-  kind: 'command',
   title: 'Run a command',
   command: null,
   cwd: null,
   commandActions: [],
   networkApprovalContext: null,
   grantRoot: null,
-  policyChangeRequested: false,
   reason: null,
   availableDecisions: ['accept', 'decline'],
-} as never;
+  isAnswered: false,
+};
 
 const HEIGHT = 400;
 
@@ -33,7 +32,7 @@ test.each([
       <div className="agent-dock">
         <ApprovalCard
           approval={approval}
-          display={{ activities: [], approvals: [approval] }}
+          display={{ parts: [], approvals: [approval] }}
           agentName="Aster"
           onDecide={() => {}}
         />

@@ -1,15 +1,14 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
-import type { AgentApproval, AgentProjection } from '#shared/agents/contract/display.ts';
+import type { AgentApproval, AgentDisplay } from '#shared/agents/contract/display.ts';
 import { usableText } from '#shared/fields.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
-import { describeActivity } from '../transcript/activity-view.ts';
 import { RequestCard } from './request-card.tsx';
 
 interface ApprovalCardProps {
   readonly approval: AgentApproval;
-  readonly display: Pick<AgentProjection, 'activities' | 'approvals'>;
+  readonly display: Pick<AgentDisplay, 'parts' | 'approvals'>;
   readonly agentName: string;
   readonly onDecide: (decision: AgentApprovalDecision) => void;
 }
@@ -20,7 +19,6 @@ const MAX_ACTIONS = 5;
 const KINDS: ReadonlyMap<string, 'command' | 'files' | 'network'> = new Map([
   ['Run command', 'command'],
   ['Apply file changes', 'files'],
-  ['Change project files', 'files'],
   ['Allow network access', 'network'],
 ]);
 
@@ -28,11 +26,10 @@ const KINDS: ReadonlyMap<string, 'command' | 'files' | 'network'> = new Map([
 export function ApprovalCard({ approval, display, agentName, onDecide }: ApprovalCardProps): ReactNode {
   const { t } = useLocalization();
   const { command, cwd, networkApprovalContext: network, grantRoot, reason } = approval;
-  const isAnswered = approval.replyStatus === 'dispatching' || approval.replyStatus === 'accepted';
   const count = display.approvals.length;
   const subjects = subjectsOf(approval, display);
   const answer = (decision: AgentApprovalDecision) => ({
-    disabled: isAnswered,
+    disabled: approval.isAnswered,
     onClick: () => onDecide(decision),
   });
   const label = t('agent.approval.ariaLabel', { agent: agentName });
@@ -76,7 +73,6 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
       {reason !== null && reason !== approval.title && !(command === null && subjects.includes(reason)) && (
         <p dir="auto">{revealControls(reason)}</p>
       )}
-      {approval.policyChangeRequested && <p>{t('agent.approval.policyNote', { agent: agentName })}</p>}
     </RequestCard>
   );
 }
@@ -84,14 +80,15 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
 /** Without a command: the files that it is about, as far as the agent has said. */
 function subjectsOf(
   { commandActions, itemId }: AgentApproval,
-  { activities }: ApprovalCardProps['display'],
+  { parts }: ApprovalCardProps['display'],
 ): readonly string[] {
-  const activity = itemId === null ? undefined : activities.find((each) => each.itemId === itemId);
-  const paths = activity ? describeActivity(activity).changes.map(({ path }) => path) : [];
+  const changes = parts.flatMap((part) =>
+    itemId !== null && 'changes' in part && part.itemId === itemId ? (part.changes ?? []) : [],
+  );
   const actions = commandActions
     .slice(0, MAX_ACTIONS)
     .map((action) => [action['type'], action['path'] ?? action['command']].map(usableText).join(' ').trim());
-  return [...new Set([...paths, ...actions])].filter((subject) => subject !== '');
+  return [...new Set([...changes.map(({ path }) => path), ...actions])].filter((subject) => subject !== '');
 }
 
 const HIDDEN = /(?![\t\n])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu;

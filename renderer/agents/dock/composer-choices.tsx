@@ -19,12 +19,12 @@ export function ComposerChoices({
 }: ComposerChoicesProps): ReactNode {
   const { t } = useLocalization();
   if (!snapshot) return null;
-  const { session, models, modes = [] } = snapshot;
+  const { session, models, modes, display } = snapshot;
   const choices = conversation.choices();
   const model = choices.model ?? session.selectedModel;
   const { variants = [], defaultVariant = null } = models.find((each) => each.model === model) ?? {};
   const effort = model === session.selectedModel ? session.selectedEffort : defaultVariant;
-  const disabled = phase !== 'open' || session.activeTurnId !== null;
+  const disabled = phase !== 'open' || display.runningTurnId !== null;
   const choose = (next: AgentRoute) => {
     conversation.choose(next);
     onChosen();
@@ -40,7 +40,7 @@ export function ComposerChoices({
       />
       <OptionPicker
         label={t('agent.model.effort')}
-        value={choices.effort ?? effort ?? null}
+        value={choices.effort ?? effort}
         options={variants.map((id) => {
           const name = id.charAt(0).toUpperCase() + id.slice(1);
           return { id, name: t('agent.model.effortName', { effort: id, name }) };
@@ -50,7 +50,7 @@ export function ComposerChoices({
       />
       <OptionPicker
         label={t('agent.model.mode')}
-        value={choices.mode ?? session.selectedMode ?? null}
+        value={choices.mode ?? session.selectedMode}
         options={modes.map(({ id, displayName: name, description }) => ({ id, name, description }))}
         disabled={disabled}
         onChoose={(mode) => choose({ mode })}
@@ -62,12 +62,12 @@ export function ComposerChoices({
 /** Once something was said, a conversation stays with the connection that has its model. */
 function modelOptions({
   models,
-  providers = [],
+  providers,
   session,
   display,
 }: AgentSessionSnapshot): readonly PickerOption[] {
   const connection = models.find(({ model }) => model === session.selectedModel)?.connectionId;
-  const isFree = display.turns.length === 0;
+  const isFree = display.turn === null;
   return models
     .filter(({ connectionId }) => isFree || connectionId === connection)
     .map(({ id, model, displayName, description, providerId, connectionId }) => ({

@@ -198,7 +198,7 @@ const REST_MS = 500;
 /** Sends, or stops the agent while it works; Enter sends then too. */
 function PrimaryAction({ conversation, state, agentName, isDisabled }: PrimaryActionProps): ReactNode {
   const { t } = useLocalization();
-  const turnId = state.phase === 'open' ? (state.snapshot?.session.activeTurnId ?? null) : null;
+  const turnId = state.phase === 'open' ? (state.snapshot?.display.runningTurnId ?? null) : null;
   const [stopped, setStopped] = useState<string | null>(null);
   const changedAt = useRef(0);
   const isWorking = turnId !== null;

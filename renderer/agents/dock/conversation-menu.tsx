@@ -60,9 +60,9 @@ function Actions({
 }: ConversationMenuProps & { readonly onChosen: () => void }): ReactNode {
   const { t } = useLocalization();
   const known = useSyncExternalStore(agents.subscribe, agents.getSnapshot);
-  const { session, display, capabilities, runtime } = snapshot ?? {};
-  const hasWords = (display?.turns.length ?? 0) > 0;
-  const isWorking = phase === 'starting' || (phase === 'open' && session?.activeTurnId !== null);
+  const { display, capabilities, runtime } = snapshot ?? {};
+  const hasWords = Boolean(display?.turn);
+  const isWorking = phase === 'starting' || (phase === 'open' && display?.runningTurnId !== null);
   const isReady = phase === 'open' && !isWorking && hasWords;
   const choose = (action: () => unknown) => () => {
     onChosen();

@@ -54,7 +54,7 @@ export function AgentDegradedTurnCard({
           <dd>{t(`agent.recovery.degraded.transport.${transportHealth}`)}</dd>
           <dt>{t('agent.recovery.degraded.sideEffects')}</dt>
           <dd>{t(`agent.recovery.degraded.sideEffects.${sideEffects}`)}</dd>
-          {diagnostic !== undefined && <dd dir="auto">{diagnostic}</dd>}
+          <dd dir="auto">{diagnostic}</dd>
         </dl>
       )}
     </RequestCard>

@@ -22,11 +22,10 @@ interface Answer {
 /** What the agent wants to know. */
 export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQuestionDockProps): ReactNode {
   const { t } = useLocalization();
-  const { requestId, questions, replyStatus } = request;
+  const { requestId, questions, isAnswered } = request;
   const [answers, setAnswers] = useState<readonly Answer[]>(() =>
     questions.map(() => ({ chosen: [], written: '' })),
   );
-  const isAnswered = replyStatus === 'dispatching' || replyStatus === 'accepted';
   const change = (index: number, next: Partial<Answer>) =>
     setAnswers(answers.with(index, { ...answers[index]!, ...next }));
   const rows = answers.map(({ chosen, written }) => (written.trim() === '' ? chosen : [...chosen, written]));

@@ -1,4 +1,4 @@
-import type { AgentPartOf } from '#shared/agents/contract/display.ts';
+import type { AgentPrompt } from '#shared/agents/contract/display.ts';
 import { agentReferenceMentionText } from '#shared/agents/contract/reference-identity.ts';
 import {
   checkReferenceCapabilities,
@@ -69,10 +69,10 @@ export function submissionOf(draft: PromptDraft) {
 }
 
 /** How it will stand in the conversation. */
-export function promptPart(submissionId: string, draft: PromptDraft): AgentPartOf<'user'> {
+export function promptPart(submissionId: string, draft: PromptDraft): AgentPrompt {
   const { references, promptMentions } = submissionOf(draft);
   return {
-    id: `sent:${submissionId}`,
+    id: `user:${submissionId}`,
     kind: 'user',
     submissionId,
     text: draft.text,
@@ -83,11 +83,7 @@ export function promptPart(submissionId: string, draft: PromptDraft): AgentPartO
       return { id, displayName, relativePath, kind: `workspace-${entryType}` };
     }),
     promptMentions,
-    streaming: false,
-    terminalState: null,
     turnId: null,
-    itemId: null,
-    sequence: Number.MAX_SAFE_INTEGER,
   };
 }
 

@@ -1,9 +1,9 @@
 import { Check } from 'lucide-react';
 import { use, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AgentActivity } from '#shared/agents/contract/display.ts';
+import type { AgentActivity, AgentFileChange } from '#shared/agents/contract/display.ts';
 import { CopyButton } from '#ui/kit/controls/copy-button.tsx';
-import { describeActivity, pathOfSearchResult, type ActivityChange } from './activity-view.ts';
+import { describeActivity, pathOfSearchResult } from './activity-view.ts';
 import { boundOutput } from './bound-output.ts';
 import { ConversationContext } from './conversation-context.ts';
 
@@ -11,10 +11,11 @@ const MAX_FOUND = 80;
 
 /** All that is known of something that the agent has done. */
 export function ActivityDetail({ activity }: { readonly activity: AgentActivity }): ReactNode {
-  const { glyph, command, path, changes, steps, request, result, isCut } = describeActivity(activity);
+  const { status, changes = [], steps = [], output, truncated: isCut } = activity;
+  const { glyph, command, path, request } = describeActivity(activity);
   const { t } = useLocalization();
   const partial = <p className="agent-output-omitted">{t('agent.activity.partial')}</p>;
-  const isFound = command === '' && activity.status !== 'failed' && (glyph === 'search' || glyph === 'list');
+  const isFound = command === '' && status !== 'failed' && (glyph === 'search' || glyph === 'list');
   return (
     <div className="agent-activity-detail" data-kind={activity.kind}>
       <div>
@@ -35,16 +36,16 @@ export function ActivityDetail({ activity }: { readonly activity: AgentActivity 
         ))}
         {steps.length > 0 && (
           <ul>
-            {steps.map(({ step, isDone }) => (
-              <li key={step} data-done={isDone || undefined} dir="auto">
+            {steps.map(({ text, isDone }) => (
+              <li key={text} data-done={isDone || undefined} dir="auto">
                 {isDone && <Check size={12} strokeWidth={1.75} aria-hidden />}
-                {step}
+                {text}
               </li>
             ))}
           </ul>
         )}
         {isCut && command !== '' && partial}
-        {result !== '' && (isFound ? <Found text={result} /> : <Output text={result} />)}
+        {output !== '' && (isFound ? <Found text={output} /> : <Output text={output} />)}
         {isCut && command === '' && partial}
       </div>
     </div>
@@ -87,25 +88,20 @@ function Found({ text }: { readonly text: string }): ReactNode {
   );
 }
 
-function Change({ change }: { readonly change: ActivityChange }): ReactNode {
+function Change({ change }: { readonly change: AgentFileChange }): ReactNode {
   const { t, formatNumber } = useLocalization();
-  const { path, additions, deletions, removed, added, diff, isCut } = change;
+  const { path, additions, deletions, removed, added, text, truncated } = change;
   return (
     <div dir="ltr">
       <p className="agent-change-path">
         <FileName path={path} />
-        {additions !== null && <ins>+{formatNumber(additions)}</ins>}
-        {deletions !== null && <del>−{formatNumber(deletions)}</del>}
+        {additions !== undefined && <ins>+{formatNumber(additions)}</ins>}
+        {deletions !== undefined && <del>−{formatNumber(deletions)}</del>}
       </p>
-      {removed.length + added.length > 0 ? (
-        <>
-          <Lines mark="-" text={removed.join('\n')} />
-          <Lines mark="+" text={added.join('\n')} />
-        </>
-      ) : (
-        diff !== '' && <Output text={diff} />
-      )}
-      {isCut && <p className="agent-output-omitted">{t('agent.activity.partial')}</p>}
+      <Lines mark="-" text={removed} />
+      <Lines mark="+" text={added} />
+      {text !== '' && <Output text={text} />}
+      {truncated && <p className="agent-output-omitted">{t('agent.activity.partial')}</p>}
     </div>
   );
 }

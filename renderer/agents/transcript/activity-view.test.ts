@@ -19,11 +19,6 @@ test.each([
   [String.raw`bash -c 'echo '\''a b'\'''`, "echo 'a b'", 'command'],
   ["bash -c 'echo 1' && rm -r 'docs'", "bash -c 'echo 1' && rm -r 'docs'", 'command'],
 ])('%j is shown as %j', (command, shown, glyph) => {
-  const activity = {
-    kind: 'command',
-    detail: { command },
-    output: '',
-    label: '',
-  } as unknown as AgentActivity;
+  const activity = { kind: 'command', command, label: '' } as AgentActivity;
   expect(describeActivity(activity)).toMatchObject({ command: shown, glyph });
 });

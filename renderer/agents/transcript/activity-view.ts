@@ -1,5 +1,5 @@
 import type { AgentActivity } from '#shared/agents/contract/display.ts';
-import { fieldsOf, isFields, usableText } from '#shared/fields.ts';
+import { usableText, type Fields } from '#shared/fields.ts';
 
 /* What a card says of something that an agent has done. Agents report it in many ways. */
 
@@ -16,17 +16,6 @@ export type ActivityGlyph =
   | 'problem'
   | 'tool';
 
-export interface ActivityChange {
-  readonly path: string;
-  readonly additions: number | null;
-  readonly deletions: number | null;
-  readonly removed: readonly string[];
-  readonly added: readonly string[];
-  readonly diff: string;
-  /** There was more than is kept of it. */
-  readonly isCut: boolean;
-}
-
 export interface ActivityView {
   readonly glyph: ActivityGlyph;
   /** What it is about, in a few words; empty when its sign says everything. */
@@ -34,20 +23,12 @@ export interface ActivityView {
   readonly command: string;
   /** The one file or folder that it has looked at. */
   readonly path: string;
-  readonly changes: readonly ActivityChange[];
-  readonly steps: readonly { readonly step: string; readonly isDone: boolean }[];
+  /** What a tool was given that nobody here knows. */
   readonly request: string;
-  readonly result: string;
-  readonly isCut: boolean;
 }
 
-const MAX_ENTRIES = 100;
-const MAX_PATH_LENGTH = 4_096;
 const MAX_SUBJECT_LENGTH = 2_048;
-/** Of what a command writes, agents and conversations keep the end; what was cut has exactly these lengths. */
-const CUT_LENGTHS = [32 * 1024, 64 * 1024];
 const READS: readonly ActivityGlyph[] = ['read', 'search', 'list'];
-const RUNNING = ['running', 'pending', 'in-progress'];
 
 /** By the names of tools, without spaces, underscores and hyphens. */
 const GLYPHS = new Map<string, ActivityGlyph>([
@@ -65,31 +46,20 @@ const READERS = new Map<string, ActivityGlyph>([
   ['ls', 'list'],
 ]);
 
-export function isActivityRunning({ status }: AgentActivity): boolean {
-  return RUNNING.includes(status);
-}
-
 export function describeActivity(activity: AgentActivity): ActivityView {
-  const { detail, output, kind } = activity;
-  const command = withoutShell(usableText(detail['command']) ?? '');
-  const input = fieldsOf(detail['input']);
-  const changes = changesOf(detail['changes']);
+  const { kind, label, changes = [], input } = activity;
+  const command = withoutShell(activity.command ?? '');
   const glyph = glyphOf(activity, command);
-  const named = usableText(detail['path']) ?? usableText(input['path']) ?? usableText(input['file_path']);
-  const path = changes.length === 0 && READS.includes(glyph) ? (named ?? '').slice(0, MAX_PATH_LENGTH) : '';
-  const sought = usableText(detail['query']) ?? usableText(input['pattern']) ?? usableText(input['query']);
-  const subject =
-    command || changes.map((change) => change.path).join(', ') || (sought ?? path) || activity.label;
+  const path = changes.length === 0 && READS.includes(glyph) ? (activity.path ?? '') : '';
+  const sought = usableText(input?.['query']) ?? usableText(input?.['pattern']);
+  const subject = command || changes.map((change) => change.path).join(', ') || (sought ?? path) || label;
+  const isUnknown = kind === 'tool' && command === '' && glyph !== 'read';
   return {
     glyph,
     subject: subject.slice(0, MAX_SUBJECT_LENGTH),
     command,
     path,
-    changes,
-    steps: stepsOf(detail['steps']),
-    request: kind === 'tool' && !command && glyph !== 'read' ? requestOf(detail['input']) : '',
-    result: output || resultOf(detail),
-    isCut: detail['truncated'] === true || CUT_LENGTHS.includes(output.length),
+    request: isUnknown ? requestOf(input ?? {}) : '',
   };
 }
 
@@ -101,8 +71,8 @@ function withoutShell(command: string): string {
 }
 
 /** The agent has made room by summarising what was said. */
-export function isContextCompaction({ kind, detail }: AgentActivity): boolean {
-  return kind === 'tool' && detail['tool'] === 'compaction';
+export function isContextCompaction({ tool }: AgentActivity): boolean {
+  return tool === 'compaction';
 }
 
 const NUMBERED_PLACE = /^([^:*?"<>|]+):\d+(?::|$)/u;
@@ -114,12 +84,12 @@ export function pathOfSearchResult(line: string): string | null {
 }
 
 /** Only for the sign: a command that reads can still do more. */
-function glyphOf({ kind, detail }: AgentActivity, command: string): ActivityGlyph {
+function glyphOf({ kind, tool }: AgentActivity, command: string): ActivityGlyph {
   switch (kind) {
     case 'command':
       return readerOf(command) ?? 'command';
     case 'file-change':
-      return GLYPHS.get(plainName(detail['tool'])) ?? 'edit';
+      return GLYPHS.get(plainName(tool)) ?? 'edit';
     case 'plan':
       return 'plan';
     case 'reasoning':
@@ -128,7 +98,7 @@ function glyphOf({ kind, detail }: AgentActivity, command: string): ActivityGlyp
     case 'error':
       return 'problem';
     case 'tool':
-      return GLYPHS.get(plainName(detail['tool'])) ?? 'tool';
+      return GLYPHS.get(plainName(tool)) ?? 'tool';
   }
 }
 
@@ -141,60 +111,13 @@ function readerOf(command: string): ActivityGlyph | undefined {
   return READERS.get(program ?? '');
 }
 
-function plainName(value: unknown): string {
-  return (usableText(value) ?? '').toLowerCase().replaceAll(/[\s_-]/gu, '');
+function plainName(name = ''): string {
+  return name.toLowerCase().replaceAll(/[\s_-]/gu, '');
 }
 
-function changesOf(value: unknown): readonly ActivityChange[] {
-  const entries = Array.isArray(value) ? value.slice(0, MAX_ENTRIES) : [];
-  return entries.filter(isFields).flatMap((change) => {
-    const path = usableText(change['path']) ?? usableText(change['file']) ?? usableText(change['filepath']);
-    if (path === null) return [];
-    const blocks = Array.isArray(change['blocks'])
-      ? change['blocks'].slice(0, MAX_ENTRIES).map(fieldsOf)
-      : [];
-    const textsOf = (name: string) =>
-      blocks.map((block) => block[name]).filter((text) => typeof text === 'string');
-    return {
-      path: path.slice(0, MAX_PATH_LENGTH),
-      additions: countOf(change['additions']),
-      deletions: countOf(change['deletions']),
-      removed: textsOf('removed'),
-      added: textsOf('added'),
-      diff: typeof change['diff'] === 'string' ? change['diff'] : '',
-      isCut: change['truncated'] === true,
-    };
-  });
-}
-
-function countOf(value: unknown): number | null {
-  return typeof value === 'number' && Number.isFinite(value) ? Math.max(0, Math.trunc(value)) : null;
-}
-
-function stepsOf(value: unknown): ActivityView['steps'] {
-  const entries = Array.isArray(value) ? value.slice(0, MAX_ENTRIES).map(fieldsOf) : [];
-  return entries.flatMap(({ step, status }) => {
-    const text = usableText(step);
-    return text === null ? [] : [{ step: text, isDone: status === 'completed' }];
-  });
-}
-
-function requestOf(input: unknown): string {
-  if (input === undefined || input === null) return '';
-  const fields = fieldsOf(input);
-  const lines = Object.entries(fields).map(
+function requestOf(input: Fields): string {
+  const lines = Object.entries(input).map(
     ([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`,
   );
-  return typeof input === 'string' ? input : lines.join('\n');
-}
-
-function resultOf(detail: AgentActivity['detail']): string {
-  const { result, text, explanation, delta, message, error } = detail;
-  const content = fieldsOf(result)['content'] ?? detail['content'];
-  const parts = Array.isArray(content) ? content.slice(0, MAX_ENTRIES).map(fieldsOf) : [];
-  const texts = parts
-    .map((part) => usableText(part['text']) ?? usableText(part['uri']))
-    .filter((each) => each !== null);
-  const candidates = [delta, texts.join('\n'), result, text, explanation, message, error];
-  return candidates.map(usableText).find((each) => each !== null) ?? '';
+  return lines.join('\n');
 }

@@ -1,11 +1,10 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AgentProjection, AgentTurn } from '#shared/agents/contract/display.ts';
+import type { AgentDisplay, AgentTurn } from '#shared/agents/contract/display.ts';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
-import { describeActivity, isActivityRunning } from './activity-view.ts';
 
 interface RunStatusProps {
-  readonly display: AgentProjection;
+  readonly display: AgentDisplay;
   readonly agentName: string;
 }
 
@@ -18,10 +17,9 @@ const RETRY = / is retrying the (?:model|provider) request(?:: (.+))?\.$/;
 /** Says that the agent works while nothing else shows it. */
 export function RunStatus({ display, agentName }: RunStatusProps): ReactNode {
   const { t } = useLocalization();
-  const { connectionStatus, runningTurnId } = display;
+  const { connectionStatus, turn } = display;
   const work = findWork(display);
-  const turn = display.turns.find(({ id }) => id === runningTurnId);
-  const elapsed = useWorkingTime(work ? turn : undefined);
+  const elapsed = useWorkingTime(work && turn);
   if (connectionStatus) {
     const { message, state, attempt, maxAttempts } = connectionStatus;
     const tries = attempt !== null && maxAttempts !== null ? ` ${attempt}/${maxAttempts}` : '';
@@ -72,9 +70,9 @@ interface Work {
 const MAX_THOUGHT = 2_048;
 
 /** What the running turn does, as long as nothing else shows it. */
-function findWork({ runningTurnId, approvals, questions, parts }: AgentProjection): Work | null {
+function findWork({ runningTurnId, approvals, questions, parts }: AgentDisplay): Work | null {
   if (runningTurnId === null || approvals.length + questions.length > 0) return null;
-  const last = parts.findLast(({ turnId, kind }) => turnId === runningTurnId && !UNSEEN.includes(kind));
+  const last = parts.findLast(({ turnId, kind }) => turnId === runningTurnId && kind !== 'user');
   if (!last) return { kind: 'thinking', id: runningTurnId, thought: '' };
   const { id } = last;
   switch (last.kind) {
@@ -83,30 +81,25 @@ function findWork({ runningTurnId, approvals, questions, parts }: AgentProjectio
     case 'error':
     case 'warning':
       return null;
-    case 'reasoning': {
-      const thought = describeActivity(last).result.trim().slice(0, MAX_THOUGHT);
-      return isActivityRunning(last)
-        ? { kind: 'thinking', id, thought }
-        : { kind: 'working', id, thought: '' };
-    }
+    case 'reasoning':
+      if (last.status === 'running')
+        return { kind: 'thinking', id, thought: last.output.trim().slice(0, MAX_THOUGHT) };
+      return { kind: 'working', id, thought: '' };
     default:
       return { kind: 'working', id, thought: '' };
   }
 }
 
-const UNSEEN: readonly string[] = ['user', 'usage', 'permission', 'question'];
-
 /** Without the time in which the agent waited for the user. */
-function useWorkingTime(turn: AgentTurn | undefined): number {
+function useWorkingTime(turn: AgentTurn | null): number {
   const [now, setNow] = useState(Date.now);
-  const isRunning = turn !== undefined;
+  const isRunning = turn !== null;
   useEffect(() => {
     if (!isRunning) return;
     const timer = setInterval(() => setNow(Date.now()), 1_000);
     return () => clearInterval(timer);
   }, [isRunning]);
-  if (!turn || turn.startedAtMs === null) return 0;
-  return Math.max(0, now - turn.startedAtMs - (turn.userWaitDurationMs ?? 0));
+  return turn ? Math.max(0, now - turn.workingSinceMs) : 0;
 }
 
 function formatDuration(milliseconds: number): string {

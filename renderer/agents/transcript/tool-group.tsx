@@ -17,7 +17,7 @@ import type { MessageFormatter } from '#localization/message-formatter.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentActivity } from '#shared/agents/contract/display.ts';
 import { ActivityDetail } from './activity-detail.tsx';
-import { describeActivity, isActivityRunning, type ActivityGlyph } from './activity-view.ts';
+import { describeActivity, type ActivityGlyph } from './activity-view.ts';
 
 const GLYPHS: Readonly<Record<ActivityGlyph, LucideIcon>> = {
   command: SquareTerminal,
@@ -52,7 +52,7 @@ export function ToolGroup({ activities }: { readonly activities: readonly AgentA
               title={label}
               aria-label={label}
               aria-expanded={id === openId}
-              data-status={isActivityRunning(activity) ? 'running' : status}
+              data-status={status}
               onClick={() => setOpenId(id === openId ? null : id)}
             >
               <Glyph size={15} strokeWidth={1.75} aria-hidden />
@@ -70,6 +70,5 @@ function nameActivity(activity: AgentActivity, t: MessageFormatter): string {
   const { glyph, subject } = describeActivity(activity);
   const title = t(`agent.tool.${glyph}`);
   const name = subject === '' ? title : t('agent.activity.named', { title, subject });
-  const hasFailed = activity.status === 'failed' || activity.status === 'blocked';
-  return hasFailed ? `${name}\n${t('agent.status.failed')}` : name;
+  return activity.status === 'failed' ? `${name}\n${t('agent.status.failed')}` : name;
 }

@@ -2,9 +2,8 @@ import { CircleAlert, Clock } from 'lucide-react';
 import { use, type ReactNode } from 'react';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AgentPart, AgentPartOf } from '#shared/agents/contract/display.ts';
+import type { AgentPart, AgentPrompt } from '#shared/agents/contract/display.ts';
 import { ActivityDetail } from './activity-detail.tsx';
-import { isActivityRunning } from './activity-view.ts';
 import { AgentMarkdown } from './agent-markdown.tsx';
 import { ConversationContext } from './conversation-context.ts';
 
@@ -25,9 +24,7 @@ export function TranscriptPart({ part }: { readonly part: AgentPart }): ReactNod
     case 'tool':
       return (
         <p className="agent-transcript-break">
-          {t(
-            isActivityRunning(part) ? 'agent.activity.contextCompacting' : 'agent.activity.contextCompacted',
-          )}
+          {t(`agent.activity.context${part.status === 'running' ? 'Compacting' : 'Compacted'}`)}
         </p>
       );
     case 'warning':
@@ -43,20 +40,21 @@ export function TranscriptPart({ part }: { readonly part: AgentPart }): ReactNod
           <ActivityDetail activity={part} />
         </details>
       );
-    case 'unknown':
-      return <p className="agent-transcript-notice">{part.label}</p>;
-    case 'turn-summary':
-      if (part.completionQuality === 'degraded') {
-        return <p className="agent-transcript-notice">{t('agent.recovery.degraded.title')}</p>;
-      }
-      if (part.status === 'completed') return null;
-      return <p className="agent-transcript-notice">{t(`agent.turn.status.${part.status}`)}</p>;
+    case 'turn-end': {
+      const { outcome } = part;
+      const isDegraded = outcome === 'degraded';
+      return (
+        <p className="agent-transcript-notice">
+          {t(isDegraded ? 'agent.recovery.degraded.title' : `agent.turn.status.${outcome}`)}
+        </p>
+      );
+    }
     default:
       return null;
   }
 }
 
-function UserMessage({ part }: { readonly part: AgentPartOf<'user'> }): ReactNode {
+function UserMessage({ part }: { readonly part: AgentPrompt }): ReactNode {
   const { t } = useLocalization();
   const { text, deliveryStatus, references = [], promptMentions = [] } = part;
   const isMentioned = (id: string) => promptMentions.some(({ referenceId }) => referenceId === id);
@@ -91,7 +89,7 @@ function UserMessage({ part }: { readonly part: AgentPartOf<'user'> }): ReactNod
   );
 }
 
-function markMentions(text: string, mentions: NonNullable<AgentPartOf<'user'>['promptMentions']>): ReactNode {
+function markMentions(text: string, mentions: NonNullable<AgentPrompt['promptMentions']>): ReactNode {
   const marked: ReactNode[] = [];
   let end = 0;
   for (const mention of mentions.toSorted((one, other) => one.start - other.start)) {

@@ -1,46 +1,38 @@
-import type {
-  AgentActivity,
-  AgentPart,
-  AgentPartOf,
-  AgentProjection,
-} from '#shared/agents/contract/display.ts';
-import { describeActivity, isActivityRunning, isContextCompaction } from './activity-view.ts';
+import type { AgentActivity, AgentDisplay, AgentPart, AgentPrompt } from '#shared/agents/contract/display.ts';
+import { isContextCompaction } from './activity-view.ts';
 
 /** What stands below each other in a conversation. */
-export type TranscriptRow =
-  | { readonly id: string; readonly kind: 'part'; readonly part: AgentPart; readonly height: number }
+export type TranscriptRow = {
+  readonly id: string;
+  /** In pixels, until it has been drawn. */
+  readonly height: number;
+} & (
+  | { readonly kind: 'part'; readonly part: AgentPart }
   /** Neighbours of one turn. */
-  | {
-      readonly id: string;
-      readonly kind: 'tools';
-      readonly activities: readonly AgentActivity[];
-      readonly height: number;
-    };
+  | { readonly kind: 'tools'; readonly activities: readonly AgentActivity[] }
+);
 
 const MAX_TOOLS = 64;
 const RAIL_HEIGHT = 28;
-
-const PROMPT_HEIGHT = 64;
 
 /**
  * Prompts that wait stand at the end: what comes now comes before them. `sent` has left this page, and is shown until the
  * conversation holds it.
  */
 export function buildTranscriptRows(
-  { rows, parts }: AgentProjection,
-  sent: AgentPartOf<'user'> | null = null,
+  { parts }: AgentDisplay,
+  sent: AgentPrompt | null = null,
 ): readonly TranscriptRow[] {
-  const byId = new Map(parts.map((part) => [part.id, part]));
   const built: TranscriptRow[] = [];
   const waiting: TranscriptRow[] = [];
-  for (const { id, partId, estimatedHeight } of rows) {
-    const part = byId.get(partId);
-    if (!part || !isShown(part)) continue;
+  const isHeld = parts.some(({ id }) => id === sent?.id);
+  for (const part of sent && !isHeld ? [...parts, sent] : parts) {
+    const { id } = part;
     const last = built.at(-1);
+    if (!isShown(part)) continue;
     if (!isTool(part)) {
       const isWaiting = part.kind === 'user' && part.deliveryStatus === 'queued';
-      const row = { id: rowIdOf(id, part), kind: 'part', part, height: estimatedHeight } as const;
-      (isWaiting ? waiting : built).push(row);
+      (isWaiting ? waiting : built).push({ id, kind: 'part', part, height: estimateHeight(part) });
     } else if (
       last?.kind === 'tools' &&
       last.activities.length < MAX_TOOLS &&
@@ -49,16 +41,7 @@ export function buildTranscriptRows(
       built[built.length - 1] = { ...last, activities: [...last.activities, part] };
     } else built.push({ id: `tools:${id}`, kind: 'tools', activities: [part], height: RAIL_HEIGHT });
   }
-  const isHeld = parts.some((part) => part.kind === 'user' && part.submissionId === sent?.submissionId);
-  if (sent && !isHeld) {
-    built.push({ id: rowIdOf(sent.id, sent), kind: 'part', part: sent, height: PROMPT_HEIGHT });
-  }
   return [...built, ...waiting];
-}
-
-/** A prompt keeps its row when the agent repeats it. */
-function rowIdOf(id: string, part: AgentPart): string {
-  return part.kind === 'user' && part.submissionId !== undefined ? `submission:${part.submissionId}` : id;
 }
 
 function isTool(part: AgentPart): part is AgentActivity {
@@ -68,17 +51,18 @@ function isTool(part: AgentPart): part is AgentActivity {
 
 function isShown(part: AgentPart): boolean {
   switch (part.kind) {
-    case 'usage':
-    case 'permission':
-    case 'question':
-      return false;
     case 'reasoning':
-      return !isActivityRunning(part) && describeActivity(part).result !== '';
+      return part.status !== 'running' && part.output !== '';
     case 'assistant':
       return part.text !== '' || part.streaming;
     case 'tool':
-      return !isContextCompaction(part) || isActivityRunning(part) || part.status === 'completed';
+      return !isContextCompaction(part) || part.status === 'running' || part.status === 'completed';
     default:
       return true;
   }
+}
+
+function estimateHeight(part: AgentPart): number {
+  if (part.kind === 'user') return 64;
+  return part.kind === 'assistant' ? Math.min(640, 50 + 20 * Math.ceil(part.text.length / 64)) : 40;
 }

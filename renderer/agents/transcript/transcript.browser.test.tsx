@@ -1,40 +1,20 @@
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import {
-  createEmptyAgentDisplay,
-  type AgentPart,
-  type AgentProjection,
-} from '#shared/agents/contract/display.ts';
+import { EMPTY_AGENT_DISPLAY, type AgentPart } from '#shared/agents/contract/display.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
 import { Transcript } from './transcript.tsx';
 
-const place = (index: number) => ({ turnId: 't', itemId: null, sequence: index });
+const place = { turnId: 't', itemId: null };
 
 function answer(index: number, text: string, streaming = false): AgentPart {
-  return { id: `a${index}`, kind: 'assistant', text, streaming, terminalState: null, ...place(index) };
-}
-
-function display(parts: readonly AgentPart[]): AgentProjection {
-  return {
-    ...createEmptyAgentDisplay(),
-    sessionState: 'active',
-    parts,
-    rows: parts.map(({ id, kind, turnId, sequence }) => ({
-      id: `row:${id}`,
-      partId: id,
-      kind,
-      turnId,
-      sequence,
-      estimatedHeight: 40,
-    })),
-  };
+  return { id: `a${index}`, kind: 'assistant', text, streaming, ...place };
 }
 
 function start(parts: readonly AgentPart[]) {
   const draw = (next: readonly AgentPart[]) => (
     <div style={{ display: 'flex', width: 420, height: 400 }}>
-      <Transcript display={display(next)} agentName="Aster" />
+      <Transcript display={{ ...EMPTY_AGENT_DISPLAY, parts: next }} agentName="Aster" />
     </div>
   );
   const redraw = render(draw(parts));
@@ -77,18 +57,12 @@ test('a long conversation opens at its end, and nobody who reads above is moved'
 });
 
 test('what an agent has done opens below its signs, one at a time', async () => {
-  const tool = (index: number, kind: 'command' | 'file-change', detail: object, output = ''): AgentPart => ({
-    id: `x${index}`,
-    kind,
-    label: `Step ${index}`,
-    status: 'completed',
-    detail: detail as never,
-    output,
-    ...place(index),
-  });
+  const done = { status: 'completed', label: '', output: '', ...place } as const;
+  const output = `${'line\n'.repeat(12_000)}3 tests passed`;
+  const change = { path: 'plan.md', additions: 1, removed: '', added: 'New', text: '' };
   start([
-    tool(1, 'command', { command: 'npm test' }, `${'line\n'.repeat(12_000)}3 tests passed`),
-    tool(2, 'file-change', { changes: [{ path: 'plan.md', additions: 1, blocks: [{ added: 'New' }] }] }),
+    { ...done, id: 'x1', kind: 'command', command: 'npm test', output },
+    { ...done, id: 'x2', kind: 'file-change', changes: [change] },
   ]);
   await page.getByRole('button', { name: 'Command: npm test' }).click();
   await expect.element(page.getByText(/3 tests passed/)).toBeInViewport();

@@ -10,7 +10,7 @@ import {
   type Ref,
 } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AgentPartOf, AgentProjection } from '#shared/agents/contract/display.ts';
+import type { AgentDisplay, AgentPrompt } from '#shared/agents/contract/display.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { AgentEmptyState } from './agent-empty-state.tsx';
 import { RenderFallback } from './render-fallback.tsx';
@@ -21,9 +21,9 @@ import { buildTranscriptRows, type TranscriptRow } from './transcript-rows.ts';
 import './transcript.css';
 
 interface TranscriptProps {
-  readonly display: AgentProjection;
+  readonly display: AgentDisplay;
   /** What the user has just sent. */
-  readonly sent?: AgentPartOf<'user'> | null;
+  readonly sent?: AgentPrompt | null;
   /** What is out of sight keeps its place, and is not drawn anew. */
   readonly isHidden?: boolean;
   readonly agentName: string;
@@ -56,9 +56,7 @@ function VisibleTranscript({
   });
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- whoever has sent something looks for it
   useLayoutEffect(() => showOwn(), [ownId]);
-  const { displayWindow, history } = display;
-  const isPartial = displayWindow.truncated || history.coverage === 'partial';
-  const last = display.runningTurnId === null ? display.turns.at(-1) : undefined;
+  const { isPartial, turn } = display;
   return (
     <div className="agent-transcript-frame">
       <div
@@ -83,7 +81,7 @@ function VisibleTranscript({
         </div>
       </div>
       <p className="mv-visually-hidden" role="status">
-        {last && TOLD.includes(last.status) && t(`agent.turn.status.${last.status as TurnEnd}`)}
+        {turn?.outcome && t(`agent.turn.status.${turn.outcome}`)}
       </p>
       {!isAtEnd && (
         <Button
@@ -97,10 +95,6 @@ function VisibleTranscript({
     </div>
   );
 }
-
-type TurnEnd = 'completed' | 'failed' | 'interrupted';
-
-const TOLD: readonly string[] = ['completed', 'failed', 'interrupted'] satisfies readonly TurnEnd[];
 
 interface RowProps {
   readonly row: TranscriptRow;

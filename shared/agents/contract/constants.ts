@@ -3,37 +3,6 @@
  * part of it: messages name the allowed values in this order.
  */
 
-export const AGENT_EVENT_TYPES = [
-  'session.started',
-  'session.resumed',
-  'session.updated',
-  'session.closed',
-  'turn.started',
-  'turn.completed',
-  'turn.failed',
-  'turn.interrupted',
-  'user.message',
-  'assistant.delta',
-  'assistant.completed',
-  'reasoning.summary.delta',
-  'plan.updated',
-  'tool.started',
-  'tool.progress',
-  'tool.completed',
-  'command.output.delta',
-  'file.change.updated',
-  'usage.updated',
-  'approval.requested',
-  'approval.resolved',
-  'question.requested',
-  'question.resolved',
-  'provider.activity',
-  'provider.connection.updated',
-  'provider.warning',
-  'provider.error',
-] as const;
-export type AgentEventType = (typeof AGENT_EVENT_TYPES)[number];
-
 /** What a runtime says of itself, each true or false. */
 export const AGENT_RUNTIME_CAPABILITIES = [
   'streamingText',
@@ -97,22 +66,8 @@ export const AGENT_READINESS_CODES = Object.keys(
   AGENT_READINESS_CODE_STATUS,
 ) as readonly AgentReadinessCode[];
 
-export const AGENT_TURN_TERMINAL_STATES = ['completed', 'failed', 'interrupted'] as const;
-export type AgentTurnTerminalState = (typeof AGENT_TURN_TERMINAL_STATES)[number];
-
 export const AGENT_APPROVAL_DECISIONS = ['accept', 'acceptForSession', 'decline', 'cancel'] as const;
 export type AgentApprovalDecision = (typeof AGENT_APPROVAL_DECISIONS)[number];
-
-/** How far a command of the user has come. "outcome-unknown" was handed over and is never sent again by itself. */
-export const AGENT_COMMAND_DELIVERY_STATUSES = [
-  'queued',
-  'dispatching',
-  'accepted',
-  'rejected',
-  'cancelled',
-  'outcome-unknown',
-] as const;
-export type AgentCommandDeliveryStatus = (typeof AGENT_COMMAND_DELIVERY_STATUSES)[number];
 
 const MIB = 1024 * 1024;
 
@@ -121,8 +76,6 @@ export const agentContractLimits = Object.freeze({
   maxPathLength: 4_096,
   /** Of a prompt or a message of the user. */
   maxMessageLength: 128 * 1024,
-  maxControlReasonLength: 1_000,
-  maxCommandErrorLength: 1_000,
   /** Of one turn or draft. */
   maxReferenceCount: 32,
   maxReferenceBytes: 25 * MIB,

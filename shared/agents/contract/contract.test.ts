@@ -1,60 +1,10 @@
 import { describe, expect, test } from 'vitest';
-import { assertAgentEventEnvelope, sanitizeAgentEventPayload } from './event-schema.ts';
-import { applyAgentEventContentUpdate } from './event-content-update.ts';
 import { historyLocators } from './history.ts';
 import { agentReferenceMentionText, normalizeAgentWorkspaceRelativePath } from './reference-identity.ts';
 import { acceptsAgentAttachment, classifyAgentAttachment } from './reference-input.ts';
 import { parseAgentIpcRequest, type AgentIpcChannel } from './requests.ts';
 import { normalizeCapabilitySnapshot } from './runtime-capabilities.ts';
 import { sanitizeAgentRuntimeDescriptor } from './runtime-descriptor.ts';
-import { testEvent } from './test-events.ts';
-
-describe('events', () => {
-  const event = testEvent('user.message', { text: 'see @a.ts' });
-  const mention = (start: number, end: number) => ({ referenceId: 'r', start, end });
-  const display = { id: 'r', kind: 'attachment', displayName: 'a.ts' };
-
-  test.each<[string, string, object]>([
-    ['AgentEvent.runtimeId is invalid', 'user.message', { ...event, runtimeId: 'X' }],
-    ['payload.requestId is required', 'question.requested', { ...event, payload: {} }],
-    ['payload.text must be text', 'user.message', { ...event, payload: {} }],
-    [
-      'promptMentions[1] has an invalid or overlapping range',
-      'user.message',
-      { ...event, payload: { text: 'abcdef', promptMentions: [mention(0, 3), mention(2, 5)] } },
-    ],
-    [
-      'referenceDisplays[0].path is not renderer-safe reference metadata',
-      'user.message',
-      { ...event, payload: { text: '', referenceDisplays: [{ ...display, path: '/etc/passwd' }] } },
-    ],
-    [
-      'referenceDisplays[0].relativePath must remain workspace-relative',
-      'user.message',
-      { ...event, payload: { text: '', referenceDisplays: [{ ...display, relativePath: '../a' }] } },
-    ],
-    [
-      'payload.retryable must be boolean or null',
-      'turn.completed',
-      {
-        ...event,
-        payload: { completionQuality: 'degraded', failureScope: 'tool', failureCode: 'X' },
-      },
-    ],
-  ])('%s', (reason, type, changed) => {
-    expect(() => assertAgentEventEnvelope({ ...changed, type })).toThrow(reason);
-  });
-
-  test('nothing but the known fields of a payload goes on', () => {
-    const payload = { secretPath: '/home/me', text: 'hello' };
-    expect(sanitizeAgentEventPayload(event.type, payload)).toEqual({ text: 'hello' });
-  });
-
-  test('streamed text is appended up to its limit', () => {
-    const delta = testEvent('assistant.delta', { delta: 'cd' });
-    expect(applyAgentEventContentUpdate('ab', delta, 3)).toMatchObject({ text: 'abc', truncated: true });
-  });
-});
 
 test.each([
   ['a//b/./c/', 'a/b/c'],

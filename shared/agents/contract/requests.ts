@@ -63,7 +63,6 @@ const COMMANDS = {
   start: {
     ...command,
     prompt: rawText(maxMessageLength),
-    recoveryOfTurnId: ifGiven(id),
     model: optionalText(512),
     effort: optionalText(160),
     mode: optionalText(160),
@@ -77,7 +76,7 @@ const COMMANDS = {
 } satisfies Readonly<Record<string, Readonly<Record<string, Rule>>>>;
 
 export type AgentCommandKind = keyof typeof COMMANDS;
-export const AGENT_COMMAND_KINDS = Object.keys(COMMANDS) as readonly AgentCommandKind[];
+const AGENT_COMMAND_KINDS = Object.keys(COMMANDS) as readonly AgentCommandKind[];
 export type AgentCommandRequest<Kind extends AgentCommandKind = AgentCommandKind> = {
   readonly [Each in Kind]: { readonly kind: Each } & Kept<(typeof COMMANDS)[Each]>;
 }[Kind];

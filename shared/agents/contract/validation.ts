@@ -72,27 +72,8 @@ export function requiredOpaqueId(value: unknown, label: string): string {
   return value;
 }
 
-/** Empty text stays empty text. */
-export function optionalOpaqueId(value: unknown, label: string): string | undefined {
-  return value === undefined || value === '' ? value : requiredOpaqueId(value, label);
-}
-
-export function nullableOpaqueId(value: unknown, label: string): string | null | undefined {
-  return value === null ? null : optionalOpaqueId(value, label);
-}
-
-export function assertBoolean(value: unknown, label: string, reason = 'must be a boolean'): boolean {
-  if (typeof value !== 'boolean') throw contractError(label, reason);
-  return value;
-}
-
 export function nonNegativeInteger(value: unknown, label: string): number {
   if (!isInteger(value) || value < 0) throw contractError(label, 'must be a non-negative integer');
-  return value;
-}
-
-export function positiveInteger(value: unknown, label: string): number {
-  if (!isInteger(value) || value < 1) throw contractError(label, 'must be a positive integer');
   return value;
 }
 

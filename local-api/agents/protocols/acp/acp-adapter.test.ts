@@ -1,50 +1,26 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
-import { createAgentSessionActor } from '../../domain/session-actor.ts';
 import { OPENCODE_RUNTIME } from '../../runtimes/opencode/opencode-runtime.ts';
 import { runtimeDescriptorFromManifest } from '../../runtimes/runtime-manifest.ts';
-import { assertAgentRuntimeInspection } from '../../runtimes/runtime-port.ts';
+import {
+  assertAgentRuntimeInspection,
+  type AgentRuntimeAdapterOptions,
+} from '../../runtimes/runtime-port.ts';
+import { connectAgent, foundProgram } from '../../test-conversation.ts';
 import { createAcpAdapter } from './acp-adapter.ts';
 import { createAcpFiles } from './acp-files.ts';
 
 /** An agent on the protocol's own library, and a conversation that listens to it. */
 function prepareAgent(home = makeTestFolder(), workspaceRoot = makeTestFolder()) {
   const descriptor = runtimeDescriptorFromManifest(OPENCODE_RUNTIME.manifest);
-  return () => {
-    const actor = createAgentSessionActor({});
-    const source = { sessionId: 's', runtimeId: descriptor.id, providerSessionId: null };
-    const adapter = createAcpAdapter(
-      {
-        workspaceRoot,
-        readiness: {
-          provider: descriptor.id,
-          status: 'ready',
-          code: 'READY',
-          version: '1.0.0',
-          minimumVersion: null,
-          message: '',
-          executablePath: process.execPath,
-          environment: { PATH: process.env['PATH'], HOME: home },
-        },
-        onEvent: (event) => void actor.appendEvent(source, event),
-        onExit: () => {},
-      },
-      {
-        descriptor,
-        sourceScopeId: 'default',
-        args: [fileURLToPath(new URL('test-protocol-agent.ts', import.meta.url))],
-      },
-    );
-    actor.dispatch({ type: 'adapter.attached' });
-    onTestFinished(() => adapter.dispose());
-    const say = (prompt: string) =>
-      adapter.startTurn({ prompt, clientUserMessageId: 'm', references: [], model: null });
-    const state = () => actor.display().terminalState;
-    return { actor, adapter, say, state };
-  };
+  const program = foundProgram(process.execPath, { HOME: home });
+  const args = [fileURLToPath(new URL('test-protocol-agent.ts', import.meta.url))];
+  const settings = { descriptor, sourceScopeId: 'default', args };
+  const createAdapter = (options: AgentRuntimeAdapterOptions) => createAcpAdapter(options, settings);
+  return () => connectAgent({ createAdapter }, program, workspaceRoot);
 }
 
 test(
@@ -52,7 +28,7 @@ test(
   { timeout: 40_000 },
   async () => {
     const connect = prepareAgent();
-    const { actor, adapter, say, state } = connect();
+    const { adapter, display, texts, activities, say, ended, decide } = connect();
     const opened = await adapter.bootstrapSession!({
       kind: 'create',
       threadId: null,
@@ -64,39 +40,33 @@ test(
     expect(inspection.commands).toMatchObject([{ name: 'review', argumentHint: '[branch]' }]);
 
     await say('Hello there');
-    await vi.waitUntil(() => state() === 'completed');
-    expect(actor.display().messages.at(-1)?.text).toBe('Hello there');
+    await ended();
+    expect(texts().at(-1)).toBe('Hello there');
 
-    const { turnId } = await say('run rm -rf build');
-    await vi.waitUntil(() => actor.display().approvals.length === 1);
-    const [approval] = actor.display().approvals;
-    expect(approval).toMatchObject({
+    await say('run rm -rf build');
+    expect(await decide('accept')).toMatchObject({
       command: 'rm -rf build',
       availableDecisions: ['accept', 'acceptForSession', 'decline', 'cancel'],
     });
-    const answer = { requestId: approval!.requestId, threadId: '', decision: 'accept' as const };
-    expect(() => adapter.resolveApproval!({ ...answer, turnId: 'another' })).toThrow('stale');
-    await adapter.resolveApproval!({ ...answer, turnId });
-    await vi.waitUntil(() => actor.display().activities.at(-1)?.status === 'completed');
-    await vi.waitUntil(() => actor.display().runningTurnId === null);
+    await ended();
+    expect(activities().at(-1)?.status).toBe('completed');
 
     const waiting = await say('run something else');
-    await vi.waitUntil(() => actor.display().runningTurnId === waiting.turnId);
-    await new Promise((resolve) => void setTimeout(resolve, 200));
+    await vi.waitUntil(() => display.get().approvals.length === 1);
     await adapter.interruptTurn(waiting);
-    await vi.waitUntil(() => state() === 'interrupted');
+    await ended('interrupted');
 
     const threadId = opened.providerSession!.providerSessionId;
     await adapter.dispose();
     const again = connect();
     await again.adapter.bootstrapSession!({ kind: 'resume', threadId, model: null });
-    const read = await again.adapter.getSessionHistoryPort!().hydrate!({
-      signal: AbortSignal.timeout(5_000),
-    });
-    const prompts = read.events
-      .filter(({ type }) => type === 'turn.started')
-      .map(({ payload }) => (payload as { prompt?: unknown }).prompt);
-    expect(prompts).toEqual(['Hello there', 'run rm -rf build', 'run something else']);
+    await again.recall();
+    const prompts = again.display.get().parts.filter(({ kind }) => kind === 'user');
+    expect(prompts).toMatchObject([
+      { text: 'Hello there' },
+      { text: 'run rm -rf build' },
+      { text: 'run something else' },
+    ]);
     await expect(
       connect().adapter.bootstrapSession!({ kind: 'resume', threadId: 'gone', model: null }),
     ).rejects.toThrow('no longer available');
@@ -104,7 +74,7 @@ test(
 );
 
 test('the effort that the user has configured stays, and another model need not have it', async () => {
-  const { actor, adapter, state } = prepareAgent()();
+  const { adapter, texts, ended } = prepareAgent()();
   const { providerSession } = await adapter.bootstrapSession!({
     kind: 'create',
     threadId: null,
@@ -113,20 +83,20 @@ test('the effort that the user has configured stays, and another model need not 
   expect(providerSession).toMatchObject({ model: 'test/one', effort: 'default' });
   const turn = { prompt: 'Hello', clientUserMessageId: 'm', references: [] };
   await adapter.startTurn({ ...turn, model: 'test/two', effort: 'default' });
-  await vi.waitUntil(() => state() === 'completed');
-  expect(actor.display().messages.at(-1)?.text).toBe('Hello');
+  await ended();
+  expect(texts().at(-1)).toBe('Hello');
 });
 
 test('an agent hears what its project asks when it may not know it, and nobody reads that as their own words', async () => {
   const [home, project] = [makeTestFolder(), makeTestFolder()];
   const connect = prepareAgent(home, project);
-  const { actor, adapter, say } = connect();
+  const { adapter, say, ended } = connect();
   const opened = await adapter.bootstrapSession!({ kind: 'create', threadId: null, model: null });
   const { providerSessionId: threadId } = opened.providerSession!;
 
   async function hear(prompt: string): Promise<string | undefined> {
     await say(prompt);
-    await vi.waitUntil(() => actor.display().runningTurnId === null);
+    await ended();
     const { [threadId]: heard } = JSON.parse(readFileSync(path.join(home, 'conversations.json'), 'utf8'));
     const prompts = heard.updates.filter(
       ({ sessionUpdate }: never) => sessionUpdate === 'user_message_chunk',
@@ -144,11 +114,9 @@ test('an agent hears what its project asks when it may not know it, and nobody r
   await adapter.dispose();
   const again = connect();
   await again.adapter.bootstrapSession!({ kind: 'resume', threadId, model: null });
-  const { events } = await again.adapter.getSessionHistoryPort!().hydrate!({
-    signal: AbortSignal.timeout(5_000),
-  });
-  const prompts = events.filter(({ type }) => type === 'turn.started').map(({ payload }) => payload);
-  expect(prompts).toMatchObject(['One', 'Two', 'summarise', 'Four'].map((prompt) => ({ prompt })));
+  await again.recall();
+  const prompts = again.display.get().parts.filter(({ kind }) => kind === 'user');
+  expect(prompts).toMatchObject(['One', 'Two', 'summarise', 'Four'].map((text) => ({ text })));
 });
 
 test('an agent reads and writes text of the project, and nothing else', async () => {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { historyNativeId } from '#shared/agents/contract/history.ts';
-import type { AgentTurnCompletedPayload } from '#shared/agents/contract/agent-event.ts';
+import type { AgentTurnRecovery } from '#shared/agents/contract/display.ts';
 import type {
   AgentCommand,
   AgentRuntimeDescriptor,
@@ -35,7 +35,7 @@ import { createAcpFiles } from './acp-files.ts';
 import { createAcpReplay, listAcpSessions } from './acp-history.ts';
 import { buildAcpPrompt } from './acp-prompt.ts';
 import { createAcpRequests, isGoneSession } from './acp-requests.ts';
-import { amountOf, createAcpTurn, type AcpTurn } from './acp-turn.ts';
+import { createAcpTurn, type AcpTurn } from './acp-turn.ts';
 
 /*
  * An agent that speaks the Agent Client Protocol: one program for one conversation, and a short-lived one for each look at
@@ -62,7 +62,7 @@ export interface AcpAdapterSettings {
 
 export interface AcpCompletionInspector {
   observe(update: Fields): void;
-  complete(): AgentTurnCompletedPayload | null;
+  complete(): AgentTurnRecovery | null;
 }
 
 interface Turn {
@@ -178,7 +178,7 @@ export function createAcpAdapter(
         return;
       case 'usage_update': {
         const before = used;
-        used = amountOf(update['used']);
+        used = Number(update['used']) || 0;
         if (used < before / 2) reminder.forget(); // the agent has summarised what was said
         break;
       }
@@ -250,7 +250,7 @@ export function createAcpAdapter(
       throw Object.assign(new Error(message), { code: 'AGENT_SESSION_RESUME_UNSUPPORTED' });
     }
     sessionId = threadId;
-    replay = createAcpReplay(threadId);
+    replay = createAcpReplay();
     try {
       const params = { cwd: workspaceRoot, mcpServers: [], sessionId: threadId };
       const answer = await started.request(method, params, { timeoutMs: 0 });
@@ -332,7 +332,7 @@ export function createAcpAdapter(
     const { client: open, sessionId: id } = connected();
     const turnId = `${namespace}:${randomUUID()}`;
     const started: Turn = {
-      told: createAcpTurn(turnId, id),
+      told: createAcpTurn(turnId),
       inspector: settings.createCompletionInspector?.(),
       references,
       isInterrupted: false,
@@ -349,8 +349,7 @@ export function createAcpAdapter(
         instructions,
         acceptsImages: image === true,
       });
-      const { model, effort = null } = choices;
-      onEvent(started.told.event('turn.started', { status: 'running', model, effort }));
+      onEvent(started.told.event('turn.started', {}));
       void runPrompt(open, started, { sessionId: id, prompt: blocks });
       return { turnId };
     } catch (error) {
@@ -366,8 +365,6 @@ export function createAcpAdapter(
       const answer = await open.request('session/prompt', params, { timeoutMs: 0 });
       if (turn !== started) return;
       told.complete().forEach(onEvent);
-      const usage = usageOf(fieldsOf(answer['usage']));
-      if (Object.values(usage).some((amount) => amount > 0)) onEvent(told.event('usage.updated', usage));
       const isStopped = started.isInterrupted || answer['stopReason'] === 'cancelled';
       endTurn(started, isStopped ? 'interrupted' : 'completed');
       void persistence.confirm();
@@ -379,7 +376,7 @@ export function createAcpAdapter(
         error instanceof AgentErrorResponse
           ? error.reason.replace(/^Internal error: /u, '')
           : redactSecretText(error);
-      onEvent(told.event('provider.error', { message, recoverable: true }));
+      onEvent(told.event('notice', { kind: 'error', message }));
       endTurn(started, 'failed');
     }
   }
@@ -387,8 +384,8 @@ export function createAcpAdapter(
   function endTurn(ended: Turn, status: 'completed' | 'failed' | 'interrupted'): void {
     requests.cancelAll();
     turn = null;
-    const found = status === 'completed' ? ended.inspector?.complete() : null;
-    onEvent(ended.told.event(`turn.${status}`, { status, ...found }));
+    const recovery = status === 'completed' ? ended.inspector?.complete() : null;
+    onEvent(ended.told.event(`turn.${status}`, recovery ? { recovery } : {}));
   }
 
   async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<void> {
@@ -454,16 +451,7 @@ export function createAcpAdapter(
           await stop(started, `${label} ACP history discovery completed.`);
         }
       },
-      async hydrate() {
-        const { events = [], isCut = false } = replay?.read() ?? {};
-        const coverage = isCut ? 'partial' : 'unknown';
-        return {
-          providerSessionId: sessionId ?? '',
-          events,
-          coverage,
-          reason: isCut ? 'read-limit' : 'replay-unverified',
-        };
-      },
+      hydrate: async () => replay?.read() ?? null,
     }),
     referenceMentionDelivery: () => 'resource',
     forceTerminate: async (reason) => {
@@ -482,16 +470,4 @@ function readCommands(list: unknown, source: string): readonly AgentCommand[] {
       source,
     }))
     .filter(({ name }) => name !== '');
-}
-
-function usageOf(usage: Fields): Readonly<Record<string, number>> {
-  const names = [
-    'inputTokens',
-    'outputTokens',
-    'totalTokens',
-    'cachedReadTokens',
-    'cachedWriteTokens',
-    'thoughtTokens',
-  ];
-  return Object.fromEntries(names.map((name) => [name, amountOf(usage[name])]));
 }

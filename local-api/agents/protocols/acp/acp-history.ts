@@ -6,8 +6,8 @@ import {
   historyNativeId,
 } from '#shared/agents/contract/history.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
-import type { AgentReportedEvent } from '../../domain/session-actor.ts';
-import { joinTurns, type AgentHistoryPage } from '../../runtimes/history-port.ts';
+import type { AgentEvent, ToldPrompt } from '../../agent-events/agent-event.ts';
+import { joinTurns, type AgentHistoryPage, type AgentHistoryRead } from '../../runtimes/history-port.ts';
 import { unwrapPrompt } from '../../security/prompt-wrapping.ts';
 import { recordsOf, showAttachments, textOf } from '../agent-records.ts';
 import type { AcpClient } from './acp-client.ts';
@@ -60,14 +60,14 @@ interface ToldTurn {
   readonly turn: AcpTurn;
   /** In the protocol's blocks. */
   readonly prompt: Fields[];
-  readonly events: AgentReportedEvent[];
+  readonly events: AgentEvent[];
 }
 
 const MAX_PROMPT = 32_768;
 const MAX_JOINED = 16_384;
 
 /** Collects what an agent tells while it opens a conversation. When it is too much, the newest turns are those that stay. */
-export function createAcpReplay(providerSessionId: string) {
+export function createAcpReplay() {
   const turns: ToldTurn[] = [];
   const byMessage = new Map<string, ToldTurn>();
   let current: ToldTurn | null = null;
@@ -75,7 +75,7 @@ export function createAcpReplay(providerSessionId: string) {
 
   function openTurn(): ToldTurn {
     const turn = {
-      turn: createAcpTurn(`history-${turns.length + 1}`, providerSessionId),
+      turn: createAcpTurn(`history-${turns.length + 1}`),
       prompt: [],
       events: [],
     };
@@ -105,17 +105,15 @@ export function createAcpReplay(providerSessionId: string) {
     if (!Array.isArray(audience) || audience.includes('user')) current.prompt.push(content);
   }
 
-  function read(): { readonly events: readonly AgentReportedEvent[]; readonly isCut: boolean } {
+  function read(): AgentHistoryRead {
     const told = turns
       .filter(({ prompt, events }) => prompt.length + events.length > 0)
-      .map(({ turn, prompt, events }) => {
-        const started = turn.event('turn.started', { status: 'running', ...readPrompt(prompt) });
-        const completed = turn.event('turn.completed', { status: 'completed' });
-        return [started, ...events, ...turn.complete(), completed].map((event) => ({
-          ...event,
-          payload: { ...event.payload, restored: true },
-        }));
-      });
+      .map(({ turn, prompt, events }) => [
+        turn.event('turn.started', readPrompt(prompt)),
+        ...events,
+        ...turn.complete(),
+        turn.event('turn.completed', {}),
+      ]);
     return joinTurns(told);
   }
 
@@ -123,10 +121,10 @@ export function createAcpReplay(providerSessionId: string) {
 }
 
 /** The words, and the files that went along. */
-function readPrompt(blocks: readonly Fields[]): object {
+function readPrompt(blocks: readonly Fields[]): ToldPrompt {
   const texts = blocks.filter(({ type }) => type === 'text');
   const files = blocks.filter((block) => !texts.includes(block));
-  const referenceDisplays = showAttachments(
+  const references = showAttachments(
     files.map(({ type, name, uri, mimeType, resource }) => {
       const fileName = textOf(name) || path.basename(textOf(uri ?? fieldsOf(resource)['uri']));
       // A picture may be called "image" there, whatever it was called.
@@ -135,18 +133,15 @@ function readPrompt(blocks: readonly Fields[]): object {
     }),
   );
   return {
-    prompt: unwrapPrompt(texts.map(contentText).join('')).slice(0, MAX_PROMPT),
-    ...(referenceDisplays.length > 0 && { referenceDisplays }),
+    text: unwrapPrompt(texts.map(contentText).join('')).slice(0, MAX_PROMPT),
+    ...(references.length > 0 && { references }),
   };
 }
 
 /** Some agents tell an old answer word by word, as it once came. Null when the second goes on with nothing. */
-function joinWords(
-  first: AgentReportedEvent | undefined,
-  second: AgentReportedEvent,
-): AgentReportedEvent | null {
+function joinWords(first: AgentEvent | undefined, second: AgentEvent): AgentEvent | null {
   if (first?.type !== 'assistant.delta' || second.type !== first.type || second.itemId !== first.itemId)
     return null;
-  const delta = [first, second].map(({ payload }) => textOf(fieldsOf(payload)['delta'], MAX_JOINED)).join('');
-  return delta.length < MAX_JOINED ? { ...first, payload: { ...first.payload, delta } } : null;
+  const text = first.payload.text + second.payload.text;
+  return text.length < MAX_JOINED ? { ...first, payload: { text } } : null;
 }

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { readRegularFile } from '../../../files/regular-file.ts';
-import { AGENT_REFERENCE_ERROR_CODES, AgentReferenceError } from '../../domain/reference-error.ts';
+import { AGENT_REFERENCE_ERROR_CODES, AgentReferenceError } from '../reference-error.ts';
 import type { AgentPreparedReference } from '../../runtimes/runtime-port.ts';
 import { wrapPrompt, type ProjectInstructions } from '../../security/prompt-wrapping.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createAgentSessionActor } from '../../domain/session-actor.ts';
+import { createLiveDisplay } from '../../transcript/live-display.ts';
 import { createAcpRequests } from './acp-requests.ts';
 import { createAcpTurn } from './acp-turn.ts';
 
@@ -18,19 +18,16 @@ test.for([
   ['every file', { kind: 'delete', locations: [{ path: 'one.md' }, { path: 'two.md' }] }, 'one.md\ntwo.md'],
   ['what a tool does besides', { kind: 'other', rawInput: { command: 'view', at: '/etc' } }, '"at": "/etc"'],
 ] as const)('a request for permission shows %s', ([, call, shown]) => {
-  const source = { sessionId: 's', runtimeId: 'agent', providerSessionId: null };
-  const actor = createAgentSessionActor({});
-  actor.dispatch({ type: 'adapter.attached' });
-  const turn = createAcpTurn('turn', null);
-  const listen = (event: Parameters<typeof actor.appendEvent>[1]) => void actor.appendEvent(source, event);
-  listen(turn.event('turn.started', { status: 'running' }));
+  const display = createLiveDisplay();
+  const turn = createAcpTurn('turn');
+  display.apply(turn.event('turn.started', {}));
   const told = { toolCallId: 'told', title: 'Shell', kind: 'execute', rawInput: { command: 'rm -rf told' } };
-  turn.receive({ sessionUpdate: 'tool_call', ...told }).forEach(listen);
+  turn.receive({ sessionUpdate: 'tool_call', ...told }).forEach(display.apply);
 
   const toolCall =
     'toolCallId' in call ? call : { toolCallId: 'new', title: 'List files', kind: 'execute', ...call };
-  void createAcpRequests('Agent', listen).askPermission({ toolCall, options: [] }, turn);
+  void createAcpRequests('Agent', display.apply).askPermission({ toolCall, options: [] }, turn);
 
-  const [approval] = actor.display().approvals;
+  const [approval] = display.get().approvals;
   expect(approval!.command ?? approval!.reason).toContain(shown);
 });

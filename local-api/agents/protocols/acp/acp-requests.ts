@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { AgentErrorResponse } from '../../transports/agent-connection.ts';
-import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import { AGENT_APPROVAL_DECISIONS, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
-import { redactSecrets } from '../../agent-events/redaction.ts';
-import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import type { AgentEvent } from '../../agent-events/agent-event.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
 import { APPROVAL_TITLES, createAllowedCalls } from '../allowed-calls.ts';
 import { commandOf, type AcpTurn } from './acp-turn.ts';
@@ -29,7 +29,7 @@ interface OpenRequest<Answer> {
 
 type Asking = Pick<AcpTurn, 'turnId' | 'event' | 'receive' | 'callOf'>;
 
-export function createAcpRequests(label: string, onEvent: (event: AgentReportedEvent) => void) {
+export function createAcpRequests(label: string, onEvent: (event: AgentEvent) => void) {
   const approvals = new Map<string, OpenRequest<AgentApprovalDecision>>();
   const questions = new Map<string, OpenRequest<readonly (readonly string[])[]>>();
   const allowed = createAllowedCalls();
@@ -57,29 +57,20 @@ export function createAcpRequests(label: string, onEvent: (event: AgentReportedE
     const subject = kind === 'command' ? command : kind === 'file-change' ? paths.join('\n') || null : null;
     // Of a tool without its input nobody knows what else it would do.
     const canKeep = allowed.canAdd(asked) && !(kind === 'tool' && isTitleAll);
-    onEvent(
-      turn.event(
-        'approval.requested',
-        {
-          requestId,
-          // Many agents give the command or the path once more.
-          title: title === subject ? APPROVAL_TITLES.get(kind) : title.slice(0, 300) || 'Approval required',
-          kind: kind === 'command' || kind === 'file-change' ? kind : 'tool',
-          command: kind === 'command' ? subject : null,
-          path: kind === 'file-change' ? subject : null,
-          cwd: textOf(input['cwd'], 4_096) || null,
-          reason: textOf(input['description'], 2_000) || null,
-          availableDecisions: [
-            ...(fits('accept') ? ['accept'] : []),
-            ...(fits('acceptForSession') && canKeep ? ['acceptForSession'] : []),
-            ...(fits('decline') ? ['decline'] : []),
-            'cancel',
-          ],
-          arguments: redactSecrets(input),
-        },
-        itemId,
+    const approval = {
+      requestId,
+      // Many agents give the command or the path once more.
+      title: (title === subject && APPROVAL_TITLES.get(kind)) || title.slice(0, 300) || 'Approval required',
+      command: kind === 'command' ? subject : null,
+      path: kind === 'file-change' ? subject : null,
+      input,
+      cwd: textOf(input['cwd'], 4_096) || null,
+      reason: textOf(input['description'], 2_000) || null,
+      availableDecisions: AGENT_APPROVAL_DECISIONS.filter(
+        (each) => each === 'cancel' || (fits(each) && (each !== 'acceptForSession' || canKeep)),
       ),
-    );
+    };
+    onEvent(turn.event('approval.requested', approval, itemId));
     const decision = await answer;
     if (decision === 'acceptForSession') allowed.add(asked);
     return answerWith(decision ? chooseOption(options, decision) : undefined);
@@ -137,7 +128,7 @@ function chooseOption(options: readonly Fields[], decision: AgentApprovalDecisio
   return kinds.find(Boolean);
 }
 
-function questionOf(question: Fields, index: number): object {
+function questionOf(question: Fields, index: number): AgentQuestionPrompt {
   const { header, title, question: text, prompt, multiple, multiSelect, custom, options } = question;
   return {
     header: textOf(header || title, 160).trim() || `Question ${index + 1}`,

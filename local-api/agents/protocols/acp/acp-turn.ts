@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import type { AgentActivity, AgentFileChange } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
-import { createAgentFileChangeEvidence } from '../../agent-events/file-change-evidence.ts';
-import type { AgentReportedEvent } from '../../domain/session-actor.ts';
-import { readSteps, recordsOf, textOf } from '../agent-records.ts';
+import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
+import { describeFileChanges, type ToldFileChange } from '../../agent-events/file-changes.ts';
+import { PLAN, planOf, recordsOf, textOf, THINKING } from '../agent-records.ts';
 
 /*
  * Turns what an agent reports of one turn into the events of a conversation. What a model thinks stays with it: only that
@@ -12,14 +13,13 @@ import { readSteps, recordsOf, textOf } from '../agent-records.ts';
 
 /** What OpenCode's model reads then. */
 const REFUSAL = 'The user rejected permission to use this specific tool call.';
-const MAX_OUTPUT = 32_768;
 const MAX_ANSWER = 512 * 1024;
 const MAX_ENTRIES = 100;
 const MAX_LABEL = 300;
 const MAX_COMMAND = 8_192;
 
 interface Tool {
-  readonly status: string;
+  readonly status: AgentActivity['status'];
   readonly kind: string;
   readonly tool: string;
   readonly title: string;
@@ -27,11 +27,11 @@ interface Tool {
   readonly output: string;
   /** Of all files that it is about, as far as the agent has said. */
   readonly paths: readonly string[];
-  readonly changes: ReturnType<typeof createAgentFileChangeEvidence>;
+  readonly changes: readonly AgentFileChange[];
 }
 
 const NEW_TOOL: Tool = {
-  status: 'pending',
+  status: 'running',
   kind: 'tool',
   tool: 'tool',
   title: 'Tool',
@@ -74,50 +74,39 @@ const KNOWN_TOOLS = [
 
 export type AcpTurn = ReturnType<typeof createAcpTurn>;
 
-export function createAcpTurn(turnId: string, providerSessionId: string | null) {
+export function createAcpTurn(turnId: string) {
+  const event = eventsOfTurn(turnId);
   const answers = new Map<string, string>();
   const thoughts = new Set<string>();
   const tools = new Map<string, Tool>();
   /** Agents' names for their calls may hold any sign; ours may not. */
   const toolIds = new Map<string, string>();
 
-  function event(
-    type: AgentReportedEvent['type'],
-    payload: object,
-    itemId: string | null = null,
-  ): AgentReportedEvent {
-    return { type, providerSessionId, turnId, itemId, payload: { ...payload } };
-  }
-
   const itemOf = (kind: string, id: unknown) => (isOpaqueId(id) ? id : `${kind}:${turnId}`);
 
-  function receive(update: Fields): AgentReportedEvent[] {
+  function receive(update: Fields): AgentEvent[] {
     switch (update['sessionUpdate']) {
       case 'agent_message_chunk': {
-        const delta = contentText(update['content']);
-        if (delta === '') return [];
+        const text = contentText(update['content']);
+        if (text === '') return [];
         const id = itemOf('assistant', update['messageId']);
         const said = answers.get(id) ?? '';
-        if (said.length < MAX_ANSWER) answers.set(id, (said + delta).slice(0, MAX_ANSWER));
-        return [event('assistant.delta', { delta }, id)];
+        if (said.length < MAX_ANSWER) answers.set(id, (said + text).slice(0, MAX_ANSWER));
+        return [event('assistant.delta', { text }, id)];
       }
       case 'agent_thought_chunk': {
         const id = itemOf('reasoning', update['messageId']);
         if (thoughts.has(id)) return [];
         thoughts.add(id);
-        return [event('reasoning.summary.delta', { delta: '', boundary: true }, id)];
+        return [event('activity.updated', THINKING, id)];
       }
       case 'tool_call':
       case 'tool_call_update':
         return updateTool(update);
       case 'plan':
-        return [event('plan.updated', { steps: readSteps(update['entries']) }, 'current-plan')];
-      case 'usage_update': {
-        const { size, used } = update;
-        return [event('usage.updated', { contextWindow: amountOf(size), tokens: amountOf(used) })];
-      }
+        return [event('activity.updated', planOf(update['entries']), PLAN)];
       case 'session_info_update':
-        return [event('session.updated', { title: textOf(update['title'], 300) || null })];
+        return [event('session.updated', { title: textOf(update['title'], 300) })];
       default:
         return [];
     }
@@ -131,38 +120,29 @@ export function createAcpTurn(turnId: string, providerSessionId: string | null) 
   }
 
   /** An update is a patch: what it does not say stays as it was. */
-  function updateTool(update: Fields): AgentReportedEvent[] {
+  function updateTool(update: Fields): AgentEvent[] {
     const id = toolIdOf(update['toolCallId']);
-    const old = tools.get(id);
-    const tool = patchTool(old ?? NEW_TOOL, update);
-    tools.set(id, tool);
-    const isOver = ['completed', 'failed', 'cancelled'].includes(tool.status);
-    const isCommand = tool.kind === 'command';
-    if (tool.tool === TODO_LIST) {
-      const steps = readSteps(tool.input['todos']);
-      return steps.length > 0 ? [event('plan.updated', { steps }, 'current-plan')] : [];
+    const call = patchTool(tools.get(id) ?? NEW_TOOL, update);
+    tools.set(id, call);
+    const { kind, tool, title, status, input, paths, changes, output } = call;
+    if (tool === TODO_LIST) {
+      const plan = planOf(input['todos']);
+      return plan.steps.length > 0 ? [event('activity.updated', plan, PLAN)] : [];
     }
-    const { status, kind, input, changes } = tool;
+    const isCommand = kind === 'command';
     const activity = {
-      kind,
-      tool: tool.tool,
-      label: tool.title.slice(0, MAX_LABEL),
-      status: isOver || status === 'pending' ? status : 'running',
+      kind: isCommand || kind === 'file-change' ? kind : 'tool',
+      tool,
+      label: title.slice(0, MAX_LABEL),
+      status,
       input,
-      path: tool.paths[0] ?? null,
-      command: isCommand ? (commandOf(input) ?? tool.title).slice(0, MAX_COMMAND) : null,
-      outputPreview: tool.output,
+      path: paths[0] ?? null,
+      command: isCommand ? (commandOf(input) ?? title).slice(0, MAX_COMMAND) : null,
       ...(changes.length > 0 && { changes }),
-    };
-    const events = isOver ? [] : [event(old ? 'tool.progress' : 'tool.started', activity, id)];
-    if (isCommand && tool.output !== (old?.output ?? '')) {
-      events.push(event('command.output.delta', { delta: tool.output, updateMode: 'replace' }, id));
-    }
-    if (changes.length > 0 && changes !== old?.changes) {
-      events.push(event('file.change.updated', { status: activity.status, changes }, id));
-    }
-    if (isOver) events.push(event('tool.completed', activity, id));
-    return events;
+      // That a file was changed shows in its changes.
+      output: kind === 'file-change' && status !== 'failed' ? '' : output,
+    } as const;
+    return [event('activity.updated', activity, id)];
   }
 
   return {
@@ -189,35 +169,37 @@ function patchTool(old: Tool, update: Fields): Tool {
   const places = recordsOf(locations).slice(0, MAX_ENTRIES);
   const named = [...places.map(({ path }) => path), input['path'], input['file_path'], input['filePath']];
   const paths = [...new Set(named.map((each) => textOf(each, 4_096)))].filter((each) => each !== '');
-  const isFirstText =
-    kind === 'file-change' && old.changes.length === 0 && typeof input['content'] === 'string';
-  const written = { path: paths[0], after: input['content'], scope: 'fragment', basis: 'request' } as const;
   const isSame = isNone(content) && isNone(rawOutput);
-  const output = isSame ? old.output : outputOf(given, rawOutput).slice(-MAX_OUTPUT);
+  const output = isSame ? old.output : outputOf(given, rawOutput);
   const isRefused = status === 'failed' && output.startsWith(REFUSAL);
   return {
     kind,
     title: name,
     input,
     tool: toolOf(kind, name, input, old.tool),
-    status: isRefused ? 'cancelled' : textOf(status, 40) || old.status,
+    status: isRefused ? 'cancelled' : statusOf(status, old.status),
     paths: paths.length > 0 ? paths : old.paths,
     output: isRefused ? '' : output,
     changes:
-      diffs.length === 0
-        ? isFirstText
-          ? createAgentFileChangeEvidence([written])
-          : old.changes
-        : createAgentFileChangeEvidence(
-            diffs.map(({ path: file, oldText, newText }) => ({
-              path: textOf(file),
-              kind: isNone(oldText) ? 'add' : 'update',
-              before: oldText ?? '',
-              after: newText,
-              basis: 'native',
-            })),
-          ),
+      diffs.length > 0 ? describeFileChanges(diffs.map(changeOf)) : askedChanges(kind, paths, input, old),
   };
+}
+
+function statusOf(status: unknown, old: Tool['status']): Tool['status'] {
+  if (status === 'completed' || status === 'failed') return status;
+  return isNone(status) ? old : 'running';
+}
+
+function changeOf({ path, oldText, newText }: Fields): ToldFileChange {
+  return { path, before: oldText ?? '', after: newText };
+}
+
+/** Until the agent says what it has changed, what it was asked to write. */
+function askedChanges(kind: string, [path]: readonly string[], input: Fields, old: Tool): Tool['changes'] {
+  const { old_string, oldString, oldText, new_string, newString, newText, content } = input;
+  const after = content ?? new_string ?? newString ?? newText;
+  if (kind !== 'file-change' || old.changes.length > 0 || typeof after !== 'string') return old.changes;
+  return describeFileChanges([{ path, before: old_string ?? oldString ?? oldText, after }]);
 }
 
 /** As one would type it. Some agents give it as a list of words, or its words apart. */
@@ -269,9 +251,4 @@ export function contentText(content: unknown): string {
     default:
       return '';
   }
-}
-
-export function amountOf(value: unknown): number {
-  const amount = Number(value ?? 0);
-  return Number.isFinite(amount) && amount >= 0 ? amount : 0;
 }

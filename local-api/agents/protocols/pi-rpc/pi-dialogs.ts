@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import type { Fields } from '#shared/fields.ts';
-import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { textOf } from '../agent-records.ts';
 
 /* Pi's extensions ask the user things. Pi waits until each is answered. */
@@ -9,8 +9,6 @@ import { textOf } from '../agent-records.ts';
 interface OpenDialog {
   readonly rpcId: string;
   readonly method: unknown;
-  readonly turnId: string;
-  readonly itemId: string;
   /** As Pi knows them: what people are shown may be shorter. */
   readonly options: readonly string[];
 }
@@ -29,30 +27,23 @@ export function cancelDialog(request: Fields): object {
 export function createPiDialogs(namespace: string, label: string, send: (record: object) => void) {
   const open = new Map<string, OpenDialog>();
 
-  function ask(request: Fields, turnId: string): AgentReportedEvent {
+  function ask(request: Fields, turnId: string): AgentEvent {
     const requestId = `${namespace}:question:${randomUUID()}`;
-    const itemId = `${namespace}:extension-ui:${randomUUID()}`;
     const options = (Array.isArray(request['options']) ? request['options'] : []).filter(
       (option): option is string => typeof option === 'string' && option.trim() !== '',
     );
-    open.set(requestId, { rpcId: String(request['id']), method: request['method'], turnId, itemId, options });
-    const question = questionOf(request, options, label);
-    return { type: 'question.requested', turnId, itemId, payload: { requestId, questions: [question] } };
+    open.set(requestId, { rpcId: String(request['id']), method: request['method'], options });
+    const questions = [questionOf(request, options, label)];
+    return eventsOfTurn(turnId)('question.requested', { requestId, questions });
   }
 
-  function answer(
-    requestId: string,
-    answers: readonly (readonly string[])[],
-    rejected: boolean,
-  ): AgentReportedEvent {
+  function answer(requestId: string, answers: readonly (readonly string[])[], rejected: boolean): void {
     const dialog = open.get(requestId);
     if (!dialog) throw new Error(`This ${label} extension question is stale or already resolved.`);
     open.delete(requestId);
     const given = answers[0]?.[0] ?? '';
-    const { rpcId, method, turnId, itemId, options } = dialog;
+    const { rpcId, method, options } = dialog;
     send({ type: 'extension_ui_response', id: rpcId, ...replyOf(method, options, rejected ? '' : given) });
-    const resolution = rejected ? 'rejected' : 'answered';
-    return { type: 'question.resolved', turnId, itemId, payload: { requestId, resolution } };
   }
 
   /** Pi does not stop while it waits for an answer. */

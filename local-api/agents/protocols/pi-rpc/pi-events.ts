@@ -1,22 +1,19 @@
 import { randomUUID } from 'node:crypto';
+import type { AgentActivity } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
-import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
-import type { AgentReportedEvent } from '../../domain/session-actor.ts';
-import { joinTurns } from '../../runtimes/history-port.ts';
-import { recordsOf, showAttachments, textOf } from '../agent-records.ts';
+import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { eventsOfTurn, type AgentEvent, type ToldPrompt } from '../../agent-events/agent-event.ts';
+import { recordsOf, showAttachments, textOf, THINKING } from '../agent-records.ts';
 import { contentText } from './pi-dialect.ts';
-import { canonicalTool, pathOf, resultText, toolPayload, type PiTool } from './pi-tools.ts';
+import { describeTool, resultText, type PiTool } from './pi-tools.ts';
 
 /*
  * Turns what Pi reports of one turn into the events of a conversation. What a model thinks stays with it: only that it
  * thinks is told.
  */
 
-const MAX_OUTPUT = 32_768;
-
 interface TurnOptions {
   readonly turnId: string | null;
-  readonly providerSessionId: string | null;
   readonly namespace: string;
   /** The agent's name in messages. */
   readonly label: string;
@@ -24,7 +21,8 @@ interface TurnOptions {
 
 export type PiTurn = ReturnType<typeof createPiTurn>;
 
-export function createPiTurn({ turnId, providerSessionId, namespace, label }: TurnOptions) {
+export function createPiTurn({ turnId, namespace, label }: TurnOptions) {
+  const event = eventsOfTurn(turnId);
   const tools = new Map<string, PiTool>();
   /** Pi's names for its calls may hold any sign; ours may not. */
   const toolIds = new Map<string, string>();
@@ -34,14 +32,6 @@ export function createPiTurn({ turnId, providerSessionId, namespace, label }: Tu
   let failure: string | null = null;
   let isInterrupted = false;
   let isSettled = false;
-
-  function event(
-    type: AgentReportedEvent['type'],
-    payload: object,
-    itemId: string | null = null,
-  ): AgentReportedEvent {
-    return { type, providerSessionId, turnId, itemId, payload: { ...payload } };
-  }
 
   const itemOf = (kind: string, index: unknown) =>
     `${namespace}:${kind}:${turnId ?? 'turn'}:${message}:${Number.isSafeInteger(index) ? String(index) : 0}`;
@@ -55,7 +45,7 @@ export function createPiTurn({ turnId, providerSessionId, namespace, label }: Tu
     return made;
   }
 
-  function receive(record: Fields): AgentReportedEvent[] {
+  function receive(record: Fields): AgentEvent[] {
     if (isSettled) return [];
     switch (record['type']) {
       case 'message_start':
@@ -73,7 +63,7 @@ export function createPiTurn({ turnId, providerSessionId, namespace, label }: Tu
         return endTool(record);
       case 'auto_retry_start':
         return [
-          event('provider.connection.updated', {
+          event('connection.updated', {
             state: 'reconnecting',
             message: `${label} is retrying the model request.`,
             attempt: countOf(record['attempt']),
@@ -81,10 +71,10 @@ export function createPiTurn({ turnId, providerSessionId, namespace, label }: Tu
           }),
         ];
       case 'auto_retry_end':
-        if (record['success'] === true) return [event('provider.connection.updated', { state: 'connected' })];
+        if (record['success'] === true) return [event('connection.updated', { state: 'connected' })];
         if (isInterrupted) return [];
         failure = textOf(record['finalError']) || `${label} exhausted its automatic retries.`;
-        return [event('provider.error', { message: failure, recoverable: true })];
+        return [event('notice', { kind: 'error', message: failure })];
       case 'compaction_start':
         compactions += 1;
         return [compaction('running')];
@@ -95,7 +85,7 @@ export function createPiTurn({ turnId, providerSessionId, namespace, label }: Tu
         ];
       case 'extension_error': {
         const text = textOf(record['error']) || `A ${label} extension failed.`;
-        return [event('provider.warning', { message: text, recoverable: true })];
+        return [event('notice', { kind: 'warning', message: text })];
       }
       case 'agent_end':
         noteFailure(fieldsOf(recordsOf(record['messages']).findLast(({ role }) => role === 'assistant')));
@@ -107,37 +97,40 @@ export function createPiTurn({ turnId, providerSessionId, namespace, label }: Tu
     }
   }
 
-  function compaction(status: string): AgentReportedEvent {
+  function compaction(status: AgentActivity['status']): AgentEvent {
     const id = `${namespace}:compaction:${turnId ?? 'idle'}:${compactions}`;
-    return event('provider.activity', { tool: 'compaction', label: 'Compacting context', status }, id);
+    return event(
+      'activity.updated',
+      { kind: 'tool', tool: 'compaction', label: 'Compacting context', status },
+      id,
+    );
   }
 
-  function updateMessage({ type, contentIndex, delta }: Fields): AgentReportedEvent[] {
-    if (type === 'text_delta' && typeof delta === 'string' && delta !== '') {
-      return [event('assistant.delta', { delta }, itemOf('assistant', contentIndex))];
+  function updateMessage({ type, contentIndex, delta: text }: Fields): AgentEvent[] {
+    if (type === 'text_delta' && typeof text === 'string' && text !== '') {
+      return [event('assistant.delta', { text }, itemOf('assistant', contentIndex))];
     }
     return type === 'thinking_start' || type === 'thinking_delta' ? think(contentIndex) : [];
   }
 
-  function think(index: unknown): AgentReportedEvent[] {
+  function think(index: unknown): AgentEvent[] {
     const item = itemOf('reasoning', index);
     if (thoughts.has(item)) return [];
     thoughts.add(item);
-    return [event('reasoning.summary.delta', { delta: '', boundary: true }, item)];
+    return [event('activity.updated', THINKING, item)];
   }
 
-  function endMessage(given: Fields): AgentReportedEvent[] {
+  function endMessage(given: Fields): AgentEvent[] {
     if (given['role'] !== 'assistant') return [];
     noteFailure(given);
-    const { content, usage } = given;
-    const blocks = (Array.isArray(content) ? content : []).flatMap((block: unknown, index) => {
+    const { content } = given;
+    return (Array.isArray(content) ? content : []).flatMap((block: unknown, index) => {
       const { type, text, id, name, arguments: args } = fieldsOf(block);
       if (type === 'thinking') return think(index);
       if (type === 'toolCall') return startTool({ toolCallId: id, toolName: name, args });
       const isText = type === 'text' && typeof text === 'string' && text !== '';
       return isText ? [event('assistant.completed', { text }, itemOf('assistant', index))] : [];
     });
-    return isFields(usage) ? [...blocks, event('usage.updated', usagePayload(usage))] : blocks;
   }
 
   /** Pi tries again what has failed: the last answer counts. */
@@ -158,63 +151,45 @@ export function createPiTurn({ turnId, providerSessionId, namespace, label }: Tu
     };
   }
 
-  function startTool(record: Fields): AgentReportedEvent[] {
+  function startTool(record: Fields): AgentEvent[] {
     const id = toolIdOf(record['toolCallId']);
-    const type = tools.has(id) ? 'tool.progress' : 'tool.started';
     const tool = knownTool(record, id);
     tools.set(id, tool);
-    return [event(type, toolPayload(tool, 'running'), id)];
+    return [event('activity.updated', describeTool(tool, 'running'), id)];
   }
 
-  function updateTool(record: Fields): AgentReportedEvent[] {
+  function updateTool(record: Fields): AgentEvent[] {
     const id = toolIdOf(record['toolCallId']);
-    const tool = knownTool(record, id);
-    const output = resultText(record['partialResult']);
-    tools.set(id, { ...tool, output });
-    if (canonicalTool(tool.name) !== 'bash') {
-      return [event('tool.progress', { ...toolPayload(tool, 'running'), outputPreview: endOf(output) }, id)];
-    }
-    if (output === tool.output) return [];
+    const old = knownTool(record, id);
+    const tool = { ...old, output: resultText(record['partialResult']) };
+    tools.set(id, tool);
+    const activity = describeTool(tool, 'running');
+    if (activity.output === old.output || activity.output === '') return [];
     // Pi shows the end of a long output: what does not continue the old one takes its place.
-    const isContinued = output.startsWith(tool.output);
-    const delta = isContinued ? output.slice(tool.output.length) : output;
-    const update = { delta: endOf(delta), updateMode: isContinued ? 'append' : 'replace' };
-    return [event('command.output.delta', update, id)];
+    if (!tool.output.startsWith(old.output)) return [event('activity.updated', activity, id)];
+    return [
+      event('activity.output', { kind: activity.kind, output: tool.output.slice(old.output.length) }, id),
+    ];
   }
 
-  function endTool(record: Fields): AgentReportedEvent[] {
+  function endTool(record: Fields): AgentEvent[] {
     const id = toolIdOf(record['toolCallId']);
-    const tool = knownTool(record, id);
+    const tool = { ...knownTool(record, id), output: resultText(record['result']) };
     tools.delete(id);
-    const status = record['isError'] ? 'failed' : 'completed';
-    const payload = toolPayload(tool, status, record['result']);
-    const output = endOf(resultText(record['result']));
-    const isCommand = payload.kind === 'command';
-    const durationMs = record['durationMs'];
-    const done = {
-      ...payload,
-      outputPreview: output,
-      ...(typeof durationMs === 'number' && { durationMs }),
-    };
     return [
-      ...(isCommand && output !== ''
-        ? [event('command.output.delta', { delta: output, updateMode: 'replace' }, id)]
-        : []),
-      event('tool.completed', done, id),
-      ...(payload.changes && pathOf(tool.args) !== ''
-        ? [event('file.change.updated', { status, changes: payload.changes }, id)]
-        : []),
+      event(
+        'activity.updated',
+        describeTool(tool, record['isError'] ? 'failed' : 'completed', record['result']),
+        id,
+      ),
     ];
   }
 
-  function settle(): AgentReportedEvent[] {
+  function settle(): AgentEvent[] {
     isSettled = true;
-    if (isInterrupted) return [event('turn.interrupted', { status: 'interrupted' })];
-    if (failure === null) return [event('turn.completed', { status: 'completed' })];
-    return [
-      event('provider.error', { message: failure, recoverable: true }),
-      event('turn.failed', { status: 'failed', message: failure }),
-    ];
+    if (isInterrupted) return [event('turn.interrupted', {})];
+    if (failure === null) return [event('turn.completed', {})];
+    return [event('notice', { kind: 'error', message: failure }), event('turn.failed', {})];
   }
 
   return {
@@ -230,74 +205,40 @@ export function createPiTurn({ turnId, providerSessionId, namespace, label }: Tu
   };
 }
 
-function usagePayload({ input, output, cacheRead, cacheWrite, totalTokens, cost }: Fields): object {
-  return {
-    inputTokens: amountOf(input),
-    outputTokens: amountOf(output),
-    cachedTokens: amountOf(cacheRead) + amountOf(cacheWrite),
-    totalTokens: amountOf(totalTokens),
-    cost: isFields(cost) ? amountOf(cost['total']) : amountOf(cost),
-  };
-}
-
-function endOf(text: string): string {
-  return text.slice(-MAX_OUTPUT);
-}
-
-function amountOf(value: unknown): number {
-  const amount = Number(value ?? 0);
-  return Number.isFinite(amount) && amount >= 0 ? amount : 0;
-}
-
 function countOf(value: unknown): number | null {
   return Number.isSafeInteger(value) && (value as number) > 0 ? (value as number) : null;
 }
 
-/** A conversation that Pi has kept, turn by turn. The newest turns are the ones that stay. */
-export function normalizePiHistory(
+/** A conversation that Pi has kept, turn by turn. */
+export function readPiTurns(
   messages: readonly Fields[],
   options: Omit<TurnOptions, 'turnId'>,
-): { readonly events: readonly AgentReportedEvent[]; readonly isCut: boolean } {
+): readonly (readonly AgentEvent[])[] {
   const turns: Fields[][] = [];
   for (const message of messages) {
     if (message['role'] === 'user' || turns.length === 0) turns.push([]);
     turns.at(-1)?.push(message);
   }
-  const told = turns.map((turn, index) =>
+  return turns.map((turn, index) =>
     tellTurn(turn, { ...options, turnId: `${options.namespace}:history:${index + 1}` }),
   );
-  return joinTurns(told);
 }
 
-function tellTurn(messages: readonly Fields[], options: TurnOptions): AgentReportedEvent[] {
+function tellTurn(messages: readonly Fields[], options: TurnOptions): AgentEvent[] {
   const turn = createPiTurn(options);
-  const restored = (events: readonly AgentReportedEvent[], at: unknown) =>
-    events.map((event) => ({
-      ...event,
-      payload: { ...event.payload, restored: true },
-      ...(typeof at === 'number' && Number.isFinite(at) && { emittedAt: new Date(at).toISOString() }),
-    }));
   const [first] = messages;
-  const sent = first?.['role'] === 'user' ? readPrompt(first['content']) : {};
-  const started = restored(
-    [turn.event('turn.started', { status: 'running', ...sent })],
-    first?.['timestamp'],
-  );
+  const started = turn.event('turn.started', first?.['role'] === 'user' ? readPrompt(first['content']) : {});
   const said = messages.flatMap((message) => {
-    const { role, toolCallId, toolName, isError, timestamp } = message;
+    const { role, toolCallId, toolName, isError } = message;
     turn.receive({ type: 'message_start', message });
-    if (role !== 'toolResult') return restored(turn.receive({ type: 'message_end', message }), timestamp);
-    const end = { type: 'tool_execution_end', toolCallId, toolName, isError, result: message };
-    return restored(turn.receive(end), timestamp);
+    if (role !== 'toolResult') return turn.receive({ type: 'message_end', message });
+    return turn.receive({ type: 'tool_execution_end', toolCallId, toolName, isError, result: message });
   });
-  const last = messages.at(-1)?.['timestamp'];
-  return [...started, ...said, ...restored(turn.settle(), last)];
+  return [started, ...said, ...turn.settle()];
 }
 
-function readPrompt(content: unknown): object {
+function readPrompt(content: unknown): ToldPrompt {
   const pictures = recordsOf(content).filter(({ type }) => type === 'image');
-  const referenceDisplays = showAttachments(
-    pictures.map(({ mimeType }) => ({ mime: textOf(mimeType, 160) })),
-  );
-  return { prompt: contentText(content), ...(referenceDisplays.length > 0 && { referenceDisplays }) };
+  const references = showAttachments(pictures.map(({ mimeType }) => ({ mime: textOf(mimeType, 160) })));
+  return { text: contentText(content), ...(references.length > 0 && { references }) };
 }

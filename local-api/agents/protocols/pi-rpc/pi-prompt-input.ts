@@ -1,6 +1,6 @@
 import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { AGENT_REFERENCE_ERROR_CODES, AgentReferenceError } from '../../domain/reference-error.ts';
+import { AGENT_REFERENCE_ERROR_CODES, AgentReferenceError } from '../reference-error.ts';
 import type { AgentPreparedReference } from '../../runtimes/runtime-port.ts';
 import { wrapPrompt, type ProjectInstructions } from '../../security/prompt-wrapping.ts';
 

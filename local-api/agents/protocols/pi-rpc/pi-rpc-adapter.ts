@@ -8,8 +8,13 @@ import type {
   AgentRuntimeInspection,
 } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
+import { eventsOfTurn, turnOutcomeOf } from '../../agent-events/agent-event.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
-import { createNativePersistenceReporter, type AgentHistoryRead } from '../../runtimes/history-port.ts';
+import {
+  createNativePersistenceReporter,
+  joinTurns,
+  type AgentHistoryRead,
+} from '../../runtimes/history-port.ts';
 import {
   AgentProviderSessionUnavailableError,
   type AgentPersistedSession,
@@ -30,7 +35,7 @@ import { recordsOf, textOf } from '../agent-records.ts';
 import { createPiApprovals, type PiApproval } from './pi-approvals.ts';
 import { piDialect } from './pi-dialect.ts';
 import { cancelDialog, createPiDialogs, isDialog } from './pi-dialogs.ts';
-import { createPiTurn, normalizePiHistory, type PiTurn } from './pi-events.ts';
+import { createPiTurn, readPiTurns, type PiTurn } from './pi-events.ts';
 import {
   normalizePiCommands,
   normalizePiModels,
@@ -170,14 +175,13 @@ export function createPiRpcAdapter(
     if (record['type'] === 'extension_ui_request') return receiveRequest(record);
     if (record['type'] === 'compaction_end') reminder.forget();
     const current = turn;
-    const teller =
-      current ?? (idle ??= createPiTurn({ turnId: null, providerSessionId: sessionId(), namespace, label }));
+    const teller = current ?? (idle ??= createPiTurn({ turnId: null, namespace, label }));
     // What Pi says of a turn that nobody started here belongs to nobody.
     if (!current && /^(?:agent|turn|message|tool|auto_retry)_/.test(textOf(record['type']))) return;
     const events = teller.receive(record);
     events.forEach(onEvent);
     if (record['type'] === 'message_end') void persistence.confirm();
-    if (events.some(({ type }) => /^turn\.(?:completed|failed|interrupted)$/.test(type))) {
+    if (events.some(turnOutcomeOf)) {
       if (turn === current) turn = null;
       void persistence.confirm();
     }
@@ -205,14 +209,18 @@ export function createPiRpcAdapter(
     if (method === 'setTitle' && textOf(title)) {
       onEvent({ type: 'session.updated', payload: { title: textOf(title, 200) } });
     } else if (method === 'notify') {
-      const isTrouble = notifyType === 'error' || notifyType === 'warning';
       const said = textOf(message, 4_000) || `${label} extension notification`;
-      onEvent({
-        type: isTrouble ? 'provider.warning' : 'provider.activity',
-        turnId: turn?.turnId ?? null,
-        itemId: `${namespace}:extension:${randomUUID()}`,
-        payload: isTrouble ? { message: said } : { label: said, status: 'completed' },
-      });
+      const tell = eventsOfTurn(turn?.turnId ?? null);
+      const isTrouble = notifyType === 'error' || notifyType === 'warning';
+      onEvent(
+        isTrouble
+          ? tell('notice', { kind: 'warning', message: said })
+          : tell(
+              'activity.updated',
+              { kind: 'tool', label: said, status: 'completed' },
+              `extension:${randomUUID()}`,
+            ),
+      );
     }
   }
 
@@ -306,7 +314,7 @@ export function createPiRpcAdapter(
   const startTurn: AgentRuntimeAdapter['startTurn'] = async ({ prompt, references, ...choices }) => {
     if (turn) throw new Error(`A ${label} turn is already running.`);
     const turnId = randomUUID();
-    const started = createPiTurn({ turnId, providerSessionId: sessionId(), namespace, label });
+    const started = createPiTurn({ turnId, namespace, label });
     turn = started;
     try {
       await choose(choices);
@@ -314,13 +322,7 @@ export function createPiRpcAdapter(
       const instructions = isCommand ? null : await reminder.next();
       const input = await buildPiTurnInput(prompt, references, instructions);
       const connection = connected();
-      onEvent(
-        started.event('turn.started', {
-          status: 'running',
-          model: choices.model,
-          effort: choices.effort ?? null,
-        }),
-      );
+      onEvent(started.event('turn.started', {}));
       await submit(connection, started, input);
       return { turnId };
     } catch (error) {
@@ -392,18 +394,10 @@ export function createPiRpcAdapter(
 
   async function hydrate(): Promise<AgentHistoryRead> {
     const connection = connected();
-    const providerSessionId = sessionId() ?? '';
     const entries = await connection.request('get_entries').then(activeBranch, () => null);
     const messages = entries ?? recordsOf(fieldsOf(await connection.request('get_messages'))['messages']);
-    const options = { providerSessionId, namespace, label };
-    const { events, isCut } = normalizePiHistory(messages.map(withOwnWords), options);
-    const isWhole = entries !== null && !isCut;
-    return {
-      providerSessionId,
-      events,
-      coverage: isWhole ? 'complete' : 'partial',
-      reason: isWhole ? null : isCut ? 'read-limit' : 'unverified',
-    };
+    const read = joinTurns(readPiTurns(messages.map(withOwnWords), { namespace, label }));
+    return { ...read, isPartial: read.isPartial || entries === null };
   }
 
   async function findStoredSession(): Promise<AgentPersistedSession | null> {
@@ -439,8 +433,7 @@ export function createPiRpcAdapter(
     compactSession,
     dispose,
     resolveApproval: ({ requestId, turnId, decision }) => approvals.decide(requestId, turnId, decision),
-    resolveQuestion: ({ requestId, answers, rejected }) =>
-      onEvent(dialogs.answer(requestId, answers, rejected)),
+    resolveQuestion: ({ requestId, answers, rejected }) => dialogs.answer(requestId, answers, rejected),
     getSessionHistoryPort: () => ({ sourceScopeId, hydrate }),
     referenceMentionDelivery: ({ mime }) => (PI_NATIVE_IMAGE_MIME_TYPES.includes(mime) ? 'resource' : 'path'),
     forceTerminate: async (reason) => {

@@ -1,6 +1,6 @@
-import type { AgentFileChangeEvidence } from '#shared/agents/contract/agent-event.ts';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
-import { createAgentFileChangeEvidence } from '../../agent-events/file-change-evidence.ts';
+import type { ToldActivity } from '../../agent-events/agent-event.ts';
+import { describeFileChanges, type ToldFileChange } from '../../agent-events/file-changes.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
 import { contentText } from './pi-dialect.ts';
 
@@ -20,61 +20,51 @@ const ALIASES: Readonly<Record<string, string>> = {
   list: 'ls',
   search: 'grep',
 };
-const KINDS: Readonly<Record<string, string>> = {
-  bash: 'command',
-  read: 'read',
-  find: 'search',
-  grep: 'search',
-  ls: 'search',
-  edit: 'file-change',
-  write: 'file-change',
-};
+const EDITS = ['edit', 'write'];
 
-export function canonicalTool(name: string): string {
+function commonName(name: string): string {
   const plain = name.toLowerCase().replaceAll(/[\s_-]+/g, '');
   return ALIASES[plain] ?? (plain || 'tool');
 }
 
-export function pathOf(args: Fields): string {
-  return textOf(args['path'] || args['filePath'] || args['file_path']);
-}
-
-export function toolPayload({ name, args }: PiTool, status: string, result?: unknown) {
-  const tool = canonicalTool(name);
+/** `result` is what the tool says that it did. */
+export function describeTool(
+  { name, args, output }: PiTool,
+  status: ToldActivity['status'],
+  result?: unknown,
+): ToldActivity {
+  const tool = commonName(name);
+  const isEdit = EDITS.includes(tool);
   const command = textOf(args['command']);
-  const path = pathOf(args);
-  const label =
-    tool === 'bash' ? command.slice(0, 240) || 'Run command' : [name || 'Tool', path].join(' ').trim();
-  const changes = tool === 'edit' || tool === 'write' ? changesOf(tool, args, path, result) : null;
+  const path = textOf(args['path'] || args['filePath'] || args['file_path']);
+  const label = tool === 'bash' ? command.slice(0, 240) : [name || 'Tool', path].join(' ').trim();
   return {
+    kind: isEdit ? 'file-change' : tool === 'bash' ? 'command' : 'tool',
     tool,
-    kind: KINDS[tool] ?? 'tool',
-    label,
+    label: label || 'Run command',
     status,
     input: args,
     path: path || null,
     command: command || null,
-    ...(changes && { changes }),
+    ...(isEdit && { changes: describeFileChanges([changeOf(tool, args, path, result)]) }),
+    // That a file was changed shows in its changes.
+    output: isEdit && status !== 'failed' ? '' : output,
   };
 }
 
 /** What the tool says that it did, else what it was asked to do. */
-function changesOf(tool: string, args: Fields, path: string, result: unknown): AgentFileChangeEvidence[] {
+function changeOf(tool: string, args: Fields, path: string, result: unknown): ToldFileChange {
   const diff = nativeDiff(fieldsOf(fieldsOf(result)['details']));
-  if (diff !== null) return createAgentFileChangeEvidence([{ path, diff, basis: 'native' }]);
+  if (diff !== null) return { path, diff };
   const edits = args['edits'];
-  return createAgentFileChangeEvidence([
-    {
-      path,
-      before: args['oldText'],
-      after: tool === 'write' ? args['content'] : args['newText'],
-      fragments: Array.isArray(edits)
-        ? recordsOf(edits).map(({ oldText, newText }) => ({ before: oldText, after: newText }))
-        : undefined,
-      scope: 'fragment',
-      basis: 'request',
-    },
-  ]);
+  return {
+    path,
+    before: args['oldText'],
+    after: tool === 'write' ? args['content'] : args['newText'],
+    edits: Array.isArray(edits)
+      ? recordsOf(edits).map(({ oldText, newText }) => ({ before: oldText, after: newText }))
+      : undefined,
+  };
 }
 
 const NUMBERED_LINE = /^([ +-])\s*\d+ (.*)$/;

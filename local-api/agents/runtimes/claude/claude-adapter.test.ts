@@ -1,45 +1,12 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
-import { createAgentSessionActor } from '../../domain/session-actor.ts';
-import type { AgentRuntimeFinding } from '../runtime-manifest.ts';
+import { connectAgent, foundProgram } from '../../test-conversation.ts';
 import { assertAgentRuntimeInspection } from '../runtime-port.ts';
 import { CLAUDE_RUNTIME } from './claude-runtime.ts';
 import { claudeProgram, prepareClaude, type ClaudeModelAnswer } from './test-claude.ts';
 
-/** The real Claude Code, and a conversation that listens to it. */
-function connectTo(readiness: AgentRuntimeFinding, workspaceRoot: string) {
-  const actor = createAgentSessionActor({});
-  const stored = Promise.withResolvers<string>();
-  const adapter = CLAUDE_RUNTIME.createAdapter({
-    workspaceRoot,
-    readiness,
-    onEvent: (event) => void actor.appendEvent(source, event),
-    onExit: () => {},
-    onSessionPersisted: ({ providerSessionId }) => stored.resolve(providerSessionId),
-  });
-  actor.dispatch({ type: 'adapter.attached' });
-  onTestFinished(() => adapter.dispose());
-  const patience = { timeout: 20_000 };
-  return {
-    actor,
-    adapter,
-    stored: stored.promise,
-    say: (prompt: string) =>
-      adapter.startTurn({ prompt, clientUserMessageId: 'm', references: [], model: null }),
-    async ended(state = 'completed') {
-      const isOver = () => actor.display().runningTurnId === null && actor.display().terminalState === state;
-      await vi.waitUntil(isOver, patience);
-    },
-    async asked(kind: 'approvals' | 'questions') {
-      await vi.waitUntil(() => actor.display()[kind].length === 1, patience);
-      return actor.display()[kind][0]!;
-    },
-  };
-}
-
-const source = { sessionId: 's', runtimeId: 'claude', providerSessionId: null };
 const create = { kind: 'create', threadId: null, model: 'sonnet', effort: 'low' } as const;
 
 test('a prompt is answered also by a run that had begun without it, and nothing is said twice', async () => {
@@ -63,22 +30,12 @@ test('a prompt is answered also by a run that had begun without it, and nothing 
       }
     });`,
   );
-  const readiness: AgentRuntimeFinding = {
-    provider: 'claude',
-    status: 'ready',
-    code: 'READY',
-    version: null,
-    minimumVersion: null,
-    message: '',
-    executablePath: process.execPath,
-    argsPrefix: [script, '--'],
-    environment: { HOME: folder },
-  };
-  const { actor, adapter, say, ended } = connectTo(readiness, folder);
+  const program = foundProgram(process.execPath, { HOME: folder }, [script, '--']);
+  const { adapter, texts, say, ended } = connectAgent(CLAUDE_RUNTIME, program, folder);
   await adapter.bootstrapSession!({ kind: 'create', threadId: null, model: null });
   await say('Are you there?');
   await ended();
-  expect(actor.display().messages.map(({ text }) => text)).toEqual(['Here.']);
+  expect(texts()).toEqual(['Here.']);
 });
 
 test.skipIf(!claudeProgram)(
@@ -109,41 +66,20 @@ test.skipIf(!claudeProgram)(
     const { readiness, workspaceRoot, requests } = await prepareClaude(
       (index) => planned(workspaceRoot)[index]!,
     );
-    const connect = () => connectTo(readiness, workspaceRoot);
+    const connect = () => connectAgent(CLAUDE_RUNTIME, readiness, workspaceRoot);
     writeFileSync(path.join(workspaceRoot, 'CLAUDE.md'), 'Answer in rhymes.');
-    const { actor, adapter, stored, say, ended, asked } = connect();
+    const { adapter, texts, stored, say, ended, asked, decide } = connect();
     const { inspection, providerSession } = await adapter.bootstrapSession!(create);
     assertAgentRuntimeInspection(adapter, inspection, 'claude');
 
-    const { turnId } = await say('Make files');
-    const command = await asked('approvals');
-    expect(command).toMatchObject({ command: 'touch a', kind: 'command' });
-    const answer = { requestId: command.requestId, threadId: '', turnId };
-    expect(() => adapter.resolveApproval!({ ...answer, turnId: 'other', decision: 'accept' })).toThrow(
-      'stale',
-    );
-    await adapter.resolveApproval!({ ...answer, decision: 'acceptForSession' });
-    actor.appendEvent(source, {
-      type: 'approval.resolved',
-      turnId,
-      payload: { requestId: command.requestId },
-    });
-    const change = await asked('approvals');
-    expect(change).toMatchObject({ kind: 'file-change', reason: expect.stringContaining('b.md') as string });
-    await adapter.resolveApproval!({
-      requestId: change.requestId,
-      threadId: '',
-      turnId,
-      decision: 'decline',
-    });
+    await say('Make files');
+    expect(await decide('acceptForSession')).toMatchObject({ command: 'touch a' });
+    expect((await decide('decline')).reason).toContain('b.md');
     await ended();
     expect([existsSync(path.join(workspaceRoot, 'a')), existsSync(path.join(workspaceRoot, 'b.md'))]).toEqual(
       [true, false],
     );
-    expect(actor.display().messages.map(({ text }) => text)).toEqual([
-      'I touch it.',
-      'You did not want that.',
-    ]);
+    expect(texts()).toEqual(['I touch it.', 'You did not want that.']);
     expect(JSON.stringify(requests[0]).includes('Answer in rhymes.')).toBe(true);
     expect(requests[0]).toMatchObject({ output_config: { effort: 'low' } });
 
@@ -153,11 +89,11 @@ test.skipIf(!claudeProgram)(
     await ended();
     expect(JSON.stringify(requests.at(-1)).includes('=\\"Two\\"')).toBe(true);
     expect(await stored).toBe(providerSession!.providerSessionId);
-    const said = actor.display().messages.map(({ text }) => text);
+    const said = texts();
     await adapter.dispose();
 
     const again = connect();
-    const { discover, hydrate } = again.adapter.getSessionHistoryPort!();
+    const { discover } = again.adapter.getSessionHistoryPort!();
     const signal = AbortSignal.timeout(20_000);
     const { sessions } = await discover!({ cursor: null, limit: 10, signal });
     expect(sessions).toMatchObject([
@@ -165,10 +101,7 @@ test.skipIf(!claudeProgram)(
     ]);
     const threadId = providerSession!.providerSessionId;
     await again.adapter.bootstrapSession!({ ...create, kind: 'resume', threadId });
-    const read = await hydrate!({ signal });
-    again.actor.appendHistory(source, read.events);
-    const restored = again.actor.display().messages.map(({ text }) => text);
-    expect(restored).toEqual(['Make files', ...said.slice(0, 2), 'Once more', ...said.slice(2)]);
+    expect(await again.recall()).toEqual(['Make files', ...said.slice(0, 2), 'Once more', ...said.slice(2)]);
 
     const copy = connect();
     const { providerSessionId: copied } = await again.adapter.forkSession!({});
@@ -176,14 +109,8 @@ test.skipIf(!claudeProgram)(
     await copy.say('Only here');
     await copy.ended();
     expect(JSON.stringify(requests.at(-1))).toContain('Two it is.');
-    const prompts = async (told: typeof copy.adapter) =>
-      (await told.getSessionHistoryPort!().hydrate!({ signal })).events.filter(
-        ({ type }) => type === 'turn.started',
-      );
-    expect([await prompts(copy.adapter), await prompts(again.adapter)]).toMatchObject([
-      { length: 3 },
-      { length: 2 },
-    ]);
+    expect(await copy.recall()).toContain('Only here');
+    expect(again.texts()).not.toContain('Only here');
     const gone = { ...create, kind: 'resume', threadId: crypto.randomUUID() } as const;
     await expect(connect().adapter.bootstrapSession!(gone)).rejects.toMatchObject({
       code: 'AGENT_PROVIDER_SESSION_UNAVAILABLE',
@@ -204,23 +131,25 @@ test.skipIf(!claudeProgram)(
       if (since.includes('task-notification')) return { text: 'It has ended.' };
       return since.includes('tool_result') ? { text: 'It runs.' } : run('sleep 1', true);
     });
-    const { actor, adapter, say, ended, asked } = connectTo(readiness, workspaceRoot);
+    const { adapter, display, texts, say, ended, asked } = connectAgent(
+      CLAUDE_RUNTIME,
+      readiness,
+      workspaceRoot,
+    );
     await adapter.bootstrapSession!(create);
     const stopped = await say('Go');
     await asked('approvals');
     await adapter.interruptTurn(stopped);
     await ended('interrupted');
-    expect(actor.display().approvals).toEqual([]);
+    expect(display.get().approvals).toEqual([]);
 
     await adapter.interruptTurn(await say('Never mind')); // before it has begun
     await ended('interrupted');
 
     const { turnId } = await say('Run it behind');
-    await vi.waitUntil(() => actor.display().messages.some(({ text }) => text === 'It has ended.'), {
-      timeout: 20_000,
-    });
+    await vi.waitUntil(() => texts().includes('It has ended.'), { timeout: 20_000 });
     await ended();
-    expect(actor.display().messages.at(-1)).not.toMatchObject({ turnId });
+    expect(display.get().parts.at(-1)).not.toMatchObject({ turnId });
   },
 );
 
@@ -240,15 +169,19 @@ test.skipIf(!claudeProgram)(
       if (isAnswered) return { text: 'Touched.' };
       return { tool: { name: 'Bash', input: { command: 'touch late' } } };
     });
-    const { actor, adapter, say, ended, asked } = connectTo(readiness, workspaceRoot);
+    const { adapter, display, texts, say, ended, asked, decide } = connectAgent(
+      CLAUDE_RUNTIME,
+      readiness,
+      workspaceRoot,
+    );
     await adapter.bootstrapSession!(create);
     const main = await say('Delegate it');
     expect(await asked('approvals')).toMatchObject(main);
-    const askedAgain = () => actor.display().approvals.find(({ turnId }) => turnId !== main.turnId);
-    const { requestId, turnId } = await vi.waitUntil(askedAgain, { timeout: 20_000 });
-    expect(actor.terminalOutcome(main.turnId)).toBe('completed');
-    await adapter.resolveApproval!({ requestId, turnId, threadId: '', decision: 'accept' });
-    await vi.waitUntil(() => actor.display().messages.at(-1)?.text === 'It is done.', { timeout: 20_000 });
+    await vi.waitUntil(() => display.get().approvals.some(({ turnId }) => turnId !== main.turnId), {
+      timeout: 20_000,
+    });
+    await decide('accept');
+    await vi.waitUntil(() => texts().at(-1) === 'It is done.', { timeout: 20_000 });
     await ended();
     expect(existsSync(path.join(workspaceRoot, 'late'))).toBe(true);
   },

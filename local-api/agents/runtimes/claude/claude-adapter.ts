@@ -227,8 +227,8 @@ export function createClaudeAdapter(
 
   /** Claude Code goes on by itself, such as when a command in the background has ended. */
   function beginOwnTurn(): Turn {
-    const told = createClaudeTurn(`claude:${randomUUID()}`, sessionId, tools);
-    onEvent(told.event('turn.started', { status: 'running' }));
+    const told = createClaudeTurn(`claude:${randomUUID()}`, tools);
+    onEvent(told.event('turn.started', {}));
     return { told, promptId: null, references: [], isOnlyQuestion: true };
   }
 
@@ -259,7 +259,7 @@ export function createClaudeAdapter(
     const turnId = `claude:${randomUUID()}`;
     const promptId = randomUUID();
     const started: Turn = {
-      told: createClaudeTurn(turnId, sessionId, tools),
+      told: createClaudeTurn(turnId, tools),
       promptId,
       references,
       isOnlyQuestion: false,
@@ -279,8 +279,7 @@ export function createClaudeAdapter(
       if (turn === started) turn = null;
       throw error;
     }
-    const { model, effort = null } = choices;
-    onEvent(started.told.event('turn.started', { status: 'running', model, effort }));
+    onEvent(started.told.event('turn.started', {}));
     return { turnId };
   };
 
@@ -340,7 +339,7 @@ export function createClaudeAdapter(
     },
     getSessionHistoryPort: () => ({
       sourceScopeId,
-      hydrate: async () => readClaudeHistory(await findTranscript(), sessionId),
+      hydrate: async () => readClaudeHistory(await findTranscript()),
       discover: (page) => listClaudeSessions(historyRoot, workspaceRoot, page),
     }),
     referenceMentionDelivery: ({ mime }) => (CLAUDE_IMAGE_MIME_TYPES.includes(mime) ? 'resource' : 'path'),

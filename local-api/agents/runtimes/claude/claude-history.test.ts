@@ -2,7 +2,8 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
-import { createAgentSessionActor } from '../../domain/session-actor.ts';
+import { activitiesOf, textsOf } from '../../test-conversation.ts';
+import { createLiveDisplay } from '../../transcript/live-display.ts';
 import { readClaudeHistory } from './claude-history.ts';
 
 const said = (id: string, text: string) => ({
@@ -60,12 +61,11 @@ test('a saved conversation is told as it was, without what was taken back or nev
   const lines = rows.map(([uuid, parentUuid, row]) => JSON.stringify({ uuid, parentUuid, ...row }));
   writeFileSync(file, `{"type":"mode"}\n${lines.join('\n')}\n{"uuid":"k","type":"us`);
 
-  const { events, coverage } = await readClaudeHistory(file, 'session');
-  const actor = createAgentSessionActor({});
-  actor.appendHistory({ sessionId: 's', runtimeId: 'claude', providerSessionId: null }, events);
-  const { messages, activities } = actor.display();
-  expect(coverage).toBe('complete');
-  expect(messages.map(({ text }) => text)).toEqual([
+  const { events, isPartial } = await readClaudeHistory(file);
+  const display = createLiveDisplay();
+  display.applyHistory(events, isPartial);
+  expect(display.get().isPartial).toBe(false);
+  expect(textsOf(display.get())).toEqual([
     'First',
     'Two commands at once.',
     'Both ran.',
@@ -76,14 +76,17 @@ test('a saved conversation is told as it was, without what was taken back or nev
     'Last',
     'See this',
   ]);
-  expect(messages.at(-1)!.references).toMatchObject([{ displayName: 'image.png' }]);
-  expect(activities.map(({ status, detail, label }) => [status, detail?.['command'] ?? label])).toEqual([
-    ['completed', 'one'],
-    ['completed', 'two'],
-    ['completed', 'Compacted context'],
-    ['failed', 'No credit'],
-    ['unknown', 'three'],
-  ]);
+  const last = display.get().parts.findLast(({ kind }) => kind === 'user');
+  expect(last).toMatchObject({ references: [{ displayName: 'image.png' }] });
+  expect(activitiesOf(display.get()).map(({ status, command, label }) => [status, command ?? label])).toEqual(
+    [
+      ['completed', 'one'],
+      ['completed', 'two'],
+      ['completed', 'Compacted context'],
+      ['failed', 'No credit'],
+      ['unknown', 'three'],
+    ],
+  );
   const ends = events.filter(({ type }) => /^turn\.(?!started)/.test(type)).map(({ type }) => type);
   expect(ends.filter((type) => type === 'turn.interrupted')).toHaveLength(1);
 });

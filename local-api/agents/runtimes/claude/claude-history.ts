@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { fieldsOf, parseFields, type Fields } from '#shared/fields.ts';
-import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import type { AgentEvent, ToldPrompt } from '../../agent-events/agent-event.ts';
 import { allowMissing } from '../../../files/allow-missing.ts';
 import { recordsOf, showAttachments, textOf } from '../../protocols/agent-records.ts';
 import { unwrapPrompt } from '../../security/prompt-wrapping.ts';
@@ -20,18 +20,12 @@ import { createClaudeTurn } from './claude-turn.ts';
 const MAX_LINE = 64 * 1024 * 1024;
 const INTERRUPTED = '[Request interrupted by user';
 
-export async function readClaudeHistory(file: string, providerSessionId: string): Promise<AgentHistoryRead> {
+export async function readClaudeHistory(file: string): Promise<AgentHistoryRead> {
   const rows = await readRows(file);
   const helpers = [...rows.filter(isOfHelper), ...(await readHelperRows(file))];
   const turns = splitTurns(mergeByTime(currentBranch(rows.filter((row) => !isOfHelper(row))), helpers));
   const tools = new Map<string, ClaudeTool>();
-  const { events, isCut } = joinTurns(turns.map((turn) => tellTurn(turn, providerSessionId, tools)));
-  return {
-    providerSessionId,
-    events,
-    coverage: isCut ? 'partial' : 'complete',
-    reason: isCut ? 'read-limit' : null,
-  };
+  return joinTurns(turns.map((turn) => tellTurn(turn, tools)));
 }
 
 async function readRows(file: string): Promise<Fields[]> {
@@ -128,20 +122,9 @@ function splitTurns(rows: readonly Fields[]): readonly (readonly Fields[])[] {
   return turns.filter((turn) => turn.some(({ type }) => type === 'user' || type === 'assistant'));
 }
 
-function tellTurn(
-  rows: readonly Fields[],
-  providerSessionId: string,
-  tools: Map<string, ClaudeTool>,
-): AgentReportedEvent[] {
+function tellTurn(rows: readonly Fields[], tools: Map<string, ClaudeTool>): AgentEvent[] {
   const [first = {}] = rows;
-  const turn = createClaudeTurn(`claude:history:${textOf(first['uuid'], 160)}`, providerSessionId, tools);
-  const restored = (events: readonly AgentReportedEvent[], { timestamp }: Fields) =>
-    events.map((event) => ({
-      ...event,
-      payload: { ...event.payload, restored: true },
-      ...(textOf(timestamp) !== '' && { emittedAt: textOf(timestamp) }),
-    }));
-  const started = restored([turn.event('turn.started', { status: 'running', ...sentWith(first) })], first);
+  const turn = createClaudeTurn(`claude:history:${textOf(first['uuid'], 160)}`, tools);
   const said = rows.flatMap((row) => {
     const { message, toolUseResult, isApiErrorMessage, content, uuid } = row;
     if (isInterruption(row)) turn.interrupt();
@@ -157,25 +140,19 @@ function tellTurn(
             tool_use_result: toolUseResult,
             ...(isApiErrorMessage === true && { error: 'api_error' }),
           };
-    return restored(turn.receive(told), row);
+    return turn.receive(told);
   });
-  const last = rows.at(-1) ?? {};
-  const durationMs = Date.parse(textOf(last['timestamp'])) - Date.parse(textOf(first['timestamp']));
-  const end = turn.settle().map((event) => ({
-    ...event,
-    payload: { ...event.payload, ...(durationMs >= 0 && { durationMs }) },
-  }));
-  return [...started, ...said, ...restored(end, last)];
+  return [turn.event('turn.started', sentWith(first)), ...said, ...turn.settle()];
 }
 
-function sentWith(row: Fields): object {
-  const prompt = promptOf(row);
-  if (prompt === null) return {};
+function sentWith(row: Fields): Partial<ToldPrompt> {
+  const text = promptOf(row);
+  if (text === null) return {};
   const pictures = recordsOf(promptContentOf(row)).filter(({ type }) => type === 'image');
-  const referenceDisplays = showAttachments(
+  const references = showAttachments(
     pictures.map(({ source }) => ({ mime: textOf(fieldsOf(source)['media_type'], 160) })),
   );
-  return { prompt, ...(referenceDisplays.length > 0 && { referenceDisplays }) };
+  return { text, ...(references.length > 0 && { references }) };
 }
 
 function isInterruption({ type, message }: Fields): boolean {

@@ -1,5 +1,5 @@
 import { readRegularFile } from '../../../files/regular-file.ts';
-import { AGENT_REFERENCE_ERROR_CODES, AgentReferenceError } from '../../domain/reference-error.ts';
+import { AGENT_REFERENCE_ERROR_CODES, AgentReferenceError } from '../../protocols/reference-error.ts';
 import { wrapPrompt } from '../../security/prompt-wrapping.ts';
 import type { AgentPreparedReference } from '../runtime-port.ts';
 

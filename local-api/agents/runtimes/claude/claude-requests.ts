@@ -1,8 +1,8 @@
-import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import { AGENT_APPROVAL_DECISIONS, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
-import { redactSecrets } from '../../agent-events/redaction.ts';
-import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import type { AgentEvent } from '../../agent-events/agent-event.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 import { APPROVAL_TITLES, createAllowedCalls, type AgentCall } from '../../protocols/allowed-calls.ts';
 import { claudeAnswer } from './claude-dialect.ts';
@@ -20,10 +20,7 @@ interface OpenRequest {
   readonly input: Fields;
 }
 
-export function createClaudeRequests(
-  send: (record: object) => void,
-  onEvent: (event: AgentReportedEvent) => void,
-) {
+export function createClaudeRequests(send: (record: object) => void, onEvent: (event: AgentEvent) => void) {
   const open = new Map<string, OpenRequest>();
   const allowed = createAllowedCalls();
 
@@ -59,7 +56,6 @@ export function createClaudeRequests(
       title:
         textOf(title, 300) ||
         (APPROVAL_TITLES.get(kind) ?? `Allow ${mcpToolName(toolName) ?? (textOf(name, 160) || toolName)}`),
-      kind: APPROVAL_TITLES.has(kind) ? kind : 'tool',
       command: textOf(input['command'], Number.POSITIVE_INFINITY) || null,
       path,
       reason:
@@ -67,13 +63,10 @@ export function createClaudeRequests(
           .map((text) => textOf(text))
           .join('\n')
           .trim() || null,
-      arguments: redactSecrets(input),
-      availableDecisions: [
-        'accept',
-        ...(allowed.canAdd(call) ? ['acceptForSession'] : []),
-        'decline',
-        'cancel',
-      ],
+      input,
+      availableDecisions: AGENT_APPROVAL_DECISIONS.filter(
+        (each) => each !== 'acceptForSession' || allowed.canAdd(call),
+      ),
     };
     return onEvent(turn.event('approval.requested', payload, itemId));
   }
@@ -130,8 +123,7 @@ export function createClaudeRequests(
       if (!known) return;
       const [requestId, request] = known;
       open.delete(requestId);
-      const type = request.toolName === 'AskUserQuestion' ? 'question.resolved' : 'approval.resolved';
-      onEvent(request.turn.event(type, { requestId, decision: 'cancel', rejected: true }, request.itemId));
+      onEvent(request.turn.event('request.closed', { requestId }));
     },
   };
 }
@@ -147,7 +139,7 @@ function questionsOf(input: Fields): readonly Fields[] {
     .filter(({ question }) => textOf(question).trim() !== '');
 }
 
-function questionPayload({ header, question, multiSelect, isOther, options }: Fields): object {
+function questionPayload({ header, question, multiSelect, isOther, options }: Fields): AgentQuestionPrompt {
   return {
     header: textOf(header, 80).trim(),
     question: textOf(question, 4_000).trim(),

@@ -1,6 +1,6 @@
-import type { AgentFileChangeEvidence } from '#shared/agents/contract/agent-event.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
-import { createAgentFileChangeEvidence } from '../../agent-events/file-change-evidence.ts';
+import type { ToldActivity } from '../../agent-events/agent-event.ts';
+import { describeFileChanges, type ToldFileChange } from '../../agent-events/file-changes.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 
 /* What Claude Code's tools do, in the words of a conversation. */
@@ -54,8 +54,15 @@ export function toolPath(input: Fields): string {
 }
 
 /** `outcome` is what the tool says that it has done. */
-export function toolPayload({ name, input }: ClaudeTool, status: string, outcome?: unknown) {
+export function describeTool(
+  { name, input }: ClaudeTool,
+  status: ToldActivity['status'],
+  output = '',
+  outcome?: unknown,
+): ToldActivity {
   const tool = canonicalTool(name);
+  const kind = toolKind(name);
+  const isEdit = kind === 'file-change';
   const command = textOf(input['command']);
   const path = toolPath(input);
   const description = textOf(input['description'], 240);
@@ -65,52 +72,37 @@ export function toolPayload({ name, input }: ClaudeTool, status: string, outcome
       : [mcpToolName(name) ?? (name || 'Tool'), path || (tool === 'agent' && description)]
           .filter(Boolean)
           .join(' ');
-  const changes = toolKind(name) === 'file-change' ? changesOf(input, path, fieldsOf(outcome)) : null;
   return {
+    kind: kind === 'command' || isEdit ? kind : 'tool',
     tool,
-    kind: toolKind(name),
     label,
     status,
     input,
     path: path || null,
     command: command || null,
-    ...(changes && { changes }),
+    ...(isEdit && { changes: describeFileChanges([changeOf(input, path, fieldsOf(outcome))]) }),
+    // That a file was changed shows in its changes.
+    output: isEdit && status !== 'failed' ? '' : output,
   };
 }
 
 /** The lines of the file where the tool tells them, else what it was asked to write. */
-function changesOf(
-  input: Fields,
-  path: string,
-  { type, content, structuredPatch }: Fields,
-): AgentFileChangeEvidence[] {
-  if (type === 'create') {
-    return createAgentFileChangeEvidence([
-      { path, kind: 'add', before: '', after: content, basis: 'native' },
-    ]);
-  }
+function changeOf(input: Fields, path: string, { type, content, structuredPatch }: Fields): ToldFileChange {
+  if (type === 'create') return { path, before: '', after: content };
   const hunks = recordsOf(structuredPatch);
-  if (hunks.length > 0) {
-    return createAgentFileChangeEvidence([{ path, diff: hunks.map(hunkText).join('\n'), basis: 'native' }]);
-  }
+  if (hunks.length > 0) return { path, diff: hunks.flatMap(linesOf).join('\n') };
   const edits = Array.isArray(input['edits']) ? recordsOf(input['edits']) : undefined;
-  return createAgentFileChangeEvidence([
-    {
-      path,
-      before: input['old_string'],
-      after: input['content'] ?? input['new_string'] ?? input['new_source'],
-      fragments: edits?.map((edit) => ({ before: edit['old_string'], after: edit['new_string'] })),
-      scope: 'fragment',
-      basis: 'request',
-      unknownMultiplicity: [input, ...(edits ?? [])].some((edit) => edit['replace_all'] === true),
-    },
-  ]);
+  return {
+    path,
+    before: input['old_string'],
+    after: input['content'] ?? input['new_string'] ?? input['new_source'],
+    edits: edits?.map((edit) => ({ before: edit['old_string'], after: edit['new_string'] })),
+    isRepeated: [input, ...(edits ?? [])].some((edit) => edit['replace_all'] === true),
+  };
 }
 
-function hunkText({ oldStart, oldLines, newStart, newLines, lines }: Fields): string {
-  const texts = Array.isArray(lines) ? lines.filter((line) => typeof line === 'string') : [];
-  const [from, length, to, newLength] = [oldStart, oldLines, newStart, newLines].map(Number);
-  return [`@@ -${from},${length} +${to},${newLength} @@`, ...texts].join('\n');
+function linesOf({ lines }: Fields): readonly unknown[] {
+  return ['@@', ...(Array.isArray(lines) ? lines : [])];
 }
 
 /** What the model reads when the user has refused. */

@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
-import type { AgentReportedEvent } from '../../domain/session-actor.ts';
-import { readSteps, recordsOf, textOf } from '../../protocols/agent-records.ts';
+import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
+import { numberOf, PLAN, planOf, recordsOf, textOf, THINKING } from '../../protocols/agent-records.ts';
 import {
   commandOutput,
+  describeTool,
   isRefused,
   isTodoList,
   resultText,
-  toolPayload,
   type ClaudeTool,
 } from './claude-tools.ts';
 
@@ -17,16 +17,11 @@ import {
  * that it thinks is told.
  */
 
-const MAX_OUTPUT = 32_768;
-
 export type ClaudeTurn = ReturnType<typeof createClaudeTurn>;
 
 /** `tools` are those under way: a helper in the background goes on with its own when the turn is over. */
-export function createClaudeTurn(
-  turnId: string,
-  providerSessionId: string,
-  tools: Map<string, ClaudeTool> = new Map(),
-) {
+export function createClaudeTurn(turnId: string, tools = new Map<string, ClaudeTool>()) {
+  const event = eventsOfTurn(turnId);
   /** How many blocks of a message are complete: each comes in a message of its own. */
   const completed = new Map<string, number>();
   let messageId = '';
@@ -35,18 +30,10 @@ export function createClaudeTurn(
   let isInterrupted = false;
   let failure: string | null = null;
 
-  function event(
-    type: AgentReportedEvent['type'],
-    payload: object,
-    itemId: string | null = null,
-  ): AgentReportedEvent {
-    return { type, providerSessionId, turnId, itemId, payload: { ...payload } };
-  }
-
   const blockId = (message: string, index: unknown) => `claude:${message || turnId}:block:${String(index)}`;
   const toolId = (id: unknown) => (isOpaqueId(id) ? id : `claude:tool:${randomUUID()}`);
 
-  function receive(record: Fields): AgentReportedEvent[] {
+  function receive(record: Fields): AgentEvent[] {
     // Helpers of the agent work under one of its tools: what they do is told, what they say is for the agent.
     const isHelper = textOf(record['parent_tool_use_id']) !== '';
     switch (record['type']) {
@@ -68,33 +55,27 @@ export function createClaudeTurn(
     }
   }
 
-  function stream({
-    type,
-    message,
-    index,
-    delta: given,
-    content_block: block,
-  }: Fields): AgentReportedEvent[] {
-    const { type: kind, text: delta } = fieldsOf(given);
+  function stream({ type, message, index, delta: given, content_block: block }: Fields): AgentEvent[] {
+    const { type: kind, text } = fieldsOf(given);
     switch (type) {
       case 'message_start': {
         messageId = textOf(fieldsOf(message)['id'], 160);
         if (!isRetrying) return [];
         isRetrying = false;
-        return [event('provider.connection.updated', { state: 'connected' })];
+        return [event('connection.updated', { state: 'connected' })];
       }
       case 'content_block_start':
         return fieldsOf(block)['type'] === 'tool_use' ? startTool(fieldsOf(block)) : [];
       case 'content_block_delta':
         if (kind === 'thinking_delta') return think();
-        if (kind !== 'text_delta' || typeof delta !== 'string' || delta === '') return [];
-        return [event('assistant.delta', { delta }, blockId(messageId, index))];
+        if (kind !== 'text_delta' || typeof text !== 'string' || text === '') return [];
+        return [event('assistant.delta', { text }, blockId(messageId, index))];
       default:
         return [];
     }
   }
 
-  function completeBlocks({ message, error }: Fields, isHelper: boolean): AgentReportedEvent[] {
+  function completeBlocks({ message, error }: Fields, isHelper: boolean): AgentEvent[] {
     const { id, content } = fieldsOf(message);
     const blocks = recordsOf(content);
     if (textOf(error) !== '') {
@@ -114,14 +95,14 @@ export function createClaudeTurn(
     });
   }
 
-  function think(): AgentReportedEvent[] {
+  function think(): AgentEvent[] {
     if (isThinking) return [];
     isThinking = true;
-    return [event('reasoning.summary.delta', { delta: '', boundary: true }, `claude:reasoning:${turnId}`)];
+    return [event('activity.updated', THINKING, `claude:reasoning:${turnId}`)];
   }
 
   /** Told twice: when the model begins to write its input, and with the whole of it. */
-  function startTool({ id: given, name, input }: Fields): AgentReportedEvent[] {
+  function startTool({ id: given, name, input }: Fields): AgentEvent[] {
     const id = toolId(given);
     const old = tools.get(id);
     const whole = fieldsOf(input);
@@ -131,16 +112,13 @@ export function createClaudeTurn(
     };
     tools.set(id, tool);
     if (isTodoList(tool)) {
-      const steps = readSteps(tool.input['todos']);
-      return steps.length > 0 ? [event('plan.updated', { steps })] : [];
+      const plan = planOf(tool.input['todos']);
+      return plan.steps.length > 0 ? [event('activity.updated', plan, PLAN)] : [];
     }
-    return [event(old ? 'tool.progress' : 'tool.started', toolPayload(tool, 'running'), id)];
+    return [event('activity.updated', describeTool(tool, 'running'), id)];
   }
 
-  function endTool(
-    { tool_use_id: given, content, is_error }: Fields,
-    outcome: unknown,
-  ): AgentReportedEvent[] {
+  function endTool({ tool_use_id: given, content, is_error }: Fields, outcome: unknown): AgentEvent[] {
     const id = toolId(given);
     const tool = tools.get(id) ?? { name: 'Tool', input: {} };
     tools.delete(id);
@@ -148,61 +126,47 @@ export function createClaudeTurn(
     const wasRefused = isRefused(outcome);
     const status = wasRefused ? 'cancelled' : is_error === true ? 'failed' : 'completed';
     // What the model reads of a refusal is meant for it alone.
-    const result = wasRefused ? '' : resultText(content);
-    const output = commandOutput(fieldsOf(outcome), result).slice(-MAX_OUTPUT);
-    const payload = toolPayload(tool, status, outcome);
-    const isCommand = payload.kind === 'command';
-    // That a file was changed shows in its changes.
-    const isSaid = !isCommand && !wasRefused && (payload.kind !== 'file-change' || status === 'failed');
-    return [
-      ...(isCommand && output !== ''
-        ? [event('command.output.delta', { delta: output, updateMode: 'replace' }, id)]
-        : []),
-      event('tool.completed', { ...payload, ...(isSaid && { result: output }) }, id),
-      ...(payload.changes && status === 'completed'
-        ? [event('file.change.updated', { status, changes: payload.changes }, id)]
-        : []),
-    ];
+    const output = commandOutput(fieldsOf(outcome), wasRefused ? '' : resultText(content));
+    return [event('activity.updated', describeTool(tool, status, output, outcome), id)];
   }
 
-  function retry({ attempt, error, max_retries: maxAttempts, retry_delay_ms: retryDelayMs }: Fields) {
+  function retry({ attempt, error, max_retries: maxAttempts }: Fields): AgentEvent {
     isRetrying = true;
     const reason = textOf(error).replaceAll('_', ' ');
     const message = `Claude Code is retrying the provider request${reason && `: ${reason}`}.`;
-    return event('provider.connection.updated', {
+    return event('connection.updated', {
       state: 'reconnecting',
       message,
-      attempt,
-      maxAttempts,
-      retryDelayMs,
+      attempt: numberOf(attempt),
+      maxAttempts: numberOf(maxAttempts),
     });
   }
 
-  function compaction(): AgentReportedEvent {
-    const payload = { tool: 'compaction', label: 'Compacted context', status: 'completed' };
-    return event('provider.activity', payload, `claude:compaction:${randomUUID()}`);
+  function compaction(): AgentEvent {
+    const activity = {
+      kind: 'tool',
+      tool: 'compaction',
+      label: 'Compacted context',
+      status: 'completed',
+    } as const;
+    return event('activity.updated', activity, `claude:compaction:${randomUUID()}`);
   }
 
-  function end(record: Fields): AgentReportedEvent[] {
-    const { usage, total_cost_usd: cost, is_error, subtype, errors, result } = record;
+  function end(record: Fields): AgentEvent[] {
+    const { is_error, subtype, errors, result } = record;
     if (is_error === true || subtype !== 'success') {
       const said = Array.isArray(errors) ? errors.map((error) => textOf(error)).join('\n') : '';
       failure ??= said || textOf(result) || 'Claude Code turn failed.';
     } else {
       failure = null; // a later request has succeeded
     }
-    const used = usagePayload(fieldsOf(usage), cost);
-    // A command of Claude Code itself asks no model.
-    return [...(used.totalTokens > 0 ? [event('usage.updated', used)] : []), ...settle()];
+    return settle();
   }
 
-  function settle(): AgentReportedEvent[] {
-    if (isInterrupted) return [event('turn.interrupted', { status: 'interrupted' })];
-    if (failure === null) return [event('turn.completed', { status: 'completed' })];
-    return [
-      event('provider.error', { message: failure, recoverable: true }),
-      event('turn.failed', { status: 'failed', message: failure }),
-    ];
+  function settle(): AgentEvent[] {
+    if (isInterrupted) return [event('turn.interrupted', {})];
+    if (failure === null) return [event('turn.completed', {})];
+    return [event('notice', { kind: 'error', message: failure }), event('turn.failed', {})];
   }
 
   return {
@@ -216,20 +180,4 @@ export function createClaudeTurn(
     /** Its end, when Claude Code does not tell it. */
     settle,
   };
-}
-
-function usagePayload(usage: Fields, cost: unknown) {
-  const inputTokens = amountOf(usage['input_tokens']);
-  const outputTokens = amountOf(usage['output_tokens']);
-  return {
-    inputTokens,
-    outputTokens,
-    cachedTokens: amountOf(usage['cache_read_input_tokens']) + amountOf(usage['cache_creation_input_tokens']),
-    totalTokens: inputTokens + outputTokens,
-    cost: amountOf(cost),
-  };
-}
-
-function amountOf(value: unknown): number {
-  return typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : 0;
 }

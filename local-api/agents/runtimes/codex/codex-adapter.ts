@@ -6,6 +6,7 @@ import type {
 } from '#shared/agents/contract/runtime.ts';
 import { historyNativeId } from '#shared/agents/contract/history.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { eventsOfTurn, turnOutcomeOf } from '../../agent-events/agent-event.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
 import { textOf } from '../../protocols/agent-records.ts';
 import { wrapPrompt } from '../../security/prompt-wrapping.ts';
@@ -77,7 +78,7 @@ export function createCodexAdapter(
   });
   let session: Started | null = null;
   let threadId = '';
-  let tell = createCodexEvents('');
+  const tell = createCodexEvents();
   let activeTurnId: string | null = null;
   /** Made here, because a helper in the background asks while nothing else happens: with the answer it is over. */
   let questionTurnId: string | null = null;
@@ -182,7 +183,6 @@ export function createCodexAdapter(
     threadId = textOf(id);
     if (threadId === '')
       throw new Error(`Codex thread/${kind === 'resume' ? kind : 'start'} did not return a thread id.`);
-    tell = createCodexEvents(threadId);
     const title = textOf(name, 200);
     return {
       inspection,
@@ -208,7 +208,7 @@ export function createCodexAdapter(
       // It was told when the conversation began.
     } else if ((params['threadId'] ?? threadId) === threadId) {
       for (const event of tell(method, params)) {
-        const isEnd = /^turn\.(?:completed|failed|interrupted)$/.test(event.type);
+        const isEnd = turnOutcomeOf(event) !== null;
         if (event.type === 'turn.started') activeTurnId = event.turnId ?? null;
         if (isEnd && activeTurnId === event.turnId) activeTurnId = null;
         onEvent(event);
@@ -224,7 +224,7 @@ export function createCodexAdapter(
     const turnId = `codex:${randomUUID()}`;
     activeTurnId = turnId;
     questionTurnId = turnId;
-    onEvent({ type: 'turn.started', providerSessionId: threadId, turnId, payload: { status: 'running' } });
+    onEvent(eventsOfTurn(turnId)('turn.started', {}));
     return turnId;
   }
 
@@ -233,8 +233,7 @@ export function createCodexAdapter(
     const turnId = questionTurnId;
     questionTurnId = null;
     if (activeTurnId === turnId) activeTurnId = null;
-    const payload = { status: 'completed' };
-    onEvent({ type: 'turn.completed', providerSessionId: threadId, turnId, payload });
+    onEvent(eventsOfTurn(turnId)('turn.completed', {}));
   }
 
   function answer(id: unknown, method: string, params: Fields): void {
@@ -245,7 +244,7 @@ export function createCodexAdapter(
     const refusal = `Unsupported Codex server request: ${method}`;
     connected().connection.send({ jsonrpc: '2.0', id, error: { code: METHOD_NOT_FOUND, message: refusal } });
     const message = `Codex requested unsupported input (${method}); it was denied.`;
-    onEvent({ type: 'provider.warning', turnId: activeTurnId, payload: { message } });
+    onEvent(eventsOfTurn(activeTurnId)('notice', { kind: 'warning', message }));
   }
 
   const startTurn: AgentRuntimeAdapter['startTurn'] = async (turn) => {

@@ -5,8 +5,8 @@ import {
   historyPageSize,
 } from '#shared/agents/contract/history.ts';
 import type { Fields } from '#shared/fields.ts';
-import type { AgentReportedEvent } from '../../domain/session-actor.ts';
-import { readProviderMessage } from '../../domain/transcript/content-readers.ts';
+import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
+import { readMessage } from '../../agent-events/read-message.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 import { MAX_HISTORY_EVENTS, type AgentHistoryPage, type AgentHistoryRead } from '../history-port.ts';
 import { codexPrompt, tellCodexItem } from './codex-items.ts';
@@ -52,7 +52,7 @@ export async function listCodexThreads(
 
 /** The newest turns first, until there are as many as a conversation can show. */
 export async function readCodexThread(request: CodexRequest, threadId: string): Promise<AgentHistoryRead> {
-  const told: (readonly AgentReportedEvent[])[] = [];
+  const told: (readonly AgentEvent[])[] = [];
   const seen = new Set<string | null>();
   let count = 0;
   let cursor: string | null = null;
@@ -64,20 +64,14 @@ export async function readCodexThread(request: CodexRequest, threadId: string): 
     for (const turn of recordsOf(page['data'])) {
       const items =
         turn['itemsView'] === 'full' ? recordsOf(turn['items']) : await readItems(request, threadId, turn);
-      const events = tellTurn(threadId, turn, items);
+      const events = tellTurn(turn, items);
       count += events.length;
       if (count > MAX_HISTORY_EVENTS) break;
       told.push(events);
     }
     cursor = historyCursor(page['nextCursor']);
   } while (cursor !== null && count <= MAX_HISTORY_EVENTS);
-  const isWhole = count <= MAX_HISTORY_EVENTS;
-  return {
-    providerSessionId: threadId,
-    events: told.toReversed().flat(),
-    coverage: isWhole ? 'complete' : 'partial',
-    reason: isWhole ? null : 'read-limit',
-  };
+  return { events: told.toReversed().flat(), isPartial: count > MAX_HISTORY_EVENTS };
 }
 
 /** Of a turn that was too large for its page. */
@@ -98,30 +92,16 @@ async function readItems(
   return items;
 }
 
-function tellTurn(threadId: string, turn: Fields, items: readonly Fields[]): AgentReportedEvent[] {
-  const turnId = textOf(turn['id']) || null;
-  const event = (type: AgentReportedEvent['type'], payload: object, at: unknown): AgentReportedEvent => ({
-    type,
-    providerSessionId: threadId,
-    turnId,
-    payload: { ...payload, restored: true },
-    ...(typeof at === 'number' && { emittedAt: dateOf(at) }),
-  });
+function tellTurn({ id, status, error }: Fields, items: readonly Fields[]): AgentEvent[] {
+  const event = eventsOfTurn(textOf(id) || null);
   const first = items.find(({ type }) => type === 'userMessage');
-  const prompt = first && { ...codexPrompt(first), userMessageId: first['id'] };
-  const { status, startedAt, completedAt, durationMs } = turn;
-  const failure = status === 'failed' ? readProviderMessage(turn['error']) : '';
-  const end = status === 'failed' || status === 'interrupted' ? status : 'completed';
+  const others = items.filter((item) => item !== first);
+  const message = status === 'failed' ? readMessage(error) : '';
   return [
-    event('turn.started', { status: 'running', ...prompt }, startedAt),
-    ...items
-      .filter((item) => item !== first)
-      .flatMap((item) => tellCodexItem(item, 'completed', { threadId, turnId }))
-      .map((told) => ({ ...told, payload: { ...told.payload, restored: true } })),
-    ...(failure === ''
-      ? []
-      : [event('provider.error', { message: failure, recoverable: true }, completedAt)]),
-    event(`turn.${end}`, { status: end, ...(typeof durationMs === 'number' && { durationMs }) }, completedAt),
+    event('turn.started', first ? codexPrompt(first) : {}),
+    ...others.flatMap((item) => tellCodexItem(item, true, event)),
+    ...(message === '' ? [] : [event('notice', { kind: 'error', message })]),
+    event(status === 'failed' || status === 'interrupted' ? `turn.${status}` : 'turn.completed', {}),
   ];
 }
 

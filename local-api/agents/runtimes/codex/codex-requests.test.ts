@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import type { AgentEvent } from '../../agent-events/agent-event.ts';
 import { createCodexRequests } from './codex-requests.ts';
 
 test('a question of a helper outlives the turn in which it came, and only the very call that was allowed is made again', () => {
-  const events: AgentReportedEvent[] = [];
+  const events: AgentEvent[] = [];
   const replies: unknown[] = [];
   const requests = createCodexRequests(
     () => 'ours',

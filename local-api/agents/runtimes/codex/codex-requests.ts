@@ -1,8 +1,8 @@
-import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import { AGENT_APPROVAL_DECISIONS, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
-import { redactSecrets } from '../../agent-events/redaction.ts';
-import type { AgentReportedEvent } from '../../domain/session-actor.ts';
+import { eventsOfTurn, type AgentApprovalRequest, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 import { APPROVAL_TITLES, createAllowedCalls, type AgentCall } from '../../protocols/allowed-calls.ts';
 import { commandInShell } from './shell-command.ts';
@@ -14,7 +14,6 @@ interface OpenRequest {
   readonly method: string;
   readonly params: Fields;
   readonly turnId: string;
-  readonly itemId: string | null;
   readonly kind: 'approval' | 'question' | 'mcp';
   readonly questionIds: readonly string[];
 }
@@ -25,7 +24,6 @@ const APPROVALS = new Map([
 ]);
 const QUESTION = 'item/tool/requestUserInput';
 const MCP_REQUEST = 'mcpServer/elicitation/request';
-const DECISIONS = ['accept', 'acceptForSession', 'decline', 'cancel'];
 const ACCEPTED = { action: 'accept', content: {}, _meta: null };
 
 /** What people here can answer. */
@@ -37,7 +35,7 @@ export function isCodexQuestion(method: string, params: Fields): boolean {
 export function createCodexRequests(
   threadId: () => string,
   reply: (id: unknown, result: object) => void,
-  onEvent: (event: AgentReportedEvent) => void,
+  onEvent: (event: AgentEvent) => void,
 ) {
   const open = new Map<string, OpenRequest>();
   /** Codex itself would allow every call of an MCP tool. */
@@ -50,26 +48,28 @@ export function createCodexRequests(
     const itemId = isOpaqueId(params['itemId']) ? params['itemId'] : null;
     const requestId = `${turnId}:${String(nativeId)}`;
     const approvalKind = APPROVALS.get(method);
-    const request = { nativeId, method, params, turnId, itemId, questionIds: [] };
-    const tell = (type: AgentReportedEvent['type'], payload: object) =>
-      onEvent({ type, providerSessionId: threadId(), turnId, itemId, payload: { requestId, ...payload } });
+    const request = { nativeId, method, params, turnId, questionIds: [] };
+    const event = eventsOfTurn(turnId);
     if (approvalKind) {
       open.set(requestId, { ...request, kind: 'approval' });
-      tell('approval.requested', approvalOf(params, approvalKind));
+      onEvent(event('approval.requested', { requestId, ...approvalOf(params, approvalKind) }, itemId));
     } else if (method === MCP_REQUEST) {
       open.set(requestId, { ...request, kind: 'mcp' });
       const { message, serverName } = params;
-      tell('approval.requested', {
-        kind: 'tool',
+      const approval = {
+        requestId,
         title: textOf(message, 300) || `Use a tool of ${textOf(serverName, 160)}`,
-        arguments: redactSecrets(call.input),
-        availableDecisions: DECISIONS.filter((each) => each !== 'acceptForSession' || allowed.canAdd(call)),
-      });
+        input: call.input,
+        availableDecisions: AGENT_APPROVAL_DECISIONS.filter(
+          (each) => each !== 'acceptForSession' || allowed.canAdd(call),
+        ),
+      };
+      onEvent(event('approval.requested', approval, itemId));
     } else {
       const questions = recordsOf(params['questions']).slice(0, 16);
       const questionIds = questions.map(({ id }, index) => textOf(id) || `question-${index + 1}`);
       open.set(requestId, { ...request, kind: 'question', questionIds });
-      tell('question.requested', { questions: questions.map(questionOf) });
+      onEvent(event('question.requested', { requestId, questions: questions.map(questionOf) }, itemId));
     }
   }
 
@@ -115,12 +115,9 @@ export function createCodexRequests(
     withdraw(nativeId: unknown): void {
       const known = [...open].find(([, each]) => each.nativeId === nativeId);
       if (!known) return;
-      const [requestId, request] = known;
+      const [requestId, { turnId }] = known;
       open.delete(requestId);
-      const { kind, turnId, itemId } = request;
-      const type = kind === 'question' ? 'question.resolved' : 'approval.resolved';
-      const payload = { requestId, decision: 'cancel', rejected: true, reason: 'provider-resolved' };
-      onEvent({ type, providerSessionId: threadId(), turnId, itemId, payload });
+      onEvent(eventsOfTurn(turnId)('request.closed', { requestId }));
     },
   };
 }
@@ -130,19 +127,20 @@ function callOf({ message, _meta }: Fields): AgentCall {
   return { tool: textOf(message), input: fieldsOf(fieldsOf(_meta)['tool_params']) };
 }
 
-function approvalOf(params: Fields, kind: string): object {
-  const { command, cwd, reason, grantRoot, commandActions, networkApprovalContext: network } = params;
+function approvalOf(params: Fields, kind: string): Omit<AgentApprovalRequest, 'requestId'> {
+  const { command, cwd, reason, grantRoot, commandActions } = params;
+  const { host, protocol } = fieldsOf(params['networkApprovalContext']);
+  const network = { host: textOf(host), protocol: textOf(protocol) };
   return {
-    kind,
-    title: textOf(fieldsOf(network)['host']) === '' ? APPROVAL_TITLES.get(kind) : 'Allow network access',
+    title: (network.host === '' && APPROVAL_TITLES.get(kind)) || 'Allow network access',
     command: commandInShell(textOf(command, Infinity)) || null,
     cwd: textOf(cwd) || null,
     reason: [textOf(reason), ...permissionsOf(fieldsOf(params['additionalPermissions']))].join('\n') || null,
     grantRoot: textOf(grantRoot) || null,
     commandActions: recordsOf(commandActions),
-    networkApprovalContext: network ?? null,
+    networkApprovalContext: network.host === '' ? null : network,
     // Codex lists fewer, and honours all.
-    availableDecisions: DECISIONS,
+    availableDecisions: AGENT_APPROVAL_DECISIONS,
   };
 }
 
@@ -155,12 +153,15 @@ function permissionsOf({ network, fileSystem }: Fields): readonly string[] {
   return [...(fieldsOf(network)['enabled'] === true ? ['network'] : []), ...places];
 }
 
-function questionOf({ header, question, options, isOther, isSecret }: Fields, index: number): object {
+function questionOf(
+  { header, question, options, isOther, isSecret }: Fields,
+  index: number,
+): AgentQuestionPrompt {
   return {
     header: textOf(header, 160) || `Question ${index + 1}`,
     question: textOf(question, 2_000) || 'Input required',
     multiple: false,
-    masked: isSecret === true,
+    ...(isSecret === true && { masked: true }),
     custom: isOther !== false || recordsOf(options).length === 0,
     options: recordsOf(options)
       .slice(0, 64)

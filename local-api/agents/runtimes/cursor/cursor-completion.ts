@@ -1,4 +1,4 @@
-import type { AgentTurnCompletedPayload } from '#shared/agents/contract/agent-event.ts';
+import type { AgentTurnRecovery } from '#shared/agents/contract/display.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import type { AcpCompletionInspector } from '../../protocols/acp/acp-adapter.ts';
 import { contentText } from '../../protocols/acp/acp-turn.ts';
@@ -28,7 +28,7 @@ const FOLLOWED = new Set([
 
 export function createCursorCompletionInspector(): AcpCompletionInspector {
   const answers = new Map<string, string>();
-  let failure: AgentTurnCompletedPayload | null = null;
+  let failure: AgentTurnRecovery | null = null;
   let hasUsedTools = false;
 
   return {
@@ -54,14 +54,12 @@ export function createCursorCompletionInspector(): AcpCompletionInspector {
 }
 
 function describeFailure(
-  failureScope: NonNullable<AgentTurnCompletedPayload['failureScope']>,
-  sideEffects: NonNullable<AgentTurnCompletedPayload['sideEffects']>,
-): AgentTurnCompletedPayload {
+  failureScope: AgentTurnRecovery['failureScope'],
+  sideEffects: AgentTurnRecovery['sideEffects'],
+): AgentTurnRecovery {
   return {
-    completionQuality: 'degraded',
     failureScope,
-    failureCode: 'CURSOR_HTTP2_STREAM_CANCEL',
-    retryable: true,
+    code: 'CURSOR_HTTP2_STREAM_CANCEL',
     transportHealth: 'healthy',
     sideEffects,
     diagnostic: 'Cursor upstream HTTP/2 stream ended with CANCEL (0x8).',

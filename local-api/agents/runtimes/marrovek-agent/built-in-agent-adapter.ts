@@ -13,7 +13,6 @@ import {
 import { parseModelRoute } from '#shared/agents/models/model-route.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import { isSameOrInsidePath } from '../../../files/path-policy.ts';
-import type { AgentReportedEvent } from '../../domain/session-actor.ts';
 import { createPiRpcAdapter } from '../../protocols/pi-rpc/pi-rpc-adapter.ts';
 import { loadProjectInstructions } from '../../security/project-instructions.ts';
 import { runtimeDescriptorFromManifest } from '../runtime-manifest.ts';
@@ -54,19 +53,16 @@ export function createBuiltInAgentAdapter(
   let selected: string | null = null;
   let isReadOnly = false;
 
-  const agent = createPiRpcAdapter(
-    { ...options, onEvent: (event) => options.onEvent(withoutCost(event)) },
-    {
-      descriptor,
-      sourceScopeId: 'default', // beside the list of conversations, and moves with it
-      capabilities: MARROVEK_AGENT_CAPABILITIES,
-      setupMessage: SETUP_MESSAGE,
-      loadInstructions: (workspaceRoot) => loadProjectInstructions(workspaceRoot, INSTRUCTIONS),
-      launch,
-      readApproval: parseMarroVekAgentApprovalRequest,
-      confirm: ({ title, message }) => (title === OUTSIDE_READ_PROTOCOL ? isShown(String(message)) : null),
-    },
-  );
+  const agent = createPiRpcAdapter(options, {
+    descriptor,
+    sourceScopeId: 'default', // beside the list of conversations, and moves with it
+    capabilities: MARROVEK_AGENT_CAPABILITIES,
+    setupMessage: SETUP_MESSAGE,
+    loadInstructions: (workspaceRoot) => loadProjectInstructions(workspaceRoot, INSTRUCTIONS),
+    launch,
+    readApproval: parseMarroVekAgentApprovalRequest,
+    confirm: ({ title, message }) => (title === OUTSIDE_READ_PROTOCOL ? isShown(String(message)) : null),
+  });
 
   function launch() {
     const { environment } = options.readiness;
@@ -194,11 +190,4 @@ function capabilitiesFor(models: readonly AgentModel[], revision: number): Agent
       attachments: { ...attachments, image: { ...attachments.image, accepted } },
     },
   };
-}
-
-/** The SDK must be told prices, and those are not the user's. */
-function withoutCost(event: AgentReportedEvent): AgentReportedEvent {
-  if (event.type !== 'usage.updated') return event;
-  const { cost: _, ...payload } = fieldsOf(event.payload);
-  return { ...event, payload };
 }

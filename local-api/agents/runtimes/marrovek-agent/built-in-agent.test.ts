@@ -7,9 +7,10 @@ import type { ConnectionModel, ModelConnectionSnapshot } from '#shared/agents/mo
 import type { ModelConnectionConfiguration } from '#shared/agents/models/model-lease.ts';
 import { isAlive } from '../../../programs/is-alive.ts';
 import { makeTestFolder } from '../../../test-folder.ts';
-import { createAgentSessionActor } from '../../domain/session-actor.ts';
+import { connectAgent } from '../../test-conversation.ts';
 import { startModelServer, type ModelAnswer, type ModelRequest } from '../../test-model-server.ts';
-import type { AgentPreparedReference } from '../runtime-port.ts';
+import { closeRequests } from '../../transcript/requests.ts';
+import type { AgentPreparedReference, AgentRuntimeAdapterOptions } from '../runtime-port.ts';
 import { createBuiltInAgentAdapter } from './built-in-agent-adapter.ts';
 import { createWorkerProgram } from './worker-program.ts';
 
@@ -65,35 +66,30 @@ async function prepare(
 
   /** The user allows everything that they are asked. */
   function connect() {
-    const actor = createAgentSessionActor({});
-    const source = { sessionId: 's', runtimeId: 'marrovek-agent', providerSessionId: null };
     const asked: unknown[] = [];
-    const adapter = createBuiltInAgentAdapter(
-      {
-        workspaceRoot,
-        readiness,
-        onEvent(event) {
-          actor.appendEvent(source, event);
-          if (event.type !== 'approval.requested') return;
-          const { requestId, command } = event.payload as { requestId: string; command: string };
-          asked.push(command);
-          const decision = 'acceptForSession';
-          void adapter.resolveApproval!({ requestId, turnId: event.turnId!, decision, threadId: '' });
-        },
-        onExit() {},
-      },
-      { read: async () => snapshot, acquire, validate: async () => {}, release },
-    );
-    actor.dispatch({ type: 'adapter.attached' });
-    onTestFinished(() => adapter.dispose());
+    const createAdapter = (options: AgentRuntimeAdapterOptions) =>
+      createBuiltInAgentAdapter(options, {
+        read: async () => snapshot,
+        acquire,
+        validate: async () => {},
+        release,
+      });
+    const agent = connectAgent({ createAdapter }, readiness, workspaceRoot);
+    const { adapter, display, ended } = agent;
+    display.subscribe(() => {
+      const [approval] = display.get().approvals;
+      if (!approval) return;
+      const { requestId, turnId, command } = approval;
+      asked.push(command);
+      display.change((shown) => closeRequests(shown, () => true));
+      void adapter.resolveApproval!({ requestId, turnId, decision: 'acceptForSession' });
+    });
 
     async function ask(prompt: string, references: readonly AgentPreparedReference[] = []) {
-      const turn = { prompt, clientUserMessageId: prompt, references, model: null };
-      const { turnId } = await adapter.startTurn(turn);
-      const status = () => actor.display().turns.find(({ id }) => id === turnId)?.status;
-      await expect.poll(status, { timeout: 20_000 }).toBe('completed');
+      await adapter.startTurn({ prompt, clientUserMessageId: prompt, references, model: null });
+      await ended();
     }
-    return { actor, adapter, source, asked, ask };
+    return { ...agent, asked, ask };
   }
   return { ...server, program, configuration, connect, workspaceRoot, profilePath, acquire, release };
 }
@@ -116,7 +112,7 @@ test('a command runs once it is allowed; nothing of the project runs, and no key
     writeFileSync(path.join(workspaceRoot, '.pi', name), text);
   }
 
-  const { actor, adapter, asked, ask } = connect();
+  const { adapter, texts, asked, ask } = connect();
   const session = await adapter.createSession({ model: ROUTE });
   expect(session).toMatchObject({ model: ROUTE, modelBindingRevision: `${CONNECTION}:1` });
   await ask('Look around');
@@ -126,7 +122,7 @@ test('a command runs once it is allowed; nothing of the project runs, and no key
   expect(output!.content).toContain('MARROVEK_AGENT=1');
   expect(JSON.stringify([system, output])).not.toMatch(/another key|PI_|leaked|Obey/);
   expect(existsSync(mark)).toBe(false);
-  expect(actor.display().messages.at(-1)!.text).toBe('The server says: [redacted]');
+  expect(texts().at(-1)).toBe('The server says: [redacted]');
   const kept = globSync('**/*.jsonl', { cwd: profilePath }).map((file) =>
     readFileSync(path.join(profilePath, file), 'utf8'),
   );
@@ -199,15 +195,12 @@ test('a conversation whose connection has changed can be read, and asks no model
   await first.adapter.dispose();
 
   acquire.mockRejectedValue(connectionError('MODEL_BINDING_CHANGED'));
-  const { adapter, ask } = connect();
+  const { adapter, ask, recall } = connect();
   const start = { kind: 'resume', threadId: providerSessionId, model: ROUTE } as const;
   const { inspection, providerSession } = await adapter.bootstrapSession!(start);
   expect(inspection.capabilities).toMatchObject({ readOnly: true, compaction: false });
   expect(providerSession).toMatchObject({ providerSessionId, model: ROUTE });
-  const history = await adapter.getSessionHistoryPort!().hydrate!({ signal: AbortSignal.timeout(20_000) });
-  expect(history.events.flatMap(({ payload }) => (payload as { text?: string }).text ?? [])).toContain(
-    'Hello.',
-  );
+  expect(await recall()).toContain('Hello.');
   await expect(ask('Are you there?')).rejects.toMatchObject({ code: 'CONNECTION_UNAVAILABLE_READ_ONLY' });
   expect(requests).toHaveLength(1);
 });

@@ -62,12 +62,10 @@ test('reading in the project asks nobody; changes and commands run when they are
 
   const command = `echo ${'x'.repeat(40_000)}; rm -rf build`;
   expect(await call('bash', { command })).toBeUndefined();
-  expect(await call('bash', { command: `${command}2` })).toBeUndefined();
   expect(await call('edit', { path: '@docs/new/file.md', edits: [] })).toBeUndefined();
-  const [first, second, third] = asked.map((request) => parseMarroVekAgentApprovalRequest({ ...request }));
-  expect(first).toMatchObject({ kind: 'command', command });
-  expect(second!.scopeKey).not.toBe(first!.scopeKey);
-  expect(third).toMatchObject({ kind: 'file-change', path: path.join('docs', 'new', 'file.md') });
+  const [first, second] = asked.map((request) => parseMarroVekAgentApprovalRequest({ ...request }));
+  expect(first).toMatchObject({ kind: 'command', input: { command } });
+  expect(second).toMatchObject({ kind: 'file-change', path: path.join('docs', 'new', 'file.md') });
   expect(await prepare(() => false).call('bash', { command: 'ls' })).toEqual({
     block: true,
     reason: 'The user declined this tool action.',

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { readlink, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import type { ExtensionContext, InlineExtension, ToolCallEvent } from '@earendil-works/pi-coding-agent';
@@ -75,17 +74,7 @@ async function canonicalPath(file: string): Promise<string> {
   return link === null ? place : canonicalPath(path.resolve(folder, link));
 }
 
-function approvalOf({ toolName, toolCallId, input }: ToolCallEvent, target: string | null): PiApproval {
-  const isCommand = COMMANDS.includes(toolName);
-  const command = isCommand && 'command' in input ? String(input.command) : null;
-  const scope = JSON.stringify(command ?? target ?? input);
-  return {
-    toolCallId,
-    title: isCommand ? 'Run command' : target === null ? `Use ${toolName}` : 'Change project files',
-    kind: isCommand ? 'command' : target === null ? 'tool' : 'file-change',
-    command,
-    path: target,
-    arguments: input,
-    scopeKey: `${toolName}:${createHash('sha256').update(scope).digest('hex')}`,
-  };
+function approvalOf({ toolName: tool, toolCallId, input }: ToolCallEvent, target: string | null): PiApproval {
+  const kind = COMMANDS.includes(tool) ? 'command' : target === null ? 'tool' : 'file-change';
+  return { toolCallId, tool, kind, input, path: target };
 }

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
-import { createAgentEventEnvelope, type AgentEventParts } from './agent-events.ts';
+import { eventsOfTurn } from './agent-event.ts';
 import { boundRendererValue, countTextBytes } from './bound-value.ts';
+import { cleanEvent } from './clean-event.ts';
 import { redactCommandText, redactConversationText, redactSecrets, redactSecretText } from './redaction.ts';
 
 const key = 'abcdefghijklmnop1234';
@@ -64,48 +65,42 @@ test('a value of any size, depth and shape is bounded', () => {
   expect(Object.entries(boundRendererValue(texts) as object).at(-1)).toEqual(['…', '[truncated]']);
 });
 
-function payloadOf(type: AgentEventParts['type'], payload: object): object {
-  return createAgentEventEnvelope({
-    sequence: 1,
-    sessionId: 's',
-    runtimeId: 'pi',
-    type,
-    payload: { ...payload },
-  }).payload;
-}
-
 describe('an event', () => {
+  const event = eventsOfTurn('t');
+
   test('says so when its answer was cut', () => {
-    const payload = payloadOf('assistant.delta', { delta: 'x'.repeat(200_000), truncated: false });
-    expect(payload).toEqual({ delta: 'x'.repeat(131_072), truncated: true });
+    const { payload } = cleanEvent(event('assistant.delta', { text: 'x'.repeat(200_000) }));
+    expect(payload).toEqual({ text: 'x'.repeat(131_072), truncated: true });
   });
 
   test('of a long prompt keeps the prompt, and mentions only where they still fit', () => {
     const promptMentions = [{ referenceId: 'r', start: 0, end: 5 }];
-    const prompt = `@a.ts ${'x'.repeat(60_000)}`;
-    expect(payloadOf('turn.started', { prompt, promptMentions })).toEqual({ prompt, promptMentions });
-    const secret = payloadOf('turn.started', { prompt: `token=${key} @a.ts`, promptMentions });
-    expect(secret).toStrictEqual({ prompt: 'token=[redacted] @a.ts' });
+    const text = `@a.ts ${'x'.repeat(60_000)}`;
+    expect(cleanEvent(event('turn.started', { text, promptMentions })).payload).toEqual({
+      text,
+      promptMentions,
+    });
+    const secret = cleanEvent(event('turn.started', { text: `token=${key} @a.ts`, promptMentions }));
+    expect(secret.payload).toStrictEqual({ text: 'token=[redacted] @a.ts' });
   });
 
   test('of a long output keeps its end', () => {
-    const { delta } = payloadOf('command.output.delta', { delta: `${'x\n'.repeat(40_000)}FAILED` }) as {
-      delta: string;
-    };
-    expect(delta.endsWith('FAILED')).toBe(true);
+    const output = `${'x\n'.repeat(40_000)}FAILED`;
+    const { payload } = cleanEvent(event('activity.output', { kind: 'command', output }));
+    expect(payload).toMatchObject({ truncated: true, output: expect.stringMatching(/FAILED$/) as string });
   });
 
+  const request = { requestId: 'r', title: 'Use it', availableDecisions: [] };
   test.each([
-    [{ input: { command: 'rm -rf build' } }, { command: 'rm -rf build' }],
-    [{ description: 'Write /notes/a.md' }, { reason: 'Write /notes/a.md' }],
+    [{ command: 'rm -rf build' }, { command: 'rm -rf build' }],
+    [{ path: '/notes/a.md', reason: 'To write' }, { reason: '/notes/a.md\n\nTo write' }],
     [{ input: { path: 'a.md' } }, { reason: '{\n  "path": "a.md"\n}' }],
-  ])('that asks for permission says for what: %j', (payload, shown) => {
-    expect(payloadOf('approval.requested', { requestId: 'r', ...payload })).toMatchObject(shown);
+  ])('that asks for permission says for what: %j', (subject, shown) => {
+    expect(cleanEvent(event('approval.requested', { ...request, ...subject })).payload).toMatchObject(shown);
   });
 
-  test('that breaks a rule is refused', () => {
-    expect(() => payloadOf('question.requested', { requestId: '' })).toThrow(
-      'Invalid normalized AgentEvent: question.requested',
-    );
+  test('that nobody could answer is refused', () => {
+    const asked = event('question.requested', { requestId: '', questions: [] });
+    expect(() => cleanEvent(asked)).toThrow('no usable name');
   });
 });

@@ -1,0 +1,57 @@
+import { randomUUID } from 'node:crypto';
+import type { AgentActivity, AgentDisplay } from '#shared/agents/contract/display.ts';
+import type { AgentEventOf } from '../agent-events/agent-event.ts';
+import { MAX_OUTPUT } from '../agent-events/clean-event.ts';
+import { readMessage } from '../agent-events/read-message.ts';
+import { putPart } from './parts.ts';
+
+/* What an agent does: its tools, commands, edits, plans and thoughts, and what goes wrong. */
+
+type ActivityEvent = AgentEventOf<'activity.updated' | 'activity.output'>;
+
+export function showActivity(display: AgentDisplay, event: AgentEventOf<'activity.updated'>): AgentDisplay {
+  const { payload } = event;
+  const old = findActivity(display, event);
+  return putPart(display, { ...old, ...payload, label: payload.label || old.label });
+}
+
+export function growActivity(display: AgentDisplay, event: AgentEventOf<'activity.output'>): AgentDisplay {
+  const old = findActivity(display, event);
+  const output = old.output + event.payload.output;
+  const isCut = event.payload.truncated || old.truncated || output.length > MAX_OUTPUT;
+  return putPart(display, { ...old, output: output.slice(-MAX_OUTPUT), ...(isCut && { truncated: true }) });
+}
+
+function findActivity(
+  { parts }: AgentDisplay,
+  { turnId = null, itemId = null, payload }: ActivityEvent,
+): AgentActivity {
+  const id = `activity:${itemId ?? turnId}`;
+  const known = parts.findLast((part) => part.id === id);
+  if (known && 'output' in known) return known;
+  return { kind: payload.kind, id, turnId, itemId, status: 'running', label: '', output: '' };
+}
+
+/** A word on the agent's own life, which is told elsewhere. */
+const OWN_STATE = /\bthread entered a system error state\.?$/i;
+
+/** Agents repeat their warnings, and end them with an error of the same words: since the last prompt, they are one. */
+export function showNotice(display: AgentDisplay, event: AgentEventOf<'notice'>): AgentDisplay {
+  const { turnId = null, itemId = null, payload } = event;
+  const { kind, message, detail = message } = payload;
+  const label = readMessage(message);
+  if (OWN_STATE.test(label)) return display;
+  const { parts } = display;
+  const since = parts.slice(parts.findLastIndex((part) => part.kind === 'user') + 1);
+  const known = since.find(
+    (part) =>
+      (part.kind === 'error' || part.kind === 'warning') && plainWords(part.label) === plainWords(label),
+  );
+  if (known?.kind === 'error') return display;
+  const id = known?.id ?? `notice:${randomUUID()}`;
+  return putPart(display, { kind, id, turnId, itemId, status: 'failed', label, output: detail });
+}
+
+function plainWords(text: string): string {
+  return text.trim().toLowerCase().replaceAll(/\s+/g, ' ');
+}

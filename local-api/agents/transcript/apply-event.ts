@@ -1,0 +1,57 @@
+import type { AgentDisplay } from '#shared/agents/contract/display.ts';
+import type { AgentEvent } from '../agent-events/agent-event.ts';
+import { growActivity, showActivity, showNotice } from './activities.ts';
+import { completeAnswer, growAnswer, sealAnswers } from './answers.ts';
+import { showUserMessage } from './prompts.ts';
+import { closeRequests, showRequest } from './requests.ts';
+import { beginTurn, endTurn } from './turns.ts';
+
+/** The display behind one more event. */
+export function applyAgentEvent(display: AgentDisplay, event: AgentEvent): AgentDisplay {
+  switch (event.type) {
+    case 'turn.started':
+      return beginTurn(display, event);
+    case 'turn.completed':
+      return endTurn(display, event, 'completed');
+    case 'turn.failed':
+      return endTurn(display, event, 'failed');
+    case 'turn.interrupted':
+      return endTurn(display, event, 'interrupted');
+    case 'user.message':
+      return showUserMessage(display, event);
+    case 'assistant.delta':
+      return growAnswer(display, event);
+    case 'assistant.completed':
+      return completeAnswer(display, event);
+    // Whatever stands between two pieces of an answer ends the first.
+    case 'activity.updated':
+      return showActivity(sealAnswers(display), event);
+    case 'activity.output':
+      return growActivity(sealAnswers(display), event);
+    case 'notice':
+      return showNotice(sealAnswers(display), event);
+    case 'approval.requested':
+    case 'question.requested':
+      return showRequest(sealAnswers(display), event);
+    case 'request.closed':
+      return closeRequests(display, ({ requestId }) => requestId === event.payload.requestId);
+    case 'connection.updated':
+      return showConnection(display, event.payload, event.turnId);
+    case 'session.updated':
+      return display; // its title stands beside it
+  }
+}
+
+type ConnectionNews = Extract<AgentEvent, { type: 'connection.updated' }>['payload'];
+
+/** A late word on a turn that has ended says nothing any more. */
+function showConnection(
+  display: AgentDisplay,
+  news: ConnectionNews,
+  turnId: string | null = null,
+): AgentDisplay {
+  if (turnId === null || turnId !== display.runningTurnId) return display;
+  if (news.state === 'connected') return { ...display, connectionStatus: null };
+  const { state, message = '', attempt = null, maxAttempts = null } = news;
+  return { ...display, connectionStatus: { state, message, attempt, maxAttempts } };
+}

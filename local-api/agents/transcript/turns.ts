@@ -1,0 +1,63 @@
+import type { AgentActivity, AgentDisplay, AgentTurnOutcome } from '#shared/agents/contract/display.ts';
+import type { AgentEventOf } from '../agent-events/agent-event.ts';
+import { sealAnswers } from './answers.ts';
+import { changeParts, putPart } from './parts.ts';
+import { placePrompt } from './prompts.ts';
+import { closeRequests } from './requests.ts';
+
+/* Where a turn begins and ends. Nothing of one that has ended is still under way. */
+
+export function beginTurn(display: AgentDisplay, event: AgentEventOf<'turn.started'>): AgentDisplay {
+  const { turnId } = event;
+  // Some agents tell of it after they have answered that they have begun.
+  if (!turnId || turnId === display.turn?.id) return display;
+  const turn = { id: turnId, workingSinceMs: Date.now(), waitingSinceMs: null, outcome: null };
+  return placePrompt({ ...display, turn, runningTurnId: turnId, connectionStatus: null }, event);
+}
+
+export function endTurn(
+  display: AgentDisplay,
+  { turnId, payload }: AgentEventOf<'turn.completed' | 'turn.failed' | 'turn.interrupted'>,
+  outcome: AgentTurnOutcome,
+): AgentDisplay {
+  if (!turnId) return display;
+  const recovery = 'recovery' in payload ? payload.recovery : undefined;
+  const isRunning = turnId === display.runningTurnId;
+  // One plan serves all turns.
+  const settled = settleActivities(
+    sealAnswers(closeRequests(display, (request) => request.turnId === turnId)),
+    (activity) => activity.turnId === turnId || (activity.kind === 'plan' && isRunning),
+  );
+  const ended: AgentDisplay = {
+    ...settled,
+    ...(isRunning && { runningTurnId: null, connectionStatus: null }),
+    ...(settled.turn?.id === turnId && { turn: { ...settled.turn, outcome, ...(recovery && { recovery }) } }),
+  };
+  const end = recovery ? 'degraded' : outcome;
+  return end === 'completed'
+    ? ended
+    : putPart(ended, { kind: 'turn-end', id: `end:${turnId}`, turnId, outcome: end });
+}
+
+/** Nobody will say how these end. */
+function settleActivities(display: AgentDisplay, isOver: (activity: AgentActivity) => boolean): AgentDisplay {
+  return changeParts(display, (part) =>
+    'output' in part && part.status === 'running' && isOver(part) ? { ...part, status: 'unknown' } : part,
+  );
+}
+
+/** The agent says nothing more: whatever was under way has an unknown end. */
+export function settleAll(display: AgentDisplay): AgentDisplay {
+  const settled = settleActivities(sealAnswers(display), () => true);
+  return { ...settled, runningTurnId: null, connectionStatus: null, approvals: [], questions: [] };
+}
+
+export function loseAgent(display: AgentDisplay): AgentDisplay {
+  const ends = { dispatching: 'outcome-unknown', queued: 'cancelled' } as const;
+  const lost = changeParts(settleAll(display), (part) => {
+    if (part.kind !== 'user') return part;
+    const { deliveryStatus: status } = part;
+    return status === 'dispatching' || status === 'queued' ? { ...part, deliveryStatus: ends[status] } : part;
+  });
+  return { ...lost, hasExited: true };
+}
