@@ -38,20 +38,24 @@ function getDrawnBlocks(state: EditorState, from: number, to: number): readonly 
 /**
  * Gives what is about to be written a line of its own. What it takes the place of goes first: the browser would put letters
  * elsewhere that replace a block.
+ *
+ * @returns Whether there was none.
  */
-function makeRoom(view: EditorView): void {
+function makeRoom(view: EditorView): boolean {
   const { state } = view;
   const { main, ranges } = state.selection;
-  const { from, to, empty } = main;
-  const blocks = state.readOnly || ranges.length > 1 ? [] : getDrawnBlocks(state, from, to);
-  if (blocks.length === 0) return;
-  const above = blocks.some((block) => block.to === from) ? '\n' : '';
-  const below = blocks.some((block) => block.from === to) ? '\n' : '';
+  const blocks = state.readOnly || ranges.length > 1 ? [] : getDrawnBlocks(state, main.from, main.to);
+  if (blocks.length === 0) return false;
+  const above = blocks.some((block) => block.to === main.from) ? '\n' : '';
+  const below = blocks.find((block) => block.from <= main.to && main.to < block.to);
+  const to = below?.from ?? main.to; // the caret may stand behind its indentation
+  const from = Math.min(main.from, to);
   view.dispatch({
-    changes: { from, to, insert: above + below },
+    changes: { from, to, insert: above + (below ? '\n' : '') },
     selection: { anchor: from + above.length },
-    userEvent: empty ? 'input' : 'delete.selection',
+    userEvent: main.empty ? 'input' : 'delete.selection',
   });
+  return true;
 }
 
 /** To the line beside the block; where there is none, it makes one. */
@@ -189,10 +193,16 @@ const COMPOSING_KEY = 229;
 export const markdownBlockEdges: Extension = [
   Prec.highest(
     EditorView.domEventHandlers({
-      keydown(event, view) {
-        const isCharacter = event.key.length === 1 && !event.ctrlKey && !event.metaKey;
-        if (isCharacter || event.keyCode === COMPOSING_KEY) makeRoom(view);
+      keydown({ keyCode }, view) {
+        if (keyCode === COMPOSING_KEY) makeRoom(view); // what follows can't be prevented any more
         return false;
+      },
+      // Not every letter comes from a key.
+      beforeinput({ inputType, data }, view) {
+        if (inputType !== 'insertText' || !data || view.composing || !makeRoom(view)) return false;
+        const edit = view.state.replaceSelection(data);
+        view.dispatch(view.state.update(edit, { scrollIntoView: true, userEvent: 'input.type' }));
+        return true;
       },
     }),
   ),
