@@ -1,5 +1,5 @@
 import { EditorSelection, Prec, type EditorState, type Extension } from '@codemirror/state';
-import { Direction, EditorView, keymap, type Command } from '@codemirror/view';
+import { Direction, EditorView, keymap, type Command, type KeyBinding } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { markdownProjectionField } from '../live-preview/projection.ts';
 
@@ -27,7 +27,7 @@ export function findDrawnBlock(state: EditorState, position: number): SourceRang
 }
 
 /** Those that touch the range, as whole lines. */
-function getDrawnBlocks(state: EditorState, from: number, to: number): readonly SourceRange[] {
+export function getDrawnBlocks(state: EditorState, from: number, to: number): readonly SourceRange[] {
   const drawn: SourceRange[] = [];
   state.field(markdownProjectionField, false)?.blocks.between(from, to, (start, end, { spec }) => {
     if (spec.block) drawn.push({ from: start, to: end });
@@ -127,6 +127,17 @@ function selectBeforeDeleting(side: 'before' | 'after'): Command {
   };
 }
 
+/** Alone, and with what makes them delete a word or a line. */
+function deletingKeys(key: 'Backspace' | 'Delete', run: Command): readonly KeyBinding[] {
+  return [
+    { key, run, shift: run },
+    { key: `Mod-${key}`, run },
+    { mac: `Alt-${key}`, run },
+  ];
+}
+
+const isAtBlock: Command = ({ state }) => findBlockEdge(state) !== null;
+
 /** What a block gets when an arrow key leads into it. One that takes the caret to a place of its own prevents it. */
 export interface BlockEntry {
   readonly isForward: boolean;
@@ -193,8 +204,9 @@ const COMPOSING_KEY = 229;
 export const markdownBlockEdges: Extension = [
   Prec.highest(
     EditorView.domEventHandlers({
-      keydown({ keyCode }, view) {
-        if (keyCode === COMPOSING_KEY) makeRoom(view); // what follows can't be prevented any more
+      keydown(event, view) {
+        const isCharacter = event.key.length === 1 && !event.ctrlKey && !event.metaKey;
+        if (isCharacter || event.keyCode === COMPOSING_KEY) makeRoom(view);
         return false;
       },
       // Not every letter comes from a key.
@@ -208,8 +220,11 @@ export const markdownBlockEdges: Extension = [
   ),
   Prec.high(
     keymap.of([
-      { key: 'Backspace', run: selectBeforeDeleting('after') },
-      { key: 'Delete', run: selectBeforeDeleting('before') },
+      ...deletingKeys('Backspace', selectBeforeDeleting('after')),
+      ...deletingKeys('Delete', selectBeforeDeleting('before')),
+      // A copy of its first or last line would begin a block of its own.
+      { key: 'Shift-Alt-ArrowUp', run: isAtBlock },
+      { key: 'Shift-Alt-ArrowDown', run: isAtBlock },
       ...(['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'] as const).map((key) => ({
         key,
         run: enterBlock(key),

@@ -1,5 +1,6 @@
 import type { ChangeSpec, EditorState, Line } from '@codemirror/state';
 import type { Command } from '@codemirror/view';
+import { findDrawnBlock } from '../blocks/block-edges.ts';
 import { isOrdered, readListPrefix, type ListPrefix } from './line-shapes.ts';
 import { withOrderedNumbers } from './renumber-lists.ts';
 
@@ -105,11 +106,16 @@ function replacePrefix(line: Line, prefix: string, next: string): ChangeSpec | n
   return prefix === next ? null : { from: line.from, to: line.from + prefix.length, insert: next };
 }
 
-function getSelectedLines({ doc, selection }: EditorState): readonly Line[] {
+/** Those of drawn blocks are no text. */
+function getSelectedLines(state: EditorState): readonly Line[] {
+  const { doc, selection } = state;
   const numbers = new Set<number>();
   for (const { from, to } of selection.ranges) {
     const last = doc.lineAt(to).number;
     for (let number = doc.lineAt(from).number; number <= last; number += 1) numbers.add(number);
   }
-  return [...numbers].toSorted((one, other) => one - other).map((number) => doc.line(number));
+  return [...numbers]
+    .toSorted((one, other) => one - other)
+    .map((number) => doc.line(number))
+    .filter(({ to }) => !findDrawnBlock(state, to));
 }

@@ -1,5 +1,6 @@
 import { EditorSelection, type ChangeSpec, type EditorState, type SelectionRange } from '@codemirror/state';
 import type { Command, EditorView } from '@codemirror/view';
+import { findDrawnBlock } from '../blocks/block-edges.ts';
 import type { MarkdownElement, SourceRange } from '../contract/elements.ts';
 import type { MarkdownFormatCommand } from '../markdown-format-events.ts';
 import { getMarkdownElementsInRange } from '../syntax/collect-elements.ts';
@@ -98,12 +99,13 @@ interface Insertion {
   readonly insert: string;
 }
 
-/** Around the text of each line: neither its markers nor the space at its ends. */
+/** Around the text of each line: neither its markers nor the space at its ends, and no block. */
 function wrapLines(
-  { doc }: EditorState,
+  state: EditorState,
   { from, to }: SourceRange,
   { opening, closing }: FormatMarks,
 ): readonly Insertion[] {
+  const { doc } = state;
   if (from === to) return [{ from, insert: opening + closing }];
   const changes: Insertion[] = [];
   for (let line = doc.lineAt(from); ; line = doc.line(line.number + 1)) {
@@ -111,7 +113,7 @@ function wrapLines(
     const textFrom = line.from + prefix + (readListPrefix(line.text.slice(prefix))?.text.length ?? 0);
     const start = Math.max(from, textFrom);
     const text = doc.sliceString(start, Math.max(start, Math.min(to, line.to)));
-    if (text.trim() !== '') {
+    if (text.trim() !== '' && !findDrawnBlock(state, line.to)) {
       const spaceBefore = text.length - text.trimStart().length;
       changes.push({ from: start + spaceBefore, insert: opening });
       changes.push({ from: start + text.trimEnd().length, insert: closing });

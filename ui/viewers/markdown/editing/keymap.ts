@@ -1,6 +1,8 @@
 import { syntaxTree } from '@codemirror/language';
 import { EditorSelection, type EditorState, type Line } from '@codemirror/state';
 import { Direction, type Command, type KeyBinding } from '@codemirror/view';
+import { moveMarkdownBlock } from '../block-tools/move-block.ts';
+import { findDrawnBlock } from '../blocks/block-edges.ts';
 import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
 import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
@@ -181,6 +183,19 @@ const closeRevealedSource: Command = ({ state, dispatch }) => {
   return true;
 };
 
+/** A line goes past a drawn block, and a block at the caret goes as a whole. */
+const moveBesideBlock =
+  (direction: 'up' | 'down'): Command =>
+  (view) => {
+    const { doc, selection } = view.state;
+    const line = doc.lineAt(selection.main.head);
+    const neighbour = direction === 'up' ? line.from - 1 : line.to + 1;
+    const places = [line.to, Math.max(0, Math.min(neighbour, doc.length))];
+    if (!selection.main.empty || !places.some((place) => findDrawnBlock(view.state, place))) return false;
+    moveMarkdownBlock(direction)(view);
+    return true;
+  };
+
 function isInCode(state: EditorState, position: number): boolean {
   const inner = syntaxTree(state).resolveInner(position, -1);
   return (
@@ -215,6 +230,8 @@ export const markdownEditingKeymap: readonly KeyBinding[] = [
   { key: 'ArrowRight', run: moveToLineAbove(Direction.RTL) },
   { key: 'Home', run: moveToVisibleLineStart },
   { mac: 'Cmd-ArrowLeft', run: moveToVisibleLineStart },
+  { key: 'Alt-ArrowUp', run: moveBesideBlock('up') },
+  { key: 'Alt-ArrowDown', run: moveBesideBlock('down') },
   { key: 'Tab', run: indentMarkdownListItem, shift: outdentMarkdownListItem },
   ...[0, 1, 2, 3, 4, 5, 6].map((level) => format(`Mod-${level}`, setMarkdownHeadingLevel(level))),
   format('Mod-Shift-7', toggleMarkdownList('ordered')),

@@ -1,6 +1,5 @@
 import { syntaxTree } from '@codemirror/language';
 import { EditorState, type Text, type Transaction, type TransactionSpec } from '@codemirror/state';
-import { findDrawnBlock } from '../blocks/block-edges.ts';
 import { closestNode } from '../syntax/closest-node.ts';
 import { withOrderedNumbers } from './renumber-lists.ts';
 
@@ -57,8 +56,7 @@ function fitLines(
   if (!given || inserted.length > 1 || isMovedNowhere) return null;
 
   const place = readPlace(state, given.from);
-  const fitted =
-    separateFromBlock(state, given) ?? placeBeside(state, given, place) ?? placeInside(state, given, place);
+  const fitted = placeBeside(state, given, place) ?? placeInside(state, given, place);
   if (fitted.insert === given.insert && fitted.from === given.from) return null;
   const edited = state.changes([...removed, fitted]);
   const head = edited.mapPos(given.to, 1);
@@ -104,14 +102,6 @@ function readPlace(state: EditorState, position: number): Place {
     sign,
     textFrom: line.from + marks.length + box.length,
   };
-}
-
-/** A drawn block leaves the caret only its edges; what is put there gets a line of its own. */
-function separateFromBlock(state: EditorState, { from, to, insert }: Insertion): Insertion | null {
-  const block = from === to ? findDrawnBlock(state, from) : null;
-  const text = insert.replace(/\n$/, '');
-  if (from === block?.to) return { from, to, insert: `\n${text}` };
-  return from === block?.from ? { from, to, insert: `${text}\n` } : null;
 }
 
 /**

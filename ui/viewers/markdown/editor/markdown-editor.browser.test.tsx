@@ -269,6 +269,35 @@ test.each([
   expect(editor.text).toBe(after);
 });
 
+test('no key changes a part of a block that is drawn', async () => {
+  const block = '```js\nlet a;\n```';
+  const text = `Above\n${block}\nBelow`;
+  const { view } = await open(text);
+  const places = [text.indexOf('`'), text.indexOf('\nBelow'), 3, text.length - 2];
+  for (const key of [
+    '{Alt>}{ArrowUp}{/Alt}',
+    '{Alt>}{ArrowDown}{/Alt}',
+    '{Alt>}{Shift>}{ArrowDown}{/Shift}{/Alt}',
+    '{Control>}b{/Control}',
+    '{Control>}1{/Control}',
+    '{Control>}]{/Control}',
+    '{Control>}{Backspace}{/Control}',
+    '{Control>}{Delete}{/Control}',
+    '{Tab}{Tab}',
+    '{Enter}',
+  ]) {
+    for (const place of places) {
+      view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text } });
+      view.dispatch({ selection: { anchor: place } });
+      await userEvent.keyboard(key);
+      expect(`\n${view.state.doc.toString()}\n`, `${key} at ${place}`).toContain(`\n${block}\n`);
+    }
+  }
+  view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text } });
+  await userEvent.keyboard('{Control>}ab{/Control}');
+  expect(view.state.doc.toString()).toBe(`**Above**\n${block}\n**Below**`);
+});
+
 test.each(['', '{Backspace}'])(
   'what takes the place of the lines above a block stays apart from it%s',
   async (key) => {

@@ -18,6 +18,7 @@ import { markdownBlockEdges } from '../blocks/block-edges.ts';
 import { markdownUnwrittenFields } from '../blocks/block-field.ts';
 import { markdownKeptFocus } from '../blocks/kept-focus.ts';
 import { markdownSelectedBlocks } from '../blocks/selected-blocks.ts';
+import { markdownWholeBlocks } from '../blocks/whole-blocks.ts';
 import { resolveMarkdownDialect } from '../contract/dialect.ts';
 import {
   markdownAssetUrlResolverFacet,
@@ -94,6 +95,7 @@ function createLivePreview(dialect: MarkdownDialectId): Extension {
     markdownVisibleCarets,
     trailingSpaceSelection,
     markdownBlockEdges,
+    markdownWholeBlocks,
     markdownUnwrittenFields,
     markdownSelectedBlocks,
     markdownKeptFocus,
