@@ -89,3 +89,38 @@ test('whoever closes in the middle of a word finds everything again', async () =
   await until(() => read('letter.txt') === `${LETTER} Unfinished.`);
   await next.getByRole('treeitem', { name: 'old' }).waitFor(); // its folder is open as before
 });
+
+test('whoever closes while another program’s text stands in the place of theirs is asked at once, and loses nothing', async () => {
+  const { folder, project, read } = makeProject();
+  const application = await startApplication({ folder, arguments: [project] });
+  const page = await application.window();
+  await openFile(page, 'letter');
+  await page.locator('.cm-content').click();
+  await page.keyboard.press('Control+Home');
+  application.kill('SIGSTOP'); // so that both write at the same time
+  await page.keyboard.insertText('My ');
+  writeFileSync(path.join(project, 'letter.txt'), 'Their letter');
+  application.kill('SIGCONT');
+  await page.getByText('Their letter').waitFor();
+  await openFile(page, 'code');
+
+  application.kill('SIGTERM');
+  const findBox = () =>
+    page
+      .context()
+      .pages()
+      .find((each) => !application.windows().includes(each));
+  await until(() => findBox() !== undefined);
+  const box = findBox()!;
+  const keepOpen = box.getByRole('button', { name: 'Keep Window Open' });
+  await keepOpen.waitFor();
+  const isWhole = () => box.evaluate(() => document.documentElement.scrollHeight <= innerHeight);
+  await until(isWhole);
+  await keepOpen.click();
+  await until(() => findBox() === undefined); // until then the window takes no input
+  await page.getByRole('button', { name: 'Bring back my text' }).click();
+  await until(() => read('letter.txt').includes('My 0 A rose'));
+  void page.close({ runBeforeUnload: true });
+  expect(await application.ended).toBe(0);
+  expect(read('letter.txt')).toContain('Their letter');
+});

@@ -25,7 +25,8 @@ const STYLE = `
   .error { background: light-dark(#ab201a, #f28f87); }
   h1 { margin: 3px 0 0; font-size: 16px; line-height: 22px; font-weight: 650; }
   p { margin: 0; font-size: 13px; line-height: 18px; color: light-dark(#515151, #ababab); }
-  h1, p { max-height: 50vh; overflow: auto; overflow-wrap: anywhere; white-space: pre-wrap; user-select: text; }
+  /* Of the screen: the window takes its own height from this. */
+  h1, p { max-height: ${screen.availHeight / 3}px; overflow: auto; overflow-wrap: anywhere; white-space: pre-wrap; user-select: text; }
   nav { grid-column: 1 / 3; margin-top: 14px; display: flex; flex-wrap: wrap; justify-content: end; gap: 8px; }
   button {
     min-height: 32px; padding: 6px 14px; border: 0; border-radius: 6px;
