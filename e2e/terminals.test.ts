@@ -31,10 +31,20 @@ test('a shell runs in the project, outlives the page, and ends with its tab', as
   await expect.poll(() => read('two')).toBe(read('one'));
 
   const shell = Number.parseInt(read('one'));
+  await window.keyboard.type('sleep 100 &\n'); // else nobody would be asked
+  await window.keyboard.type('echo > three\n');
+  await expect.poll(() => existsSync(path.join(project, 'three'))).toBe(true);
   await window.getByRole('button', { name: 'Close garden' }).click();
   await window.getByRole('button', { name: 'End and close' }).click();
   await expect.poll(() => window.locator('.xterm-screen').count()).toBe(0);
   await expect.poll(() => isRunning(shell)).toBe(false);
+
+  await window.locator('.desktop-workbench-launcher').getByRole('button', { name: 'Terminal' }).click();
+  await window.locator('[role=tab] [data-status=running]').waitFor();
+  await window.keyboard.type('echo $$ > four\n');
+  await expect.poll(() => read('four')).not.toBe('');
+  await window.getByRole('button', { name: 'Close garden' }).click(); // nothing runs, so nobody is asked
+  await expect.poll(() => isRunning(Number(read('four')))).toBe(false);
 });
 
 test('an agent that is installed can be started, and gets what is typed before it is there', async () => {

@@ -34,6 +34,8 @@ export interface TerminalClient {
   /** The terminal takes this size when `onEntries` says so. */
   readonly resize: (size: TerminalSize) => void;
   readonly setColors: (defaultColors: TerminalDefaultColors) => void;
+  /** Nothing that was started in the shell still runs. */
+  readonly isAtRest: () => Promise<boolean>;
   /** Ends the shell and all that runs in it. */
   readonly end: () => Promise<ItemCloseResult>;
   /** Lets go of the shell, which runs on. */
@@ -206,6 +208,11 @@ export function createTerminalClient({
     resize: (size: TerminalSize) => input.add({ method: 'resize', request: size }),
     setColors: (defaultColors: TerminalDefaultColors) =>
       input.add({ method: 'appearance', request: { defaultColors } }),
+    async isAtRest() {
+      if (!session || !rpc) return false;
+      const { id, instanceId } = session;
+      return (await rpc.call('isAtRest', [{ id, instanceId }], { timeoutMs: CALL_MS })) === true;
+    },
     async end() {
       release();
       return run ? end(run.creationId) : { kind: 'released' };

@@ -47,18 +47,26 @@ export function createTerminalContribution(
         <TerminalPane {...{ desktop, context, presentation, sessions }} />
       </Suspense>
     ),
-    decideClose: ({ snapshot: { status, title } }) =>
-      status === 'exited' || status === 'error'
-        ? { kind: 'close' }
-        : {
-            kind: 'confirm',
-            tone: 'danger',
-            dialog: {
-              title: t('terminal.closeDialog.title', { title }),
-              detail: t('terminal.closeDialog.detail'),
-              actionLabel: t('terminal.closeDialog.confirm'),
-            },
-          },
+    async decideClose({ item, snapshot: { status, title } }) {
+      const hasEnded = status === 'exited' || status === 'error';
+      if (
+        hasEnded ||
+        (await sessions
+          .get(item.id)
+          ?.isAtRest()
+          .catch(() => false))
+      )
+        return { kind: 'close' };
+      return {
+        kind: 'confirm',
+        tone: 'danger',
+        dialog: {
+          title: t('terminal.closeDialog.title', { title }),
+          detail: t('terminal.closeDialog.detail'),
+          actionLabel: t('terminal.closeDialog.confirm'),
+        },
+      };
+    },
     async close({ item }) {
       await sessions.get(item.id)?.end();
       return true;

@@ -30,6 +30,8 @@ export interface TerminalSession {
   readonly setVisible: (isVisible: boolean) => void;
   /** The tokens of the page have changed. */
   readonly updateAppearance: () => void;
+  /** Nothing that was started in it still runs. */
+  readonly isAtRest: () => Promise<boolean>;
   readonly end: () => Promise<ItemCloseResult>;
   readonly dispose: () => void;
 }
@@ -157,6 +159,7 @@ export function createTerminalSession({
       client.setColors(appearance.defaultColors);
       fitShell();
     },
+    isAtRest: client.isAtRest,
     end: client.end,
     dispose() {
       observer.disconnect();

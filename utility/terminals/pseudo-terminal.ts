@@ -11,6 +11,8 @@ export interface PseudoTerminal extends ShellOutput {
   /** Arrives whole, whenever the program reads it. */
   write(text: string): void;
   resize(size: TerminalSize): void;
+  /** Nothing that was started in it still runs. False where nobody can tell. */
+  isAtRest(): Promise<boolean>;
   /** Tells all that runs in it that the terminal is gone. Completes when the program that had the keys has ended. */
   hangUp(): Promise<void>;
   onData(listener: (text: string) => void): void;
@@ -52,6 +54,7 @@ export function openPseudoTerminal({ file, args, cwd, environment, size }: Shell
         // The shell has just ended.
       }
     },
+    isAtRest: () => hasNoChildren(pid).catch(() => false),
     async hangUp() {
       const foreground = await readForegroundGroup(pid).catch(() => null);
       terminal.kill();
@@ -124,6 +127,15 @@ async function readForegroundGroup(shell: number): Promise<number | null> {
   if (process.platform !== 'darwin') return null;
   const { stdout } = await runProgram('/bin/ps', ['-o', 'tpgid=', '-p', String(shell)], PS_LIMITS);
   return Number(stdout);
+}
+
+async function hasNoChildren(shell: number): Promise<boolean> {
+  if (process.platform === 'linux') {
+    return (await readFile(`/proc/${shell}/task/${shell}/children`, 'utf8')).trim() === '';
+  }
+  if (process.platform !== 'darwin') return false;
+  const { code } = await runProgram('/usr/bin/pgrep', ['-P', String(shell)], PS_LIMITS);
+  return code === 1; // it has found none
 }
 
 /** False when there is nobody to hear it. */

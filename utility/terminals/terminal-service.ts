@@ -107,15 +107,16 @@ export function createTerminalService(host: ItemHost, appVersion: string): ItemH
       const colors = normalizeTerminalDefaultColors(defaultColors);
       if (colors) terminal?.screen.setDefaultColors(colors);
     },
+    isAtRest: () => terminal?.shell.isAtRest(),
   };
 
-  function control(method: string, request: ControlRequest): void {
+  function control(method: string, request: ControlRequest): unknown {
     if (!Object.hasOwn(controls, method)) throw new Error('Unsupported terminal display control.');
     const { id, instanceId } = terminal?.session ?? {};
     if (request.id !== id || request.instanceId !== instanceId) {
       throw hostError('SESSION_STALE', 'Stale terminal display control.');
     }
-    controls[method as keyof typeof controls](request);
+    return controls[method as keyof typeof controls](request);
   }
 
   function attachDisplay(port: Port, { connection }: { readonly connection: string }): void {
