@@ -71,14 +71,17 @@ test.each<[string, () => Promise<unknown>, readonly (string | null)[], readonly 
   expect(await review(...changed)).toEqual([]);
 });
 
-test('the user is not shown their own text, but what an agent has made of it since', async () => {
-  await writeFile(at('plan.md'), 'typed');
-  const saved = absorbWorkspaceEditReviewPath(root, 'plan.md', 'typed');
-  await writeFile(at('plan.md'), 'typed\nby an agent');
-  await saved;
+test('the user is not shown their own text, but what an agent has written before and after it', async () => {
+  const before = 'one\ntwo\nby an agent';
+  await writeFile(at('plan.md'), before);
   noteWorkspaceEditReviewPath(root, 'plan.md');
+  const text = `typed\n${before}`;
+  await writeFile(at('plan.md'), text);
+  const saved = absorbWorkspaceEditReviewPath(root, 'plan.md', { replaced: Buffer.from(before), text });
+  await writeFile(at('plan.md'), text.replace('two', '2'));
+  await saved;
   const request = await flushWorkspaceEditReviewChanges(root);
-  expect(request?.files[0]?.hunks).toMatchObject([{ kind: 'added', newText: 'by an agent' }]);
+  expect(request?.files[0]?.hunks).toMatchObject([{ oldText: 'two', newText: '2\nby an agent' }]);
 
   await rename(at('plan.md'), at('docs/plan.md'));
   await Promise.all(['plan.md', 'docs/plan.md'].map((entry) => absorbWorkspaceEditReviewPath(root, entry)));

@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { createAiEditFile, isEdited, stableContentHash } from '#shared/files/ai-edits/ai-edit-diff.ts';
 import type { AiEditFile, AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
+import { joinTexts } from '#shared/files/merge-texts.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { normalizeEntryPath, parentOfRelativePath } from '../files/path-policy.ts';
 import { resolveLocalWorkspaceIdentity } from '../files/workspace-identity.ts';
@@ -79,22 +80,31 @@ export function flushWorkspaceEditReviewChanges(rootPath: string): Promise<AiEdi
   });
 }
 
+/** What the user has made of a file's text. */
+export interface SavedEdit {
+  readonly replaced: Uint8Array;
+  readonly text: string;
+}
+
 /**
- * The user has changed this file or folder in the application, so it is nothing to review. `savedText` is what a save
- * has written: by now, somebody else may have written more.
+ * The user has changed this file or folder in the application, so it is nothing to review. Of a save, `edit` says what
+ * exactly they have changed: others may have written in the file shortly before or since.
  */
 export async function absorbWorkspaceEditReviewPath(
   rootPath: string,
   relativePath: string,
-  savedText?: string,
+  edit?: SavedEdit,
 ): Promise<void> {
   const changedPath = normalizeEntryPath(relativePath);
   const state = reviews.get(path.resolve(rootPath));
   if (!state || !isReviewed(changedPath)) return;
   await steps.run(state, async () => {
     const baseline = await ensureBaseline(state);
-    if (savedText !== undefined) {
-      baseline.set(changedPath, savedText);
+    if (edit) {
+      const known = baseline.get(changedPath);
+      const replaced = Buffer.from(edit.replaced).toString();
+      const isOnlyOwn = known === null || known === replaced;
+      baseline.set(changedPath, isOnlyOwn ? edit.text : joinTexts(replaced, edit.text, known));
       return;
     }
     for await (const file of readFilesNow(state.rootPath, baseline, new Set([changedPath]))) {

@@ -37,7 +37,7 @@ const versionOf = (text: string) => getWorkspaceFileVersion(Buffer.from(text));
 test('of two windows that edited the same version, the first wins and the second hears of it', async () => {
   const old = versionOf('old');
   const outcomes = await Promise.allSettled([save('first', old), save('second', old), save('third', null)]);
-  expect(outcomes).toEqual([
+  expect(outcomes).toMatchObject([
     { status: 'fulfilled', value: { version: versionOf('first') } },
     { status: 'rejected', reason: expect.objectContaining(CONFLICT) },
     { status: 'fulfilled', value: { version: versionOf('third') } }, // a failed save holds up none behind it
@@ -78,7 +78,7 @@ test.each([
   await mkdir(path.join(root, 'folder'));
   const saved = save(text, expected, name);
   if (failure) await expect(saved).rejects.toThrow(failure);
-  else await expect(saved).resolves.toEqual({ version: versionOf(text) });
+  else await expect(saved).resolves.toMatchObject({ version: versionOf(text) });
   expect(await read()).toBe(failure ? 'old' : text);
   expect((await readdir(root)).toSorted()).toEqual(['a.md', 'folder']);
 });

@@ -23,6 +23,11 @@ interface Saved {
   readonly version: string;
 }
 
+interface SavedText extends Saved {
+  /** What the file held until then. */
+  readonly replaced: Uint8Array;
+}
+
 /**
  * The text that a change makes of one version of the file. Fails with the code `WORKSPACE_VERSION_CONFLICT` when the file
  * holds another one.
@@ -50,12 +55,17 @@ export async function writeWorkspaceTextFile(
   relativePath: string,
   content: string,
   { expectedVersion }: SaveOptions = {},
-): Promise<Saved> {
+): Promise<SavedText> {
   const resolving = resolveInOrder(rootPath, relativePath);
   const bytes = Buffer.from(content); // while the disk answers
   const filePath = await resolving;
   if (bytes.length > MAX_EDITOR_BYTES) throw new Error('File is too large to edit in MarroVek Desktop.');
-  return save(filePath, bytes, expectedVersion, assertEditable);
+  let replaced: Uint8Array = new Uint8Array();
+  const saved = await save(filePath, bytes, expectedVersion, (old) => {
+    assertEditable(old);
+    replaced = old;
+  });
+  return { ...saved, replaced };
 }
 
 /** Saves the bytes of an office document over the existing file. */

@@ -4,7 +4,7 @@ import { describeError } from '#shared/describe-error.ts';
 import type { WriteFileFailure, WriteFileResult } from '#shared/files/workspace-file-bridge.ts';
 
 type SavedDocument =
-  | { readonly ok: true; readonly version: string; readonly text: string }
+  | { readonly ok: true; readonly version: string; readonly text: string; readonly replaced: Uint8Array }
   | Exclude<WriteFileResult, { readonly ok: true }>;
 
 /** Saves a document's text. What can become of it is an answer: the page holds the only copy until it has one. */
@@ -18,8 +18,7 @@ export async function saveDocument(
       typeof edited.content === 'string'
         ? edited.content
         : await editWorkspaceText(rootPath, relativePath, edited.content, edited.expectedVersion);
-    const { version } = await writeWorkspaceTextFile(rootPath, relativePath, text, edited);
-    return { ok: true, version, text };
+    return { ok: true, text, ...(await writeWorkspaceTextFile(rootPath, relativePath, text, edited)) };
   } catch (error) {
     if (codeOf(error) !== 'WORKSPACE_VERSION_CONFLICT') return classifyWorkspaceWriteFailure(error);
   }

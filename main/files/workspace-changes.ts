@@ -1,3 +1,4 @@
+import type { SavedEdit } from '#local-api/edit-review/edit-review.ts';
 import type { EntryPlace, WriteFileResult } from '#shared/files/workspace-file-bridge.ts';
 import type { EntryMove } from '#shared/files/workspace-watch-bridge.ts';
 import { saveDocument } from './save-document.ts';
@@ -19,7 +20,7 @@ export interface FolderFollowers {
   };
   /** Only what others have changed is offered for review. */
   readonly editReview?: {
-    absorb(rootPath: string, relativePath: string, savedText?: string): Promise<void>;
+    absorb(rootPath: string, relativePath: string, edit?: SavedEdit): Promise<void>;
   };
   /** Source control has to look, although no watch reports the save. */
   readonly gitMetadata?: { invalidateWorkingTree(rootPath: string): void };
@@ -61,9 +62,9 @@ export function createWorkspaceChanges(
   }
 
   /** Looks at the files again, which nobody has to wait for. */
-  function absorb(rootPath: string, changed: string, savedText?: string): void {
+  function absorb(rootPath: string, changed: string, edit?: SavedEdit): void {
     void tell('Unable to reconcile edit review after a workspace mutation:', () =>
-      editReview?.absorb(rootPath, changed, savedText),
+      editReview?.absorb(rootPath, changed, edit),
     );
   }
 
@@ -91,14 +92,14 @@ export function createWorkspaceChanges(
     mutations.run(rootPath, async () => {
       const saved = await saveDocument(rootPath, path, edited);
       if (!saved.ok) return saved;
-      const { version, text } = saved;
+      const { version, replaced, text } = saved;
       await tell('Unable to attribute internal workspace write:', () =>
         watches.noteInternalWrite({ rootPath, path, senderId, version }),
       );
       await tell('Unable to invalidate Git after workspace write:', () =>
         gitMetadata?.invalidateWorkingTree(rootPath),
       );
-      absorb(rootPath, path, text);
+      absorb(rootPath, path, { replaced, text });
       return { ok: true, version };
     });
 

@@ -85,7 +85,8 @@ test('a change of the version that was edited leaves the rest of the file as it 
   const saved = await save({ path: 'a.md', content: change, expectedVersion: versionOf(text) });
   expect(saved).toEqual({ ok: true, version: versionOf(edited) });
   expect(await readFile(path.join(rootPath, 'a.md'))).toEqual(Buffer.from(edited));
-  expect(followers.absorb).toHaveBeenCalledWith(rootPath, 'a.md', edited);
+  const edit = { replaced: Buffer.from(text), text: edited };
+  expect(followers.absorb).toHaveBeenCalledWith(rootPath, 'a.md', edit);
   expect(await save({ path: 'a.md', content: change })).toMatchObject({ ok: false, kind: 'io' });
 });
 

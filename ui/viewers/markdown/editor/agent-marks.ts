@@ -125,15 +125,23 @@ const shownText = StateField.define<ShownText | null>({
   provide: (field) => showTooltip.from(field, (shown) => shown?.tooltip ?? null),
 });
 
+/** The user may have written since: a change is marked where its lines stand now, and no longer when they are not there. */
 function markLines(doc: Text, hunks: readonly AiEditHunk[]): RangeSet<AgentMark> {
+  const text = `\n${doc.toString()}\n`;
+  /** By how many lines the changes have moved down, as far as was seen. */
+  let moved = 0;
+  let end = 0;
   const marks = hunks.flatMap((hunk) => {
-    const { kind, newRange } = hunk;
-    const first = Math.max(1, newRange.startLine);
-    if (newRange.lineCount === 0) {
-      return [new AgentMark('removed', hunk).range(doc.line(Math.min(first, doc.lines)).from)];
-    }
-    const last = Math.min(doc.lines, newRange.startLine + newRange.lineCount - 1);
-    return Array.from({ length: Math.max(0, last - first + 1) }, (_, index) =>
+    const { kind, newRange, newText } = hunk;
+    const expected = doc.line(Math.min(Math.max(1, newRange.startLine + moved), doc.lines));
+    if (newRange.lineCount === 0) return [new AgentMark('removed', hunk).range(expected.from)];
+    const lines = `\n${newText}\n`;
+    const from = text.startsWith(lines, expected.from) ? expected.from : text.indexOf(lines, end);
+    if (from < 0) return [];
+    const first = doc.lineAt(from).number;
+    moved = first - newRange.startLine;
+    end = from + newText.length;
+    return Array.from({ length: newRange.lineCount }, (_, index) =>
       new AgentMark(kind, index === 0 ? hunk : null).range(doc.line(first + index).from),
     );
   });

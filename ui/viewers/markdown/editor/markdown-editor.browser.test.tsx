@@ -3,6 +3,7 @@ import { EditorView } from '@codemirror/view';
 import type { ComponentProps } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, userEvent } from 'vitest/browser';
+import { createAiEditFile } from '#shared/files/ai-edits/ai-edit-diff.ts';
 import { DocumentModelOwner } from '../../../documents/editing/document-model-owner.ts';
 import { TextViewDocumentModel } from '../../../documents/editing/text-view-document-model.ts';
 import { EditedTextProvider } from '../../../documents/open-document-context.tsx';
@@ -382,36 +383,16 @@ test.each(['# ‸Title', '- ‸item', '- [ ] ‸task', '> ‸said'])(
 );
 
 test('marks of an agent stay at their lines, and show what was there before', async () => {
-  const hunk = (
-    kind: 'added' | 'modified' | 'removed',
-    startLine: number,
-    lineCount: number,
-    oldText: string,
-  ) => ({
-    id: kind,
-    kind,
-    state: 'pending' as const,
-    oldRange: { startLine, lineCount: oldText === '' ? 0 : 1 },
-    newRange: { startLine, lineCount },
-    oldText,
-    newText: '',
-  });
-  const hunks = [
-    hunk('added', 1, 1, ''),
-    hunk('modified', 3, 1, 'was **this**'),
-    hunk('removed', 5, 0, 'gone'),
-    { ...hunk('modified', 9, 1, '| cell |'), id: 'row' },
-  ];
-  const file = {
-    id: '',
+  const table = '\n\n| a |\n|---|\n';
+  const aiEditFile = createAiEditFile({
     requestId: '',
     path: '',
+    before: `\nwas **this**\n\ngone\nBelow${table}| cell |`,
+    after: `# New\n\nChanged\n\nBelow${table}| b |`,
     status: 'modified',
-    beforeHash: '',
-    afterHash: '',
-  } as const;
-  const aiEditFile = { ...file, additions: 0, deletions: 0, hunks };
-  const editor = await open('# New\n\n‸Changed\n\nBelow\n\n| a |\n|---|\n| b |', 900, { aiEditFile });
+  });
+  // The user has written the first line since.
+  const editor = await open(`Typed.\n# New\n\n‸Changed\n\nBelow${table}| b |`, 900, { aiEditFile });
   const marked = () =>
     [...document.querySelectorAll('.cm-ai-edit-line')].map((line) => [
       line.textContent,
