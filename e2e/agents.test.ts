@@ -12,13 +12,13 @@ async function talkToPi(
   answer: Parameters<typeof preparePi>[0],
   files: Readonly<Record<string, string>> = {},
 ) {
-  const { readiness, workspaceRoot, requests } = await preparePi(answer);
+  const { program, workspaceRoot, requests } = await preparePi(answer);
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(path.join(workspaceRoot, path.dirname(name)), { recursive: true });
     writeFileSync(path.join(workspaceRoot, name), text);
   }
-  installPi(readiness);
-  return { ...(await talkTo('Pi', readiness.environment['HOME']!, workspaceRoot)), workspaceRoot, requests };
+  installPi(program);
+  return { ...(await talkTo('Pi', program.environment['HOME']!, workspaceRoot)), workspaceRoot, requests };
 }
 
 /** The application in this project, with an open conversation. */
@@ -78,9 +78,9 @@ function installOpenCode(home: string): void {
 }
 
 test('a conversation goes on in a copy, and a draft with another agent', { timeout: 90_000 }, async () => {
-  const { readiness, workspaceRoot } = await preparePi(() => ({ text: 'Hello from Pi.' }));
-  const home = readiness.environment['HOME']!;
-  installPi(readiness);
+  const { program, workspaceRoot } = await preparePi(() => ({ text: 'Hello from Pi.' }));
+  const home = program.environment['HOME']!;
+  installPi(program);
   installOpenCode(home);
   const { window, field, conversation } = await talkTo('OpenCode', home, workspaceRoot);
   const menu = window.getByRole('button', { name: 'Conversation', exact: true });

@@ -8,8 +8,8 @@ import { openProjectWindow } from './project-window.ts';
 /** The application with the real Pi, whose model answers as told, and the list of agents on the screen. */
 export async function openAgentWindow(answer: Parameters<typeof setUpPi>[1]) {
   const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'marrovek-bench-')));
-  const { readiness, server } = await setUpPi(home, answer);
-  const program = installPi(readiness);
+  const { program: pi, server } = await setUpPi(home, answer);
+  const program = installPi(pi);
   const window = await openProjectWindow({ 'notes.txt': '' }, { HOME: home, SHELL: '/bin/bash' });
   const { page } = window;
   await page.getByRole('button', { name: 'Terminal', exact: true }).click();
@@ -20,7 +20,7 @@ export async function openAgentWindow(answer: Parameters<typeof setUpPi>[1]) {
     agent,
     /** The agent's own, and the variables that it needs. */
     program,
-    environment: readiness.environment,
+    environment: pi.environment,
     talk: () => talkTo(agent),
     async end(): Promise<void> {
       await window.end();

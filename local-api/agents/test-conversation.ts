@@ -1,7 +1,8 @@
 import { onTestFinished, vi } from 'vitest';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentActivity, AgentDisplay } from '#shared/agents/contract/display.ts';
-import type { AgentRuntimeDefinition, AgentRuntimeFinding } from './runtimes/runtime-manifest.ts';
+import type { AgentAdapterOptions, AgentChoices } from './runtimes/agent-adapter.ts';
+import type { AgentProgram, AgentRuntime } from './runtimes/agent-runtime.ts';
 import { createLiveDisplay } from './transcript/live-display.ts';
 import { closeRequests } from './transcript/requests.ts';
 
@@ -22,33 +23,30 @@ export function foundProgram(
   executablePath: string,
   environment: Readonly<Record<string, string | undefined>>,
   argsPrefix: readonly string[] = [],
-): AgentRuntimeFinding {
+): AgentProgram {
   return {
-    provider: 'test',
-    status: 'ready',
-    code: 'READY',
-    version: '1.0.0',
-    minimumVersion: null,
-    message: '',
     executablePath,
     argsPrefix,
     environment: { PATH: process.env['PATH'], ...environment },
+    version: '1.0.0',
   };
 }
 
 export function connectAgent(
-  { createAdapter }: Pick<AgentRuntimeDefinition, 'createAdapter'>,
-  readiness: AgentRuntimeFinding,
+  { createAdapter }: Pick<AgentRuntime, 'createAdapter'>,
+  program: AgentProgram,
   workspaceRoot: string,
+  modelConnections = {} as AgentAdapterOptions['modelConnections'],
 ) {
   const display = createLiveDisplay();
-  const stored = Promise.withResolvers<string>();
+  const stored = Promise.withResolvers<void>();
   const adapter = createAdapter({
+    program,
     workspaceRoot,
-    readiness,
+    modelConnections,
     onEvent: display.apply,
     onExit: () => {},
-    onSessionPersisted: ({ providerSessionId }) => stored.resolve(providerSessionId),
+    onStored: stored.resolve,
   });
   onTestFinished(() => adapter.dispose());
 
@@ -60,7 +58,9 @@ export function connectAgent(
   return {
     adapter,
     display,
-    /** Which conversation the agent has stored. */
+    /** A new conversation, or the one that the agent calls so. */
+    open: (threadId: string | null = null, choices: AgentChoices = { model: null }) =>
+      adapter.open({ threadId, ...choices }),
     stored: stored.promise,
     texts: () => textsOf(display.get()),
     activities: () => activitiesOf(display.get()),
@@ -76,14 +76,14 @@ export function connectAgent(
     /** Answers what the agent asks, and tells what that was. */
     async decide(decision: AgentApprovalDecision) {
       const approval = (await asked()) as AgentDisplay['approvals'][number];
-      const { requestId, turnId } = approval;
-      await adapter.resolveApproval!({ requestId, turnId, decision });
+      const { requestId } = approval;
+      await adapter.resolveApproval(requestId, decision);
       display.change((shown) => closeRequests(shown, (request) => request.requestId === requestId));
       return approval;
     },
     /** Shows what the agent remembers. */
     async recall() {
-      const read = await adapter.getSessionHistoryPort!().hydrate!({ signal: AbortSignal.timeout(20_000) });
+      const read = await adapter.readHistory();
       display.applyHistory(read?.events ?? [], read?.isPartial ?? false);
       return textsOf(display.get());
     },

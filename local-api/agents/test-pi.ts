@@ -3,10 +3,11 @@ import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { onTestFinished } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
-import type { AgentRuntimeFinding } from './runtimes/runtime-manifest.ts';
+import type { AgentProgram } from './runtimes/agent-runtime.ts';
+import { foundProgram } from './test-conversation.ts';
 import { startModelServer } from './test-model-server.ts';
 
-const program = fileURLToPath(import.meta.resolve('@earendil-works/pi-coding-agent')).replace(
+const PI = fileURLToPath(import.meta.resolve('@earendil-works/pi-coding-agent')).replace(
   /dist[\\/]index\.js$/,
   'dist/bundle/cli.js',
 );
@@ -23,30 +24,19 @@ export async function setUpPi(home: string, answer: Parameters<typeof startModel
   mkdirSync(path.join(home, '.pi/agent'), { recursive: true });
   const settings = JSON.stringify({ providers: { local: provider } });
   writeFileSync(path.join(home, '.pi/agent/models.json'), settings);
-  const readiness: AgentRuntimeFinding = {
-    provider: 'pi',
-    status: 'ready',
-    code: 'READY',
-    version: '1.10.0',
-    minimumVersion: null,
-    message: '',
-    executablePath: process.execPath,
-    argsPrefix: [program],
-    environment: { PATH: process.env['PATH'], HOME: home, PI_OFFLINE: '1' },
-  };
-  return { readiness, server };
+  return { program: foundProgram(process.execPath, { HOME: home, PI_OFFLINE: '1' }, [PI]), server };
 }
 
 /** For tests, with an empty project. */
 export async function preparePi(answer: Parameters<typeof startModelServer>[0]) {
-  const { readiness, server } = await setUpPi(makeTestFolder(), answer);
+  const { program, server } = await setUpPi(makeTestFolder(), answer);
   onTestFinished(() => server[Symbol.asyncDispose]());
-  return { readiness, workspaceRoot: makeTestFolder(), requests: server.requests };
+  return { program, workspaceRoot: makeTestFolder(), requests: server.requests };
 }
 
 /** Puts this Pi where the user's shell finds it; its path. */
-export function installPi({ executablePath, argsPrefix = [], environment }: AgentRuntimeFinding): string {
-  const command = [executablePath!, ...argsPrefix].map((word) => `'${word}'`).join(' ');
+export function installPi({ executablePath, argsPrefix = [], environment }: AgentProgram): string {
+  const command = [executablePath, ...argsPrefix].map((word) => `'${word}'`).join(' ');
   const folder = installPrograms(environment['HOME']!, { pi: `PI_OFFLINE=1 exec ${command} "$@"` });
   return path.join(folder, 'pi');
 }

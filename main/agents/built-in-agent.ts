@@ -2,7 +2,7 @@ import path from 'node:path';
 import {
   createWorkerProgram,
   type WorkerProgram,
-} from '#local-api/agents/runtimes/marrovek-agent/worker-program.ts';
+} from '#local-api/agents/runtimes/built-in/worker-program.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { Platform } from '../platform/platform.ts';
 

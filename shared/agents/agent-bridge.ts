@@ -49,7 +49,6 @@ export const agentBridge = {
   deleteAgentSession: agentRequest('agent:session-delete'),
   /** Paths and resources of the project, as prompts name them. */
   resolveAgentWorkspaceReferences: agentRequest('agent:reference-resolve-workspace'),
-  pickAgentWorkspaceReferences: agentRequest('agent:reference-pick-workspace'),
   revokeAgentAttachments: agentRequest('agent:reference-revoke'),
   connectAgentSession: request<SessionConnectionRequest & { readonly sessionId: string }, SessionConnection>(
     'agent:session-connect',

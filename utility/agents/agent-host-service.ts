@@ -6,11 +6,8 @@ import type {
 import { startConversation, type Conversation } from '#local-api/agents/conversation/conversation.ts';
 import { createAgentTurns, type AgentTurns } from '#local-api/agents/conversation/turns.ts';
 import { findAgentRuntime } from '#local-api/agents/runtimes/agent-runtimes.ts';
-import {
-  resolveAgentSessionHistoryPort,
-  type AgentHistoryPage,
-} from '#local-api/agents/runtimes/history-port.ts';
-import { runtimeDescriptorFromManifest } from '#local-api/agents/runtimes/runtime-manifest.ts';
+import type { AgentHistoryPage } from '#local-api/agents/runtimes/agent-history.ts';
+import type { AgentRuntime } from '#local-api/agents/runtimes/agent-runtime.ts';
 import { observeStartedPrograms } from '#local-api/programs/start-program.ts';
 import type { Port, Wire } from '#runtime/port.ts';
 import type { AgentDisplayCalls, AgentFrameNotice } from '#shared/agents/agent-display-port.ts';
@@ -19,8 +16,6 @@ import type { ModelConnectionPort } from '#shared/agents/models/model-lease.ts';
 import { createHostRpc, hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { ItemHost, ItemHostService } from '../item-hosts/item-host-runtime.ts';
 
-const HISTORY_PAGE = 100;
-const HISTORY_MS = 20_000;
 /** The keyring may ask its user, and the model's server may be slow. */
 const MODEL_MS = 30_000;
 
@@ -55,13 +50,10 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
   };
 
   async function start(request: AgentHostCalls['start'][0]): Promise<AgentSessionSnapshot> {
-    const runtime = findAgentRuntime(request.runtimeId);
-    if (!runtime) throw hostError('RUNTIME_UNKNOWN', `Unknown Agent runtime: ${request.runtimeId}`);
     if (started) throw hostError('SESSION_EXISTS', 'This process already has a conversation.');
     const conversation = await startConversation({
       ...request,
-      runtime,
-      descriptor: runtimeDescriptorFromManifest(runtime.manifest),
+      runtime: findRuntime(request.runtimeId),
       modelConnections,
       onChanged: (record) => report('keepRecord', record),
       onReferencesDone: (paths) => report('releaseReferences', paths),
@@ -72,18 +64,15 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
     return conversation.snapshot();
   }
 
-  async function discover(request: AgentHostCalls['discover'][0]): Promise<AgentHistoryPage> {
-    const { runtimeId, cursor, ...place } = request;
-    const adapter = findAgentRuntime(runtimeId)?.createAdapter({ ...place, onEvent() {}, onExit() {} });
-    const port = adapter && resolveAgentSessionHistoryPort(adapter);
-    const page = await port?.discover?.({
-      cursor,
-      limit: HISTORY_PAGE,
-      signal: AbortSignal.timeout(HISTORY_MS),
-    });
-    return page
-      ? { sourceScopeId: port?.sourceScopeId ?? 'default', ...page }
-      : { supported: false, sessions: [], nextCursor: null };
+  async function discover({
+    runtimeId,
+    cursor,
+    ...place
+  }: AgentHostCalls['discover'][0]): Promise<AgentHistoryPage> {
+    const unheard = () => {};
+    const listeners = { onEvent: unheard, onExit: unheard, onStored: unheard };
+    const adapter = findRuntime(runtimeId).createAdapter({ ...place, modelConnections, ...listeners });
+    return (await adapter.listConversations?.(cursor)) ?? { sessions: [], nextCursor: null };
   }
 
   const methods: { readonly [Name in keyof AgentHostCalls]: (...args: AgentHostCalls[Name]) => unknown } = {
@@ -102,7 +91,7 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
       const { adapter, display } = conversation;
       const isIdle = display.get().runningTurnId === null;
       if (!isIdle) throw new Error('Stop the active turn before copying this conversation.');
-      if (conversation.capabilities()?.fork && adapter.forkSession) return adapter.forkSession({});
+      if (conversation.capabilities.fork && adapter.forkSession) return adapter.forkSession();
       throw new Error(`${conversation.label} does not copy conversations.`);
     },
   };
@@ -145,4 +134,10 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
     attachDisplay,
     closeAll: async () => started?.conversation.close(),
   });
+}
+
+function findRuntime(id: string): AgentRuntime {
+  const runtime = findAgentRuntime(id);
+  if (runtime) return runtime;
+  throw hostError('RUNTIME_UNKNOWN', `There is no agent “${id}”.`);
 }

@@ -49,6 +49,7 @@ export interface AgentApprovalRequest extends Partial<
   Omit<AgentApproval, 'turnId' | 'itemId' | 'isAnswered'>
 > {
   readonly requestId: string;
+  readonly kind: AgentApproval['kind'];
   readonly title: string;
   readonly availableDecisions: AgentApproval['availableDecisions'];
   /** What it is about, where there is no command. */

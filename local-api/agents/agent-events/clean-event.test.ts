@@ -90,7 +90,7 @@ describe('an event', () => {
     expect(payload).toMatchObject({ truncated: true, output: expect.stringMatching(/FAILED$/) as string });
   });
 
-  const request = { requestId: 'r', title: 'Use it', availableDecisions: [] };
+  const request = { requestId: 'r', kind: 'tool', title: 'Use it', availableDecisions: [] } as const;
   test.each([
     [{ command: 'rm -rf build' }, { command: 'rm -rf build' }],
     [{ path: '/notes/a.md', reason: 'To write' }, { reason: '/notes/a.md\n\nTo write' }],

@@ -1,20 +1,20 @@
 import type { AgentCommandRequest } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
-import type { AgentHistoryPage } from '../runtimes/history-port.ts';
-import type { AgentPreparedReference } from '../runtimes/runtime-port.ts';
+import type { AgentHistoryPage } from '../runtimes/agent-history.ts';
+import type { AgentPreparedReference } from '../runtimes/agent-adapter.ts';
 import type { ConversationRecord, ConversationStart } from './conversation.ts';
 
 /* What the main process and the process of a conversation ask of each other. */
 
 export interface AgentHostCalls {
   start: [
-    Pick<ConversationStart, 'sessionId' | 'readiness' | 'workspaceRoot' | 'choices' | 'stored'> & {
+    Pick<ConversationStart, 'sessionId' | 'program' | 'workspaceRoot' | 'choices' | 'stored'> & {
       readonly runtimeId: string;
     },
   ];
   /** One page of the conversations that the agent itself keeps for this project. Nothing else is done in such a process. */
   discover: [
-    Pick<ConversationStart, 'readiness' | 'workspaceRoot'> & {
+    Pick<ConversationStart, 'program' | 'workspaceRoot'> & {
       readonly runtimeId: string;
       readonly cursor: string | null;
     },

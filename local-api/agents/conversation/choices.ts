@@ -1,19 +1,18 @@
-import type { AgentModel, AgentRuntimeInspection } from '#shared/agents/contract/runtime.ts';
-import type { AgentSessionChoices } from '../runtimes/runtime-port.ts';
+import type { AgentModel, AgentOffer } from '#shared/agents/contract/runtime.ts';
+import type { AgentChoices } from '../runtimes/agent-adapter.ts';
 
 /* The model, the effort and the mode of a conversation: what the user has chosen, as long as the agent offers it. */
 
-export interface Choices extends AgentSessionChoices {
+export interface Choices extends AgentChoices {
   readonly effort: string | null;
   readonly mode: string | null;
 }
 
 /** Nobody chooses a model for the user where several providers offer some. */
-export function settleChoices(chosen: AgentSessionChoices, inspection: AgentRuntimeInspection): Choices {
-  const { models, modes = [], capabilities } = inspection;
+export function settleChoices(chosen: AgentChoices, { models, modes, capabilities }: AgentOffer): Choices {
   const isOffered = models.some(({ model }) => model === chosen.model);
   // What is only read keeps the name of the model that it had.
-  const keepsModel = isOffered || capabilities?.readOnly === true;
+  const keepsModel = isOffered || capabilities.readOnly === true;
   const model = keepsModel ? chosen.model : defaultModel(models);
   return {
     model,
@@ -23,7 +22,7 @@ export function settleChoices(chosen: AgentSessionChoices, inspection: AgentRunt
 }
 
 function defaultModel(models: readonly AgentModel[]): string | null {
-  const providers = new Set(models.map((model) => model.providerId ?? model.model.split('/', 1)[0]));
+  const providers = new Set(models.map(({ provider }) => provider));
   const preferred = models.find(({ isDefault }) => isDefault);
   if (providers.size > 1) return preferred?.model ?? null;
   return (preferred ?? models[0])?.model ?? null;
@@ -48,7 +47,7 @@ export function requireAvailableChoices({ model, effort }: Choices, models: read
       'The selected model is no longer available from a connected provider. Refresh Agent providers and choose again.',
     );
   }
-  const { variants = [] } = entry;
+  const { variants } = entry;
   if (effort === null ? variants.length > 0 : !variants.includes(effort)) {
     throw new Error(
       'The selected reasoning effort is no longer available for this model. Refresh Agent models and choose again.',

@@ -1,5 +1,5 @@
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
-import type { AgentPreparedReference, AgentRuntimeAdapter } from '../runtimes/runtime-port.ts';
+import type { AgentAdapter, AgentPreparedReference } from '../runtimes/agent-adapter.ts';
 
 /**
  * The prompt as the agent gets it. A file that the user has mentioned stands there with its path, in quotation marks, where
@@ -9,11 +9,11 @@ export function compilePrompt(
   prompt: string,
   mentions: readonly AgentPromptReferenceMention[],
   references: readonly AgentPreparedReference[],
-  adapter: AgentRuntimeAdapter,
+  { namesPath }: Pick<AgentAdapter, 'namesPath'>,
 ): string {
   return mentions.toReversed().reduce((text, { referenceId, start, end }) => {
     const reference = references.find(({ id }) => id === referenceId);
-    if (!reference || adapter.referenceMentionDelivery?.(reference) !== 'path') return text;
+    if (!reference || !namesPath(reference)) return text;
     return text.slice(0, start) + JSON.stringify(reference.path) + text.slice(end);
   }, prompt);
 }

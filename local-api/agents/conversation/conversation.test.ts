@@ -4,7 +4,6 @@ import { expect, onTestFinished, test } from 'vitest';
 import { applyAgentDisplayPatch } from '#shared/agents/contract/display-patch.ts';
 import type { AgentSessionFrame } from '#shared/agents/contract/session-snapshot.ts';
 import { PI_RUNTIME } from '../runtimes/pi/pi-runtime.ts';
-import { runtimeDescriptorFromManifest } from '../runtimes/runtime-manifest.ts';
 import { activitiesOf, textsOf } from '../test-conversation.ts';
 import type { ModelAnswer, ModelRequest } from '../test-model-server.ts';
 import { preparePi } from '../test-pi.ts';
@@ -13,16 +12,15 @@ import { lastWordsOf, type LastWords } from './last-words.ts';
 import { createAgentTurns } from './turns.ts';
 
 async function prepare(answer: (request: ModelRequest, index: number) => ModelAnswer) {
-  const { readiness, workspaceRoot, requests } = await preparePi(answer);
-  const runtime = PI_RUNTIME;
+  const { program, workspaceRoot, requests } = await preparePi(answer);
   const records: ConversationRecord[] = [];
 
   async function open(stored?: ConversationRecord, lastWords: LastWords | null = null) {
     const conversation = await startConversation({
       sessionId: 's',
-      runtime,
-      descriptor: runtimeDescriptorFromManifest(runtime.manifest),
-      readiness,
+      runtime: PI_RUNTIME,
+      modelConnections: {} as never,
+      program,
       workspaceRoot,
       choices: { model: null },
       ...(stored?.providerSessionId && {
@@ -104,7 +102,7 @@ test(
     const { conversation, say, texts } = await open();
     await say('Run it');
     await expect.poll(() => activitiesOf(conversation.display.get()).length, patience).toBe(1);
-    await conversation.adapter.forceTerminate?.('test');
+    conversation.adapter.terminate('test');
     await expect.poll(() => conversation.display.get().hasExited, patience).toBe(true);
     expect(texts()).toEqual(['Run it', 'Wait.']);
     await expect(say('More')).rejects.toThrow('Pi is disconnected. Refresh to resume the saved session.');
@@ -123,7 +121,7 @@ test('what an agent said until it died comes back with it, once', { timeout: 60_
   );
   const first = await open();
   const die = async ({ conversation }: typeof first) => {
-    await conversation.adapter.forceTerminate?.('test');
+    conversation.adapter.terminate('test');
     await expect.poll(() => conversation.display.get().hasExited, patience).toBe(true);
     const lastWords = lastWordsOf(conversation.display.get());
     await conversation.close();

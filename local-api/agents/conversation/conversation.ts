@@ -1,20 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import type { AgentRuntimeDescriptor, AgentRuntimeInspection } from '#shared/agents/contract/runtime.ts';
 import type { AgentSessionMetadata, AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
-import type { ModelConnectionPort } from '#shared/agents/models/model-lease.ts';
-import { fieldsOf } from '#shared/fields.ts';
 import type { AgentEvent } from '../agent-events/agent-event.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
+import type { AgentAdapterOptions, AgentChoices, OpenedConversation } from '../runtimes/agent-adapter.ts';
+import type { AgentRuntime } from '../runtimes/agent-runtime.ts';
 import { createLiveDisplay } from '../transcript/live-display.ts';
 import { loseAgent } from '../transcript/turns.ts';
-import { assertHistorySourceScope, resolveAgentSessionHistoryPort } from '../runtimes/history-port.ts';
-import type { AgentRuntimeDefinition, AgentRuntimeFinding } from '../runtimes/runtime-manifest.ts';
-import {
-  assertAgentRuntimeInspection,
-  assertAgentRuntimePort,
-  type AgentProviderSession,
-  type AgentSessionChoices,
-} from '../runtimes/runtime-port.ts';
 import { showAdapterEvent } from './adapter-events.ts';
 import { requireAvailableChoices, settleChoices, type Choices } from './choices.ts';
 import { createAgentDisplayFeed } from './display-feed.ts';
@@ -27,14 +18,13 @@ import { createWholeWords } from './whole-words.ts';
  * a start that either succeeds whole or leaves nothing behind.
  */
 
-export interface ConversationStart {
+export interface ConversationStart extends Pick<
+  AgentAdapterOptions,
+  'program' | 'workspaceRoot' | 'modelConnections'
+> {
   readonly sessionId: string;
-  readonly runtime: AgentRuntimeDefinition;
-  readonly descriptor: AgentRuntimeDescriptor;
-  readonly readiness: AgentRuntimeFinding;
-  readonly workspaceRoot: string;
-  readonly choices: AgentSessionChoices;
-  readonly modelConnections?: ModelConnectionPort;
+  readonly runtime: AgentRuntime;
+  readonly choices: AgentChoices;
   /** The conversation that goes on. */
   readonly stored?: StoredConversation;
   /** Whatever should outlast this conversation has changed. */
@@ -48,7 +38,6 @@ export interface StoredConversation {
   readonly providerSessionId: string;
   readonly title?: string;
   readonly createdAt?: string;
-  readonly sourceScopeId?: string;
   readonly modelBindingRevision?: string;
   /** Of its agent, which has died. */
   readonly lastWords?: LastWords;
@@ -60,7 +49,6 @@ export interface ConversationRecord {
   /** Of the agent. */
   readonly provider: string;
   readonly providerSessionId: string;
-  readonly sourceScopeId: string;
   readonly workspaceRoot: string;
   readonly title: string;
   readonly createdAt: string;
@@ -74,56 +62,49 @@ export interface ConversationRecord {
   readonly modelBindingRevision?: string;
 }
 
-const MAX_BUFFERED_EVENTS = 1_000;
-const HISTORY_MS = 30_000;
 const INTERRUPT_MS = 5_000;
 const MAX_TITLE_LENGTH = 80;
 
 export type Conversation = Awaited<ReturnType<typeof startConversation>>;
 
 export async function startConversation(start: ConversationStart) {
-  const { sessionId, runtime, descriptor, readiness, workspaceRoot, stored } = start;
-  const label = descriptor.displayName;
+  const { sessionId, runtime, program, workspaceRoot, modelConnections, stored } = start;
+  const label = runtime.displayName;
   const instanceId = randomUUID();
   const display = createLiveDisplay();
   /** Paths of the user's machine that the agent got for an attachment, and the name that people know. */
   const privatePaths = new Map<string, string>();
   const createdAt = stored?.createdAt ?? new Date().toISOString();
-  let buffered: AgentEvent[] | null = [];
-  let session: AgentProviderSession | null = null;
   const untitled = `${label} session`;
-  let title = stored?.title ?? untitled;
+  /** What the agent says before the conversation has begun; null afterwards. */
+  let early: AgentEvent[] | null = [];
   let updatedAt = createdAt;
-  let choices: Choices = { effort: null, mode: null, ...start.choices };
-  let inspection: AgentRuntimeInspection | null = null;
   let isConfirmed = stored !== undefined;
   let interruptTimer: NodeJS.Timeout | undefined;
   let closing: Promise<void> | null = null;
 
   const words = createWholeWords(receive);
-  const adapter = assertAgentRuntimePort(
-    runtime.createAdapter({
-      readiness,
-      workspaceRoot,
-      ...(start.modelConnections && { modelConnections: start.modelConnections }),
-      onEvent: words.hear,
-      onExit: ({ expected, diagnostics, error }) => {
-        if (expected || closing || !session) return;
-        retire(
-          `${label} exited. Files already changed on disk were not reverted.`,
-          diagnostics || error || '',
-        );
-      },
-      onSessionPersisted: ({ providerSessionId }) => {
-        if (providerSessionId !== session?.providerSessionId) return;
-        isConfirmed = true;
-        start.onChanged(record());
-      },
-    }),
-    descriptor.id,
-  );
-  const historyPort = resolveAgentSessionHistoryPort(adapter);
-  const sourceScopeId = historyPort?.sourceScopeId ?? 'default';
+  const adapter = runtime.createAdapter({
+    program,
+    workspaceRoot,
+    modelConnections,
+    onEvent: words.hear,
+    onExit({ expected, diagnostics, error }) {
+      if (expected || early) return;
+      const message = `${label} exited. Files already changed on disk were not reverted.`;
+      retire(message, diagnostics || error || '');
+    },
+    onStored() {
+      isConfirmed = true;
+      if (!early) start.onChanged(record());
+    },
+  });
+  const opened = await begin().catch(async (error: unknown) => {
+    await adapter.dispose().catch(() => {});
+    throw error;
+  });
+  let title = stored?.title ?? opened.title ?? untitled;
+  let choices = settleChoices(start.choices, opened);
   const feed = createAgentDisplayFeed({
     display,
     snapshot,
@@ -131,77 +112,28 @@ export async function startConversation(start: ConversationStart) {
     onFailure: (error) =>
       start.onWarning(`Unable to deliver Agent session frame: ${redactSecretText(error)}`),
   });
+  const heard = early;
+  early = null;
+  heard.forEach(receive);
+  start.onChanged(record());
 
-  try {
-    await begin();
-  } catch (error) {
-    await adapter.dispose().catch(() => {});
-    throw error;
-  }
-
-  async function begin(): Promise<void> {
-    if (stored?.sourceScopeId) assertHistorySourceScope(sourceScopeId, stored.sourceScopeId);
+  async function begin(): Promise<OpenedConversation> {
     const threadId = stored?.providerSessionId ?? null;
-    const kind = threadId === null ? 'create' : 'resume';
-    const first = await adapter.bootstrapSession?.({ kind, threadId, ...choices });
-    inspection = assertAgentRuntimeInspection(
-      adapter,
-      first?.inspection ?? (await adapter.inspect()),
-      descriptor.id,
-    );
-    const isReadOnly = threadId !== null && inspection.capabilities?.readOnly === true;
-    if (!isReadOnly) requireAccount(inspection, label);
-    choices = settleChoices(choices, inspection);
-    if (!isReadOnly) requireAvailableChoices(choices, inspection.models);
-    session =
-      first?.providerSession ??
-      (await (threadId === null
-        ? adapter.createSession(choices)
-        : adapter.resumeSession({ threadId, ...choices })));
-    if (threadId !== null && session.providerSessionId !== threadId) {
-      throw new Error('Agent resumed a different native conversation.');
-    }
-    if (!stored && session.title) ({ title } = session);
-    if (threadId !== null) await hydrate();
-
-    const early = buffered ?? [];
-    buffered = null;
-    if (early.length > MAX_BUFFERED_EVENTS)
-      throw new Error('Native Agent startup replay exceeded its limit.');
-    early.forEach(receive);
-    start.onChanged(record());
-  }
-
-  /** What the agent remembers is the one source of what was said before. */
-  async function hydrate(): Promise<void> {
-    const signal = AbortSignal.timeout(HISTORY_MS);
-    const late = new Promise<never>((_, reject) => {
-      signal.addEventListener('abort', () => reject(new Error('Opening native history timed out.')), {
-        once: true,
-      });
-    });
-    try {
-      const read = await Promise.race([historyPort?.hydrate?.({ signal }), late]);
-      if (!read) return;
+    const conversation = await adapter.open({ threadId, ...start.choices });
+    // What the agent remembers is the one source of what was said before.
+    const read = threadId === null ? null : await adapter.readHistory();
+    if (read) {
       const history = read.events.map((event) => restorePrompt(event, workspaceRoot));
-      const lastWords = stored?.lastWords;
+      const { lastWords } = stored ?? {};
       display.applyHistory(lastWords ? addLastWords(history, lastWords) : history, read.isPartial);
-    } catch (error) {
-      const { code = 'HISTORY_READ_FAILED' } = fieldsOf(error) as { code?: string };
-      const message = error instanceof Error ? error.message : String(error);
-      throw Object.assign(new Error(message, { cause: error }), {
-        code,
-        stage: 'history-read',
-        retryable: true,
-      });
     }
+    return conversation;
   }
 
   function receive(event: AgentEvent): void {
-    if (buffered) return void buffered.push(event);
+    if (early) return void early.push(event);
     if (isOver()) return;
-    const { providerSessionId } = event;
-    if (providerSessionId && session && providerSessionId !== session.providerSessionId) {
+    if (event.providerSessionId && event.providerSessionId !== opened.providerSessionId) {
       return retire('The native Agent changed conversation identity unexpectedly.', 'Identity mismatch.');
     }
     if (event.type === 'session.updated') title = event.payload.title.trim() || title;
@@ -244,7 +176,7 @@ export async function startConversation(start: ConversationStart) {
     clearTimeout(interruptTimer);
     interruptTimer = setTimeout(() => {
       if (display.get().runningTurnId !== turnId || closing) return;
-      void adapter.forceTerminate?.(`${label} did not confirm the interrupt in time.`)?.catch(() => {});
+      adapter.terminate(`${label} did not confirm the interrupt in time.`);
       retire(
         `${label} was stopped because it did not confirm the interrupt. Refresh to resume the saved session.`,
         'Interrupt confirmation timed out.',
@@ -259,12 +191,11 @@ export async function startConversation(start: ConversationStart) {
 
   function record(): ConversationRecord {
     const { instanceId: _, ...kept } = metadata();
-    const modelBindingRevision = session?.modelBindingRevision ?? stored?.modelBindingRevision;
+    const { providerSessionId, modelBindingRevision = stored?.modelBindingRevision } = opened;
     return {
       ...kept,
-      provider: descriptor.id,
-      providerSessionId: session?.providerSessionId ?? '',
-      sourceScopeId,
+      provider: runtime.id,
+      providerSessionId,
       workspaceRoot,
       createdAt,
       updatedAt,
@@ -274,16 +205,16 @@ export async function startConversation(start: ConversationStart) {
   }
 
   function snapshot(): AgentSessionSnapshot {
+    const { models, modes, commands, capabilities } = opened;
     return {
       revision: display.revision(),
       session: metadata(),
       display: display.get(),
-      runtime: inspection?.runtime ?? descriptor,
-      providers: inspection?.providers ?? [],
-      models: inspection?.models ?? [],
-      modes: inspection?.modes ?? [],
-      commands: inspection?.commands ?? [],
-      capabilities: inspection?.capabilities ?? null,
+      runtime: { id: runtime.id, displayName: label, version: program.version },
+      models,
+      modes,
+      commands,
+      capabilities,
     };
   }
 
@@ -307,20 +238,17 @@ export async function startConversation(start: ConversationStart) {
     feed,
     privatePaths,
     snapshot,
-    capabilities: () => inspection?.capabilities ?? null,
+    capabilities: opened.capabilities,
     /** What the next turn runs with stays chosen. */
-    choose(next: AgentSessionChoices): Choices {
+    choose(next: AgentChoices): Choices {
       const wanted = {
         model: next.model ?? choices.model,
         effort: next.effort ?? null,
         mode: next.mode ?? choices.mode,
       };
       const keepsEffort = wanted.model === choices.model && wanted.effort === null;
-      choices = settleChoices(
-        { ...wanted, effort: keepsEffort ? choices.effort : wanted.effort },
-        inspection!,
-      );
-      requireAvailableChoices(choices, inspection?.models ?? []);
+      choices = settleChoices({ ...wanted, effort: keepsEffort ? choices.effort : wanted.effort }, opened);
+      requireAvailableChoices(choices, opened.models);
       return choices;
     },
     requireConnected(): void {
@@ -335,11 +263,4 @@ export async function startConversation(start: ConversationStart) {
     expectInterrupt,
     close,
   };
-}
-
-function requireAccount({ account }: AgentRuntimeInspection, label: string): void {
-  if (!account || account.account || !(account.requiresOpenaiAuth || account.requiresRuntimeSetup)) return;
-  const code = account.requiresOpenaiAuth ? 'AUTHENTICATION_REQUIRED' : 'RUNTIME_SETUP_REQUIRED';
-  const message = account.error ?? `${label} requires authentication or model setup.`;
-  throw Object.assign(new Error(message), { code });
 }

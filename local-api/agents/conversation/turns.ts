@@ -1,11 +1,12 @@
 import type { AgentDeliveryStatus, AgentPrompt } from '#shared/agents/contract/display.ts';
-import { checkReferenceCapabilities } from '#shared/agents/contract/reference-input.ts';
+import { checkReferences } from '#shared/agents/contract/reference-input.ts';
 import type { AgentCommandKind, AgentCommandRequest } from '#shared/agents/contract/requests.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { fieldsOf } from '#shared/fields.ts';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { eventsOfTurn } from '../agent-events/agent-event.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
-import type { AgentPreparedReference } from '../runtimes/runtime-port.ts';
+import type { AgentPreparedReference } from '../runtimes/agent-adapter.ts';
 import { putPart } from '../transcript/parts.ts';
 import { showDelivery } from '../transcript/prompts.ts';
 import { closeRequests, findRequest, markAnswered } from '../transcript/requests.ts';
@@ -54,11 +55,11 @@ export function createAgentTurns(conversation: Conversation) {
       case 'interrupt':
         return interruptTurn(request);
       case 'approval':
-        return answer(request, async () => adapter.resolveApproval?.(request));
+        return answer(request, async () => adapter.resolveApproval(request.requestId, request.decision));
       case 'question': {
-        const answers = (request.answers ?? []).map((row) => row.filter((text) => text.trim() !== ''));
+        const rows = request.answers?.map((row) => row.filter((text) => text.trim() !== '')) ?? [];
         return answer(request, async () =>
-          adapter.resolveQuestion?.({ ...request, answers, rejected: answers.length === 0 }),
+          adapter.resolveQuestion(request.requestId, rows.length > 0 ? rows : null),
         );
       }
     }
@@ -77,9 +78,6 @@ export function createAgentTurns(conversation: Conversation) {
     const { model = null, effort = null, mode = null } = request;
     const choices = conversation.choose({ model, effort, mode });
     if (prompt.trim() === '' && references.length === 0) throw new Error('Write a message first.');
-    if (isBusy() && !conversation.capabilities()?.queue) {
-      throw new Error('An Agent turn is already running or stopping.');
-    }
     if (waiting.length >= MAX_QUEUED) throw new Error(`Agent prompt queue is full (${MAX_QUEUED}).`);
 
     const compiled = compilePrompt(prompt, promptMentions, references, adapter);
@@ -154,13 +152,8 @@ export function createAgentTurns(conversation: Conversation) {
   }
 
   function requireSupported(references: readonly AgentPreparedReference[]): void {
-    if (references.length === 0) return;
-    const displays = references.map(({ display: shown, ...reference }) => ({ ...shown, ...reference }));
-    const [refusal] = checkReferenceCapabilities(
-      displays,
-      conversation.capabilities()?.referenceInputs,
-    ).filter((each) => each !== null);
-    if (refusal) throw Object.assign(new Error(refusal.message), { code: refusal.code });
+    const refusal = checkReferences(references, conversation.capabilities).find((each) => each !== null);
+    if (refusal) throw hostError(refusal.code, refusal.message);
   }
 
   function requireRunning(turnId: string): void {
@@ -171,16 +164,14 @@ export function createAgentTurns(conversation: Conversation) {
     const { turnId, message, promptMentions = [], preparedReferences: references = [] } = request;
     requireRunning(turnId);
     requireSupported(references);
-    if (references.length > 0 && !conversation.capabilities()?.referenceInputs.steer) {
-      throw new Error('The active Agent runtime does not support references while steering.');
-    }
-    if (!conversation.capabilities()?.steer || !adapter.steerTurn) {
-      throw new Error('The active Agent runtime does not support steering a running turn.');
+    const { steer, steerWithFiles } = conversation.capabilities;
+    if (references.length > 0 ? !steerWithFiles : !steer) {
+      throw new Error(`${conversation.label} does not hear this during a turn.`);
     }
     notePrivatePaths(references);
     const text = compilePrompt(message, promptMentions, references, adapter);
     try {
-      await adapter.steerTurn({ turnId, message: text, references });
+      await adapter.steerTurn?.({ turnId, message: text, references });
     } catch (error) {
       if (isDeliveryUnknown(error)) return;
       forgetPrivatePaths(references);

@@ -20,13 +20,15 @@ test.each([
 ])('%s signs in for a conversation, and not for a look at its history', async (runtimeId, method) => {
   const home = makeTestFolder();
   const script = fileURLToPath(new URL('../protocols/acp/test-protocol-agent.ts', import.meta.url));
-  const { adapter, display, say, ended } = connect(runtimeId, script, { HOME: home, TEST_SIGN_IN: method });
+  const { adapter, open, display, say, ended } = connect(runtimeId, script, {
+    HOME: home,
+    TEST_SIGN_IN: method,
+  });
   const signedIn = path.join(home, 'signed-in');
-  const signal = new AbortController().signal;
-  await adapter.getSessionHistoryPort?.()?.discover?.({ cursor: null, limit: 9, signal });
+  await adapter.listConversations?.(null);
   expect(existsSync(signedIn)).toBe(false);
 
-  await adapter.createSession?.({ model: null });
+  await open();
   expect(readFileSync(signedIn, 'utf8')).toBe(`${method}\n`);
   const cancelled = 'Error: [canceled] http/2 stream closed with error code CANCEL (0x8)';
   await say(cancelled);
@@ -40,7 +42,7 @@ test.each(['claude', 'codex', 'opencode-native', 'pi'])(
     const home = makeTestFolder();
     const script = path.join(home, 'old.js');
     writeFileSync(script, `console.error("error: unknown option '--new'"); process.exitCode = 1;`);
-    const { adapter } = connect(runtimeId, script, { HOME: home });
-    await expect(adapter.inspect()).rejects.toMatchObject({ code: 'PROTOCOL_UNAVAILABLE' });
+    const { open } = connect(runtimeId, script, { HOME: home });
+    await expect(open()).rejects.toMatchObject({ code: 'PROTOCOL_UNAVAILABLE' });
   },
 );

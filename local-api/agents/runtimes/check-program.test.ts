@@ -13,8 +13,11 @@ async function check(runtimeId: string, script: string) {
   const log = path.join(folder, 'log');
   writeFileSync(program, `#!/bin/sh\necho "$PWD" "$@" >> '${log}'\n${script}\n`, { mode: 0o755 });
   const environment = { PATH: process.env['PATH'] };
-  const place = { displayName: 'Agent', executablePath: program, environment };
-  const outcome = await checkAgentProgram(findAgentRuntime(runtimeId)!, place).catch(
+  const outcome = await checkAgentProgram(findAgentRuntime(runtimeId)!, {
+    executablePath: program,
+    environment,
+  }).then(
+    ({ version: found }) => found,
     (error: { readonly code: string }) => error.code,
   );
   const runs = readFileSync(log, 'utf8').trim().replaceAll(homedir(), '~').split('\n');
@@ -30,7 +33,7 @@ test.each([
   ['claude', 'echo 2.1.0; exit 1', 'RUNTIME_VERSION_UNVERIFIED'],
   ['cursor', version('2026.09.18-9a7762b', 'echo "Logged in as a@b"'), '2026.09.18'],
   ['cursor', version('2026.09.18', 'echo "Not logged in" >&2; exit 1'), 'AUTHENTICATION_REQUIRED'],
-  ['cursor', version('2026.09.18', 'echo "Your session has expired"'), 'AUTHENTICATION_EXPIRED'],
+  ['cursor', version('2026.09.18', 'echo "Your session has expired"'), 'AUTHENTICATION_REQUIRED'],
   ['cursor', version('2026.09.18', 'kill -9 $$'), '2026.09.18'], // its start will tell
   ['hermes', version('0.16.2', 'echo "hermes acp check ok"'), '0.16.2'],
   ['hermes', version('0.16.2', 'echo "missing: acp"; exit 1'), 'PROTOCOL_UNAVAILABLE'],

@@ -1,22 +1,17 @@
 import { describeError } from '#shared/describe-error.ts';
 import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { runBoundedProcessProbe } from '../../programs/process-probe.ts';
-import type { AgentRuntimeDefinition, AskProgram } from './runtime-manifest.ts';
-
-interface AgentProgram {
-  readonly displayName: string;
-  readonly executablePath: string;
-  readonly environment: Readonly<Record<string, string | undefined>>;
-}
+import type { AgentProgram, AgentRuntime, AskProgram } from './agent-runtime.ts';
 
 const ANSWER_MS = 5_000;
 const MAX_ANSWER_BYTES = 64 * 1024;
 
-/** The version of a program that can work here. Fails with what the user can do about one that cannot. */
+/** The user's own program of an agent, ready to be started. Fails with what the user can do about one that cannot be. */
 export async function checkAgentProgram(
-  { minimumVersion, probeEnvironment, checkProgram }: AgentRuntimeDefinition,
-  { displayName: label, executablePath, environment }: AgentProgram,
-): Promise<string> {
+  { displayName: label, minimumVersion, probeEnvironment, checkProgram }: AgentRuntime,
+  { executablePath, environment: inherited }: Pick<AgentProgram, 'executablePath' | 'environment'>,
+): Promise<AgentProgram> {
+  const environment = { ...inherited, TERM: 'dumb', MARROVEK_AGENT: '1' };
   const ask: AskProgram = async (args, timeoutMs = ANSWER_MS) => {
     const { code, stdout, stderr } = await runBoundedProcessProbe(executablePath, args, {
       env: { ...environment, ...probeEnvironment },
@@ -40,7 +35,7 @@ export async function checkAgentProgram(
     throw hostError('RUNTIME_VERSION_UNSUPPORTED', message);
   }
   await checkProgram?.(ask);
-  return version;
+  return { executablePath, environment, version };
 }
 
 function isOlder(version: string, other: string): boolean {

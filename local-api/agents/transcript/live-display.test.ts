@@ -159,7 +159,13 @@ test('a page that follows by patches shows what the host shows, nothing stays un
       const itemId = `i${random(5)}`;
       const requestId = `r${random(3)}`;
       const commandId = `c${random(12)}`;
-      const approval = { requestId, title: '', command: `echo ${secret}`, availableDecisions: [] };
+      const approval = {
+        requestId,
+        kind: 'command',
+        title: '',
+        command: `echo ${secret}`,
+        availableDecisions: [],
+      } as const;
       const steps: readonly (() => void)[] = [
         () => display.apply(tell('turn.started', { text: words })),
         () => display.apply(tell('assistant.delta', { text: words }, itemId)),

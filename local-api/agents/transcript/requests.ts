@@ -22,9 +22,17 @@ export function showRequest(
     const question = { requestId, turnId, isAnswered: false, questions: payload.questions };
     return { ...display, turn: waiting, questions: [...questions, question] };
   }
-  const { title, command = null, cwd = null, reason = null, grantRoot = null, availableDecisions } = payload;
+  const {
+    kind,
+    title,
+    command = null,
+    cwd = null,
+    reason = null,
+    grantRoot = null,
+    availableDecisions,
+  } = payload;
   const { commandActions = [], networkApprovalContext = null } = payload;
-  const subject = { title, command, cwd, reason, grantRoot, commandActions, networkApprovalContext };
+  const subject = { kind, title, command, cwd, reason, grantRoot, commandActions, networkApprovalContext };
   const approval = { requestId, turnId, itemId, isAnswered: false, ...subject, availableDecisions };
   return { ...display, turn: waiting, approvals: [...approvals, approval] };
 }

@@ -5,7 +5,7 @@ import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import { createProgramFamily } from '../../programs/program-family.ts';
 import { startProgram } from '../../programs/start-program.ts';
-import type { AgentRuntimeExit } from '../runtimes/runtime-port.ts';
+import type { AgentExit } from '../runtimes/agent-adapter.ts';
 import { createLineReader } from './line-reader.ts';
 
 /*
@@ -43,7 +43,7 @@ export interface AgentConnectionOptions {
   readonly mercyMs?: number;
   /** Whatever the agent says by itself, in its order. */
   onRecord(record: Fields): void;
-  onExit(exit: AgentRuntimeExit): void;
+  onExit(exit: AgentExit): void;
 }
 
 interface RequestOptions {
@@ -53,8 +53,9 @@ interface RequestOptions {
 
 /** An agent sends whole pictures in a line. */
 const MAX_LINE_FROM_AGENT = 64 * 1024 * 1024;
-const MAX_LINE_TO_AGENT = 16 * 1024 * 1024;
-const MAX_UNSENT = 4 * MAX_LINE_TO_AGENT;
+/** A prompt with all the pictures that may go along, in Base64. */
+const MAX_LINE_TO_AGENT = 40 * 1024 * 1024;
+const MAX_UNSENT = 2 * MAX_LINE_TO_AGENT;
 const MAX_DIAGNOSTICS = 64 * 1024;
 const MAX_PENDING = 128;
 const REQUEST_MS = 20_000;
@@ -191,15 +192,13 @@ export function startAgentConnection(options: AgentConnectionOptions) {
     pending.clear();
   }
 
-  async function waitForExit(): Promise<AgentRuntimeExit> {
+  async function waitForExit(): Promise<AgentExit> {
     const end = await program.ended.catch((error: unknown) => ({ code: null, signal: null, error }));
     const failure = 'error' in end ? redactSecretText(end.error) : null;
     const reason =
       failure ?? `${dialect.name} process exited${end.code === null ? '' : ` with code ${end.code}`}.`;
     const expected = closing?.expected ?? false;
-    const exit: AgentRuntimeExit = {
-      code: end.code,
-      signal: end.signal,
+    const exit: AgentExit = {
       error: failure ?? (expected ? null : (closing?.reason ?? null)),
       diagnostics: getDiagnostics(),
       expected,
@@ -212,7 +211,7 @@ export function startAgentConnection(options: AgentConnectionOptions) {
   }
 
   /** Fails when its end cannot be confirmed. */
-  async function closed(): Promise<AgentRuntimeExit> {
+  async function closed(): Promise<AgentExit> {
     const { promise, reject } = Promise.withResolvers<never>();
     const fail = () => reject(new Error('Native Agent process exit could not be confirmed.'));
     const timer = setTimeout(fail, mercyMs + EXIT_MS).unref();
@@ -247,10 +246,18 @@ export function startAgentConnection(options: AgentConnectionOptions) {
 
 const OTHER_ARGUMENTS = /\bunknown (?:option|command|argument)|^usage:/imu;
 
-/** Why a program that has just been started does not work, with what it has said itself. */
-export function describeStartFailure(error: unknown, { getDiagnostics }: AgentConnection): Error {
-  const diagnostics = getDiagnostics();
-  const message = [redactSecretText(describeError(error)), diagnostics].filter(Boolean).join(' ');
-  if (OTHER_ARGUMENTS.test(diagnostics)) return hostError('PROTOCOL_UNAVAILABLE', message);
-  return new Error(message, { cause: error });
+/** The first answer of a program that has just been started. Without one it is ended, and tells itself why. */
+export async function expectGreeting<Answer>(
+  { close, getDiagnostics }: AgentConnection,
+  greeting: Promise<Answer>,
+): Promise<Answer> {
+  try {
+    return await greeting;
+  } catch (error) {
+    close('The program did not start as expected.', false);
+    const diagnostics = getDiagnostics();
+    const message = [redactSecretText(describeError(error)), diagnostics].filter(Boolean).join(' ');
+    if (OTHER_ARGUMENTS.test(diagnostics)) throw hostError('PROTOCOL_UNAVAILABLE', message);
+    throw new Error(message, { cause: error });
+  }
 }

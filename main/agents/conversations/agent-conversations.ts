@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
-import type { WorkerProgram } from '#local-api/agents/runtimes/marrovek-agent/worker-program.ts';
+import { findAgentRuntime } from '#local-api/agents/runtimes/agent-runtimes.ts';
+import { checkAgentProgram } from '#local-api/agents/runtimes/check-program.ts';
+import type { WorkerProgram } from '#local-api/agents/runtimes/built-in/worker-program.ts';
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
 import { agentAttachmentBridge } from '#shared/agents/agent-attachment-bridge.ts';
 import { agentBridge } from '#shared/agents/agent-bridge.ts';
@@ -28,7 +30,6 @@ import type { InstalledAgents } from '../installed/installed-agents.ts';
 import type { ModelConnectionService } from '../models/connection-service.ts';
 import { startAgentReferences } from '../references/agent-references.ts';
 import { createKnownPrograms } from './known-programs.ts';
-import { findAgentRuntimeProgram } from './runtime-program.ts';
 import { createConversationCatalog } from './conversation-catalog.ts';
 
 interface AgentConversationsSetup {
@@ -36,7 +37,7 @@ interface AgentConversationsSetup {
   readonly ipc: TrustedIpcMain;
   readonly userDataPath: string;
   readonly locale: Pick<DesktopLocaleService, 't'>;
-  readonly windows: Pick<Windows, 'quitting' | 'getDialogOwnerWindow'>;
+  readonly windows: Pick<Windows, 'quitting'>;
   readonly projects: Pick<Projects, 'sessions'>;
   readonly hosts: ItemHosts;
   readonly agents: InstalledAgents;
@@ -64,8 +65,10 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
     catalog,
     references,
     models,
-    programs: createKnownPrograms((runtimeId) =>
-      runtimeId === BUILT_IN_AGENT ? builtInAgent.find() : findAgentRuntimeProgram(agents, runtimeId),
+    programs: createKnownPrograms(async (runtimeId) =>
+      runtimeId === BUILT_IN_AGENT
+        ? builtInAgent.find()
+        : checkAgentProgram(findAgentRuntime(runtimeId)!, await agents.findRuntimeProgram(runtimeId)),
     ),
     onFailure(ownerId, failure) {
       const page = runtime.findPage(ownerId);
@@ -161,7 +164,6 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
       if (await catalog.find(sessionId, context.rootPath)) catalog.remove(sessionId);
     }),
     resolveAgentWorkspaceReferences: answer('agent:reference-resolve-workspace', references.resolve),
-    pickAgentWorkspaceReferences: answer('agent:reference-pick-workspace', references.pick),
     revokeAgentAttachments: answer('agent:reference-revoke', references.revoke),
     connectAgentSession: (event, request) =>
       sessions.run(event.page.id, request.projectContext, async ({ assertCurrent, context }) => {

@@ -5,7 +5,7 @@ import type {
   AgentHostReports,
 } from '#local-api/agents/conversation/agent-host-calls.ts';
 import { lastWordsOf, type LastWords } from '#local-api/agents/conversation/last-words.ts';
-import type { AgentHistoryPage } from '#local-api/agents/runtimes/history-port.ts';
+import type { AgentHistoryPage } from '#local-api/agents/runtimes/agent-history.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { AgentRequestOf } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
@@ -93,7 +93,7 @@ export function createAgentProcessService(options: ServiceOptions) {
     }
     if (!record?.providerSessionId) return null;
     if (known) await lifecycle.close(known.execution);
-    const { providerSessionId, title, createdAt, sourceScopeId, modelBindingRevision } = record;
+    const { providerSessionId, title, createdAt, modelBindingRevision } = record;
     return begin(record.id, request, operation, {
       runtimeId: record.provider,
       choices: {
@@ -105,7 +105,6 @@ export function createAgentProcessService(options: ServiceOptions) {
         providerSessionId,
         title,
         createdAt,
-        ...(sourceScopeId && { sourceScopeId }),
         ...(modelBindingRevision && { modelBindingRevision }),
         ...(lastWords && { lastWords }),
       },
@@ -146,7 +145,7 @@ export function createAgentProcessService(options: ServiceOptions) {
         await started.ready;
         return started;
       });
-      const request = { ...start, sessionId, readiness: await search, workspaceRoot: rootPath };
+      const request = { ...start, sessionId, program: await search, workspaceRoot: rootPath };
       const snapshot = await call(host, 'start', [request], START_MS);
       operation.assertCurrent();
       lifecycle.markLive(execution);
@@ -166,7 +165,7 @@ export function createAgentProcessService(options: ServiceOptions) {
     { context }: ProjectOperation,
   ): Promise<AgentHistoryPage> {
     const { ownerId, projectId, rootPath } = context;
-    const readiness = await programs.find(runtimeId);
+    const program = await programs.find(runtimeId);
     const identity = { key: randomUUID(), ownerId, projectId, kind: 'agent' } as const;
     const host = await hosts.starts.run(async () => {
       const { runtime, module } = options;
@@ -185,7 +184,7 @@ export function createAgentProcessService(options: ServiceOptions) {
       return started;
     });
     try {
-      const request = { runtimeId, cursor, readiness, workspaceRoot: rootPath };
+      const request = { runtimeId, cursor, program, workspaceRoot: rootPath };
       return await call(host, 'discover', [request], DISCOVER_MS);
     } finally {
       host.close().catch(() => {});

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFile, rename } from 'node:fs/promises';
 import type { ConversationRecord } from '#local-api/agents/conversation/conversation.ts';
-import type { AgentHistoryPage } from '#local-api/agents/runtimes/history-port.ts';
+import type { AgentHistoryPage } from '#local-api/agents/runtimes/agent-history.ts';
 import { allowMissing } from '#local-api/files/allow-missing.ts';
 import { writeDurableFile } from '#local-api/files/durable-file.ts';
 import { describeError } from '#shared/describe-error.ts';
@@ -94,11 +94,7 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
         known.set(record.id, record);
       });
     },
-    async addFound(
-      runtimeId: string,
-      rootPath: string,
-      { sessions, sourceScopeId = 'default' }: AgentHistoryPage,
-    ) {
+    async addFound(runtimeId: string, rootPath: string, { sessions }: AgentHistoryPage) {
       const native = new Map([...(await records).values()].map((each) => [each.providerSessionId, each]));
       const news = sessions.filter(({ providerSessionId, updatedAt }) => {
         const old = native.get(providerSessionId);
@@ -117,7 +113,6 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
             id,
             provider: runtimeId,
             providerSessionId,
-            sourceScopeId,
             workspaceRoot: rootPath,
             title,
             createdAt,

@@ -1,10 +1,10 @@
 import { stat } from 'node:fs/promises';
-import type { AgentRuntimeFinding } from '#local-api/agents/runtimes/runtime-manifest.ts';
+import type { AgentProgram } from '#local-api/agents/runtimes/agent-runtime.ts';
 
 /** The programs of the agents, ready to be started. */
 export interface KnownPrograms {
   /** Fails with what is missing. */
-  find(runtimeId: string): Promise<AgentRuntimeFinding>;
+  find(runtimeId: string): Promise<AgentProgram>;
   /** Something is wrong with it: the next search looks afresh. */
   forget(runtimeId: string): void;
 }
@@ -12,7 +12,7 @@ export interface KnownPrograms {
 interface Known {
   readonly until: number;
   readonly search: Promise<{
-    readonly finding: AgentRuntimeFinding;
+    readonly program: AgentProgram;
     /** Changes with the program's file. */
     readonly stamp: string;
   }>;
@@ -24,17 +24,17 @@ const KNOWN_MS = 5 * 60_000;
 export function createKnownPrograms(look: KnownPrograms['find']): KnownPrograms {
   const known = new Map<string, Known>();
 
-  async function find(runtimeId: string): Promise<AgentRuntimeFinding> {
+  async function find(runtimeId: string): Promise<AgentProgram> {
     const last = known.get(runtimeId);
     if (last && Date.now() < last.until) {
-      const { finding, stamp } = await last.search;
-      if ((await stampOf(finding)) === stamp) return finding;
+      const { program, stamp } = await last.search;
+      if ((await stampOf(program)) === stamp) return program;
     }
-    const search = look(runtimeId).then(async (finding) => ({ finding, stamp: await stampOf(finding) }));
+    const search = look(runtimeId).then(async (program) => ({ program, stamp: await stampOf(program) }));
     const entry = { search, until: Date.now() + KNOWN_MS };
     known.set(runtimeId, entry);
     try {
-      return (await search).finding;
+      return (await search).program;
     } catch (error) {
       if (known.get(runtimeId) === entry) known.delete(runtimeId);
       throw error;
@@ -44,7 +44,7 @@ export function createKnownPrograms(look: KnownPrograms['find']): KnownPrograms 
   return Object.freeze({ find, forget: (runtimeId: string) => void known.delete(runtimeId) });
 }
 
-async function stampOf({ executablePath }: AgentRuntimeFinding): Promise<string> {
-  const { mtimeMs, size } = await stat(executablePath ?? '').catch(() => ({ mtimeMs: 0, size: 0 }));
+async function stampOf({ executablePath }: AgentProgram): Promise<string> {
+  const { mtimeMs, size } = await stat(executablePath).catch(() => ({ mtimeMs: 0, size: 0 }));
   return `${mtimeMs}/${size}`;
 }

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import type { AgentPreparedReference } from '#local-api/agents/runtimes/runtime-port.ts';
+import type { AgentPreparedReference } from '#local-api/agents/runtimes/agent-adapter.ts';
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
 import { agentReferenceMentionText } from '#shared/agents/contract/reference-identity.ts';
 import type {
@@ -12,7 +12,6 @@ import { createSenderWorkspaceAuthorization } from '../../files/sender-workspace
 import { createWorkspaceResourceResolver } from '../../files/transfer/workspace-resource-resolver.ts';
 import type { Projects } from '../../projects/projects.ts';
 import type { ProjectOperation } from '../../projects/sessions/project-operation-registry.ts';
-import type { Windows } from '../../windows/windows.ts';
 import { createAttachmentStore } from './attachment-store.ts';
 import {
   authorizeWorkspaceReferences,
@@ -24,7 +23,6 @@ import {
 interface AgentReferencesSetup {
   readonly runtime: DesktopRuntime;
   readonly userDataPath: string;
-  readonly windows: Pick<Windows, 'getDialogOwnerWindow'>;
   readonly projects: Pick<Projects, 'sessions'>;
 }
 
@@ -38,7 +36,7 @@ interface PreparedReferences {
 export type AgentReferences = ReturnType<typeof startAgentReferences>;
 
 /** What prompts point at. Pages name files and folders; where these lie is found, and allowed, here, for each turn anew. */
-export function startAgentReferences({ runtime, userDataPath, windows, projects }: AgentReferencesSetup) {
+export function startAgentReferences({ runtime, userDataPath, projects }: AgentReferencesSetup) {
   const { sessions } = projects;
   const store = createAttachmentStore(path.join(userDataPath, 'agent-runtime/attachments'));
   const resolveResource = createWorkspaceResourceResolver({
@@ -52,15 +50,6 @@ export function startAgentReferences({ runtime, userDataPath, windows, projects 
 
   const resolverOf = (event: RequestEvent, rootPath: string) => (resource: string) =>
     resolveResource(event, resource, { legacyRoot: rootPath });
-
-  async function findEntries(
-    paths: readonly string[],
-    { context: { rootPath } }: ProjectOperation,
-    event: RequestEvent,
-  ): Promise<readonly AgentDraftReference[]> {
-    const found = await authorizeWorkspaceReferences(paths, rootPath, resolverOf(event, rootPath));
-    return found.map(({ draft }) => draft);
-  }
 
   async function prepare(
     request: AgentCommandRequest<'start' | 'steer'>,
@@ -101,17 +90,13 @@ export function startAgentReferences({ runtime, userDataPath, windows, projects 
     async revoke({ tokens }: AgentRequestOf<'agent:reference-revoke'>, { context }: ProjectOperation) {
       store.revoke(context, tokens);
     },
-    resolve: (
+    async resolve(
       { paths }: AgentRequestOf<'agent:reference-resolve-workspace'>,
-      operation: ProjectOperation,
+      { context: { rootPath } }: ProjectOperation,
       event: RequestEvent,
-    ) => findEntries(paths, operation, event),
-    async pick(_: unknown, operation: ProjectOperation, event: RequestEvent) {
-      const picked = await runtime.dialogs.pick(
-        { kind: 'any', several: true, startIn: operation.context.rootPath },
-        windows.getDialogOwnerWindow(event.page),
-      );
-      return findEntries(picked, operation, event);
+    ): Promise<readonly AgentDraftReference[]> {
+      const found = await authorizeWorkspaceReferences(paths, rootPath, resolverOf(event, rootPath));
+      return found.map(({ draft }) => draft);
     },
     prepare,
     /** The agent has read these, or nobody will. */

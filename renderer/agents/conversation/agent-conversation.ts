@@ -4,7 +4,6 @@ import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts
 import type { AgentPrompt } from '#shared/agents/contract/display.ts';
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
 import type { AgentCommandRequest, AgentOperationFailure } from '#shared/agents/contract/requests.ts';
-import type { AgentReferenceInputCapabilities } from '#shared/agents/contract/runtime.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import { parseFields, usableText } from '#shared/fields.ts';
 import type { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
@@ -169,16 +168,13 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   });
 
   function draftReferences(): readonly DraftReference[] {
-    return visibleReferences(state.draft, referenceInputsOf(state));
+    return visibleReferences(state.draft, state.snapshot?.capabilities);
   }
 
   function canSend(): boolean {
     if (state.phase !== 'open' && state.phase !== 'starting') return false;
-    if (state.phase === 'open' && state.snapshot?.capabilities?.readOnly) return false;
-    const files = draftReferences();
-    if (files.some(({ status }) => status !== 'ready')) return false;
-    const mayBeWordless = files.length > 0 && referenceInputsOf(state)?.attachmentOnly;
-    return state.draft.text.trim() !== '' || mayBeWordless === true;
+    if (state.phase === 'open' && state.snapshot?.capabilities.readOnly) return false;
+    return state.draft.text.trim() !== '' && draftReferences().every(({ status }) => status === 'ready');
   }
 
   function remember(): void {
@@ -216,7 +212,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     link?.close();
     change({ phase: 'starting', failure: null });
     try {
-      if (state.snapshot?.capabilities?.readOnly) await endSession(); // to see whether it can go on by now
+      if (state.snapshot?.capabilities.readOnly) await endSession(); // to see whether it can go on by now
       if (creationId !== null) await endCreation(creationId); // nobody can be told how it went
       creationId = crypto.randomUUID();
       remember();
@@ -425,8 +421,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     send: () => send(),
     steer() {
       const { display, capabilities } = state.snapshot ?? {};
-      const isTold =
-        capabilities?.steer && (draftReferences().length === 0 || capabilities.referenceInputs.steer);
+      const isTold = draftReferences().length > 0 ? capabilities?.steerWithFiles : capabilities?.steer;
       return send(isTold ? display?.runningTurnId : null);
     },
     async recover(prompt: string) {
@@ -471,13 +466,6 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     },
   });
   return conversation;
-}
-
-/** The files that the agent takes: null for none, undefined while it starts and nobody knows. */
-export function referenceInputsOf({
-  snapshot,
-}: ConversationState): AgentReferenceInputCapabilities | null | undefined {
-  return snapshot ? (snapshot.capabilities?.referenceInputs ?? null) : undefined;
 }
 
 function promptsOf(snapshot: AgentSessionSnapshot | null): readonly AgentPrompt[] {

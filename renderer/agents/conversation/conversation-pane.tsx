@@ -25,12 +25,7 @@ import { HindranceCard } from '../setup/hindrance-card.tsx';
 import { hindranceOf } from '../setup/hindrance.ts';
 import { ConversationContext } from '../transcript/conversation-context.ts';
 import { Transcript } from '../transcript/transcript.tsx';
-import {
-  createAgentConversation,
-  referenceInputsOf,
-  type AgentConversation,
-  type AgentDesktop,
-} from './agent-conversation.ts';
+import { createAgentConversation, type AgentConversation, type AgentDesktop } from './agent-conversation.ts';
 import './conversation-pane.css';
 import { useReturnedFocus } from './use-returned-focus.ts';
 
@@ -78,7 +73,7 @@ export function ConversationPane({
   const [focusRequest, setFocusRequest] = useState(0);
   const [isDrawn, setDrawn] = useState(false);
   if (snapshot && presentation.isVisible && !isDrawn) setDrawn(true);
-  const drop = useReferenceDrop(desktop, conversation, project.projectId, referenceInputsOf(state));
+  const drop = useReferenceDrop(desktop, conversation, project.projectId);
 
   const focus = useReturnedFocus();
 
@@ -102,7 +97,7 @@ export function ConversationPane({
   const { runningTurnId = null, turn = null } = snapshot?.display ?? {};
   const ownTitle = snapshot?.session.title;
   const title = ownTitle === `${agentName} session` ? agentName : ownTitle; // it has no title yet
-  const iconKey = snapshot?.runtime.iconKey;
+  const iconKey = snapshot?.runtime.id;
   const isAsking = snapshot && snapshot.display.approvals.length + snapshot.display.questions.length > 0;
   const working = isAsking ? 'waiting' : 'running';
   const status = phase === 'open' ? (runningTurnId === null ? 'idle' : working) : statuses[phase];
@@ -148,7 +143,7 @@ export function ConversationPane({
             sent={state.sent}
             isHidden={!presentation.isVisible}
             agentName={agentName}
-            iconKey={snapshot.runtime.iconKey ?? null}
+            iconKey={snapshot.runtime.id}
             endSlot={
               <AiResponseChanges
                 desktop={desktop}

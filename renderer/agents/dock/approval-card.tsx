@@ -15,13 +15,6 @@ interface ApprovalCardProps {
 
 const MAX_ACTIONS = 5;
 
-/** What the adapters call a request that its agent has given no name. */
-const KINDS: ReadonlyMap<string, 'command' | 'files' | 'network'> = new Map([
-  ['Run command', 'command'],
-  ['Apply file changes', 'files'],
-  ['Allow network access', 'network'],
-]);
-
 /** What the agent wants to do, whole, and what the user says to it. */
 export function ApprovalCard({ approval, display, agentName, onDecide }: ApprovalCardProps): ReactNode {
   const { t } = useLocalization();
@@ -33,13 +26,12 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
     onClick: () => onDecide(decision),
   });
   const label = t('agent.approval.ariaLabel', { agent: agentName });
-  const kind = KINDS.get(approval.title);
-  const title = kind ? t(`agent.approval.title.${kind}`) : approval.title;
+  const { kind, title } = approval;
+  const isNamed = title !== '' && !command?.includes(title); // many agents name the command in it once more
   return (
     <RequestCard
       label={label}
-      // Many agents name the command in it once more; where there is none, it is empty.
-      title={command?.includes(title) || title === '' ? label : title}
+      title={isNamed ? title : kind === 'tool' ? label : t(`agent.approval.title.${kind}`)}
       status={count > 1 ? t('agent.approval.pending', { count }) : t('agent.approval.waiting')}
       actions={
         <>
@@ -70,7 +62,7 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
         <p>{t('agent.approval.networkTarget', { target: `${network.protocol}://${network.host}` })}</p>
       )}
       {grantRoot !== null && <p>{t('agent.approval.writeScope', { path: revealControls(grantRoot) })}</p>}
-      {reason !== null && reason !== approval.title && !(command === null && subjects.includes(reason)) && (
+      {reason !== null && reason !== title && !(command === null && subjects.includes(reason)) && (
         <p dir="auto">{revealControls(reason)}</p>
       )}
     </RequestCard>

@@ -60,22 +60,16 @@ export function ComposerChoices({
 }
 
 /** Once something was said, a conversation stays with the connection that has its model. */
-function modelOptions({
-  models,
-  providers,
-  session,
-  display,
-}: AgentSessionSnapshot): readonly PickerOption[] {
+function modelOptions({ models, session, display }: AgentSessionSnapshot): readonly PickerOption[] {
   const connection = models.find(({ model }) => model === session.selectedModel)?.connectionId;
   const isFree = display.turn === null;
   return models
     .filter(({ connectionId }) => isFree || connectionId === connection)
-    .map(({ id, model, displayName, description, providerId, connectionId }) => ({
+    .map(({ model, displayName: name, description, provider }) => ({
       id: model,
-      name: displayName,
-      // That of a connection is its name, under which it stands.
-      description: connectionId === undefined ? description : '',
-      keywords: `${id} ${model}`,
-      group: providers.find((provider) => provider.id === providerId)?.displayName ?? '',
+      name,
+      description,
+      keywords: model,
+      group: provider,
     }));
 }

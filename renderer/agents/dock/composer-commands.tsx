@@ -43,7 +43,7 @@ export function CommandList({ matching, active, choose }: CommandListProps): Rea
     <div className="agent-composer-commands" role="listbox" aria-label={t('agent.composer.commands')}>
       {matching.map((command, index) => (
         <div
-          key={`${command.source}:${command.name}`}
+          key={command.name}
           ref={(option) => {
             if (index === active) option?.scrollIntoView({ block: 'nearest' });
           }}

@@ -1,14 +1,9 @@
 import { ArrowUp, CornerDownRight, Plus, Square } from 'lucide-react';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import {
-  acceptedAgentAttachmentPickerTypes,
-  hasAgentAttachmentSupport,
-} from '#shared/agents/contract/reference-input.ts';
 import { IconButton } from '#ui/kit/controls/button.tsx';
 import {
   COMPACT,
-  referenceInputsOf,
   type AgentConversation,
   type ConversationState,
 } from '../conversation/agent-conversation.ts';
@@ -48,18 +43,10 @@ export function Composer({
   const { references } = conversation;
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<PromptEditor | null>(null);
-  const inputs = referenceInputsOf(state);
   const label = t('agent.composer.message', { agent: agentName });
   const files = conversation.draftReferences();
-  const compaction = {
-    name: COMPACT,
-    description: t('agent.header.compactContext'),
-    source: 'builtin',
-  } as const;
-  const offered = [
-    ...(snapshot?.capabilities?.compaction ? [compaction] : []),
-    ...(snapshot?.commands ?? []),
-  ];
+  const compaction = { name: COMPACT, description: t('agent.header.compactContext') };
+  const offered = [...(snapshot?.capabilities.compaction ? [compaction] : []), ...(snapshot?.commands ?? [])];
   const commands = useCommandList(offered, draft.text, (text) => editor.current?.replaceAll(text));
 
   const describe = useEffectEvent((reference: DraftReference): MentionChip => {
@@ -79,7 +66,7 @@ export function Composer({
   );
   const takeListKey = useEffectEvent((key: string) => commands.takeKey(key));
   const paste = useEffectEvent((clipboard: DataTransfer) => {
-    const pasted = pastedFiles(clipboard, inputs);
+    const pasted = pastedFiles(clipboard, snapshot?.capabilities);
     references.addFiles(pasted);
     return pasted.length > 0;
   });
@@ -137,7 +124,7 @@ export function Composer({
       />
       <div ref={host} />
       <div className="agent-composer-controls">
-        <AddFiles conversation={conversation} inputs={inputs} onAdded={() => editor.current?.focus()} />
+        <AddFiles references={references} onAdded={() => editor.current?.focus()} />
         <ComposerChoices conversation={conversation} state={state} onChosen={() => editor.current?.focus()} />
         <span role="status" className="mv-visually-hidden">
           {files.length > 0 && t('agent.reference.count', { count: files.length })}
@@ -151,39 +138,31 @@ export function Composer({
 }
 
 interface AddFilesProps {
-  readonly conversation: AgentConversation;
-  readonly inputs: ReturnType<typeof referenceInputsOf>;
+  readonly references: AgentConversation['references'];
   readonly onAdded: () => void;
 }
 
-/** From anywhere on the computer where the agent takes copies, else from the project. */
-function AddFiles({ conversation: { references }, inputs, onAdded }: AddFilesProps): ReactNode {
+function AddFiles({ references, onAdded }: AddFilesProps): ReactNode {
   const { t } = useLocalization();
   const chooser = useRef<HTMLInputElement>(null);
-  const isAnywhere = inputs ? hasAgentAttachmentSupport(inputs) : false;
-  const isInProject = inputs ? inputs.workspace.files || inputs.workspace.directories : false;
   return (
     <>
       <IconButton
-        label={t(isAnywhere ? 'agent.reference.addFromComputer' : 'agent.reference.addFromWorkspace')}
-        disabled={!isAnywhere && !isInProject}
+        label={t('agent.reference.addFromComputer')}
         icon={<Plus size={14} strokeWidth={1.75} aria-hidden />}
-        onClick={() => (isAnywhere ? chooser.current?.click() : void references.pick())}
+        onClick={() => chooser.current?.click()}
       />
-      {isAnywhere && (
-        <input
-          ref={chooser}
-          type="file"
-          multiple
-          hidden
-          accept={inputs ? acceptedAgentAttachmentPickerTypes(inputs).join(',') : undefined}
-          onChange={({ currentTarget }) => {
-            references.addFiles([...(currentTarget.files ?? [])]);
-            currentTarget.value = ''; // the same file may be chosen again
-            onAdded();
-          }}
-        />
-      )}
+      <input
+        ref={chooser}
+        type="file"
+        multiple
+        hidden
+        onChange={({ currentTarget }) => {
+          references.addFiles([...(currentTarget.files ?? [])]);
+          currentTarget.value = ''; // the same file may be chosen again
+          onAdded();
+        }}
+      />
     </>
   );
 }
@@ -215,7 +194,7 @@ function PrimaryAction({ conversation, state, agentName, isDisabled }: PrimaryAc
     );
   }
   const isStopping = stopped === turnId;
-  const isTold = state.snapshot?.capabilities?.steer && conversation.canSend();
+  const isTold = state.snapshot?.capabilities.steer && conversation.canSend();
   return (
     <>
       {isTold && (

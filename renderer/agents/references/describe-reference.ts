@@ -6,11 +6,6 @@ const REASONS: Readonly<Record<string, PageMessageId>> = {
   'reference-size': 'agent.reference.tooLarge',
   'reference-total-size': 'agent.reference.tooLarge',
   'reference-limit': 'agent.reference.tooMany',
-  'capability-unreported': 'agent.reference.notAccepted',
-  'workspace-cross-root-unsupported': 'agent.reference.notAccepted',
-  'workspace-directory-unsupported': 'agent.reference.notAccepted',
-  'workspace-file-unsupported': 'agent.reference.notAccepted',
-  'image-unsupported': 'agent.reference.notAccepted',
   'file-unsupported': 'agent.reference.notAccepted',
 };
 

@@ -1,15 +1,12 @@
 import type { AgentPrompt } from '#shared/agents/contract/display.ts';
 import { agentReferenceMentionText } from '#shared/agents/contract/reference-identity.ts';
-import {
-  checkReferenceCapabilities,
-  classifyAgentAttachment,
-} from '#shared/agents/contract/reference-input.ts';
+import { checkReferences, classifyAgentAttachment } from '#shared/agents/contract/reference-input.ts';
 import {
   readReadyReference,
   type AgentDraftReference,
   type AgentPromptReferenceMention,
 } from '#shared/agents/contract/references.ts';
-import type { AgentReferenceInputCapabilities } from '#shared/agents/contract/runtime.ts';
+import type { AgentCapabilities } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, usableText } from '#shared/fields.ts';
 
 /** Its `id` is the page's own, and stays when the main process has found the file and calls it by another. */
@@ -37,18 +34,17 @@ export function isPicture(reference: DraftReference): boolean {
 }
 
 /**
- * What goes along, which is what the user sees, each checked against what the agent takes. `inputs` is undefined while that
- * is not known yet.
+ * What goes along, which is what the user sees, each checked against what the agent takes, as soon as that is known.
  */
 export function visibleReferences(
   { mentions, references }: PromptDraft,
-  inputs?: AgentReferenceInputCapabilities | null,
+  capabilities?: AgentCapabilities,
 ): readonly DraftReference[] {
   const visible = references.filter(
     (reference) => isPicture(reference) || mentions.some(({ referenceId }) => referenceId === reference.id),
   );
-  if (inputs === undefined) return visible;
-  const refusals = checkReferenceCapabilities(visible, inputs);
+  if (!capabilities) return visible;
+  const refusals = checkReferences(visible, capabilities);
   return visible.map((reference, index) => {
     const error = refusals[index];
     return error && reference.status === 'ready' ? { ...reference, status: 'error', error } : reference;

@@ -12,7 +12,7 @@ import { isPicture, visibleReferences, type DraftReference, type PromptDraft } f
 
 export type ReferenceDesktop = Pick<
   MembersOf<typeof agentBridge>,
-  'resolveAgentWorkspaceReferences' | 'pickAgentWorkspaceReferences' | 'revokeAgentAttachments'
+  'resolveAgentWorkspaceReferences' | 'revokeAgentAttachments'
 > &
   AgentAttachmentBridge &
   Pick<WorkspaceFileBridge, 'getFileUrl' | 'revokeFileUrl'>;
@@ -170,9 +170,6 @@ export function createReferenceDrafts(options: ReferenceDraftsOptions) {
       const found = await resolve(text).catch(() => undefined);
       if (found) addFound([found]);
       return found !== undefined;
-    },
-    async pick(): Promise<void> {
-      addFound(answerOf(await desktop.pickAgentWorkspaceReferences(target)));
     },
     canRetry: (id: string) => acquisitions.has(id),
     retry(id: string) {

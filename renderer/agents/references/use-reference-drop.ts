@@ -1,15 +1,11 @@
 import { useState, type DragEvent } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AgentReferenceInputCapabilities } from '#shared/agents/contract/runtime.ts';
-import {
-  acceptsAgentAttachment,
-  hasAgentAttachmentSupport,
-} from '#shared/agents/contract/reference-input.ts';
+import { acceptsAgentAttachment } from '#shared/agents/contract/reference-input.ts';
+import type { AgentCapabilities } from '#shared/agents/contract/runtime.ts';
 import type { ResourceTransferBridge } from '#shared/files/resource-transfer-bridge.ts';
 import { isDataResourceUri } from '#ui/core/data-resource-path.ts';
 import {
   classifyReferenceDataTransfer,
-  hasFileReferenceDataTransferSource,
   hasReferenceDataTransferSource,
 } from '#ui/explorer/tree/explorer-reference-drag.ts';
 import { resolveDroppedFiles } from '../../files/transfer/dropped-files.ts';
@@ -22,7 +18,6 @@ export function useReferenceDrop(
   desktop: Desktop,
   { references, appendText }: AgentConversation,
   projectId: string,
-  inputs: AgentReferenceInputCapabilities | null | undefined,
 ) {
   const { t } = useLocalization();
   const [failure, setFailure] = useState<string | null>(null);
@@ -64,8 +59,7 @@ export function useReferenceDrop(
       if (!hasReferenceDataTransferSource(event.dataTransfer)) return;
       event.preventDefault();
       event.stopPropagation();
-      const isText = !hasFileReferenceDataTransferSource(event.dataTransfer);
-      event.dataTransfer.dropEffect = isText || takesAnything(inputs) ? 'copy' : 'none';
+      event.dataTransfer.dropEffect = 'copy';
     },
     onDrop(event: DragEvent) {
       if (!hasReferenceDataTransferSource(event.dataTransfer)) return;
@@ -81,22 +75,18 @@ function isFile({ entryType }: { readonly entryType: 'file' | 'directory' }): bo
   return entryType === 'file';
 }
 
-/** What exactly is dragged can be seen only when it is dropped. */
-function takesAnything(inputs: AgentReferenceInputCapabilities | null | undefined): boolean {
-  if (!inputs) return inputs === undefined;
-  return inputs.workspace.files || inputs.workspace.directories || hasAgentAttachmentSupport(inputs);
-}
-
 /** The files of the clipboard that go along. A table of a spreadsheet is also there as a picture, and is text. */
 export function pastedFiles(
   clipboard: DataTransfer,
-  inputs: AgentReferenceInputCapabilities | null | undefined,
+  capabilities: AgentCapabilities | undefined,
 ): readonly File[] {
   const files = [...clipboard.files];
   const lines = clipboard.getData('text/plain').split('\n');
   const isText = lines.some(
     (line) => line.trim() !== '' && !files.some(({ name }) => line.trim().endsWith(name)),
   );
-  if (isText || inputs === null) return [];
-  return files.filter(({ type: mime, name }) => !inputs || acceptsAgentAttachment(inputs, { mime, name }));
+  if (isText) return [];
+  return files.filter(
+    ({ type: mime, name }) => !capabilities || acceptsAgentAttachment(capabilities, { mime, name }),
+  );
 }

@@ -9,7 +9,6 @@ const HINDRANCES = new Map<string, AgentHindrance>([
   ['RUNTIME_VERSION_UNVERIFIED', 'outdated'],
   ['PROTOCOL_UNAVAILABLE', 'outdated'],
   ['AUTHENTICATION_REQUIRED', 'signedOut'],
-  ['AUTHENTICATION_EXPIRED', 'signedOut'],
   ['RUNTIME_SETUP_REQUIRED', 'unconfigured'],
 ]);
 

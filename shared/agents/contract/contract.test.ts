@@ -1,10 +1,7 @@
 import { describe, expect, test } from 'vitest';
-import { historyLocators } from './history.ts';
 import { agentReferenceMentionText, normalizeAgentWorkspaceRelativePath } from './reference-identity.ts';
-import { acceptsAgentAttachment, classifyAgentAttachment } from './reference-input.ts';
+import { checkReferences, classifyAgentAttachment } from './reference-input.ts';
 import { parseAgentIpcRequest, type AgentIpcChannel } from './requests.ts';
-import { normalizeCapabilitySnapshot } from './runtime-capabilities.ts';
-import { sanitizeAgentRuntimeDescriptor } from './runtime-descriptor.ts';
 
 test.each([
   ['a//b/./c/', 'a/b/c'],
@@ -42,41 +39,34 @@ test.each([
   expect(classifyAgentAttachment(attachment)).toBe(kind);
 });
 
-test('an older runtime that takes attachments takes pictures', () => {
-  const { referenceInputs } = normalizeCapabilitySnapshot({ attachments: true, contextReferences: true });
-  expect(referenceInputs.workspace).toEqual({ files: true, directories: true });
-  expect(acceptsAgentAttachment(referenceInputs, { mime: 'image/png' })).toBe(true);
-  expect(acceptsAgentAttachment(referenceInputs, { mime: 'text/plain' })).toBe(false);
-});
-
-test('of a runtime the page learns no path and no command', () => {
-  const descriptor = sanitizeAgentRuntimeDescriptor({
-    id: 'codex',
-    displayName: ' Codex ',
-    executablePath: '/usr/bin/codex',
-    trust: { level: 'official', publisher: '' },
-  });
-  expect(descriptor).toEqual({
-    id: 'codex',
-    displayName: 'Codex',
-    description: '',
-    kind: 'native',
-    iconKey: 'codex',
-    priority: 0,
-  });
-});
-
-test('one conversation that cannot be read fails its page of the history', () => {
-  const good = { providerSessionId: 'a/b', updatedAt: '2026-01-01T02:00:00+02:00', title: ' ' };
-  expect(historyLocators([good])).toEqual([
-    {
-      providerSessionId: 'a/b',
-      title: 'Agent session',
-      createdAt: '2026-01-01T00:00:00.000Z',
-      updatedAt: '2026-01-01T00:00:00.000Z',
-    },
+test('files that an agent does not take are refused, and those that are too many with others', () => {
+  const abilities = { fork: false, compaction: false, steer: false, steerWithFiles: false };
+  const capabilities = { ...abilities, maxPictureBytes: 5 * 1024 * 1024 };
+  const file = (displayName: string, mime: string, megabytes: number) =>
+    ({ kind: 'staged-attachment', displayName, mime, size: megabytes * 1024 * 1024 }) as const;
+  const refusals = checkReferences(
+    [
+      file('a.png', 'image/png', 5),
+      file('b.png', 'image/png', 6),
+      file('c.bmp', 'image/bmp', 1),
+      file('d.mp3', 'audio/mpeg', 1),
+      file('e.csv', 'text/csv', 18),
+      file('f.zip', 'application/zip', 3),
+      { kind: 'workspace-entry', displayName: 'g.mp4', mime: 'video/mp4', size: 1 },
+    ],
+    capabilities,
+  );
+  expect(refusals.map((refusal) => refusal?.code)).toEqual([
+    undefined,
+    'reference-size',
+    'file-unsupported',
+    'file-unsupported',
+    undefined,
+    'reference-total-size',
+    'reference-total-size',
   ]);
-  expect(() => historyLocators([good, { providerSessionId: 'c' }])).toThrow('invalid session locator');
+  const [blind] = checkReferences([file('a.png', 'image/png', 1)], { ...capabilities, maxPictureBytes: 0 });
+  expect(blind?.code).toBe('file-unsupported');
 });
 
 describe('requests of a page', () => {

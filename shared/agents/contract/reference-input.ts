@@ -1,10 +1,13 @@
+import { agentContractLimits } from './constants.ts';
 import type { AgentDraftReference, AgentReferenceError } from './references.ts';
-import type { AgentAttachmentInputCapability, AgentReferenceInputCapabilities } from './runtime.ts';
+import type { AgentCapabilities } from './runtime.ts';
 
-/* Which attachments an agent takes. The page refuses early what the main process would refuse. */
+/* Which files an agent takes. The page refuses early what its host would refuse. */
 
-export const agentAttachmentKinds = ['image', 'text', 'audio', 'video', 'binary'] as const;
-export type AgentAttachmentKind = (typeof agentAttachmentKinds)[number];
+/** That models see. */
+const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
+
+export type AgentAttachmentKind = 'image' | 'text' | 'audio' | 'video' | 'binary';
 
 /** In the order in which they decide: an SVG picture is text. */
 const EXTENSIONS: readonly (readonly [AgentAttachmentKind, string])[] = [
@@ -28,134 +31,67 @@ interface Attachment {
   readonly name?: string | null | undefined;
 }
 
-function isTextMime(value: unknown): boolean {
-  return TEXT_MIME.test(plainMime(value));
+export function isPicture({ mime }: Pick<Attachment, 'mime'>): boolean {
+  return PICTURE_TYPES.includes(plainMime(mime));
 }
 
 export function classifyAgentAttachment({ mime, name }: Attachment): AgentAttachmentKind {
   const type = plainMime(mime);
-  const kindOfName = KIND_OF_EXTENSION.get(extensionOf(name));
-  if (isTextMime(type) || kindOfName === 'text') return 'text';
+  const extension = /\.[^.]*$/.exec((name ?? '').trim().toLowerCase())?.[0] ?? '';
+  const kindOfName = KIND_OF_EXTENSION.get(extension);
+  if (TEXT_MIME.test(type) || kindOfName === 'text') return 'text';
   const media = (['image', 'audio', 'video'] as const).find(
     (kind) => type.startsWith(`${kind}/`) || kindOfName === kind,
   );
   return media ?? 'binary';
 }
 
+function plainMime(mime: string | null | undefined): string {
+  return (mime ?? '').split(';', 1)[0]!.trim().toLowerCase();
+}
+
+/** Agents read texts and other files themselves, see pictures, and hear nothing. */
 export function acceptsAgentAttachment(
-  capabilities: AgentReferenceInputCapabilities,
+  { maxPictureBytes }: AgentCapabilities,
   attachment: Attachment,
 ): boolean {
-  const capability = capabilities.attachments[classifyAgentAttachment(attachment)];
-  if (!capability.accepted) return false;
-  const mimeTypes = (capability.mimeTypes ?? []).map(plainMime).filter(Boolean);
-  const extensions = (capability.extensions ?? []).map(dotted).filter(Boolean);
-  if (mimeTypes.length === 0 && extensions.length === 0) return true;
-  const type = plainMime(attachment.mime);
-  const extension = extensionOf(attachment.name);
-  return (
-    (type !== '' && mimeTypes.some((pattern) => matchesMime(type, pattern))) ||
-    (extension !== '' && extensions.includes(extension))
-  );
+  const kind = classifyAgentAttachment(attachment);
+  return kind === 'image'
+    ? maxPictureBytes > 0 && isPicture(attachment)
+    : kind === 'text' || kind === 'binary';
 }
 
-export function hasAgentAttachmentSupport(capabilities: AgentReferenceInputCapabilities): boolean {
-  return acceptedKinds(capabilities).length > 0;
-}
+type CheckedReference = Pick<AgentDraftReference, 'kind' | 'displayName' | 'mime' | 'size'>;
 
-/** For a file picker; nothing when any file may be picked. */
-export function acceptedAgentAttachmentPickerTypes(capabilities: AgentReferenceInputCapabilities): string[] {
-  const lists = acceptedKinds(capabilities).map(({ mimeTypes = [], extensions = [] }) => [
-    ...mimeTypes,
-    ...extensions,
-  ]);
-  if (lists.some((list) => list.length === 0)) return [];
-  return [...new Set(lists.flat().map(lowered).filter(Boolean))];
-}
-
-/** Why this agent does not take the reference; null when it does. */
-export function checkReferenceCapability(
-  reference: Pick<AgentDraftReference, 'kind' | 'displayName' | 'mime' | 'size'> & {
-    readonly entryType?: 'file' | 'directory' | undefined;
-    readonly workspaceName?: string | undefined;
-  },
-  inputs: AgentReferenceInputCapabilities | null | undefined,
-): AgentReferenceError | null {
-  if (!inputs) return refuse('capability-unreported');
-  const { mime, displayName: name, size = 0 } = reference;
-  if (size > inputs.limits.maxBytesPerReference) return refuse('reference-size');
-  if (reference.kind === 'workspace-entry') {
-    const { crossRoots, directories, files } = inputs.workspace;
-    if (reference.workspaceName && !crossRoots) return refuse('workspace-cross-root-unsupported');
-    const isDirectory = reference.entryType === 'directory';
-    if (isDirectory) return directories ? null : refuse('workspace-directory-unsupported');
-    return files ? null : refuse('workspace-file-unsupported');
-  }
-  const kind = classifyAgentAttachment({ mime, name });
-  if (size > (inputs.attachments[kind].maxBytes ?? Infinity)) return refuse('reference-size');
-  if (acceptsAgentAttachment(inputs, { mime, name })) return null;
-  return refuse(kind === 'image' ? 'image-unsupported' : 'file-unsupported');
-}
-
-/** The same for each of several, which also share a limit. */
-export function checkReferenceCapabilities(
-  references: readonly Parameters<typeof checkReferenceCapability>[0][],
-  inputs: AgentReferenceInputCapabilities | null | undefined,
+/** Why the agent does not take these references; null for each that it takes. */
+export function checkReferences(
+  references: readonly CheckedReference[],
+  capabilities: AgentCapabilities,
 ): (AgentReferenceError | null)[] {
+  const { maxReferenceBytes, maxReferenceCount, maxTotalReferenceBytes } = agentContractLimits;
   let total = 0;
   let count = 0;
-  return references.map((reference) => {
-    const refusal = checkReferenceCapability(reference, inputs);
-    if (refusal || !inputs) return refusal;
+  return references.map(({ kind, mime, displayName: name, size = 0 }) => {
+    const isCopy = kind === 'staged-attachment';
+    const most = isCopy && isPicture({ mime }) ? capabilities.maxPictureBytes : maxReferenceBytes;
+    if (isCopy && !acceptsAgentAttachment(capabilities, { mime, name })) return refuse('file-unsupported');
+    if (size > most) return refuse('reference-size');
     count += 1;
-    total += reference.size ?? 0;
-    if (count > inputs.limits.maxCount) return refuse('reference-limit');
-    return total > inputs.limits.maxTotalBytes ? refuse('reference-total-size') : null;
+    total += size;
+    if (count > maxReferenceCount) return refuse('reference-limit');
+    return total > maxTotalReferenceBytes ? refuse('reference-total-size') : null;
   });
 }
 
-/** Why a reference is not taken. People read these; the page has words of its own for each. */
+/** People read these; the page has words of its own for each. */
 const REFUSALS = {
-  'capability-unreported': 'The selected Agent has not reported reference input support.',
-  'reference-size': "This reference exceeds the selected Agent's size limit.",
-  'workspace-cross-root-unsupported': 'The selected Agent does not accept references from another project.',
-  'workspace-directory-unsupported': 'The selected Agent does not accept workspace directories.',
-  'workspace-file-unsupported': 'The selected Agent does not accept workspace files.',
-  'image-unsupported': 'The selected Agent does not accept image attachments.',
-  'file-unsupported': 'The selected Agent does not accept this file type.',
-  'reference-limit': "This Agent's reference count limit was reached.",
-  'reference-total-size': "This Agent's total reference size limit was reached.",
+  'file-unsupported': 'This agent does not take such files.',
+  'reference-size': 'This file is too large for this agent.',
+  'reference-limit': 'These are more files than this agent takes.',
+  'reference-total-size': 'Together, these files are too large for this agent.',
 } as const;
+export type AgentReferenceRefusal = keyof typeof REFUSALS;
 
-function refuse(code: keyof typeof REFUSALS): AgentReferenceError {
+function refuse(code: AgentReferenceRefusal): AgentReferenceError {
   return { code, message: REFUSALS[code] };
-}
-
-function acceptedKinds(
-  capabilities: AgentReferenceInputCapabilities,
-): readonly AgentAttachmentInputCapability[] {
-  return agentAttachmentKinds
-    .map((kind) => capabilities.attachments[kind])
-    .filter((capability) => capability.accepted);
-}
-
-function matchesMime(type: string, pattern: string): boolean {
-  return pattern.endsWith('/*') ? type.startsWith(pattern.slice(0, -1)) : type === pattern;
-}
-
-function plainMime(value: unknown): string {
-  return lowered(lowered(value).split(';', 1)[0]);
-}
-
-function extensionOf(name: unknown): string {
-  return /\.[^.]*$/.exec(lowered(name))?.[0] ?? '';
-}
-
-function dotted(extension: string): string {
-  const name = lowered(extension);
-  return name === '' || name.startsWith('.') ? name : `.${name}`;
-}
-
-function lowered(value: unknown): string {
-  return typeof value === 'string' ? value.trim().toLowerCase() : '';
 }

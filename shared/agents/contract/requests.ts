@@ -1,6 +1,5 @@
 import type { Fields } from '../../fields.ts';
 import { AGENT_APPROVAL_DECISIONS, agentContractLimits } from './constants.ts';
-import { historyCursor } from './history.ts';
 import { readAttachmentSources, readReadyReference, type AgentDraftReference } from './references.ts';
 import type { AgentSessionSnapshot } from './session-snapshot.ts';
 import {
@@ -94,12 +93,11 @@ const REQUESTS = {
   'agent:session-delete': { sessionId: id },
   'agent:sessions-list': {
     runtimeId: ifGiven(assertRuntimeId),
-    cursor: (value: unknown) => historyCursor(value) ?? undefined,
+    cursor: optionalText(1_024),
   },
   'agent:reference-stage': { epoch: id, sources: readAttachmentSources },
   'agent:reference-revoke': { tokens: listOf(id, maxReferenceCount) },
   'agent:reference-resolve-workspace': { paths: listOf(text(16_384), maxReferenceCount) },
-  'agent:reference-pick-workspace': {},
 } satisfies Readonly<Record<string, Readonly<Record<string, Rule>>>>;
 
 /** What comes back. */
@@ -117,7 +115,6 @@ export interface AgentAnswers {
   'agent:reference-stage': readonly AgentDraftReference[];
   'agent:reference-revoke': void;
   'agent:reference-resolve-workspace': readonly AgentDraftReference[];
-  'agent:reference-pick-workspace': readonly AgentDraftReference[];
 }
 
 /**

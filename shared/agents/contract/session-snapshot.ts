@@ -1,29 +1,17 @@
 import type { AgentDisplay } from './display.ts';
 import type { AgentDisplayPatch } from './display-patch.ts';
-import type {
-  AgentCapabilities,
-  AgentCommand,
-  AgentInferenceProvider,
-  AgentMode,
-  AgentModel,
-  AgentRuntimeDescriptor,
-} from './runtime.ts';
+import type { AgentDescriptor, AgentOffer } from './runtime.ts';
 
 /*
  * How a page follows a conversation: it takes one snapshot and then applies frames, one revision after the other. When it
  * has missed one, it takes a new snapshot.
  */
 
-export interface AgentSessionSnapshot {
+export interface AgentSessionSnapshot extends AgentOffer {
   readonly revision: number;
   readonly session: AgentSessionMetadata;
   readonly display: AgentDisplay;
-  readonly runtime: AgentRuntimeDescriptor;
-  readonly providers: readonly AgentInferenceProvider[];
-  readonly models: readonly AgentModel[];
-  readonly modes: readonly AgentMode[];
-  readonly commands: readonly AgentCommand[];
-  readonly capabilities: AgentCapabilities | null;
+  readonly runtime: AgentDescriptor;
 }
 
 export interface AgentSessionMetadata {

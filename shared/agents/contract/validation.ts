@@ -25,7 +25,7 @@ export function assertRecord(value: unknown, label: string): Fields {
   return value;
 }
 
-export function assertArray(value: unknown, label: string): readonly unknown[] {
+function assertArray(value: unknown, label: string): readonly unknown[] {
   if (!Array.isArray(value)) throw contractError(label, 'must be an array');
   return value;
 }
@@ -84,7 +84,7 @@ export function enumValue<const Value>(value: unknown, label: string, allowed: r
 }
 
 /** Without the fields that have no value; null stays. */
-export function compact<Value extends object>(record: Value): Value {
+function compact<Value extends object>(record: Value): Value {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Value;
 }
 
@@ -114,11 +114,6 @@ export function optionalText(limit: number): Rule<string | undefined> {
 
 export function choice<const Value>(allowed: readonly Value[]): Rule<Value> {
   return (value, label) => enumValue(value, label, allowed);
-}
-
-/** A field that may be missing or null. */
-export function unlessNothing<Value>(rule: Rule<Value>): Rule<Value | null | undefined> {
-  return (value, label) => (isNothing(value) ? value : rule(value, label));
 }
 
 /** A field that may be missing, but not null. */
@@ -154,11 +149,4 @@ export function readFields<const Rules extends Readonly<Record<string, Rule>>>(
   const path = label === '' ? '' : `${label}.`;
   const kept = Object.entries(rules).map(([name, rule]) => [name, rule(record[name], path + name)]);
   return compact(Object.fromEntries(kept) as Kept<Rules>);
-}
-
-/** Checks these fields and leaves the value as it is. */
-export function checkFields(value: unknown, label: string, rules: Readonly<Record<string, Rule>>): Fields {
-  const record = assertRecord(value, label);
-  for (const [name, rule] of Object.entries(rules)) rule(record[name], `${label}.${name}`);
-  return record;
 }

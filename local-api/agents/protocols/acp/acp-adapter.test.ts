@@ -3,23 +3,17 @@ import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
-import { OPENCODE_RUNTIME } from '../../runtimes/opencode/opencode-runtime.ts';
-import { runtimeDescriptorFromManifest } from '../../runtimes/runtime-manifest.ts';
-import {
-  assertAgentRuntimeInspection,
-  type AgentRuntimeAdapterOptions,
-} from '../../runtimes/runtime-port.ts';
+import type { AgentAdapterOptions } from '../../runtimes/agent-adapter.ts';
 import { connectAgent, foundProgram } from '../../test-conversation.ts';
 import { createAcpAdapter } from './acp-adapter.ts';
 import { createAcpFiles } from './acp-files.ts';
 
 /** An agent on the protocol's own library, and a conversation that listens to it. */
 function prepareAgent(home = makeTestFolder(), workspaceRoot = makeTestFolder()) {
-  const descriptor = runtimeDescriptorFromManifest(OPENCODE_RUNTIME.manifest);
   const program = foundProgram(process.execPath, { HOME: home });
   const args = [fileURLToPath(new URL('test-protocol-agent.ts', import.meta.url))];
-  const settings = { descriptor, sourceScopeId: 'default', args };
-  const createAdapter = (options: AgentRuntimeAdapterOptions) => createAcpAdapter(options, settings);
+  const createAdapter = (options: AgentAdapterOptions) =>
+    createAcpAdapter({ id: 'test', displayName: 'Test' }, options, { args });
   return () => connectAgent({ createAdapter }, program, workspaceRoot);
 }
 
@@ -28,16 +22,10 @@ test(
   { timeout: 40_000 },
   async () => {
     const connect = prepareAgent();
-    const { adapter, display, texts, activities, say, ended, decide } = connect();
-    const opened = await adapter.bootstrapSession!({
-      kind: 'create',
-      threadId: null,
-      model: 'test/two',
-      mode: 'plan',
-    });
-    const inspection = assertAgentRuntimeInspection(adapter, opened.inspection);
-    expect(inspection.models.map(({ model }) => model)).toEqual(['test/one', 'test/two']);
-    expect(inspection.commands).toMatchObject([{ name: 'review', argumentHint: '[branch]' }]);
+    const { adapter, open, display, texts, activities, say, ended, decide } = connect();
+    const opened = await open(null, { model: 'test/two', mode: 'plan' });
+    expect(opened.models.map(({ model }) => model)).toEqual(['test/one', 'test/two']);
+    expect(opened.commands).toMatchObject([{ name: 'review', argumentHint: '[branch]' }]);
 
     await say('Hello there');
     await ended();
@@ -56,10 +44,9 @@ test(
     await adapter.interruptTurn(waiting);
     await ended('interrupted');
 
-    const threadId = opened.providerSession!.providerSessionId;
     await adapter.dispose();
     const again = connect();
-    await again.adapter.bootstrapSession!({ kind: 'resume', threadId, model: null });
+    await again.open(opened.providerSessionId);
     await again.recall();
     const prompts = again.display.get().parts.filter(({ kind }) => kind === 'user');
     expect(prompts).toMatchObject([
@@ -67,20 +54,14 @@ test(
       { text: 'run rm -rf build' },
       { text: 'run something else' },
     ]);
-    await expect(
-      connect().adapter.bootstrapSession!({ kind: 'resume', threadId: 'gone', model: null }),
-    ).rejects.toThrow('no longer available');
+    await expect(connect().open('gone')).rejects.toThrow('no longer available');
   },
 );
 
 test('the effort that the user has configured stays, and another model need not have it', async () => {
-  const { adapter, texts, ended } = prepareAgent()();
-  const { providerSession } = await adapter.bootstrapSession!({
-    kind: 'create',
-    threadId: null,
-    model: null,
-  });
-  expect(providerSession).toMatchObject({ model: 'test/one', effort: 'default' });
+  const { adapter, open, texts, ended } = prepareAgent()();
+  const { models } = await open();
+  expect(models[0]).toMatchObject({ isDefault: true, defaultVariant: 'default' });
   const turn = { prompt: 'Hello', clientUserMessageId: 'm', references: [] };
   await adapter.startTurn({ ...turn, model: 'test/two', effort: 'default' });
   await ended();
@@ -90,9 +71,8 @@ test('the effort that the user has configured stays, and another model need not 
 test('an agent hears what its project asks when it may not know it, and nobody reads that as their own words', async () => {
   const [home, project] = [makeTestFolder(), makeTestFolder()];
   const connect = prepareAgent(home, project);
-  const { adapter, say, ended } = connect();
-  const opened = await adapter.bootstrapSession!({ kind: 'create', threadId: null, model: null });
-  const { providerSessionId: threadId } = opened.providerSession!;
+  const { adapter, open, say, ended } = connect();
+  const { providerSessionId: threadId } = await open();
 
   async function hear(prompt: string): Promise<string | undefined> {
     await say(prompt);
@@ -113,7 +93,7 @@ test('an agent hears what its project asks when it may not know it, and nobody r
 
   await adapter.dispose();
   const again = connect();
-  await again.adapter.bootstrapSession!({ kind: 'resume', threadId, model: null });
+  await again.open(threadId);
   await again.recall();
   const prompts = again.display.get().parts.filter(({ kind }) => kind === 'user');
   expect(prompts).toMatchObject(['One', 'Two', 'summarise', 'Four'].map((text) => ({ text })));

@@ -1,31 +1,28 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
-import { historyNativeId } from '#shared/agents/contract/history.ts';
 import type { AgentTurnRecovery } from '#shared/agents/contract/display.ts';
-import type {
-  AgentCommand,
-  AgentRuntimeDescriptor,
-  AgentRuntimeInspection,
-} from '#shared/agents/contract/runtime.ts';
+import type { AgentCommand, AgentOffer } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
-import { createNativePersistenceReporter } from '../../runtimes/history-port.ts';
 import {
-  AgentProviderSessionUnavailableError,
+  conversationGone,
+  setupRequired,
+  type AgentAdapter,
+  type AgentAdapterOptions,
+  type AgentChoices,
   type AgentPreparedReference,
-  type AgentRuntimeAdapter,
-  type AgentRuntimeAdapterOptions,
-  type AgentSessionChoices,
-} from '../../runtimes/runtime-port.ts';
+} from '../../runtimes/agent-adapter.ts';
+import { createStoredCheck, nativeId } from '../../runtimes/agent-history.ts';
+import type { AgentRuntime } from '../../runtimes/agent-runtime.ts';
 import { createInstructionReminder, loadProjectInstructions } from '../../security/project-instructions.ts';
 import { AgentDeliveryUnknownError, AgentErrorResponse } from '../../transports/agent-connection.ts';
+import { createAgentPrograms, endProgram } from '../../transports/agent-programs.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
-import { acpCapabilities } from './acp-capabilities.ts';
+import { MAX_PICTURE_BYTES } from '../prompt-files.ts';
 import { startAcpClient, type AcpClient } from './acp-client.ts';
 import {
   acpModels,
   acpModes,
-  acpProviders,
   findAcpMode,
   readAcpConfig,
   type AcpChoice,
@@ -38,13 +35,11 @@ import { createAcpRequests, isGoneSession } from './acp-requests.ts';
 import { createAcpTurn, type AcpTurn } from './acp-turn.ts';
 
 /*
- * An agent that speaks the Agent Client Protocol: one program for one conversation, and a short-lived one for each look at
- * what it offers or keeps.
+ * An agent that speaks the Agent Client Protocol: one program for one conversation, and a short-lived one for a look at
+ * what it keeps.
  */
 
 export interface AcpAdapterSettings {
-  readonly descriptor: AgentRuntimeDescriptor;
-  readonly sourceScopeId: string;
   readonly args: readonly string[];
   /** Laid over the user's own variables. */
   readonly environment?: Readonly<Record<string, string>>;
@@ -81,19 +76,15 @@ const INSTRUCTIONS = ['AGENTS.md', 'CONTEXT.md'];
 const NO_CONFIG = readAcpConfig({});
 
 export function createAcpAdapter(
-  { readiness, workspaceRoot, onEvent, onExit, onSessionPersisted }: AgentRuntimeAdapterOptions,
+  { id: namespace, displayName: label }: Pick<AgentRuntime, 'id' | 'displayName'>,
+  { program, workspaceRoot, onEvent, onExit, onStored }: AgentAdapterOptions,
   settings: AcpAdapterSettings,
-): AgentRuntimeAdapter {
-  const { descriptor, sourceScopeId, questionMethods = [] } = settings;
-  const { id: namespace, displayName: label } = descriptor;
-  const running = new Set<AcpClient>();
+): AgentAdapter {
+  const { questionMethods = [] } = settings;
+  const programs = createAgentPrograms(label, program, workspaceRoot);
   const requests = createAcpRequests(label, onEvent);
   const files = createAcpFiles(workspaceRoot, () => turn?.references ?? []);
-  const persistence = createNativePersistenceReporter({
-    verify: findStoredSession,
-    report: (session) => onSessionPersisted?.(session),
-    isClosed: () => isDisposed,
-  });
+  const checkStored = createStoredCheck(isStored, onStored);
   const reminder = createInstructionReminder(() => loadProjectInstructions(workspaceRoot, INSTRUCTIONS));
   /** How much of the conversation the model has before it, in tokens. */
   let used = 0;
@@ -103,27 +94,17 @@ export function createAcpAdapter(
   let commands: readonly AgentCommand[] = [];
   let turn: Turn | null = null;
   let replay: ReturnType<typeof createAcpReplay> | null = null;
-  let isDisposed = false;
 
-  async function start(isSession: boolean): Promise<AcpClient> {
-    if (isDisposed) throw new Error(`${label} ACP adapter is closed.`);
-    if (!readiness.executablePath) throw new Error(`${label} executable is unavailable.`);
+  function start(onProgramExit?: AgentAdapterOptions['onExit']): Promise<AcpClient> {
     const whileInTurn =
       (ask: (request: Fields, asking: AcpTurn) => Promise<object>, refusal: object) =>
       async (request: Fields) =>
         turn ? ask(request, turn.told) : refusal;
-    let started: AcpClient | null = null; // it may end before it has said anything
-    started = await startAcpClient({
-      appVersion: '0.0.0',
-      executablePath: readiness.executablePath,
-      args: [...(readiness.argsPrefix ?? []), ...settings.args],
-      folder: workspaceRoot,
-      environment: { ...readiness.environment, MARROVEK_AGENT_BACKEND: namespace, ...settings.environment },
+    return startAcpClient(programs, {
+      args: settings.args,
+      environment: { MARROVEK_AGENT_BACKEND: namespace, ...settings.environment },
       onUpdate: (notification) => receive(notification),
-      onExit(exit) {
-        if (started) running.delete(started);
-        if (isSession) onExit(exit);
-      },
+      onExit: onProgramExit,
       answers: {
         'session/request_permission': whileInTurn(requests.askPermission, {
           outcome: { outcome: 'cancelled' },
@@ -135,13 +116,6 @@ export function createAcpAdapter(
         ),
       },
     });
-    running.add(started);
-    if (isDisposed) {
-      await stop(started, `${label} ACP adapter was closed meanwhile.`);
-      throw new Error(`${label} ACP adapter is closed.`);
-    }
-    if (isSession) await signIn(started);
-    return started;
   }
 
   /** Only for a conversation: nobody wants to sign in because somebody has looked at a list. */
@@ -151,11 +125,6 @@ export function createAcpAdapter(
     await started.request('authenticate', { methodId }, { timeoutMs: SIGN_IN_MS });
   }
 
-  async function stop(started: AcpClient, reason: string): Promise<void> {
-    started.close(reason);
-    await started.closed();
-  }
-
   function connected(): { readonly client: AcpClient; readonly sessionId: string } {
     if (client?.isOpen() && sessionId !== null) return { client, sessionId };
     throw new Error(`${label} ACP session is not connected.`);
@@ -163,12 +132,12 @@ export function createAcpAdapter(
 
   function receive({ sessionId: from, update: given }: Fields): void {
     const update = fieldsOf(given);
-    sessionId ??= historyNativeId(from);
+    sessionId ??= nativeId(from);
     if (from !== sessionId) return;
     replay?.accept(update);
     switch (update['sessionUpdate']) {
       case 'available_commands_update':
-        commands = readCommands(update['availableCommands'], namespace);
+        commands = readCommands(update['availableCommands']);
         return;
       case 'config_option_update':
         config = readAcpConfig(update);
@@ -191,64 +160,40 @@ export function createAcpAdapter(
     config = { ...config, [name]: { ...config[name], currentId: currentId || null } };
   }
 
-  function inspection({ agent }: AcpClient): AgentRuntimeInspection {
+  function offerOf({ agent }: AcpClient): AgentOffer {
     const models = acpModels(config, namespace);
-    const isReady = models.length > 0;
-    const version = readiness.version ?? agent.version;
-    return {
-      runtime: { ...descriptor, ...(version && { version }) },
-      readiness: null,
-      account: {
-        account: isReady ? { type: namespace, email: null, planType: null } : null,
-        requiresOpenaiAuth: false,
-        requiresRuntimeSetup: !isReady,
-        ...(!isReady && {
-          setupReason: 'runtime-setup-required',
-          error: `${label} has no authenticated model available.`,
-        }),
-      },
-      providers: acpProviders(models, namespace),
-      models,
-      modes: acpModes(config),
-      commands,
-      capabilities: acpCapabilities(agent, { id: namespace, asksQuestions: questionMethods.length > 0 }),
-      warnings: [],
+    if (models.length === 0) throw setupRequired(`${label} has no authenticated model available.`);
+    const { fork } = fieldsOf(agent.capabilities['sessionCapabilities']);
+    const capabilities = {
+      fork: Boolean(fork),
+      compaction: false,
+      steer: false,
+      steerWithFiles: false,
+      maxPictureBytes: seesPictures(agent) ? MAX_PICTURE_BYTES : 0,
     };
+    return { models, modes: acpModes(config), commands, capabilities };
   }
 
-  async function openNew(started: AcpClient): Promise<string> {
+  async function openNew(started: AcpClient): Promise<void> {
     const answer = await started.request('session/new', { cwd: workspaceRoot, mcpServers: [] });
-    const id = historyNativeId(answer['sessionId']);
-    if (id === null) throw new Error(`${label} ACP session id is invalid.`);
-    sessionId = id;
+    sessionId = requireId(answer['sessionId']);
     config = readAcpConfig(answer);
     await delay(SETTLE_MS);
-    return id;
+    // OpenCode would begin with the first effort of its list, whatever the user has configured.
+    await chooseEffort('default');
   }
 
-  /** An agent keeps every conversation, also one that only looked around: it is taken away again where that is possible. */
-  async function inspect(): Promise<AgentRuntimeInspection> {
-    const started = await start(false);
-    try {
-      const id = await openNew(started);
-      const seen = inspection(started);
-      const { delete: canDelete } = fieldsOf(started.agent.capabilities['sessionCapabilities']);
-      if (canDelete) await started.request('session/delete', { sessionId: id }).catch(() => {});
-      return seen;
-    } finally {
-      sessionId = null;
-      await stop(started, `${label} ACP metadata inspection completed.`);
-    }
+  function requireId(value: unknown): string {
+    const id = nativeId(value);
+    if (id === null) throw new Error(`${label} ACP session id is invalid.`);
+    return id;
   }
 
   async function openStored(started: AcpClient, threadId: string): Promise<void> {
     const { capabilities } = started.agent;
     const { resume } = fieldsOf(capabilities['sessionCapabilities']);
     const method = capabilities['loadSession'] === true ? 'session/load' : resume ? 'session/resume' : null;
-    if (method === null) {
-      const message = `${label} does not support session load or resume.`;
-      throw Object.assign(new Error(message), { code: 'AGENT_SESSION_RESUME_UNSUPPORTED' });
-    }
+    if (method === null) throw new Error(`${label} does not support session load or resume.`);
     sessionId = threadId;
     replay = createAcpReplay();
     try {
@@ -258,36 +203,21 @@ export function createAcpAdapter(
       await delay(SETTLE_MS);
     } catch (error) {
       if (!isGoneSession(error, threadId)) throw error;
-      throw new AgentProviderSessionUnavailableError(`The saved ${label} session is no longer available.`);
+      throw conversationGone(label);
     }
   }
 
-  const bootstrapSession: AgentRuntimeAdapter['bootstrapSession'] = async ({
-    kind,
-    threadId,
-    ...choices
-  }) => {
-    if (client) throw new Error(`${label} already has a conversation.`);
-    client = await start(true);
-    if (kind === 'resume' && threadId !== null) await openStored(client, threadId);
-    else {
-      await openNew(client);
-      // OpenCode would begin with the first effort of its list, whatever the user has configured.
-      await chooseEffort('default');
-    }
-    const seen = inspection(client);
+  const open: AgentAdapter['open'] = async ({ threadId, ...choices }) => {
+    client = await start(onExit);
+    await signIn(client);
+    if (threadId === null) await openNew(client);
+    else await openStored(client, threadId);
+    const offer = offerOf(client);
     await choose(choices).catch(() => {}); // what is gone by now is told with the next prompt
-    return { inspection: seen, providerSession: providerSession() };
+    return { ...offer, providerSessionId: connected().sessionId };
   };
 
-  const providerSession = () => ({
-    providerSessionId: sessionId ?? '',
-    model: config.models.currentId,
-    effort: config.efforts.currentId,
-    mode: config.modes.currentId,
-  });
-
-  async function choose({ model, effort, mode }: AgentSessionChoices): Promise<void> {
+  async function choose({ model, effort, mode }: AgentChoices): Promise<void> {
     const gone = (what: string) => new Error(`The selected ${label} ${what} is no longer available.`);
     if (model && model !== config.models.currentId) {
       if (!config.models.available.some(({ id }) => id === model)) throw gone('model');
@@ -327,9 +257,9 @@ export function createAcpAdapter(
     setCurrent(name, value);
   }
 
-  const startTurn: AgentRuntimeAdapter['startTurn'] = async ({ prompt, references, ...choices }) => {
+  const startTurn: AgentAdapter['startTurn'] = async ({ prompt, references, ...choices }) => {
     if (turn) throw new Error(`A ${label} turn is already running.`);
-    const { client: open, sessionId: id } = connected();
+    const connection = connected();
     const turnId = `${namespace}:${randomUUID()}`;
     const started: Turn = {
       told: createAcpTurn(turnId),
@@ -344,13 +274,10 @@ export function createAcpAdapter(
       // A command is one only at the very beginning.
       const isCommand = commands.some(({ name }) => prompt === `/${name}` || prompt.startsWith(`/${name} `));
       const instructions = isCommand ? null : await reminder.next();
-      const { image } = fieldsOf(open.agent.capabilities['promptCapabilities']);
-      const blocks = await buildAcpPrompt(prompt, references, {
-        instructions,
-        acceptsImages: image === true,
-      });
+      const options = { instructions, seesPictures: seesPictures(connection.client.agent) };
+      const blocks = await buildAcpPrompt(prompt, references, options);
       onEvent(started.told.event('turn.started', {}));
-      void runPrompt(open, started, { sessionId: id, prompt: blocks });
+      void runPrompt(connection.client, started, { sessionId: connection.sessionId, prompt: blocks });
       return { turnId };
     } catch (error) {
       reminder.forget();
@@ -359,15 +286,15 @@ export function createAcpAdapter(
     }
   };
 
-  async function runPrompt(open: AcpClient, started: Turn, params: object): Promise<void> {
+  async function runPrompt(agent: AcpClient, started: Turn, params: object): Promise<void> {
     const { told } = started;
     try {
-      const answer = await open.request('session/prompt', params, { timeoutMs: 0 });
+      const answer = await agent.request('session/prompt', params, { timeoutMs: 0 });
       if (turn !== started) return;
       told.complete().forEach(onEvent);
       const isStopped = started.isInterrupted || answer['stopReason'] === 'cancelled';
       endTurn(started, isStopped ? 'interrupted' : 'completed');
-      void persistence.confirm();
+      void checkStored();
     } catch (error) {
       // When the agent is gone, whoever listens to its exit settles the turn.
       if (turn !== started || error instanceof AgentDeliveryUnknownError) return;
@@ -390,84 +317,61 @@ export function createAcpAdapter(
 
   async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<void> {
     if (turn?.told.turnId !== turnId) throw new Error(`That ${label} turn is no longer running.`);
-    const open = connected();
+    const connection = connected();
     turn.isInterrupted = true;
-    open.client.notify('session/cancel', { sessionId: open.sessionId });
+    connection.client.notify('session/cancel', { sessionId: connection.sessionId });
     requests.cancelAll(); // it would wait for the answers for ever
   }
 
-  async function findStoredSession() {
-    const open = connected();
-    const { sessions } = await listAcpSessions(open.client, workspaceRoot, label, null);
-    const isStored = sessions.some(({ providerSessionId }) => providerSessionId === open.sessionId);
-    return isStored ? { providerSessionId: open.sessionId, sourceScopeId } : null;
-  }
-
-  async function dispose(reason = `${label} ACP adapter closed.`): Promise<void> {
-    requests.cancelAll();
-    isDisposed = true;
-    turn = null;
-    const closings = await Promise.allSettled([...running].map((each) => stop(each, reason)));
-    const failures = closings.filter(({ status }) => status === 'rejected');
-    if (failures.length > 0) throw new AggregateError(failures, `${label} processes have not all exited.`);
+  async function isStored(): Promise<boolean> {
+    const connection = connected();
+    const page = await listAcpSessions(connection.client, workspaceRoot, label, null);
+    return (
+      page?.sessions.some(({ providerSessionId }) => providerSessionId === connection.sessionId) ?? false
+    );
   }
 
   return {
-    inspect,
-    bootstrapSession,
-    async createSession(choices) {
-      return (await bootstrapSession({ kind: 'create', threadId: null, ...choices })).providerSession!;
-    },
-    async resumeSession({ threadId, ...choices }) {
-      return (await bootstrapSession({ kind: 'resume', threadId, ...choices })).providerSession!;
+    open,
+    readHistory: async () => replay?.read() ?? null,
+    async listConversations(cursor) {
+      const started = await start();
+      const page = await listAcpSessions(started, workspaceRoot, `${label} session`, cursor).finally(() =>
+        endProgram(started),
+      );
+      return page ?? { sessions: [], nextCursor: null };
     },
     startTurn,
     interruptTurn,
-    dispose,
-    resolveApproval: ({ requestId, decision, turnId }) => requests.decide(requestId, turnId, decision),
-    resolveQuestion: ({ requestId, answers, rejected, turnId }) =>
-      requests.answer(requestId, turnId, rejected ? null : answers),
-    async forkSession({ messageId }) {
-      const open = connected();
-      const params = {
-        sessionId: open.sessionId,
-        cwd: workspaceRoot,
-        mcpServers: [],
-        ...(messageId && { messageId }),
-      };
-      const answer = await open.client.request('session/fork', params);
-      const providerSessionId = historyNativeId(answer['sessionId'] ?? answer['forkedSessionId']);
-      if (providerSessionId === null) throw new Error(`${label} ACP session id is invalid.`);
-      return { providerSessionId };
+    resolveApproval: requests.decide,
+    resolveQuestion: requests.answer,
+    async forkSession() {
+      const connection = connected();
+      const params = { sessionId: connection.sessionId, cwd: workspaceRoot, mcpServers: [] };
+      const answer = await connection.client.request('session/fork', params);
+      return { providerSessionId: requireId(answer['sessionId'] ?? answer['forkedSessionId']) };
     },
-    getSessionHistoryPort: () => ({
-      sourceScopeId,
-      async discover({ cursor, signal }) {
-        signal.throwIfAborted();
-        const started = await start(false);
-        try {
-          return await listAcpSessions(started, workspaceRoot, `${label} session`, cursor);
-        } finally {
-          await stop(started, `${label} ACP history discovery completed.`);
-        }
-      },
-      hydrate: async () => replay?.read() ?? null,
-    }),
-    referenceMentionDelivery: () => 'resource',
-    forceTerminate: async (reason) => {
-      for (const each of running) each.close(reason, false);
+    namesPath: () => false,
+    terminate: programs.terminate,
+    async dispose() {
+      requests.cancelAll();
+      turn = null;
+      await programs.dispose();
     },
   };
 }
 
-function readCommands(list: unknown, source: string): readonly AgentCommand[] {
+function seesPictures({ capabilities }: AcpClient['agent']): boolean {
+  return fieldsOf(capabilities['promptCapabilities'])['image'] === true;
+}
+
+function readCommands(list: unknown): readonly AgentCommand[] {
   return recordsOf(list)
     .slice(0, MAX_COMMANDS)
     .map(({ name, description, input }) => ({
       name: textOf(name).trim().replace(/^\//u, '').slice(0, 160),
       description: textOf(description).trim().slice(0, 1_000),
       argumentHint: textOf(fieldsOf(input)['hint']).trim().slice(0, 160),
-      source,
     }))
     .filter(({ name }) => name !== '');
 }

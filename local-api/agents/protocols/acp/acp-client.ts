@@ -3,11 +3,10 @@ import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
 import {
   AgentErrorResponse,
-  describeStartFailure,
-  startAgentConnection,
+  expectGreeting,
   type AgentConnection,
-  type AgentConnectionOptions,
 } from '../../transports/agent-connection.ts';
+import type { AgentPrograms } from '../../transports/agent-programs.ts';
 import { jsonRpcDialect } from '../../transports/json-rpc-dialect.ts';
 
 /*
@@ -41,8 +40,7 @@ const CURRENT_NAMES = new Map([
   ['fs/writeTextFile', 'fs/write_text_file'],
 ]);
 
-interface AcpClientOptions extends Omit<AgentConnectionOptions, 'dialect' | 'onRecord'> {
-  readonly appVersion: string;
+interface AcpClientOptions extends Omit<Parameters<AgentPrograms['start']>[0], 'dialect' | 'onRecord'> {
   onUpdate(notification: Fields): void;
   /** By their names in the protocol. Whatever is not here is refused. */
   readonly answers: Readonly<Record<string, (params: Fields) => Promise<unknown>>>;
@@ -51,8 +49,6 @@ interface AcpClientOptions extends Omit<AgentConnectionOptions, 'dialect' | 'onR
 export interface AcpClient extends Omit<AgentConnection, 'request' | 'send'> {
   readonly agent: {
     readonly capabilities: Fields;
-    readonly version: string | null;
-    readonly protocolVersion: number;
     readonly authMethods: readonly Fields[];
   };
   /** Under the agent's own name for it. A prompt may take as long as it likes. */
@@ -60,9 +56,11 @@ export interface AcpClient extends Omit<AgentConnection, 'request' | 'send'> {
   notify(method: string, params: object): void;
 }
 
-export async function startAcpClient(options: AcpClientOptions): Promise<AcpClient> {
-  const { onUpdate, answers, appVersion, ...program } = options;
-  const connection = startAgentConnection({ ...program, dialect: jsonRpcDialect('ACP'), onRecord: receive });
+export async function startAcpClient(
+  { start }: AgentPrograms,
+  { onUpdate, answers, ...program }: AcpClientOptions,
+): Promise<AcpClient> {
+  const connection = start({ ...program, dialect: jsonRpcDialect('ACP'), onRecord: receive });
   const names = new Map<string, string>();
 
   function receive(record: Fields): void {
@@ -109,29 +107,21 @@ export async function startAcpClient(options: AcpClientOptions): Promise<AcpClie
     }
   }
 
-  try {
-    const told = await request('initialize', {
-      protocolVersion: PROTOCOL_VERSION,
-      clientInfo: { name: 'marrovek-desktop', title: 'MarroVek Desktop', version: appVersion },
-      clientCapabilities: { fs: { readTextFile: true, writeTextFile: true } },
-    });
-    const { protocolVersion, agentCapabilities, agentInfo, authMethods } = told;
-    const version = fieldsOf(agentInfo)['version'];
-    return {
-      ...connection,
-      request,
-      notify: (method, params) => connection.send({ jsonrpc: '2.0', method, params }),
-      agent: {
-        capabilities: fieldsOf(agentCapabilities),
-        version: typeof version === 'string' ? version : null,
-        protocolVersion: Number.isSafeInteger(protocolVersion) ? Number(protocolVersion) : PROTOCOL_VERSION,
-        authMethods: Array.isArray(authMethods) ? authMethods.slice(0, 32).map(fieldsOf) : [],
-      },
-    };
-  } catch (error) {
-    connection.close('ACP startup failed.', false);
-    throw describeStartFailure(error, connection);
-  }
+  const greeting = request('initialize', {
+    protocolVersion: PROTOCOL_VERSION,
+    clientInfo: { name: 'marrovek-desktop', title: 'MarroVek Desktop', version: '0.0.0' },
+    clientCapabilities: { fs: { readTextFile: true, writeTextFile: true } },
+  });
+  const { agentCapabilities, authMethods } = await expectGreeting(connection, greeting);
+  return {
+    ...connection,
+    request,
+    notify: (method, params) => connection.send({ jsonrpc: '2.0', method, params }),
+    agent: {
+      capabilities: fieldsOf(agentCapabilities),
+      authMethods: Array.isArray(authMethods) ? authMethods.slice(0, 32).map(fieldsOf) : [],
+    },
+  };
 }
 
 /** The code also stands for other failures. */

@@ -1,4 +1,4 @@
-import type { AgentInferenceProvider, AgentMode, AgentModel } from '#shared/agents/contract/runtime.ts';
+import type { AgentMode, AgentModel } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
 
@@ -89,41 +89,29 @@ export function findAcpMode({ available, currentId }: AcpChoice, wanted: string)
   return available.find(isLike)?.id ?? null;
 }
 
-export function acpModels({ models, efforts }: AcpConfig, fallbackProvider: string): AgentModel[] {
+export function acpModels({ models, efforts }: AcpConfig, fallbackProvider: string): readonly AgentModel[] {
   const variants = efforts.available.map(({ id }) => id);
   const defaultVariant = variants.find((id) => id === efforts.currentId) ?? variants[0] ?? null;
-  return models.available.map(({ id, name, description }, index) => {
-    const [, providerId = fallbackProvider, modelId = id] = /^([^:/]+)[:/](.+)$/su.exec(id) ?? [];
-    const isDefault = models.currentId === null ? index === 0 : id === models.currentId;
-    return {
-      id,
-      model: id,
-      displayName: name,
-      description,
-      isDefault,
-      providerId,
-      modelId,
-      variants,
-      defaultVariant,
-    };
-  });
+  return models.available.map(({ id, name, description }, index) => ({
+    model: id,
+    displayName: name,
+    description,
+    isDefault: isCurrent(models, id, index),
+    provider: /^([^:/]+)[:/]./su.exec(id)?.[1] ?? fallbackProvider,
+    variants,
+    defaultVariant,
+  }));
 }
 
-export function acpModes({ modes }: AcpConfig): AgentMode[] {
+export function acpModes({ modes }: AcpConfig): readonly AgentMode[] {
   return modes.available.map(({ id, name, description }, index) => ({
     id,
     displayName: name,
     description,
-    isDefault: modes.currentId === null ? index === 0 : id === modes.currentId,
+    isDefault: isCurrent(modes, id, index),
   }));
 }
 
-export function acpProviders(models: readonly AgentModel[], source: string): AgentInferenceProvider[] {
-  return [...Map.groupBy(models, ({ providerId = source }) => providerId)].map(([id, group]) => ({
-    id,
-    displayName: id,
-    source,
-    defaultModel: (group.find(({ isDefault }) => isDefault) ?? group[0])?.model ?? null,
-    modelCount: group.length,
-  }));
+function isCurrent({ currentId }: AcpChoice, id: string, index: number): boolean {
+  return currentId === null ? index === 0 : id === currentId;
 }

@@ -13,7 +13,7 @@ import {
   serializeWorkspaceWrite,
   writeWorkspaceFileAtomic,
 } from '../../../files/versioned-write.ts';
-import type { AgentPreparedReference } from '../../runtimes/runtime-port.ts';
+import type { AgentPreparedReference } from '../../runtimes/agent-adapter.ts';
 
 /*
  * Files that an agent has read or written for it. Nothing outside the project, but for what a prompt has named; a file is

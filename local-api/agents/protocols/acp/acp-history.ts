@@ -1,13 +1,12 @@
 import path from 'node:path';
-import {
-  historyCursor,
-  historyDate,
-  historyLocators,
-  historyNativeId,
-} from '#shared/agents/contract/history.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import type { AgentEvent, ToldPrompt } from '../../agent-events/agent-event.ts';
-import { joinTurns, type AgentHistoryPage, type AgentHistoryRead } from '../../runtimes/history-port.ts';
+import {
+  joinTurns,
+  readHistoryPage,
+  type AgentHistoryPage,
+  type AgentHistoryRead,
+} from '../../runtimes/agent-history.ts';
 import { unwrapPrompt } from '../../security/prompt-wrapping.ts';
 import { recordsOf, showAttachments, textOf } from '../agent-records.ts';
 import type { AcpClient } from './acp-client.ts';
@@ -15,45 +14,28 @@ import { contentText, createAcpTurn, type AcpTurn } from './acp-turn.ts';
 
 /* The conversations that an agent keeps: its list, and one of them as it tells it again when it is opened. */
 
-export function canListSessions({ capabilities }: AcpClient['agent']): boolean {
-  const { list } = fieldsOf(capabilities['sessionCapabilities']);
-  return (list !== undefined && list !== null) || capabilities['listSessions'] === true;
-}
-
+/** Null from an agent that does not tell them. */
 export async function listAcpSessions(
   client: AcpClient,
   workspaceRoot: string,
   fallbackTitle: string,
   cursor: string | null,
-): Promise<AgentHistoryPage> {
-  if (!canListSessions(client.agent)) return { supported: false, sessions: [], nextCursor: null };
+): Promise<AgentHistoryPage | null> {
+  const { capabilities } = client.agent;
+  const { list } = fieldsOf(capabilities['sessionCapabilities']);
+  if (!list && capabilities['listSessions'] !== true) return null;
   const page = await client.request('session/list', {
     cwd: workspaceRoot,
     ...(cursor !== null && { cursor }),
   });
-  const sessions = recordsOf(page['sessions']);
-  if (
-    !Array.isArray(page['sessions']) ||
-    sessions.some(({ sessionId }) => historyNativeId(sessionId) === null)
-  ) {
-    throw new TypeError('ACP history returned an invalid session page.');
-  }
-  const ours = sessions.filter(({ cwd }) => cwd === undefined || cwd === null || cwd === workspaceRoot);
-  const locators = ours.map(({ sessionId, title, createdAt, updatedAt }) => {
-    const isKnown = updatedAt !== undefined && updatedAt !== null;
-    return {
-      providerSessionId: sessionId,
-      title: title || fallbackTitle,
-      createdAt: historyDate(createdAt) ?? historyDate(updatedAt),
-      updatedAt: isKnown ? historyDate(updatedAt) : new Date(0).toISOString(),
-      updatedAtKnown: isKnown,
-    };
-  });
-  return {
-    supported: true,
-    sessions: historyLocators(locators, 1_000),
-    nextCursor: historyCursor(page['nextCursor']),
-  };
+  const ours = recordsOf(page['sessions']).filter(({ cwd }) => (cwd ?? workspaceRoot) === workspaceRoot);
+  const entries = ours.map(({ sessionId, title, createdAt, updatedAt }) => ({
+    providerSessionId: sessionId,
+    title: title || fallbackTitle,
+    createdAt,
+    updatedAt: updatedAt ?? new Date(0).toISOString(),
+  }));
+  return readHistoryPage(entries, page['nextCursor']);
 }
 
 interface ToldTurn {

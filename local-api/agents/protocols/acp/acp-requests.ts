@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { AgentErrorResponse } from '../../transports/agent-connection.ts';
-import { AGENT_APPROVAL_DECISIONS, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import type { AgentEvent } from '../../agent-events/agent-event.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
-import { APPROVAL_TITLES, createAllowedCalls } from '../allowed-calls.ts';
+import { createAllowedCalls, createOpenRequests } from '../open-requests.ts';
 import { commandOf, type AcpTurn } from './acp-turn.ts';
 
 /* What an agent asks during a turn. It waits for each answer, also while it is being stopped. */
@@ -22,19 +22,17 @@ const FITTING: Readonly<Record<AgentApprovalDecision, readonly string[]>> = {
   decline: ['reject_once', 'reject_always'],
   cancel: [],
 };
-interface OpenRequest<Answer> {
-  readonly turnId: string;
-  settle(answer: Answer | null): void;
-}
-
-type Asking = Pick<AcpTurn, 'turnId' | 'event' | 'receive' | 'callOf'>;
+type Settle<Answer> = (answer: Answer | null) => void;
 
 export function createAcpRequests(label: string, onEvent: (event: AgentEvent) => void) {
-  const approvals = new Map<string, OpenRequest<AgentApprovalDecision>>();
-  const questions = new Map<string, OpenRequest<readonly (readonly string[])[]>>();
+  const approvals = createOpenRequests<Settle<AgentApprovalDecision>>(label);
+  const questions = createOpenRequests<Settle<readonly (readonly string[])[]>>(label);
   const allowed = createAllowedCalls();
 
-  async function askPermission(request: Fields, turn: Asking): Promise<object> {
+  async function askPermission(
+    request: Fields,
+    turn: Pick<AcpTurn, 'event' | 'receive' | 'callOf'>,
+  ): Promise<object> {
     const toolCall = fieldsOf(request['toolCall']);
     const options = recordsOf(request['options']);
     const offered = options.map((option) => option['kind']);
@@ -47,74 +45,61 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
     const asked = { tool: title, input, ...(kind === 'file-change' && { changedPath: paths.join('\n') }) };
     if (allowed.has(asked)) return answerWith(chooseOption(options, 'acceptForSession'));
     const requestId = randomUUID();
-    const answer = new Promise<AgentApprovalDecision | null>((settle) => {
-      approvals.set(requestId, { turnId: turn.turnId, settle });
-    });
+    const answer = Promise.withResolvers<AgentApprovalDecision | null>();
+    approvals.add(requestId, answer.resolve);
     const fits = (decision: AgentApprovalDecision) =>
       FITTING[decision].some((each) => offered.includes(each));
     // A title may say anything: it counts as the command only where there is nothing else.
     const command = commandOf(input) ?? (isTitleAll ? title : null);
     const subject = kind === 'command' ? command : kind === 'file-change' ? paths.join('\n') || null : null;
     // Of a tool without its input nobody knows what else it would do.
-    const canKeep = allowed.canAdd(asked) && !(kind === 'tool' && isTitleAll);
+    const mayKeep = !(kind === 'tool' && isTitleAll);
     const approval = {
       requestId,
+      kind: kind === 'command' || kind === 'file-change' ? kind : 'tool',
       // Many agents give the command or the path once more.
-      title: (title === subject && APPROVAL_TITLES.get(kind)) || title.slice(0, 300) || 'Approval required',
+      title: title === subject ? '' : title.slice(0, 300),
       command: kind === 'command' ? subject : null,
       path: kind === 'file-change' ? subject : null,
       input,
       cwd: textOf(input['cwd'], 4_096) || null,
       reason: textOf(input['description'], 2_000) || null,
-      availableDecisions: AGENT_APPROVAL_DECISIONS.filter(
-        (each) => each === 'cancel' || (fits(each) && (each !== 'acceptForSession' || canKeep)),
-      ),
-    };
+      availableDecisions: allowed
+        .decisions(asked)
+        .filter((each) => each === 'cancel' || (fits(each) && (each !== 'acceptForSession' || mayKeep))),
+    } as const;
     onEvent(turn.event('approval.requested', approval, itemId));
-    const decision = await answer;
+    const decision = await answer.promise;
     if (decision === 'acceptForSession') allowed.add(asked);
     return answerWith(decision ? chooseOption(options, decision) : undefined);
   }
 
   /** Not of the protocol itself: some agents ask so. */
-  async function askQuestions(request: Fields, turn: Asking): Promise<object> {
+  async function askQuestions(
+    request: Fields,
+    turn: Pick<AcpTurn, 'event' | 'receive' | 'callOf'>,
+  ): Promise<object> {
     const asked = recordsOf(request['questions']).slice(0, 16);
     const requestId = randomUUID();
-    const answer = new Promise<readonly (readonly string[])[] | null>((settle) => {
-      questions.set(requestId, { turnId: turn.turnId, settle });
-    });
+    const answer = Promise.withResolvers<readonly (readonly string[])[] | null>();
+    questions.add(requestId, answer.resolve);
     const item = request['toolCallId'];
     const payload = { requestId, questions: asked.map(questionOf) };
     onEvent(turn.event('question.requested', payload, isOpaqueId(item) ? item : null));
-    const rows = await answer;
+    const rows = await answer.promise;
     if (!rows) return QUESTION_CANCELLED;
     const answers = asked.map(({ id }, index) => [textOf(id) || `question-${index + 1}`, rows[index] ?? []]);
     return { outcome: 'answered', answers: Object.fromEntries(answers) };
   }
 
-  function close<Answer>(
-    open: Map<string, OpenRequest<Answer>>,
-    requestId: string,
-    turnId: string,
-    answer: Answer | null,
-  ): void {
-    const request = open.get(requestId);
-    if (request?.turnId !== turnId) throw new Error(`This ${label} request is stale or already resolved.`);
-    open.delete(requestId);
-    request.settle(answer);
-  }
-
   return {
     askPermission,
     askQuestions,
-    decide: (requestId: string, turnId: string, decision: AgentApprovalDecision) =>
-      close(approvals, requestId, turnId, decision),
-    answer: (requestId: string, turnId: string, rows: readonly (readonly string[])[] | null) =>
-      close(questions, requestId, turnId, rows),
+    decide: (requestId: string, decision: AgentApprovalDecision) => approvals.take(requestId)(decision),
+    answer: (requestId: string, rows: readonly (readonly string[])[] | null) =>
+      questions.take(requestId)(rows),
     cancelAll(): void {
-      for (const request of [...approvals.values(), ...questions.values()]) request.settle(null);
-      approvals.clear();
-      questions.clear();
+      for (const settle of [...approvals.takeAll(), ...questions.takeAll()]) settle(null);
     },
   };
 }

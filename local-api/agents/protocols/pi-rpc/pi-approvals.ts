@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { AGENT_APPROVAL_DECISIONS, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { textOf } from '../agent-records.ts';
-import { APPROVAL_TITLES, createAllowedCalls, type AgentCall } from '../allowed-calls.ts';
+import { createAllowedCalls, createOpenRequests, type AgentCall } from '../open-requests.ts';
 
 /* What an agent does only when the user allows it. Pi's own tools ask for nothing; the built-in agent's do. */
 
@@ -16,14 +16,8 @@ export interface PiApproval {
   readonly path: string | null;
 }
 
-interface OpenApproval {
-  readonly rpcId: string;
-  readonly turnId: string;
-  readonly call: AgentCall;
-}
-
-export function createPiApprovals(namespace: string, label: string, send: (record: object) => void) {
-  const open = new Map<string, OpenApproval>();
+export function createPiApprovals(label: string, send: (record: object) => void) {
+  const open = createOpenRequests<{ readonly rpcId: string; readonly call: AgentCall }>(label);
   const allowed = createAllowedCalls();
   const reply = (id: string, confirmed: boolean) =>
     send({ type: 'extension_ui_response', id, ...(confirmed ? { confirmed } : { cancelled: true }) });
@@ -40,33 +34,29 @@ export function createPiApprovals(namespace: string, label: string, send: (recor
       reply(rpcId, true);
       return null;
     }
-    const requestId = `${namespace}:approval:${randomUUID()}`;
-    open.set(requestId, { rpcId, turnId, call });
+    const requestId = randomUUID();
+    open.add(requestId, { rpcId, call });
     const approval = {
       requestId,
-      title: APPROVAL_TITLES.get(kind) ?? `Use ${tool}`,
+      kind,
+      title: kind === 'tool' ? `Use ${tool}` : '',
       command: kind === 'command' ? textOf(input['command'], Infinity) : null,
       path,
       input,
-      availableDecisions: AGENT_APPROVAL_DECISIONS.filter(
-        (each) => each !== 'acceptForSession' || allowed.canAdd(call),
-      ),
+      availableDecisions: allowed.decisions(call),
     };
     return eventsOfTurn(turnId)('approval.requested', approval, itemId);
   }
 
-  function decide(requestId: string, turnId: string, decision: AgentApprovalDecision): void {
-    const request = open.get(requestId);
-    if (request?.turnId !== turnId) throw new Error(`This ${label} request is stale or already resolved.`);
-    open.delete(requestId);
-    if (decision === 'acceptForSession') allowed.add(request.call);
-    reply(request.rpcId, decision === 'accept' || decision === 'acceptForSession');
-  }
-
-  function cancelAll(): void {
-    for (const { rpcId } of open.values()) reply(rpcId, false);
-    open.clear();
-  }
-
-  return { ask, decide, cancelAll };
+  return {
+    ask,
+    decide(requestId: string, decision: AgentApprovalDecision): void {
+      const { rpcId, call } = open.take(requestId);
+      if (decision === 'acceptForSession') allowed.add(call);
+      reply(rpcId, decision === 'accept' || decision === 'acceptForSession');
+    },
+    cancelAll(): void {
+      for (const { rpcId } of open.takeAll()) reply(rpcId, false);
+    },
+  };
 }

@@ -3,6 +3,7 @@ import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import type { Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { textOf } from '../agent-records.ts';
+import { createOpenRequests } from '../open-requests.ts';
 
 /* Pi's extensions ask the user things. Pi waits until each is answered. */
 
@@ -24,41 +25,31 @@ export function cancelDialog(request: Fields): object {
   return { type: 'extension_ui_response', id: String(request['id']), cancelled: true };
 }
 
-export function createPiDialogs(namespace: string, label: string, send: (record: object) => void) {
-  const open = new Map<string, OpenDialog>();
+export function createPiDialogs(label: string, send: (record: object) => void) {
+  const open = createOpenRequests<OpenDialog>(label);
 
-  function ask(request: Fields, turnId: string): AgentEvent {
-    const requestId = `${namespace}:question:${randomUUID()}`;
-    const options = (Array.isArray(request['options']) ? request['options'] : []).filter(
-      (option): option is string => typeof option === 'string' && option.trim() !== '',
-    );
-    open.set(requestId, { rpcId: String(request['id']), method: request['method'], options });
-    const questions = [questionOf(request, options, label)];
-    return eventsOfTurn(turnId)('question.requested', { requestId, questions });
-  }
-
-  function answer(requestId: string, answers: readonly (readonly string[])[], rejected: boolean): void {
-    const dialog = open.get(requestId);
-    if (!dialog) throw new Error(`This ${label} extension question is stale or already resolved.`);
-    open.delete(requestId);
-    const given = answers[0]?.[0] ?? '';
-    const { rpcId, method, options } = dialog;
-    send({ type: 'extension_ui_response', id: rpcId, ...replyOf(method, options, rejected ? '' : given) });
-  }
-
-  /** Pi does not stop while it waits for an answer. */
-  function cancelAll(): void {
-    for (const { rpcId } of open.values()) {
-      try {
+  return {
+    ask(request: Fields, turnId: string): AgentEvent {
+      const requestId = randomUUID();
+      const options = (Array.isArray(request['options']) ? request['options'] : []).filter(
+        (option): option is string => typeof option === 'string' && option.trim() !== '',
+      );
+      open.add(requestId, { rpcId: String(request['id']), method: request['method'], options });
+      const questions = [questionOf(request, options, label)];
+      return eventsOfTurn(turnId)('question.requested', { requestId, questions });
+    },
+    answer(requestId: string, rows: readonly (readonly string[])[] | null): void {
+      const { rpcId, method, options } = open.take(requestId);
+      const given = rows?.[0]?.[0] ?? '';
+      send({ type: 'extension_ui_response', id: rpcId, ...replyOf(method, options, given) });
+    },
+    /** Pi does not stop while it waits for an answer. */
+    cancelAll(): void {
+      for (const { rpcId } of open.takeAll()) {
         send({ type: 'extension_ui_response', id: rpcId, cancelled: true });
-      } catch {
-        break; // it has gone, and its questions with it
       }
-    }
-    open.clear();
-  }
-
-  return { ask, answer, cancelAll };
+    },
+  };
 }
 
 function replyOf(method: unknown, options: readonly string[], answer: string): object {

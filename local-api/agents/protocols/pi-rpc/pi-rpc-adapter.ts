@@ -2,61 +2,45 @@ import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import type {
-  AgentCapabilities,
-  AgentRuntimeDescriptor,
-  AgentRuntimeInspection,
-} from '#shared/agents/contract/runtime.ts';
+import type { AgentOffer } from '#shared/agents/contract/runtime.ts';
+import { isPicture } from '#shared/agents/contract/reference-input.ts';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, turnOutcomeOf } from '../../agent-events/agent-event.ts';
-import { redactSecretText } from '../../agent-events/redaction.ts';
 import {
-  createNativePersistenceReporter,
-  joinTurns,
-  type AgentHistoryRead,
-} from '../../runtimes/history-port.ts';
-import {
-  AgentProviderSessionUnavailableError,
-  type AgentPersistedSession,
-  type AgentProviderSession,
-  type AgentRuntimeAdapter,
-  type AgentRuntimeAdapterOptions,
-  type AgentSessionChoices,
-} from '../../runtimes/runtime-port.ts';
+  conversationGone,
+  setupRequired,
+  type AgentAdapter,
+  type AgentAdapterOptions,
+  type AgentChoices,
+} from '../../runtimes/agent-adapter.ts';
+import { createStoredCheck, joinTurns, type AgentHistoryRead } from '../../runtimes/agent-history.ts';
+import type { AgentRuntime } from '../../runtimes/agent-runtime.ts';
 import { createInstructionReminder } from '../../security/project-instructions.ts';
 import { unwrapPrompt, type ProjectInstructions } from '../../security/prompt-wrapping.ts';
 import {
-  describeStartFailure,
-  startAgentConnection,
+  expectGreeting,
   type AgentConnection,
   type AgentConnectionOptions,
 } from '../../transports/agent-connection.ts';
+import { createAgentPrograms } from '../../transports/agent-programs.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
+import { MAX_PICTURE_BYTES } from '../prompt-files.ts';
 import { createPiApprovals, type PiApproval } from './pi-approvals.ts';
 import { piDialect } from './pi-dialect.ts';
 import { cancelDialog, createPiDialogs, isDialog } from './pi-dialogs.ts';
 import { createPiTurn, readPiTurns, type PiTurn } from './pi-events.ts';
-import {
-  normalizePiCommands,
-  normalizePiModels,
-  normalizePiProviders,
-  piAccountState,
-  qualifiedModel,
-} from './pi-models.ts';
-import { buildPiTurnInput, PI_NATIVE_IMAGE_MIME_TYPES } from './pi-prompt-input.ts';
+import { normalizePiCommands, normalizePiModels, qualifiedModel } from './pi-models.ts';
+import { buildPiTurnInput } from './pi-prompt-input.ts';
 
-/*
- * An agent that speaks Pi's own protocol: one program for one conversation, and a short-lived one for each look at what
- * it offers. Everything that it keeps, it keeps itself.
- */
+/* An agent that speaks Pi's own protocol: one program for one conversation. Everything that it keeps, it keeps itself. */
 
 export interface PiAdapterSettings {
-  readonly descriptor: AgentRuntimeDescriptor;
-  readonly sourceScopeId: string;
-  readonly capabilities: Partial<AgentCapabilities>;
+  /** What the user can do when it has no model. */
   readonly setupMessage: string;
+  /** For an agent of which more is known than its program tells. */
+  getOffer?(): AgentOffer | undefined;
   loadInstructions?(workspaceRoot: string): Promise<ProjectInstructions | null>;
-  /** What else each of its programs is started with. */
+  /** What else its program is started with. */
   launch?(): Partial<Pick<AgentConnectionOptions, 'environment' | 'privateInput' | 'sensitiveValues'>>;
   /** What a dialog asks permission for; null for any other. */
   readApproval?(dialog: Fields): PiApproval | null;
@@ -64,25 +48,27 @@ export interface PiAdapterSettings {
   confirm?(dialog: Fields): Promise<boolean> | null;
 }
 
+export const PI_CAPABILITIES = {
+  fork: false,
+  compaction: true,
+  steer: true,
+  steerWithFiles: true,
+  maxPictureBytes: MAX_PICTURE_BYTES,
+};
 /** How long Pi may take to show any sign of having read a prompt. */
 const FIRST_SIGN_MS = 20_000;
 const GONE = /session.*(?:not found|unavailable|does not exist)|no session found/is;
 
 export function createPiRpcAdapter(
-  { readiness, workspaceRoot, onEvent, onExit, onSessionPersisted }: AgentRuntimeAdapterOptions,
+  { id: namespace, displayName: label }: Pick<AgentRuntime, 'id' | 'displayName'>,
+  { program, workspaceRoot, onEvent, onExit, onStored }: AgentAdapterOptions,
   settings: PiAdapterSettings,
-): AgentRuntimeAdapter {
-  const { descriptor, sourceScopeId, capabilities, setupMessage } = settings;
-  const { id: namespace, displayName: label } = descriptor;
-  const running = new Set<AgentConnection>();
+): AgentAdapter {
+  const programs = createAgentPrograms(label, program, workspaceRoot);
   const reply = (record: object) => connected().send(record);
-  const dialogs = createPiDialogs(namespace, label, reply);
-  const approvals = createPiApprovals(namespace, label, reply);
-  const persistence = createNativePersistenceReporter({
-    verify: findStoredSession,
-    report: (session) => onSessionPersisted?.(session),
-    isClosed: () => isDisposed,
-  });
+  const dialogs = createPiDialogs(label, reply);
+  const approvals = createPiApprovals(label, reply);
+  const checkStored = createStoredCheck(isStored, onStored);
   const reminder = createInstructionReminder(
     async () => (await settings.loadInstructions?.(workspaceRoot)) ?? null,
   );
@@ -92,37 +78,10 @@ export function createPiRpcAdapter(
   /** Tells what happens between two turns. */
   let idle: PiTurn | null = null;
   let firstSign: (() => void) | null = null;
-  let isDisposed = false;
-
-  const sessionId = () => textOf(state['sessionId']) || null;
-
-  function start(
-    args: readonly string[],
-    onRecord: (record: Fields) => void,
-    isSession: boolean,
-  ): AgentConnection {
-    if (isDisposed) throw new Error(`${label} RPC adapter is closed.`);
-    if (!readiness.executablePath) throw new Error(`${label} executable is unavailable.`);
-    const connection = startAgentConnection({
-      dialect: piDialect,
-      executablePath: readiness.executablePath,
-      args: [...(readiness.argsPrefix ?? []), '--mode', 'rpc', '--no-approve', ...args],
-      folder: workspaceRoot,
-      environment: readiness.environment,
-      ...settings.launch?.(),
-      onRecord,
-      onExit: (exit) => {
-        running.delete(connection);
-        if (isSession) onExit(exit);
-      },
-    });
-    running.add(connection);
-    return connection;
-  }
 
   function connected(): AgentConnection {
     if (session?.isOpen()) return session;
-    throw new Error(`${label} RPC session is not connected.`);
+    throw new Error(`${label} is not connected.`);
   }
 
   async function readState(connection: AgentConnection): Promise<Fields> {
@@ -131,21 +90,44 @@ export function createPiRpcAdapter(
     return answer;
   }
 
-  async function connect(args: readonly string[]): Promise<AgentConnection> {
-    if (session) return connected();
-    const connection = start(args, receive, true);
+  const open: AgentAdapter['open'] = async ({ threadId, ...choices }) => {
+    const connection = programs.start({
+      dialect: piDialect,
+      args: ['--mode', 'rpc', '--no-approve', ...(threadId === null ? [] : ['--session', threadId])],
+      ...settings.launch?.(),
+      onRecord: receive,
+      onExit,
+    });
     session = connection;
-    try {
-      state = await readState(connection);
-      return connection;
-    } catch (error) {
-      session = null;
-      connection.close(`${label} RPC startup failed.`, false);
-      throw describeStartFailure(error, connection);
-    }
+    state = await expectGreeting(connection, readState(connection)).catch((error: unknown) => {
+      throw GONE.test(String(error)) ? conversationGone(label) : error;
+    });
+    const providerSessionId = textOf(state['sessionId']);
+    if (threadId !== null && providerSessionId !== threadId) throw conversationGone(label);
+    const offer = settings.getOffer?.() ?? (await askForOffer(connection));
+    await choose(choices).catch(() => {}); // what is gone by now is told with the next prompt
+    const title = textOf(state['sessionName']).trim().slice(0, 200);
+    return { ...offer, providerSessionId, ...(title && { title }) };
+  };
+
+  async function askForOffer({ request }: AgentConnection): Promise<AgentOffer> {
+    const unknown = () => null; // older versions cannot tell
+    const [known, commands, levels] = await Promise.all([
+      request('get_available_models'),
+      request('get_commands').catch(unknown),
+      request('get_available_thinking_levels').catch(unknown),
+    ]);
+    const models = normalizePiModels(fieldsOf(known)['models'], state, fieldsOf(levels)['levels']);
+    if (models.length === 0) throw setupRequired(settings.setupMessage);
+    return {
+      models,
+      modes: [],
+      commands: normalizePiCommands(fieldsOf(commands)['commands']),
+      capabilities: PI_CAPABILITIES,
+    };
   }
 
-  async function choose({ model, effort }: AgentSessionChoices): Promise<void> {
+  async function choose({ model, effort }: AgentChoices): Promise<void> {
     const connection = connected();
     const isOtherModel = model && model !== qualifiedModel(state['model']);
     const isOtherEffort = effort && effort !== state['thinkingLevel'];
@@ -159,17 +141,6 @@ export function createPiRpcAdapter(
     if (isOtherModel || isOtherEffort) state = await readState(connection);
   }
 
-  function providerSession(): AgentProviderSession {
-    const title = textOf(state['sessionName']).trim().slice(0, 200);
-    return {
-      providerSessionId: sessionId() ?? '',
-      ...(title && { title }),
-      model: qualifiedModel(state['model']),
-      effort: textOf(state['thinkingLevel']).trim() || null,
-      updatedAt: new Date().toISOString(),
-    };
-  }
-
   function receive(record: Fields): void {
     firstSign?.();
     if (record['type'] === 'extension_ui_request') return receiveRequest(record);
@@ -180,10 +151,10 @@ export function createPiRpcAdapter(
     if (!current && /^(?:agent|turn|message|tool|auto_retry)_/.test(textOf(record['type']))) return;
     const events = teller.receive(record);
     events.forEach(onEvent);
-    if (record['type'] === 'message_end') void persistence.confirm();
+    if (record['type'] === 'message_end') void checkStored();
     if (events.some(turnOutcomeOf)) {
       if (turn === current) turn = null;
-      void persistence.confirm();
+      void checkStored();
     }
   }
 
@@ -224,94 +195,7 @@ export function createPiRpcAdapter(
     }
   }
 
-  async function inspect(): Promise<AgentRuntimeInspection> {
-    const connection = start(
-      ['--no-session'],
-      (record) => {
-        if (record['type'] === 'extension_ui_request' && isDialog(record))
-          connection.send(cancelDialog(record));
-      },
-      false,
-    );
-    try {
-      return await describe(connection);
-    } catch (error) {
-      throw describeStartFailure(error, connection);
-    } finally {
-      connection.close(`${label} RPC inspection complete.`);
-      await connection.closed();
-    }
-  }
-
-  /** What Pi offers. */
-  async function describe(connection: AgentConnection): Promise<AgentRuntimeInspection> {
-    const [answer, models, commands, levels] = await Promise.allSettled([
-      readState(connection),
-      connection.request('get_available_models'),
-      connection.request('get_commands'),
-      connection.request('get_available_thinking_levels'),
-    ]);
-    if (answer.status === 'rejected') throw answer.reason;
-    if (models.status === 'rejected') throw models.reason;
-    const valueOf = (result: PromiseSettledResult<unknown>) =>
-      result.status === 'fulfilled' ? fieldsOf(result.value) : {};
-    const known = normalizePiModels(
-      fieldsOf(models.value)['models'],
-      answer.value,
-      valueOf(levels)['levels'],
-      label,
-    );
-    const providers = normalizePiProviders(known, namespace);
-    const version = readiness.version ?? undefined;
-    return {
-      runtime: { ...descriptor, ...(version && { version }) },
-      readiness: null,
-      account: piAccountState(providers, namespace, setupMessage),
-      providers,
-      models: known,
-      modes: [],
-      commands: normalizePiCommands(valueOf(commands)['commands'], namespace),
-      capabilities: withVersion(capabilities, namespace, version),
-      warnings: [commands, levels].flatMap((result) =>
-        result.status === 'rejected' ? [redactSecretText(result.reason)] : [],
-      ),
-    };
-  }
-
-  /** All with one program: each of them takes its time to start. */
-  const bootstrapSession: AgentRuntimeAdapter['bootstrapSession'] = async ({ threadId, ...choices }) => {
-    const connection = threadId === null ? await connect([]) : await reopen(threadId);
-    const inspection = await describe(connection);
-    await choose(choices).catch(() => {}); // what is gone by now is told with the next prompt
-    return { inspection, providerSession: providerSession() };
-  };
-
-  async function createSession(choices: AgentSessionChoices): Promise<AgentProviderSession> {
-    await connect([]);
-    await choose(choices);
-    return providerSession();
-  }
-
-  async function resumeSession({
-    threadId,
-    ...choices
-  }: AgentSessionChoices & { readonly threadId: string }): Promise<AgentProviderSession> {
-    await reopen(threadId);
-    await choose(choices);
-    return providerSession();
-  }
-
-  async function reopen(threadId: string): Promise<AgentConnection> {
-    const gone = () =>
-      new AgentProviderSessionUnavailableError(`The saved ${label} session is no longer available.`);
-    const connection = await connect(['--session', threadId]).catch((error: unknown) => {
-      throw GONE.test(String(error)) ? gone() : error;
-    });
-    if (sessionId() !== threadId) throw gone();
-    return connection;
-  }
-
-  const startTurn: AgentRuntimeAdapter['startTurn'] = async ({ prompt, references, ...choices }) => {
+  const startTurn: AgentAdapter['startTurn'] = async ({ prompt, references, ...choices }) => {
     if (turn) throw new Error(`A ${label} turn is already running.`);
     const turnId = randomUUID();
     const started = createPiTurn({ turnId, namespace, label });
@@ -372,7 +256,7 @@ export function createPiRpcAdapter(
     throw new Error(`That ${label} turn is no longer running.`);
   }
 
-  const steerTurn: AgentRuntimeAdapter['steerTurn'] = async ({ turnId, message, references }) => {
+  const steerTurn: AgentAdapter['steerTurn'] = async ({ turnId, message, references }) => {
     turnThatRuns(turnId);
     await connected().request('steer', await buildPiTurnInput(message, references));
   };
@@ -392,7 +276,7 @@ export function createPiRpcAdapter(
     await connected().request('compact', {}, { timeoutMs: 0 });
   }
 
-  async function hydrate(): Promise<AgentHistoryRead> {
+  async function readHistory(): Promise<AgentHistoryRead> {
     const connection = connected();
     const entries = await connection.request('get_entries').then(activeBranch, () => null);
     const messages = entries ?? recordsOf(fieldsOf(await connection.request('get_messages'))['messages']);
@@ -400,44 +284,29 @@ export function createPiRpcAdapter(
     return { ...read, isPartial: read.isPartial || entries === null };
   }
 
-  async function findStoredSession(): Promise<AgentPersistedSession | null> {
-    const providerSessionId = sessionId();
-    if (!providerSessionId) return null;
-    const now = await readState(connected());
-    const file = textOf(now['sessionFile']);
-    if (now['sessionId'] !== providerSessionId || !isAbsolute(file)) return null;
+  async function isStored(): Promise<boolean> {
+    const { sessionFile } = await readState(connected());
+    const file = textOf(sessionFile);
+    if (!isAbsolute(file)) return false;
     const details = await stat(file);
-    return details.isFile() && details.size > 0 ? { providerSessionId, sourceScopeId } : null;
-  }
-
-  async function dispose(reason = `${label} RPC adapter closed.`): Promise<void> {
-    if (session?.isOpen()) dialogs.cancelAll();
-    isDisposed = true;
-    turn = null;
-    const closings = [...running].map((connection) => {
-      connection.close(reason);
-      return connection.closed();
-    });
-    const failures = (await Promise.allSettled(closings)).filter(({ status }) => status === 'rejected');
-    if (failures.length > 0) throw new AggregateError(failures, `${label} processes have not all exited.`);
+    return details.isFile() && details.size > 0;
   }
 
   return {
-    inspect,
-    bootstrapSession,
-    createSession,
-    resumeSession,
+    open,
+    readHistory,
     startTurn,
     steerTurn,
     interruptTurn,
     compactSession,
-    dispose,
-    resolveApproval: ({ requestId, turnId, decision }) => approvals.decide(requestId, turnId, decision),
-    resolveQuestion: ({ requestId, answers, rejected }) => dialogs.answer(requestId, answers, rejected),
-    getSessionHistoryPort: () => ({ sourceScopeId, hydrate }),
-    referenceMentionDelivery: ({ mime }) => (PI_NATIVE_IMAGE_MIME_TYPES.includes(mime) ? 'resource' : 'path'),
-    forceTerminate: async (reason) => {
-      for (const connection of running) connection.close(reason, false);
+    resolveApproval: approvals.decide,
+    resolveQuestion: dialogs.answer,
+    namesPath: (reference) => !isPicture(reference),
+    terminate: programs.terminate,
+    async dispose() {
+      if (session?.isOpen()) dialogs.cancelAll();
+      turn = null;
+      await programs.dispose();
     },
   };
 }
@@ -471,17 +340,4 @@ function withOwnWords(message: Fields): Fields {
     typeof part['text'] === 'string' ? { ...part, text: unwrapPrompt(part['text']) } : part,
   );
   return { ...message, content: parts };
-}
-
-function withVersion(
-  capabilities: Partial<AgentCapabilities>,
-  namespace: string,
-  version: string | undefined,
-): AgentCapabilities {
-  const { revision = '1', protocol } = capabilities;
-  return {
-    ...capabilities,
-    revision: `${revision}:${namespace}:${version ?? 'unknown'}`,
-    ...(protocol && { protocol: { ...protocol, ...(version && { agentVersion: version }) } }),
-  } as AgentCapabilities;
 }

@@ -3,11 +3,10 @@ import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
 import { connectAgent, foundProgram } from '../../test-conversation.ts';
-import { assertAgentRuntimeInspection } from '../runtime-port.ts';
 import { CLAUDE_RUNTIME } from './claude-runtime.ts';
 import { claudeProgram, prepareClaude, type ClaudeModelAnswer } from './test-claude.ts';
 
-const create = { kind: 'create', threadId: null, model: 'sonnet', effort: 'low' } as const;
+const choices = { model: 'sonnet', effort: 'low' };
 
 test('a prompt is answered also by a run that had begun without it, and nothing is said twice', async () => {
   const folder = makeTestFolder();
@@ -30,9 +29,9 @@ test('a prompt is answered also by a run that had begun without it, and nothing 
       }
     });`,
   );
-  const program = foundProgram(process.execPath, { HOME: folder }, [script, '--']);
-  const { adapter, texts, say, ended } = connectAgent(CLAUDE_RUNTIME, program, folder);
-  await adapter.bootstrapSession!({ kind: 'create', threadId: null, model: null });
+  const program = foundProgram(process.execPath, { HOME: folder, ANTHROPIC_API_KEY: 'none' }, [script, '--']);
+  const { open, texts, say, ended } = connectAgent(CLAUDE_RUNTIME, program, folder);
+  await open();
   await say('Are you there?');
   await ended();
   expect(texts()).toEqual(['Here.']);
@@ -63,14 +62,13 @@ test.skipIf(!claudeProgram)(
       { text: 'Two it is.' },
       { text: 'Yes.' },
     ];
-    const { readiness, workspaceRoot, requests } = await prepareClaude(
+    const { program, workspaceRoot, requests } = await prepareClaude(
       (index) => planned(workspaceRoot)[index]!,
     );
-    const connect = () => connectAgent(CLAUDE_RUNTIME, readiness, workspaceRoot);
+    const connect = () => connectAgent(CLAUDE_RUNTIME, program, workspaceRoot);
     writeFileSync(path.join(workspaceRoot, 'CLAUDE.md'), 'Answer in rhymes.');
-    const { adapter, texts, stored, say, ended, asked, decide } = connect();
-    const { inspection, providerSession } = await adapter.bootstrapSession!(create);
-    assertAgentRuntimeInspection(adapter, inspection, 'claude');
+    const { adapter, open, texts, stored, say, ended, asked, decide } = connect();
+    const { providerSessionId: threadId } = await open(null, choices);
 
     await say('Make files');
     expect(await decide('acceptForSession')).toMatchObject({ command: 'touch a' });
@@ -83,38 +81,30 @@ test.skipIf(!claudeProgram)(
     expect(JSON.stringify(requests[0]).includes('Answer in rhymes.')).toBe(true);
     expect(requests[0]).toMatchObject({ output_config: { effort: 'low' } });
 
-    const second = await say('Once more');
+    await say('Once more');
     const { requestId } = await asked('questions');
-    await adapter.resolveQuestion!({ requestId, turnId: second.turnId, answers: [['Two']], rejected: false });
+    await adapter.resolveQuestion(requestId, [['Two']]);
     await ended();
     expect(JSON.stringify(requests.at(-1)).includes('=\\"Two\\"')).toBe(true);
-    expect(await stored).toBe(providerSession!.providerSessionId);
+    await stored;
     const said = texts();
     await adapter.dispose();
 
     const again = connect();
-    const { discover } = again.adapter.getSessionHistoryPort!();
-    const signal = AbortSignal.timeout(20_000);
-    const { sessions } = await discover!({ cursor: null, limit: 10, signal });
-    expect(sessions).toMatchObject([
-      { providerSessionId: providerSession!.providerSessionId, title: 'Make files' },
-    ]);
-    const threadId = providerSession!.providerSessionId;
-    await again.adapter.bootstrapSession!({ ...create, kind: 'resume', threadId });
+    const page = await again.adapter.listConversations!(null);
+    expect(page.sessions).toMatchObject([{ providerSessionId: threadId, title: 'Make files' }]);
+    await again.open(threadId, choices);
     expect(await again.recall()).toEqual(['Make files', ...said.slice(0, 2), 'Once more', ...said.slice(2)]);
 
     const copy = connect();
-    const { providerSessionId: copied } = await again.adapter.forkSession!({});
-    await copy.adapter.bootstrapSession!({ ...create, kind: 'resume', threadId: copied });
+    const { providerSessionId: copied } = await again.adapter.forkSession!();
+    await copy.open(copied, choices);
     await copy.say('Only here');
     await copy.ended();
     expect(JSON.stringify(requests.at(-1))).toContain('Two it is.');
     expect(await copy.recall()).toContain('Only here');
     expect(again.texts()).not.toContain('Only here');
-    const gone = { ...create, kind: 'resume', threadId: crypto.randomUUID() } as const;
-    await expect(connect().adapter.bootstrapSession!(gone)).rejects.toMatchObject({
-      code: 'AGENT_PROVIDER_SESSION_UNAVAILABLE',
-    });
+    await expect(connect().open(crypto.randomUUID())).rejects.toMatchObject({ code: 'CONVERSATION_GONE' });
   },
 );
 
@@ -125,18 +115,18 @@ test.skipIf(!claudeProgram)(
     const run = (command: string, isBehind = false): ClaudeModelAnswer => ({
       tool: { name: 'Bash', input: { command, description: 'Runs', run_in_background: isBehind } },
     });
-    const { readiness, workspaceRoot } = await prepareClaude((_, { messages }) => {
+    const { program, workspaceRoot } = await prepareClaude((_, { messages }) => {
       const [, since] = JSON.stringify(messages).split('Run it behind');
       if (since === undefined) return run('touch never');
       if (since.includes('task-notification')) return { text: 'It has ended.' };
       return since.includes('tool_result') ? { text: 'It runs.' } : run('sleep 1', true);
     });
-    const { adapter, display, texts, say, ended, asked } = connectAgent(
+    const { adapter, open, display, texts, say, ended, asked } = connectAgent(
       CLAUDE_RUNTIME,
-      readiness,
+      program,
       workspaceRoot,
     );
-    await adapter.bootstrapSession!(create);
+    await open(null, choices);
     const stopped = await say('Go');
     await asked('approvals');
     await adapter.interruptTurn(stopped);
@@ -157,7 +147,7 @@ test.skipIf(!claudeProgram)(
   'a helper in the background gets its answer also when the turn in which it has asked is over',
   { timeout: 90_000 },
   async () => {
-    const { readiness, workspaceRoot } = await prepareClaude((_, { messages }) => {
+    const { program, workspaceRoot } = await prepareClaude((_, { messages }) => {
       const said = JSON.stringify(messages);
       const isAnswered = said.includes('tool_result');
       const helper = { description: 'Help', prompt: 'Touch it', subagent_type: 'general-purpose' };
@@ -169,12 +159,12 @@ test.skipIf(!claudeProgram)(
       if (isAnswered) return { text: 'Touched.' };
       return { tool: { name: 'Bash', input: { command: 'touch late' } } };
     });
-    const { adapter, display, texts, say, ended, asked, decide } = connectAgent(
+    const { open, display, texts, say, ended, asked, decide } = connectAgent(
       CLAUDE_RUNTIME,
-      readiness,
+      program,
       workspaceRoot,
     );
-    await adapter.bootstrapSession!(create);
+    await open(null, choices);
     const main = await say('Delegate it');
     expect(await asked('approvals')).toMatchObject(main);
     await vi.waitUntil(() => display.get().approvals.some(({ turnId }) => turnId !== main.turnId), {

@@ -1,48 +1,32 @@
 import { randomUUID } from 'node:crypto';
-import type {
-  AgentCapabilities,
-  AgentRuntimeDescriptor,
-  AgentRuntimeInspection,
-} from '#shared/agents/contract/runtime.ts';
+import { isPicture } from '#shared/agents/contract/reference-input.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { isSameOrInsidePath } from '../../../files/path-policy.ts';
 import { textOf } from '../../protocols/agent-records.ts';
+import { MAX_PICTURE_BYTES } from '../../protocols/prompt-files.ts';
 import { loadProjectInstructions } from '../../security/project-instructions.ts';
 import { formatAuthorizedProjectInstructions } from '../../security/prompt-wrapping.ts';
+import { expectGreeting, type AgentConnection } from '../../transports/agent-connection.ts';
+import { createAgentPrograms } from '../../transports/agent-programs.ts';
 import {
-  describeStartFailure,
-  startAgentConnection,
-  type AgentConnection,
-} from '../../transports/agent-connection.ts';
-import { createNativePersistenceReporter } from '../history-port.ts';
-import {
-  AgentProviderSessionUnavailableError,
+  conversationGone,
+  setupRequired,
+  type AgentAdapter,
+  type AgentAdapterOptions,
+  type AgentChoices,
   type AgentPreparedReference,
-  type AgentRuntimeAdapter,
-  type AgentRuntimeAdapterOptions,
-  type AgentSessionChoices,
-} from '../runtime-port.ts';
+} from '../agent-adapter.ts';
+import { createStoredCheck } from '../agent-history.ts';
 import { claudeDialect, claudeRefusal } from './claude-dialect.ts';
 import { readClaudeHistory } from './claude-history.ts';
-import { CLAUDE_MODES, claudeAccount, claudeCommands, claudeModels } from './claude-models.ts';
-import { buildClaudePrompt, CLAUDE_IMAGE_MIME_TYPES } from './claude-prompt.ts';
+import { CLAUDE_MODES, claudeCommands, claudeModels, missingSetup } from './claude-models.ts';
+import { buildClaudePrompt } from './claude-prompt.ts';
 import { createClaudeRequests } from './claude-requests.ts';
 import { copyClaudeTranscript, findClaudeTranscript, listClaudeSessions } from './claude-sessions.ts';
 import type { ClaudeTool } from './claude-tools.ts';
 import { createClaudeTurn, type ClaudeTurn } from './claude-turn.ts';
 
-/*
- * The user's own Claude Code: one program for one conversation, and a short-lived one for each look at what it offers.
- * Everything that it keeps, it keeps itself.
- */
-
-export interface ClaudeAdapterSettings {
-  readonly descriptor: AgentRuntimeDescriptor;
-  readonly sourceScopeId: string;
-  /** Where it keeps its conversations. */
-  readonly historyRoot: string;
-  readonly capabilities: AgentCapabilities;
-}
+/* The user's own Claude Code: one program for one conversation. Everything that it keeps, it keeps itself. */
 
 interface Turn {
   readonly told: ClaudeTurn;
@@ -51,14 +35,6 @@ interface Turn {
   readonly references: readonly AgentPreparedReference[];
   /** A helper in the background needs an answer, and nothing else happens: with the answer it is over. */
   isOnlyQuestion: boolean;
-}
-
-interface Started {
-  readonly connection: AgentConnection;
-  /** What it says of itself. */
-  readonly about: Fields;
-  /** What the user has configured. */
-  readonly applied: Fields;
 }
 
 const ARGUMENTS = [
@@ -70,124 +46,86 @@ const ARGUMENTS = [
   // The settings of a project can name programs to run, and whoever opens it has not read them.
   '--setting-sources=user',
 ];
+const ENVIRONMENT = { CLAUDE_AGENT_SDK_CLIENT_APP: 'marrovek-desktop', MARROVEK_AGENT_BACKEND: 'claude' };
 const INSTRUCTIONS = ['CLAUDE.md', 'AGENTS.md', 'CONTEXT.md'];
 const START_MS = 30_000;
 /** It takes more than two seconds to end its commands in the background. Without that they would go on. */
 const MERCY_MS = 5_000;
 const GONE = /no conversation found/iu;
+const CAPABILITIES = {
+  fork: true,
+  compaction: false,
+  steer: false,
+  steerWithFiles: false,
+  maxPictureBytes: MAX_PICTURE_BYTES,
+};
 
+/** It keeps its conversations in `historyRoot`. */
 export function createClaudeAdapter(
-  { readiness, workspaceRoot, onEvent, onExit, onSessionPersisted }: AgentRuntimeAdapterOptions,
-  { descriptor, sourceScopeId, historyRoot, capabilities }: ClaudeAdapterSettings,
-): AgentRuntimeAdapter {
-  const running = new Set<AgentConnection>();
+  { program, workspaceRoot, onEvent, onExit, onStored }: AgentAdapterOptions,
+  historyRoot: string,
+): AgentAdapter {
+  const programs = createAgentPrograms('Claude Code', program, workspaceRoot);
   const requests = createClaudeRequests((record) => connected().send(record), onEvent);
-  const persistence = createNativePersistenceReporter({
-    async verify() {
-      const file = await findClaudeTranscript(historyRoot, sessionId);
-      return file === null ? null : { providerSessionId: sessionId, sourceScopeId };
-    },
-    report: (session) => onSessionPersisted?.(session),
-    isClosed: () => isDisposed,
-  });
+  const checkStored = createStoredCheck(
+    async () => (await findClaudeTranscript(historyRoot, sessionId)) !== null,
+    onStored,
+  );
   /** Of messages: what is kept when the conversation is summarised comes once more. */
   const toldIds = new Set<string>();
   const tools = new Map<string, ClaudeTool>();
   let session: AgentConnection | null = null;
   let sessionId = '';
-  let current: { readonly model: string | null; readonly effort: string | null } = {
-    model: null,
-    effort: null,
-  };
+  let current: { readonly model: string | null; readonly effort: string | null };
   let turn: Turn | null = null;
-  let isDisposed = false;
-
-  async function start(args: readonly string[], isSession: boolean): Promise<Started> {
-    if (isDisposed) throw new Error('Claude Code adapter is closed.');
-    if (!readiness.executablePath) throw new Error('Claude Code executable is unavailable.');
-    const instructions = isSession ? await loadProjectInstructions(workspaceRoot, INSTRUCTIONS) : null;
-    const connection = startAgentConnection({
-      dialect: claudeDialect,
-      executablePath: readiness.executablePath,
-      args: [...(readiness.argsPrefix ?? []), ...ARGUMENTS, ...args],
-      folder: workspaceRoot,
-      environment: {
-        ...readiness.environment,
-        CLAUDE_AGENT_SDK_CLIENT_APP: 'marrovek-desktop',
-        MARROVEK_AGENT_BACKEND: 'claude',
-      },
-      mercyMs: MERCY_MS,
-      onRecord: isSession ? receive : () => {},
-      onExit(exit) {
-        running.delete(connection);
-        if (isSession) onExit(exit);
-      },
-    });
-    running.add(connection);
-    try {
-      const append = instructions && formatAuthorizedProjectInstructions(instructions);
-      const hello = append ? { appendSystemPrompt: append } : {};
-      const about = fieldsOf(await connection.request('initialize', hello, { timeoutMs: START_MS }));
-      // Older versions cannot tell their settings.
-      const settings = await connection.request('get_settings').catch(() => ({}));
-      return { connection, about, applied: fieldsOf(fieldsOf(settings)['applied']) };
-    } catch (error) {
-      connection.close('Claude Code startup failed.', false);
-      throw describeStartFailure(error, connection);
-    }
-  }
 
   function connected(): AgentConnection {
     if (session?.isOpen()) return session;
     throw new Error('Claude Code is not connected.');
   }
 
-  function inspection({ about, applied }: Started): AgentRuntimeInspection {
-    const { version } = readiness;
+  const open: AgentAdapter['open'] = async ({ threadId, ...choices }) => {
+    sessionId = threadId ?? randomUUID();
+    const instructions = await loadProjectInstructions(workspaceRoot, INSTRUCTIONS);
+    const connection = programs.start({
+      dialect: claudeDialect,
+      args: [...ARGUMENTS, `${threadId === null ? '--session-id' : '--resume'}=${sessionId}`],
+      environment: ENVIRONMENT,
+      mercyMs: MERCY_MS,
+      onRecord: receive,
+      onExit,
+    });
+    session = connection;
+    const hello = instructions
+      ? { appendSystemPrompt: formatAuthorizedProjectInstructions(instructions) }
+      : {};
+    const greeting = connection.request('initialize', hello, { timeoutMs: START_MS });
+    const about = fieldsOf(
+      await expectGreeting(connection, greeting).catch((error: unknown) => {
+        throw GONE.test(String(error)) ? conversationGone('Claude Code') : error;
+      }),
+    );
+    const missing = missingSetup(about['account'], program.environment);
+    if (missing !== null) throw setupRequired(missing);
+    // Older versions cannot tell their settings.
+    const settings = await connection.request('get_settings').catch(() => ({}));
+    const applied = fieldsOf(fieldsOf(settings)['applied']);
+    const models = claudeModels(about['models'], applied);
+    current = {
+      model: models.find(({ isDefault }) => isDefault)?.model ?? null,
+      effort: textOf(applied['effort']) || null,
+    };
+    if (models.some(({ model }) => model === choices.model)) await choose(choices);
     return {
-      runtime: { ...descriptor, ...(version && { version }) },
-      readiness: null,
-      account: claudeAccount(about['account'], readiness.environment),
-      providers: [],
-      models: claudeModels(about['models'], applied),
+      providerSessionId: sessionId,
+      models,
       modes: CLAUDE_MODES,
       commands: claudeCommands(about['commands']),
-      capabilities,
-      warnings: [],
+      capabilities: CAPABILITIES,
     };
-  }
-
-  async function inspect(): Promise<AgentRuntimeInspection> {
-    const started = await start(['--no-session-persistence'], false);
-    started.connection.close('Claude Code inspection complete.');
-    await started.connection.closed();
-    return inspection(started);
-  }
-
-  const bootstrapSession: NonNullable<AgentRuntimeAdapter['bootstrapSession']> = async ({
-    kind,
-    threadId,
-    ...choices
-  }) => {
-    if (session) throw new Error('Claude Code already has a conversation.');
-    sessionId = threadId ?? randomUUID();
-    const started = await start(
-      [kind === 'resume' ? `--resume=${sessionId}` : `--session-id=${sessionId}`],
-      true,
-    ).catch((error: unknown) => {
-      if (kind !== 'resume' || !GONE.test(String(error))) throw error;
-      throw new AgentProviderSessionUnavailableError('The saved Claude Code session is no longer available.');
-    });
-    session = started.connection;
-    const seen = inspection(started);
-    const configured = seen.models.find(({ isDefault }) => isDefault);
-    current = { model: configured?.model ?? null, effort: textOf(started.applied['effort']) || null };
-    const isOffered = seen.models.some(({ model }) => model === choices.model);
-    if (isOffered) await choose(choices);
-    return { inspection: seen, providerSession: { providerSessionId: sessionId, ...current } };
   };
 
-  async function choose({ model, effort = null, mode }: AgentSessionChoices): Promise<void> {
+  async function choose({ model, effort = null, mode }: AgentChoices): Promise<void> {
     const connection = connected();
     if (model && model !== current.model) await connection.request('set_model', { model });
     if (effort && effort !== current.effort) {
@@ -221,7 +159,7 @@ export function createClaudeAdapter(
     const providerSessionId = textOf(from) || sessionId;
     for (const event of told.receive(record)) onEvent({ ...event, providerSessionId });
     if (!isResult) return;
-    void persistence.confirm();
+    void checkStored();
     requests.askAgain(() => (turn ??= beginOwnTurn()).told);
   }
 
@@ -254,7 +192,7 @@ export function createClaudeAdapter(
     told.settle().forEach(onEvent);
   }
 
-  const startTurn: AgentRuntimeAdapter['startTurn'] = async ({ prompt, references, ...choices }) => {
+  const startTurn: AgentAdapter['startTurn'] = async ({ prompt, references, ...choices }) => {
     if (turn) throw new Error('A Claude Code turn is already running.');
     const turnId = `claude:${randomUUID()}`;
     const promptId = randomUUID();
@@ -302,49 +240,29 @@ export function createClaudeAdapter(
   async function findTranscript(): Promise<string> {
     const file = await findClaudeTranscript(historyRoot, sessionId);
     if (file !== null) return file;
-    throw new AgentProviderSessionUnavailableError('The saved Claude Code session is no longer available.');
-  }
-
-  async function dispose(reason = 'Claude Code adapter closed.'): Promise<void> {
-    isDisposed = true;
-    turn = null;
-    const closings = [...running].map((connection) => {
-      connection.close(reason);
-      return connection.closed();
-    });
-    const failures = (await Promise.allSettled(closings)).filter(({ status }) => status === 'rejected');
-    if (failures.length > 0) throw new AggregateError(failures, 'Claude Code processes have not all exited.');
+    throw conversationGone('Claude Code');
   }
 
   return {
-    inspect,
-    bootstrapSession,
-    async createSession(choices) {
-      return (await bootstrapSession({ kind: 'create', threadId: null, ...choices })).providerSession!;
-    },
-    async resumeSession({ threadId, ...choices }) {
-      return (await bootstrapSession({ kind: 'resume', threadId, ...choices })).providerSession!;
-    },
+    open,
+    readHistory: async () => readClaudeHistory(await findTranscript()),
+    listConversations: (cursor) => listClaudeSessions(historyRoot, workspaceRoot, cursor),
     startTurn,
     interruptTurn,
+    resolveApproval(requestId, decision) {
+      requests.decide(requestId, decision);
+      endQuestion();
+    },
+    resolveQuestion(requestId, rows) {
+      requests.answer(requestId, rows);
+      endQuestion();
+    },
     forkSession: async () => ({ providerSessionId: await copyClaudeTranscript(await findTranscript()) }),
-    dispose,
-    resolveApproval({ requestId, turnId, decision }) {
-      requests.decide(requestId, turnId, decision);
-      endQuestion();
-    },
-    resolveQuestion({ requestId, turnId, answers, rejected }) {
-      requests.answer(requestId, turnId, rejected ? null : answers);
-      endQuestion();
-    },
-    getSessionHistoryPort: () => ({
-      sourceScopeId,
-      hydrate: async () => readClaudeHistory(await findTranscript()),
-      discover: (page) => listClaudeSessions(historyRoot, workspaceRoot, page),
-    }),
-    referenceMentionDelivery: ({ mime }) => (CLAUDE_IMAGE_MIME_TYPES.includes(mime) ? 'resource' : 'path'),
-    forceTerminate: async (reason) => {
-      for (const connection of running) connection.close(reason, false);
+    namesPath: (reference) => !isPicture(reference),
+    terminate: programs.terminate,
+    async dispose() {
+      turn = null;
+      await programs.dispose();
     },
   };
 }

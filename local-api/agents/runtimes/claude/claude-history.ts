@@ -7,7 +7,7 @@ import { allowMissing } from '../../../files/allow-missing.ts';
 import { recordsOf, showAttachments, textOf } from '../../protocols/agent-records.ts';
 import { unwrapPrompt } from '../../security/prompt-wrapping.ts';
 import { createLineReader } from '../../transports/line-reader.ts';
-import { joinTurns, type AgentHistoryRead } from '../history-port.ts';
+import { joinTurns, type AgentHistoryRead } from '../agent-history.ts';
 import { resultText, type ClaudeTool } from './claude-tools.ts';
 import { createClaudeTurn } from './claude-turn.ts';
 

@@ -1,10 +1,6 @@
-import type {
-  AgentAccountState,
-  AgentCommand,
-  AgentMode,
-  AgentModel,
-} from '#shared/agents/contract/runtime.ts';
+import type { AgentCommand, AgentMode, AgentModel } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
+import type { Environment } from '../../../programs/process-invocation.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 
 /* What Claude Code offers, by what it says of itself when it starts. */
@@ -42,12 +38,11 @@ export function claudeModels(list: unknown, applied: Fields): AgentModel[] {
     const variants = Array.isArray(levels) ? EFFORTS.filter((effort) => levels.includes(effort)) : [];
     const defaultVariant = [applied['effort'], 'high'].find((effort) => variants.includes(textOf(effort)));
     return {
-      id: model,
       model,
       displayName: textOf(displayName, 300) || model,
       description: textOf(description, 2_000),
       isDefault: entry === preferred,
-      providerId: 'claude',
+      provider: '',
       variants,
       defaultVariant: textOf(defaultVariant) || variants[0] || null,
     };
@@ -62,7 +57,6 @@ export function claudeCommands(list: unknown): AgentCommand[] {
       name: textOf(name, 160).trim(),
       description: textOf(description, 1_000).trim(),
       argumentHint: textOf(argumentHint, 160).trim(),
-      source: 'claude-code',
     }))
     .filter(({ name }) => name !== '' && name !== 'clear');
 }
@@ -71,38 +65,19 @@ export function claudeCommands(list: unknown): AgentCommand[] {
 const KEY_SOURCES = ['ANTHROPIC_AUTH_TOKEN', 'apiKeyHelper'];
 const CONFIGURE = 'Configure an Anthropic API key or a supported cloud provider';
 
-export function claudeAccount(
-  given: unknown,
-  environment: Readonly<Record<string, string | undefined>>,
-): AgentAccountState {
-  const account = fieldsOf(given);
-  const { apiProvider, apiKeySource, tokenSource, subscriptionType, email, organization } = account;
-  const provider = textOf(apiProvider, 80);
+/** What is missing for its use here; null when it can be used. */
+export function missingSetup(about: unknown, environment: Environment): string | null {
+  const { apiProvider, apiKeySource, tokenSource, subscriptionType, email, organization } = fieldsOf(about);
+  const provider = textOf(apiProvider);
   const hasKey =
     isSet(apiKeySource) ||
     Boolean(environment['ANTHROPIC_API_KEY']) ||
     KEY_SOURCES.includes(textOf(tokenSource));
-  if (hasKey || (provider !== '' && provider !== 'firstParty')) {
-    return {
-      account: {
-        type: provider || 'claude-code',
-        email: textOf(email, 300) || null,
-        planType: textOf(subscriptionType, 160) || null,
-      },
-      requiresOpenaiAuth: false,
-      requiresRuntimeSetup: false,
-    };
-  }
+  if (hasKey || (provider !== '' && provider !== 'firstParty')) return null;
   const isSignedIn = [tokenSource, subscriptionType, email, organization].some(isSet);
-  return {
-    account: null,
-    requiresOpenaiAuth: false,
-    requiresRuntimeSetup: true,
-    setupReason: 'runtime-setup-required',
-    error: isSignedIn
-      ? `Claude subscription OAuth cannot be used by a third-party product. ${CONFIGURE}, then refresh.`
-      : `${CONFIGURE} for Claude Code, then refresh.`,
-  };
+  return isSignedIn
+    ? `Claude subscription OAuth cannot be used by a third-party product. ${CONFIGURE}, then refresh.`
+    : `${CONFIGURE} for Claude Code, then refresh.`;
 }
 
 function isSet(value: unknown): boolean {

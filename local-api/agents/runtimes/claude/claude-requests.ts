@@ -1,10 +1,10 @@
-import { AGENT_APPROVAL_DECISIONS, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import type { AgentEvent } from '../../agent-events/agent-event.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
-import { APPROVAL_TITLES, createAllowedCalls, type AgentCall } from '../../protocols/allowed-calls.ts';
+import { createAllowedCalls, createOpenRequests, type AgentCall } from '../../protocols/open-requests.ts';
 import { claudeAnswer } from './claude-dialect.ts';
 import { DENIED, mcpToolName, toolKind, toolPath } from './claude-tools.ts';
 import type { ClaudeTurn } from './claude-turn.ts';
@@ -15,13 +15,11 @@ interface OpenRequest {
   readonly nativeId: unknown;
   readonly request: Fields;
   readonly turn: ClaudeTurn;
-  readonly itemId: string | null;
-  readonly toolName: string;
-  readonly input: Fields;
+  readonly call: AgentCall;
 }
 
 export function createClaudeRequests(send: (record: object) => void, onEvent: (event: AgentEvent) => void) {
-  const open = new Map<string, OpenRequest>();
+  const open = createOpenRequests<OpenRequest>('Claude Code');
   const allowed = createAllowedCalls();
 
   function ask(
@@ -29,55 +27,48 @@ export function createClaudeRequests(send: (record: object) => void, onEvent: (e
     request: Fields,
     turnOf: () => ClaudeTurn,
     isReadable: (path: string) => boolean,
-  ) {
+  ): void {
     const toolName = textOf(request['tool_name'], 160);
     const input = fieldsOf(request['input']);
-    const call = callOf(toolName, input);
+    const kind = toolKind(toolName);
+    const changedPath = kind === 'file-change' ? toolPath(input) : null;
+    const call = { tool: toolName, input, changedPath };
     if (allowed.has(call) || (toolName === 'Read' && isReadable(toolPath(input)))) {
-      return send(claudeAnswer(nativeId, { behavior: 'allow', updatedInput: input }));
+      return allow(nativeId, input);
     }
     const turn = turnOf();
     const item = request['tool_use_id'];
     const itemId = isOpaqueId(item) ? item : null;
     const requestId = `${turn.turnId}:${textOf(nativeId, 160)}`;
-    open.set(requestId, { nativeId, request, turn, itemId, toolName, input });
+    open.add(requestId, { nativeId, request, turn, call });
     if (toolName === 'AskUserQuestion') {
       const questions = questionsOf(input).map(questionPayload);
       return onEvent(turn.event('question.requested', { requestId, questions }, itemId));
     }
     const { title, display_name: name, description, decision_reason: reason } = request;
-    const kind = toolKind(toolName);
-    // Other tools do more with it than its path says.
-    const path = (['file-change', 'read'].includes(kind) && toolPath(input)) || null;
+    const tool = mcpToolName(toolName) ?? (textOf(name, 160) || toolName);
     // A plan is what the user is asked about. Of all but commands, the description only says the input again.
     const subject = kind === 'command' ? description : input['plan'];
-    const payload = {
+    const approval = {
       requestId,
-      title:
-        textOf(title, 300) ||
-        (APPROVAL_TITLES.get(kind) ?? `Allow ${mcpToolName(toolName) ?? (textOf(name, 160) || toolName)}`),
+      kind,
+      title: textOf(title, 300) || (kind === 'tool' ? `Allow ${tool}` : ''),
       command: textOf(input['command'], Number.POSITIVE_INFINITY) || null,
-      path,
+      // Other tools do more with it than its path says.
+      path: changedPath || (toolName === 'Read' && toolPath(input)) || null,
       reason:
         [subject, reason]
           .map((text) => textOf(text))
           .join('\n')
           .trim() || null,
       input,
-      availableDecisions: AGENT_APPROVAL_DECISIONS.filter(
-        (each) => each !== 'acceptForSession' || allowed.canAdd(call),
-      ),
+      availableDecisions: allowed.decisions(call),
     };
-    return onEvent(turn.event('approval.requested', payload, itemId));
+    return onEvent(turn.event('approval.requested', approval, itemId));
   }
 
-  function take(requestId: string, turnId: string): OpenRequest {
-    const request = open.get(requestId);
-    if (request?.turn.turnId !== turnId) {
-      throw new Error('This Claude Code request is stale or already resolved.');
-    }
-    open.delete(requestId);
-    return request;
+  function allow(nativeId: unknown, updatedInput: Fields): void {
+    send(claudeAnswer(nativeId, { behavior: 'allow', updatedInput }));
   }
 
   function deny({ nativeId, turn }: OpenRequest, message: string, interrupt: boolean): void {
@@ -87,49 +78,39 @@ export function createClaudeRequests(send: (record: object) => void, onEvent: (e
 
   return {
     ask,
-    decide(requestId: string, turnId: string, decision: AgentApprovalDecision): void {
-      const request = take(requestId, turnId);
-      const { nativeId, toolName, input } = request;
+    decide(requestId: string, decision: AgentApprovalDecision): void {
+      const request = open.take(requestId);
       if (decision === 'cancel') return deny(request, 'User interrupted.', true);
       if (decision === 'decline') return deny(request, DENIED, false);
-      if (decision === 'acceptForSession') allowed.add(callOf(toolName, input));
-      return send(claudeAnswer(nativeId, { behavior: 'allow', updatedInput: input }));
+      if (decision === 'acceptForSession') allowed.add(request.call);
+      return allow(request.nativeId, request.call.input);
     },
-    answer(requestId: string, turnId: string, rows: readonly (readonly string[])[] | null): void {
-      const request = take(requestId, turnId);
+    answer(requestId: string, rows: readonly (readonly string[])[] | null): void {
+      const request = open.take(requestId);
       if (!rows) return deny(request, 'User declined to answer.', true);
-      const { nativeId, input } = request;
+      const { input } = request.call;
       const answers = questionsOf(input).map(({ question, multiSelect }, index) => {
         const row = rows[index] ?? [];
         return [textOf(question), multiSelect === true ? row : (row[0] ?? '')];
       });
-      const updatedInput = { ...input, answers: Object.fromEntries(answers) };
-      return send(claudeAnswer(nativeId, { behavior: 'allow', updatedInput }));
+      return allow(request.nativeId, { ...input, answers: Object.fromEntries(answers) });
     },
     denyAll(): void {
-      for (const request of open.values()) deny(request, 'User interrupted.', true);
-      open.clear();
+      for (const request of open.takeAll()) deny(request, 'User interrupted.', true);
     },
-    isWaiting: () => open.size > 0,
+    isWaiting: () => !open.isEmpty(),
     /** A turn has ended, and with it what was shown of its questions. Helpers in the background still wait for theirs. */
     askAgain(turnOf: () => ClaudeTurn): void {
-      const waiting = [...open.values()];
-      open.clear();
-      for (const { nativeId, request } of waiting) ask(nativeId, request, turnOf, () => false);
+      for (const { nativeId, request } of open.takeAll()) ask(nativeId, request, turnOf, () => false);
     },
     /** Claude Code no longer waits for the answer. */
     withdraw(nativeId: unknown): void {
-      const known = [...open].find(([, each]) => each.nativeId === nativeId);
-      if (!known) return;
-      const [requestId, request] = known;
-      open.delete(requestId);
-      onEvent(request.turn.event('request.closed', { requestId }));
+      const requestId = open.find((request) => request.nativeId === nativeId);
+      if (requestId === null) return;
+      const { turn } = open.take(requestId);
+      onEvent(turn.event('request.closed', { requestId }));
     },
   };
-}
-
-function callOf(tool: string, input: Fields): AgentCall {
-  return { tool, input, ...(toolKind(tool) === 'file-change' && { changedPath: toolPath(input) }) };
 }
 
 /** Without those that cannot be shown, so that the answers keep their places. */

@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { open, readdir, readFile, realpath, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { historyCursor, historyLocators, historyPageSize } from '#shared/agents/contract/history.ts';
 import { parseFields, type Fields } from '#shared/fields.ts';
 import { allowMissing } from '../../../files/allow-missing.ts';
-import type { AgentHistoryPage } from '../history-port.ts';
+import { HISTORY_PAGE, readHistoryPage, type AgentHistoryPage } from '../agent-history.ts';
 import { promptOf } from './claude-history.ts';
 
 /* The conversations that Claude Code keeps: a folder for each project, and in it a file for each conversation. */
@@ -41,29 +40,17 @@ export async function copyClaudeTranscript(file: string): Promise<string> {
 export async function listClaudeSessions(
   root: string,
   workspaceRoot: string,
-  {
-    cursor,
-    limit,
-    signal,
-  }: { readonly cursor: string | null; readonly limit: number; readonly signal: AbortSignal },
+  cursor: string | null,
 ): Promise<AgentHistoryPage> {
-  const offset = historyCursor(cursor) ?? '0';
-  if (!/^\d{1,15}$/u.test(offset)) {
-    const message = 'Claude history continuation is invalid. Refresh history.';
-    throw Object.assign(new Error(message), { retryable: false });
-  }
   const folder = await realpath(workspaceRoot);
   const files = await listFiles(path.join(root, 'projects'), folder);
-  signal.throwIfAborted();
-  const from = Number(offset);
-  const to = from + historyPageSize(limit);
-  const page = await Promise.all(files.slice(from, to).map((file) => readLocator(file, folder)));
-  signal.throwIfAborted();
-  return {
-    supported: true,
-    sessions: historyLocators(page.filter((locator) => locator !== null)),
-    nextCursor: to < files.length ? String(to) : null,
-  };
+  const from = Number(cursor);
+  const to = from + HISTORY_PAGE;
+  const page = await Promise.all(files.slice(from, to).map((file) => readEntry(file, folder)));
+  return readHistoryPage(
+    page.filter((entry) => entry !== null),
+    to < files.length ? String(to) : null,
+  );
 }
 
 interface SessionFile {
@@ -94,7 +81,7 @@ async function listFiles(projects: string, folder: string): Promise<readonly Ses
 }
 
 /** Null for one of another folder, and for one in which nobody has said anything. */
-async function readLocator(file: SessionFile, folder: string): Promise<object | null> {
+async function readEntry(file: SessionFile, folder: string) {
   const [beginning = [], end = []] = await peek(file);
   const first = beginning.find((row) => promptOf(row) !== null);
   if (!first || first['isSidechain'] === true || (first['cwd'] ?? folder) !== folder) return null;

@@ -19,11 +19,8 @@ const ALIASES: Readonly<Record<string, string>> = {
   task: 'agent',
   askuserquestion: 'question',
 };
-const KINDS: Readonly<Record<string, string>> = {
+const KINDS: Readonly<Record<string, 'command' | 'file-change'>> = {
   bash: 'command',
-  read: 'read',
-  glob: 'search',
-  grep: 'search',
   write: 'file-change',
   edit: 'file-change',
 };
@@ -39,10 +36,8 @@ function canonicalTool(name: string): string {
   return ALIASES[plain] ?? (plain || 'tool');
 }
 
-export function toolKind(name: string): string {
-  if (mcpToolName(name) !== null) return 'mcp';
-  const tool = canonicalTool(name);
-  return KINDS[tool] ?? (tool.includes('web') ? 'network' : 'tool');
+export function toolKind(name: string): 'command' | 'file-change' | 'tool' {
+  return KINDS[canonicalTool(name)] ?? 'tool';
 }
 
 export function isTodoList({ name }: ClaudeTool): boolean {
@@ -73,7 +68,7 @@ export function describeTool(
           .filter(Boolean)
           .join(' ');
   return {
-    kind: kind === 'command' || isEdit ? kind : 'tool',
+    kind,
     tool,
     label,
     status,

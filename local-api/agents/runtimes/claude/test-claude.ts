@@ -7,7 +7,7 @@ import { onTestFinished } from 'vitest';
 import { parseFields, type Fields } from '#shared/fields.ts';
 import { makeTestFolder } from '../../../test-folder.ts';
 import { recordsOf } from '../../protocols/agent-records.ts';
-import type { AgentRuntimeFinding } from '../runtime-manifest.ts';
+import { foundProgram } from '../../test-conversation.ts';
 
 /** Where this computer has Claude Code; null where it has none. */
 export const claudeProgram =
@@ -50,22 +50,12 @@ export async function prepareClaude(answer: (index: number, request: Fields) => 
     server.close();
   });
   const { port } = server.address() as AddressInfo;
-  const readiness: AgentRuntimeFinding = {
-    provider: 'claude',
-    status: 'ready',
-    code: 'READY',
-    version: '2.1.0',
-    minimumVersion: null,
-    message: '',
-    executablePath: claudeProgram,
-    environment: {
-      PATH: process.env['PATH'],
-      HOME: home,
-      ANTHROPIC_BASE_URL: `http://127.0.0.1:${port}`,
-      ANTHROPIC_API_KEY: 'none',
-    },
-  };
-  return { readiness, workspaceRoot: makeTestFolder(), requests };
+  const program = foundProgram(claudeProgram!, {
+    HOME: home,
+    ANTHROPIC_BASE_URL: `http://127.0.0.1:${port}`,
+    ANTHROPIC_API_KEY: 'none',
+  });
+  return { program, workspaceRoot: makeTestFolder(), requests };
 }
 
 /** An answer as the model's service streams it. */

@@ -3,7 +3,6 @@ import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { AgentActivity } from '#shared/agents/contract/display.ts';
 import { connectAgent } from '../../test-conversation.ts';
-import { assertAgentRuntimeInspection } from '../runtime-port.ts';
 import { CODEX_RUNTIME } from './codex-runtime.ts';
 import { codexProgram, prepareCodex, type CodexModelAnswer } from './test-codex.ts';
 
@@ -26,14 +25,12 @@ test.skipIf(!codexProgram)(
       { command: 'echo 3 > three.txt', isEscalated: true },
       { text: 'Here I am, as always.', pauseMs: 300 },
     ];
-    const { readiness, workspaceRoot, requests } = await prepareCodex(
+    const { program, workspaceRoot, requests } = await prepareCodex(
       (index) => planned[index] ?? { text: 'More.' },
     );
-    const connect = () => connectAgent(CODEX_RUNTIME, readiness, workspaceRoot);
-    const { adapter, display, texts, activities, say, ended, asked, decide, stored } = connect();
-    const start = { kind: 'create', threadId: null, model: null } as const;
-    const { inspection, providerSession } = await adapter.bootstrapSession!(start);
-    const { models } = assertAgentRuntimeInspection(adapter, inspection, 'codex');
+    const connect = () => connectAgent(CODEX_RUNTIME, program, workspaceRoot);
+    const { adapter, open, display, texts, activities, say, ended, asked, decide, stored } = connect();
+    const { models, providerSessionId: threadId } = await open();
     expect(models.find(({ isDefault }) => isDefault)?.model).toBe('test-model');
 
     await say('Make files', 'test-model');
@@ -42,7 +39,7 @@ test.skipIf(!codexProgram)(
     await ended();
     expect(existsSync(path.join(workspaceRoot, 'one.txt'))).toBe(false);
     expect(readFileSync(path.join(workspaceRoot, 'new.md'), 'utf8')).toBe('Hello\n');
-    expect(await stored).toBe(providerSession!.providerSessionId);
+    await stored;
 
     const done = toolsOf(activities());
     expect(done.map(([, status]) => status)).toEqual(['cancelled', 'completed', 'completed']);
@@ -62,22 +59,17 @@ test.skipIf(!codexProgram)(
     await adapter.dispose();
 
     const again = connect();
-    const threadId = providerSession!.providerSessionId;
-    const { discover } = again.adapter.getSessionHistoryPort!();
-    const signal = AbortSignal.timeout(20_000);
-    const { sessions } = await discover!({ cursor: null, limit: 10, signal });
-    expect(sessions).toMatchObject([{ providerSessionId: threadId, title: 'Make files' }]);
-    await again.adapter.bootstrapSession!({ kind: 'resume', threadId, model: null });
+    const page = await again.adapter.listConversations!(null);
+    expect(page.sessions).toMatchObject([{ providerSessionId: threadId, title: 'Make files' }]);
+    await again.open(threadId);
     expect(await again.recall()).toEqual(kept);
     expect(toolsOf(again.activities()).slice(0, 3)).toEqual(done);
-    const { providerSessionId: copied } = await again.adapter.forkSession!({});
+    const { providerSessionId: copied } = await again.adapter.forkSession!();
     const copy = connect();
-    await copy.adapter.bootstrapSession!({ kind: 'resume', threadId: copied, model: null });
+    await copy.open(copied);
     expect(copied).not.toBe(threadId);
     expect(await copy.recall()).toEqual(kept);
-    const gone = { kind: 'resume', threadId: '0190a0a0-0000-7000-8000-000000000000', model: null } as const;
-    await expect(connect().adapter.bootstrapSession!(gone)).rejects.toMatchObject({
-      code: 'AGENT_PROVIDER_SESSION_UNAVAILABLE',
-    });
+    const gone = connect().open('0190a0a0-0000-7000-8000-000000000000');
+    await expect(gone).rejects.toMatchObject({ code: 'CONVERSATION_GONE' });
   },
 );

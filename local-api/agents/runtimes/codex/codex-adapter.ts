@@ -1,121 +1,95 @@
 import { randomUUID } from 'node:crypto';
-import type {
-  AgentCapabilities,
-  AgentRuntimeDescriptor,
-  AgentRuntimeInspection,
-} from '#shared/agents/contract/runtime.ts';
-import { historyNativeId } from '#shared/agents/contract/history.ts';
+import { isPicture } from '#shared/agents/contract/reference-input.ts';
+import { agentContractLimits } from '#shared/agents/contract/constants.ts';
+import type { AgentOffer } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { eventsOfTurn, turnOutcomeOf } from '../../agent-events/agent-event.ts';
-import { redactSecretText } from '../../agent-events/redaction.ts';
 import { textOf } from '../../protocols/agent-records.ts';
+import { sortFiles } from '../../protocols/prompt-files.ts';
 import { wrapPrompt } from '../../security/prompt-wrapping.ts';
-import {
-  describeStartFailure,
-  startAgentConnection,
-  type AgentConnection,
-} from '../../transports/agent-connection.ts';
+import { expectGreeting, type AgentConnection } from '../../transports/agent-connection.ts';
+import { createAgentPrograms, endProgram } from '../../transports/agent-programs.ts';
 import { jsonRpcDialect } from '../../transports/json-rpc-dialect.ts';
-import { createNativePersistenceReporter } from '../history-port.ts';
 import {
-  AgentProviderSessionUnavailableError,
+  conversationGone,
+  type AgentAdapter,
+  type AgentAdapterOptions,
   type AgentPreparedReference,
-  type AgentRuntimeAdapter,
-  type AgentRuntimeAdapterOptions,
-} from '../runtime-port.ts';
+} from '../agent-adapter.ts';
+import { createStoredCheck, nativeId } from '../agent-history.ts';
 import { createCodexEvents } from './codex-events.ts';
 import { listCodexThreads, readCodexThread, type CodexRequest } from './codex-history.ts';
-import { codexAccount, codexModels } from './codex-models.ts';
+import { codexModels } from './codex-models.ts';
 import { createCodexRequests, isCodexQuestion } from './codex-requests.ts';
 
 /*
  * The user's own Codex, spoken to through its server for applications: one program for one conversation, and a short-lived
- * one for each look at what it offers or keeps.
+ * one for each look at what it keeps.
  */
 
-export interface CodexAdapterSettings {
-  readonly descriptor: AgentRuntimeDescriptor;
-  readonly sourceScopeId: string;
-  readonly capabilities: AgentCapabilities;
-}
-
-export const CODEX_IMAGE_MIME_TYPES: readonly string[] = [
-  'image/png',
-  'image/jpeg',
-  'image/gif',
-  'image/webp',
-];
 const METHOD_NOT_FOUND = -32_601;
 const PERMISSIONS = { approvalPolicy: 'on-request', sandbox: 'workspace-write' };
 const GONE = /no rollout found for thread id/iu;
+const CAPABILITIES = {
+  fork: true,
+  compaction: true,
+  steer: true,
+  steerWithFiles: false,
+  maxPictureBytes: agentContractLimits.maxReferenceBytes, // it reads them itself
+};
 
 interface Started {
   readonly connection: AgentConnection;
   readonly request: CodexRequest;
 }
 
-export function createCodexAdapter(
-  { readiness, workspaceRoot, onEvent, onExit, onSessionPersisted }: AgentRuntimeAdapterOptions,
-  { descriptor, sourceScopeId, capabilities }: CodexAdapterSettings,
-): AgentRuntimeAdapter {
-  const running = new Set<AgentConnection>();
+export function createCodexAdapter({
+  program,
+  workspaceRoot,
+  onEvent,
+  onExit,
+  onStored,
+}: AgentAdapterOptions): AgentAdapter {
+  const programs = createAgentPrograms('Codex', program, workspaceRoot);
   const requests = createCodexRequests(
     () => threadId,
     (id, result) => session?.connection.send({ jsonrpc: '2.0', id, result }),
     onEvent,
   );
-  const persistence = createNativePersistenceReporter({
-    async verify() {
-      const { sessions } = await listCodexThreads(connected().request, workspaceRoot, {
-        cursor: null,
-        limit: 100,
-      });
-      const isStored = sessions.some(({ providerSessionId }) => providerSessionId === threadId);
-      return isStored ? { providerSessionId: threadId, sourceScopeId } : null;
-    },
-    report: (stored) => onSessionPersisted?.(stored),
-    isClosed: () => isDisposed,
-  });
+  const checkStored = createStoredCheck(async () => {
+    const { sessions } = await listCodexThreads(connected().request, workspaceRoot, null);
+    return sessions.some(({ providerSessionId }) => providerSessionId === threadId);
+  }, onStored);
+  const tell = createCodexEvents();
   let session: Started | null = null;
   let threadId = '';
-  const tell = createCodexEvents();
   let activeTurnId: string | null = null;
   /** Made here, because a helper in the background asks while nothing else happens: with the answer it is over. */
   let questionTurnId: string | null = null;
   let isResumed = false;
-  let isDisposed = false;
 
-  async function start(isSession: boolean): Promise<Started> {
-    const { executablePath, argsPrefix = [], environment } = readiness;
-    if (isDisposed) throw new Error('Codex app-server adapter is closed.');
-    if (!executablePath) throw new Error('Codex executable is unavailable.');
-    const connection = startAgentConnection({
+  async function start(
+    onRecord: (record: Fields) => void,
+    onProgramExit?: AgentAdapterOptions['onExit'],
+  ): Promise<Started> {
+    const connection = programs.start({
       dialect: jsonRpcDialect('Codex app-server'),
-      executablePath,
-      args: [...argsPrefix, 'app-server', '--listen', 'stdio://'],
-      folder: workspaceRoot,
-      environment: { ...environment, MARROVEK_AGENT_BACKEND: 'codex' },
-      onRecord: isSession ? receive : () => {},
-      onExit(exit) {
-        running.delete(connection);
-        if (isSession) onExit(exit);
-      },
+      args: ['app-server', '--listen', 'stdio://'],
+      environment: { MARROVEK_AGENT_BACKEND: 'codex' },
+      onRecord,
+      onExit: onProgramExit,
     });
-    running.add(connection);
     const request: CodexRequest = async (method, params) =>
       fieldsOf(await connection.request(method, params));
-    try {
-      await request('initialize', {
-        clientInfo: { name: 'marrovek_desktop', title: 'MarroVek Desktop', version: '0.0.0' },
-        // Without it, versions of some time ago open no stored thread.
-        capabilities: { experimentalApi: true, requestAttestation: false },
-      });
-      connection.send({ jsonrpc: '2.0', method: 'initialized' });
-      return { connection, request };
-    } catch (error) {
-      connection.close('Codex startup failed.', false);
-      throw describeStartFailure(error, connection);
-    }
+    const greeting = request('initialize', {
+      clientInfo: { name: 'marrovek_desktop', title: 'MarroVek Desktop', version: '0.0.0' },
+      // Without it, versions of some time ago open no stored thread.
+      capabilities: { experimentalApi: true, requestAttestation: false },
+    });
+    await expectGreeting(connection, greeting);
+    connection.send({ jsonrpc: '2.0', method: 'initialized' });
+    return { connection, request };
   }
 
   function connected(): Started {
@@ -124,75 +98,47 @@ export function createCodexAdapter(
   }
 
   /** Runs with a program of its own, which ends with it. */
-  async function look<Result>(read: (started: Started) => Promise<Result>): Promise<Result> {
-    const started = await start(false);
-    try {
-      return await read(started);
-    } finally {
-      started.connection.close('Codex inspection complete.');
-      await started.connection.closed();
-    }
+  async function look<Result>(read: (request: CodexRequest) => Promise<Result>): Promise<Result> {
+    const { connection, request } = await start(() => {});
+    return read(request).finally(() => endProgram(connection));
   }
 
-  async function inspectWith({ request }: Started): Promise<AgentRuntimeInspection> {
-    const [account, models, config] = await Promise.allSettled([
+  async function askForOffer(request: CodexRequest): Promise<AgentOffer> {
+    const [{ account, requiresOpenaiAuth }, models, { config }] = await Promise.all([
       request('account/read', { refreshToken: false }),
       request('model/list', { limit: 100, includeHidden: false }),
-      request('config/read', { includeLayers: false }),
+      request('config/read', { includeLayers: false }).catch((): Fields => ({})),
     ]);
-    if (account.status === 'rejected' && models.status === 'rejected') throw account.reason;
-    const valueOf = (result: PromiseSettledResult<Fields>) =>
-      result.status === 'fulfilled' ? result.value : {};
-    const { version } = readiness;
+    if (!account && requiresOpenaiAuth === true) {
+      throw hostError('AUTHENTICATION_REQUIRED', 'Nobody is signed in to Codex.');
+    }
     return {
-      runtime: { ...descriptor, ...(version && { version }) },
-      readiness: null,
-      account: codexAccount(valueOf(account)),
-      providers: [],
-      models: codexModels(valueOf(models), fieldsOf(valueOf(config)['config'])),
+      models: codexModels(models, fieldsOf(config)),
       modes: [],
       commands: [],
-      capabilities,
-      warnings: [account, models].flatMap((result) =>
-        result.status === 'rejected' ? [redactSecretText(result.reason)] : [],
-      ),
+      capabilities: CAPABILITIES,
     };
   }
 
-  const bootstrapSession: NonNullable<AgentRuntimeAdapter['bootstrapSession']> = async (start_) => {
-    const { kind, threadId: stored, model, effort = null } = start_;
-    if (session) throw new Error('Codex already has a conversation.');
-    isResumed = kind === 'resume';
+  const open: AgentAdapter['open'] = async ({ threadId: stored, model }) => {
+    isResumed = stored !== null;
     threadId = stored ?? '';
-    session = await start(true);
-    const inspection = await inspectWith(session);
-    const { account } = inspection;
-    // Whoever asked will tell the user to sign in.
-    if (account?.requiresOpenaiAuth && !account.account) return { inspection };
-    const isOffered = inspection.models.some((each) => each.model === model);
+    session = await start(receive, onExit);
+    const { request } = session;
+    const offer = await askForOffer(request);
+    const isOffered = offer.models.some((each) => each.model === model);
     const params = { cwd: workspaceRoot, ...PERMISSIONS, ...(isOffered && { model }) };
-    const opened = await (
-      kind === 'resume'
-        ? session.request('thread/resume', { ...params, threadId: stored, excludeTurns: true })
-        : session.request('thread/start', { ...params, ephemeral: false, threadSource: 'marrovek-desktop' })
+    const { thread } = await (
+      stored === null
+        ? request('thread/start', { ...params, ephemeral: false, threadSource: 'marrovek-desktop' })
+        : request('thread/resume', { ...params, threadId: stored, excludeTurns: true })
     ).catch((error: unknown) => {
-      if (!GONE.test(String(error))) throw error;
-      throw new AgentProviderSessionUnavailableError('The saved Codex thread is no longer available.');
+      throw GONE.test(String(error)) ? conversationGone('Codex') : error;
     });
-    const { id, name } = fieldsOf(opened['thread']);
-    threadId = textOf(id);
-    if (threadId === '')
-      throw new Error(`Codex thread/${kind === 'resume' ? kind : 'start'} did not return a thread id.`);
+    const { id, name } = fieldsOf(thread);
+    threadId = requireId(id);
     const title = textOf(name, 200);
-    return {
-      inspection,
-      providerSession: {
-        providerSessionId: threadId,
-        ...(title && { title }),
-        model: textOf(opened['model']) || null,
-        effort,
-      },
-    };
+    return { ...offer, providerSessionId: threadId, ...(title && { title }) };
   };
 
   function receive(record: Fields): void {
@@ -213,7 +159,7 @@ export function createCodexAdapter(
         if (isEnd && activeTurnId === event.turnId) activeTurnId = null;
         onEvent(event);
         if (!isEnd) continue;
-        void persistence.confirm();
+        void checkStored();
         requests.askAgain(questionTurn);
       }
     }
@@ -247,7 +193,7 @@ export function createCodexAdapter(
     onEvent(eventsOfTurn(activeTurnId)('notice', { kind: 'warning', message }));
   }
 
-  const startTurn: AgentRuntimeAdapter['startTurn'] = async (turn) => {
+  const startTurn: AgentAdapter['startTurn'] = async (turn) => {
     const { prompt, references, clientUserMessageId, model, effort } = turn;
     if (activeTurnId !== null) throw new Error('A Codex turn is already running.');
     const started = await connected().request('turn/start', {
@@ -270,73 +216,48 @@ export function createCodexAdapter(
     endQuestion();
   }
 
-  async function dispose(reason = 'Codex app-server adapter closed.'): Promise<void> {
-    isDisposed = true;
-    const closings = [...running].map((connection) => {
-      connection.close(reason);
-      return connection.closed();
-    });
-    const failures = (await Promise.allSettled(closings)).filter(({ status }) => status === 'rejected');
-    if (failures.length > 0) throw new AggregateError(failures, 'Codex processes have not all exited.');
-  }
-
   return {
-    inspect: () => look(inspectWith),
-    bootstrapSession,
-    async createSession(choices) {
-      return (await bootstrapSession({ kind: 'create', threadId: null, ...choices })).providerSession!;
-    },
-    async resumeSession({ threadId: stored, ...choices }) {
-      return (await bootstrapSession({ kind: 'resume', threadId: stored, ...choices })).providerSession!;
-    },
+    open,
+    readHistory: () => readCodexThread(connected().request, threadId),
+    listConversations: (cursor) => look((request) => listCodexThreads(request, workspaceRoot, cursor)),
     startTurn,
     async steerTurn({ turnId, message }) {
       const input = inputOf(message, []);
       await connected().request('turn/steer', { threadId, expectedTurnId: turnId, input });
     },
     interruptTurn,
+    resolveApproval(requestId, decision) {
+      requests.decide(requestId, decision);
+      endQuestion();
+    },
+    resolveQuestion(requestId, rows) {
+      requests.answer(requestId, rows);
+      endQuestion();
+    },
     async forkSession() {
-      if (activeTurnId !== null) throw new Error('Stop the active Codex turn before forking.');
       // Who makes a copy keeps it to itself for as long as it runs.
-      const { thread } = await look(({ request }) =>
-        request('thread/fork', { threadId, excludeTurns: true }),
-      );
-      const providerSessionId = historyNativeId(fieldsOf(thread)['id']);
-      if (providerSessionId === null) throw new Error('Codex thread/fork did not return a thread id.');
-      return { providerSessionId };
+      const { thread } = await look((request) => request('thread/fork', { threadId, excludeTurns: true }));
+      return { providerSessionId: requireId(fieldsOf(thread)['id']) };
     },
     async compactSession() {
       if (activeTurnId !== null) throw new Error('Stop the active Codex turn before compacting.');
       await connected().request('thread/compact/start', { threadId });
     },
-    dispose,
-    resolveApproval({ requestId, turnId, decision }) {
-      requests.decide(requestId, turnId, decision);
-      endQuestion();
-    },
-    resolveQuestion({ requestId, turnId, answers, rejected }) {
-      requests.answer(requestId, turnId, rejected ? null : answers);
-      endQuestion();
-    },
-    getSessionHistoryPort: () => ({
-      sourceScopeId,
-      discover: (page) => look(({ request }) => listCodexThreads(request, workspaceRoot, page)),
-      hydrate: () => readCodexThread(connected().request, threadId),
-    }),
-    referenceMentionDelivery: ({ mime }) => (CODEX_IMAGE_MIME_TYPES.includes(mime) ? 'resource' : 'path'),
-    forceTerminate: async (reason) => {
-      for (const connection of running) connection.close(reason, false);
-    },
+    namesPath: (reference) => !isPicture(reference),
+    terminate: programs.terminate,
+    dispose: programs.dispose,
   };
 }
 
-/** Pictures go as they are; every other file Codex reads itself, under the path that the prompt names. */
+function requireId(value: unknown): string {
+  const id = nativeId(value);
+  if (id === null) throw new Error('Codex did not return the id of the thread.');
+  return id;
+}
+
+/** Pictures go by their paths; every other file Codex reads itself, under the path that the prompt names. */
 function inputOf(prompt: string, references: readonly AgentPreparedReference[]): readonly object[] {
-  const distinct = [...new Map(references.map((reference) => [reference.path, reference])).values()];
-  const isImage = ({ mime }: AgentPreparedReference) => CODEX_IMAGE_MIME_TYPES.includes(mime);
-  const paths = distinct
-    .filter((reference) => !isImage(reference) && !prompt.includes(JSON.stringify(reference.path)))
-    .map(({ path }) => path);
-  const images = distinct.filter(isImage).map(({ path }) => ({ type: 'localImage', path }));
+  const { pictures, paths } = sortFiles(prompt, references);
+  const images = pictures.map(({ path }) => ({ type: 'localImage', path }));
   return [{ type: 'text', text: wrapPrompt(prompt, { paths }), text_elements: [] }, ...images];
 }

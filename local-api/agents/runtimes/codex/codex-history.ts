@@ -1,14 +1,14 @@
-import {
-  historyCursor,
-  historyLocators,
-  historyNativeId,
-  historyPageSize,
-} from '#shared/agents/contract/history.ts';
 import type { Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { readMessage } from '../../agent-events/read-message.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
-import { MAX_HISTORY_EVENTS, type AgentHistoryPage, type AgentHistoryRead } from '../history-port.ts';
+import {
+  HISTORY_PAGE,
+  MAX_HISTORY_EVENTS,
+  readHistoryPage,
+  type AgentHistoryPage,
+  type AgentHistoryRead,
+} from '../agent-history.ts';
 import { codexPrompt, tellCodexItem } from './codex-items.ts';
 
 /* The threads that Codex keeps: its list, and one of them. */
@@ -21,33 +21,27 @@ const ITEMS_A_PAGE = 100;
 export async function listCodexThreads(
   request: CodexRequest,
   workspaceRoot: string,
-  { cursor, limit }: { readonly cursor: string | null; readonly limit: number },
+  cursor: string | null,
 ): Promise<AgentHistoryPage> {
   const page = await request('thread/list', {
     cwd: workspaceRoot,
-    cursor: historyCursor(cursor),
-    limit: historyPageSize(limit),
+    cursor,
+    limit: HISTORY_PAGE,
     archived: false,
     sortKey: 'updated_at',
     sortDirection: 'desc',
     useStateDbOnly: true,
   });
-  const threads = recordsOf(page['data']);
-  if (!Array.isArray(page['data']) || threads.some(({ id }) => historyNativeId(id) === null)) {
-    throw new TypeError('Codex history returned an invalid session page.');
-  }
-  const ours = threads.filter(({ cwd, ephemeral }) => cwd === workspaceRoot && ephemeral !== true);
-  const locators = ours.map(({ id, name, preview, createdAt, updatedAt }) => ({
+  const ours = recordsOf(page['data']).filter(
+    ({ cwd, ephemeral }) => cwd === workspaceRoot && ephemeral !== true,
+  );
+  const entries = ours.map(({ id, name, preview, createdAt, updatedAt }) => ({
     providerSessionId: id,
     title: name || preview || 'Codex session',
     createdAt: dateOf(createdAt),
     updatedAt: dateOf(updatedAt),
   }));
-  return {
-    supported: true,
-    sessions: historyLocators(locators),
-    nextCursor: historyCursor(page['nextCursor']),
-  };
+  return readHistoryPage(entries, page['nextCursor']);
 }
 
 /** The newest turns first, until there are as many as a conversation can show. */
@@ -69,7 +63,7 @@ export async function readCodexThread(request: CodexRequest, threadId: string): 
       if (count > MAX_HISTORY_EVENTS) break;
       told.push(events);
     }
-    cursor = historyCursor(page['nextCursor']);
+    cursor = textOf(page['nextCursor']) || null;
   } while (cursor !== null && count <= MAX_HISTORY_EVENTS);
   return { events: told.toReversed().flat(), isPartial: count > MAX_HISTORY_EVENTS };
 }
@@ -87,7 +81,7 @@ async function readItems(
     const page = await request('thread/items/list', params);
     const entries = recordsOf(page['data']);
     items.push(...recordsOf(entries.map(({ item }) => item)));
-    cursor = entries.length > 0 ? historyCursor(page['nextCursor']) : null;
+    cursor = entries.length > 0 ? textOf(page['nextCursor']) || null : null;
   } while (cursor !== null && items.length < MAX_HISTORY_EVENTS);
   return items;
 }

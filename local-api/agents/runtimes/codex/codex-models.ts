@@ -1,5 +1,5 @@
-import type { AgentAccountState, AgentModel } from '#shared/agents/contract/runtime.ts';
-import { fieldsOf, type Fields } from '#shared/fields.ts';
+import type { AgentModel } from '#shared/agents/contract/runtime.ts';
+import type { Fields } from '#shared/fields.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 
 /* What Codex offers. What the user has configured there stays until another one is chosen. */
@@ -22,28 +22,14 @@ export function codexModels(answer: Fields, config: Fields): AgentModel[] {
     const preferred = [effort, textOf(entry['defaultReasoningEffort']), 'medium'];
     return [
       {
-        id: model,
         model,
         displayName: textOf(entry['displayName']) || model,
         description: textOf(entry['description']),
         isDefault,
-        providerId: 'codex',
+        provider: '',
         variants,
         defaultVariant: preferred.find((each) => variants.includes(each)) ?? variants[0] ?? null,
       },
     ];
   });
-}
-
-export function codexAccount({ account: given, requiresOpenaiAuth }: Fields): AgentAccountState {
-  const { type, email, planType } = fieldsOf(given);
-  const account = given
-    ? { type: textOf(type) || 'unknown', email: textOf(email) || null, planType: textOf(planType) || null }
-    : null;
-  const isNeeded = requiresOpenaiAuth === true;
-  return {
-    account,
-    requiresOpenaiAuth: isNeeded,
-    ...(!account && isNeeded && { setupReason: 'authentication-required' }),
-  };
 }

@@ -17,8 +17,8 @@ test('a question of a helper outlives the turn in which it came, and only the ve
   const former = lastId();
   requests.askAgain(() => 'second');
   expect(events.map(({ turnId }) => turnId)).toEqual(['first', 'first', 'second']);
-  expect(() => requests.decide(former, 'first', 'accept')).toThrow('stale');
-  requests.decide(lastId(), 'second', 'accept');
+  expect(() => requests.decide(former, 'accept')).toThrow('stale');
+  requests.decide(lastId(), 'accept');
 
   const use = (id: number, text: string) => {
     const meta = { codex_approval_kind: 'mcp_tool_call', tool_params: { text } };
@@ -26,14 +26,14 @@ test('a question of a helper outlives the turn in which it came, and only the ve
     requests.ask(id, 'mcpServer/elicitation/request', request, () => 'third');
   };
   use(3, 'milk');
-  requests.decide(lastId(), 'third', 'acceptForSession');
+  requests.decide(lastId(), 'acceptForSession');
   use(5, 'milk');
   expect(requests.isWaiting()).toBe(false);
   use(6, 'eggs');
-  requests.decide(lastId(), 'third', 'decline');
+  requests.decide(lastId(), 'decline');
   const question = { id: 'colour', question: 'Which colour?', options: [{ label: 'Red' }] };
   requests.ask(4, 'item/tool/requestUserInput', { threadId: 'ours', questions: [question] }, () => 'third');
-  requests.answer(lastId(), 'third', [['Red']]);
+  requests.answer(lastId(), [['Red']]);
   expect(requests.isWaiting()).toBe(false);
   expect(replies).toEqual([
     [2, { decision: 'accept' }],

@@ -4,7 +4,7 @@ import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentApprovalRequest, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
-import { APPROVAL_TITLES, createAllowedCalls, type AgentCall } from '../../protocols/allowed-calls.ts';
+import { createAllowedCalls, createOpenRequests, type AgentCall } from '../../protocols/open-requests.ts';
 import { commandInShell } from './shell-command.ts';
 
 /* What Codex asks during a turn, also for its helpers, which have threads of their own. It waits for each answer. */
@@ -14,14 +14,10 @@ interface OpenRequest {
   readonly method: string;
   readonly params: Fields;
   readonly turnId: string;
-  readonly kind: 'approval' | 'question' | 'mcp';
-  readonly questionIds: readonly string[];
 }
 
-const APPROVALS = new Map([
-  ['item/commandExecution/requestApproval', 'command'],
-  ['item/fileChange/requestApproval', 'file-change'],
-]);
+const COMMAND = 'item/commandExecution/requestApproval';
+const FILE_CHANGE = 'item/fileChange/requestApproval';
 const QUESTION = 'item/tool/requestUserInput';
 const MCP_REQUEST = 'mcpServer/elicitation/request';
 const ACCEPTED = { action: 'accept', content: {}, _meta: null };
@@ -29,7 +25,7 @@ const ACCEPTED = { action: 'accept', content: {}, _meta: null };
 /** What people here can answer. */
 export function isCodexQuestion(method: string, params: Fields): boolean {
   const isTool = fieldsOf(params['_meta'])['codex_approval_kind'] === 'mcp_tool_call';
-  return APPROVALS.has(method) || method === QUESTION || (method === MCP_REQUEST && isTool);
+  return [COMMAND, FILE_CHANGE, QUESTION].includes(method) || (method === MCP_REQUEST && isTool);
 }
 
 export function createCodexRequests(
@@ -37,7 +33,7 @@ export function createCodexRequests(
   reply: (id: unknown, result: object) => void,
   onEvent: (event: AgentEvent) => void,
 ) {
-  const open = new Map<string, OpenRequest>();
+  const open = createOpenRequests<OpenRequest>('Codex');
   /** Codex itself would allow every call of an MCP tool. */
   const allowed = createAllowedCalls();
 
@@ -47,42 +43,27 @@ export function createCodexRequests(
     const turnId = turnOf();
     const itemId = isOpaqueId(params['itemId']) ? params['itemId'] : null;
     const requestId = `${turnId}:${String(nativeId)}`;
-    const approvalKind = APPROVALS.get(method);
-    const request = { nativeId, method, params, turnId, questionIds: [] };
     const event = eventsOfTurn(turnId);
-    if (approvalKind) {
-      open.set(requestId, { ...request, kind: 'approval' });
-      onEvent(event('approval.requested', { requestId, ...approvalOf(params, approvalKind) }, itemId));
-    } else if (method === MCP_REQUEST) {
-      open.set(requestId, { ...request, kind: 'mcp' });
-      const { message, serverName } = params;
-      const approval = {
-        requestId,
-        title: textOf(message, 300) || `Use a tool of ${textOf(serverName, 160)}`,
-        input: call.input,
-        availableDecisions: AGENT_APPROVAL_DECISIONS.filter(
-          (each) => each !== 'acceptForSession' || allowed.canAdd(call),
-        ),
-      };
-      onEvent(event('approval.requested', approval, itemId));
-    } else {
-      const questions = recordsOf(params['questions']).slice(0, 16);
-      const questionIds = questions.map(({ id }, index) => textOf(id) || `question-${index + 1}`);
-      open.set(requestId, { ...request, kind: 'question', questionIds });
-      onEvent(event('question.requested', { requestId, questions: questions.map(questionOf) }, itemId));
+    open.add(requestId, { nativeId, method, params, turnId });
+    if (method === QUESTION) {
+      const questions = questionsOf(params).map(questionOf);
+      return onEvent(event('question.requested', { requestId, questions }, itemId));
     }
+    const approval =
+      method === MCP_REQUEST
+        ? ({
+            kind: 'tool',
+            title: textOf(params['message'], 300) || `Use a tool of ${textOf(params['serverName'], 160)}`,
+            input: call.input,
+            availableDecisions: allowed.decisions(call),
+          } as const)
+        : approvalOf(params, method === FILE_CHANGE ? 'file-change' : 'command');
+    return onEvent(event('approval.requested', { requestId, ...approval }, itemId));
   }
 
-  function take(requestId: string, turnId: string): OpenRequest {
-    const request = open.get(requestId);
-    if (request?.turnId !== turnId) throw new Error('This Codex request is stale or already resolved.');
-    open.delete(requestId);
-    return request;
-  }
-
-  function settle({ nativeId, kind, params }: OpenRequest, decision: AgentApprovalDecision): void {
-    if (kind === 'question') return reply(nativeId, { answers: {} });
-    if (kind === 'approval') return reply(nativeId, { decision });
+  function decide({ nativeId, method, params }: OpenRequest, decision: AgentApprovalDecision): void {
+    if (method === QUESTION) return reply(nativeId, { answers: {} });
+    if (method !== MCP_REQUEST) return reply(nativeId, { decision });
     if (decision === 'acceptForSession') allowed.add(callOf(params));
     const isAccepted = decision === 'accept' || decision === 'acceptForSession';
     return reply(nativeId, isAccepted ? ACCEPTED : { action: decision });
@@ -90,36 +71,38 @@ export function createCodexRequests(
 
   return {
     ask,
-    decide: (requestId: string, turnId: string, decision: AgentApprovalDecision) =>
-      settle(take(requestId, turnId), decision),
-    answer(requestId: string, turnId: string, rows: readonly (readonly string[])[] | null): void {
-      const request = take(requestId, turnId);
-      if (!rows) return settle(request, 'cancel');
-      const answers = request.questionIds.map((id, index) => [id, { answers: rows[index] ?? [] }]);
+    decide: (requestId: string, decision: AgentApprovalDecision) => decide(open.take(requestId), decision),
+    answer(requestId: string, rows: readonly (readonly string[])[] | null): void {
+      const request = open.take(requestId);
+      if (!rows) return decide(request, 'cancel');
+      const answers = questionsOf(request.params).map(({ id }, index) => [
+        textOf(id) || `question-${index + 1}`,
+        { answers: rows[index] ?? [] },
+      ]);
       return reply(request.nativeId, { answers: Object.fromEntries(answers) });
     },
     cancelAll(): void {
-      for (const request of open.values()) settle(request, 'cancel');
-      open.clear();
+      for (const request of open.takeAll()) decide(request, 'cancel');
     },
-    isWaiting: () => open.size > 0,
+    isWaiting: () => !open.isEmpty(),
     /** A turn has ended, and with it what was shown of its questions. Helpers in the background still wait for theirs. */
     askAgain(turnOf: () => string): void {
-      const waiting = [...open.values()];
-      open.clear();
-      for (const { nativeId, method, params } of waiting) {
+      for (const { nativeId, method, params } of open.takeAll()) {
         if (params['threadId'] !== threadId()) ask(nativeId, method, params, turnOf);
       }
     },
     /** Codex no longer waits for the answer. */
     withdraw(nativeId: unknown): void {
-      const known = [...open].find(([, each]) => each.nativeId === nativeId);
-      if (!known) return;
-      const [requestId, { turnId }] = known;
-      open.delete(requestId);
+      const requestId = open.find((request) => request.nativeId === nativeId);
+      if (requestId === null) return;
+      const { turnId } = open.take(requestId);
       onEvent(eventsOfTurn(turnId)('request.closed', { requestId }));
     },
   };
+}
+
+function questionsOf({ questions }: Fields): readonly Fields[] {
+  return recordsOf(questions).slice(0, 16);
 }
 
 /** Its message names the server and the tool. */
@@ -127,12 +110,16 @@ function callOf({ message, _meta }: Fields): AgentCall {
   return { tool: textOf(message), input: fieldsOf(fieldsOf(_meta)['tool_params']) };
 }
 
-function approvalOf(params: Fields, kind: string): Omit<AgentApprovalRequest, 'requestId'> {
+function approvalOf(
+  params: Fields,
+  kind: 'command' | 'file-change',
+): Omit<AgentApprovalRequest, 'requestId'> {
   const { command, cwd, reason, grantRoot, commandActions } = params;
   const { host, protocol } = fieldsOf(params['networkApprovalContext']);
   const network = { host: textOf(host), protocol: textOf(protocol) };
   return {
-    title: (network.host === '' && APPROVAL_TITLES.get(kind)) || 'Allow network access',
+    kind: network.host === '' ? kind : 'network',
+    title: '',
     command: commandInShell(textOf(command, Infinity)) || null,
     cwd: textOf(cwd) || null,
     reason: [textOf(reason), ...permissionsOf(fieldsOf(params['additionalPermissions']))].join('\n') || null,

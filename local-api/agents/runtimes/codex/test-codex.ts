@@ -6,7 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { onTestFinished } from 'vitest';
 import { parseFields, type Fields } from '#shared/fields.ts';
 import { makeTestFolder } from '../../../test-folder.ts';
-import type { AgentRuntimeFinding } from '../runtime-manifest.ts';
+import { foundProgram } from '../../test-conversation.ts';
 
 /** Where this computer has Codex; null where it has none. */
 export const codexProgram =
@@ -61,17 +61,8 @@ export async function prepareCodex(answer: (index: number, request: Fields) => C
   ];
   mkdirSync(path.join(home, '.codex'));
   writeFileSync(path.join(home, '.codex/config.toml'), settings.join('\n'));
-  const readiness: AgentRuntimeFinding = {
-    provider: 'codex',
-    status: 'ready',
-    code: 'READY',
-    version: null,
-    minimumVersion: null,
-    message: '',
-    executablePath: codexProgram,
-    environment: { PATH: process.env['PATH'], HOME: home },
-  };
-  return { readiness, workspaceRoot: makeTestFolder(), requests };
+  const program = foundProgram(codexProgram!, { HOME: home });
+  return { program, workspaceRoot: makeTestFolder(), requests };
 }
 
 /** An answer as the model's service streams it. */

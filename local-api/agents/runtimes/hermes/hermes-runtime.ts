@@ -1,41 +1,13 @@
-import { homedir } from 'node:os';
-import path from 'node:path';
 import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
-import { historyStoragePath, localHistorySourceScope } from '../history-port.ts';
-import {
-  runtimeDescriptorFromManifest,
-  type AgentRuntimeDefinition,
-  type AgentRuntimeManifest,
-} from '../runtime-manifest.ts';
-
-const MANIFEST: AgentRuntimeManifest = {
-  id: 'hermes',
-  displayName: 'Hermes Agent',
-  description:
-    "The user's Hermes Agent providers, models and native sessions through its first-party ACP server.",
-  iconKey: 'hermes',
-  priority: 20,
-  execution: { kind: 'local-process', distribution: 'user-installed', controller: 'bundled-adapter' },
-  protocol: { kind: 'acp', transport: 'stdio-json-rpc' },
-  integration: { kind: 'native-protocol', adapter: 'generic-acp' },
-  trust: { level: 'first-party', publisher: 'Nous Research' },
-  ownership: {
-    harness: 'runtime',
-    credentials: ['runtime'],
-    models: 'runtime',
-    billing: ['runtime'],
-    session: 'runtime',
-  },
-  source: 'github.com/NousResearch/hermes-agent',
-  compatibility: 'hermes-acp',
-};
+import type { AgentRuntime } from '../agent-runtime.ts';
 
 /** It loads all that it needs. */
 const SELF_CHECK_MS = 8_000;
 
-export const HERMES_RUNTIME: AgentRuntimeDefinition = {
-  manifest: MANIFEST,
+export const HERMES_RUNTIME: AgentRuntime = {
+  id: 'hermes',
+  displayName: 'Hermes Agent',
   minimumVersion: '0.16.0',
   async checkProgram(ask) {
     const { code, text } = await ask(['acp', '--check'], SELF_CHECK_MS);
@@ -45,9 +17,7 @@ export const HERMES_RUNTIME: AgentRuntimeDefinition = {
     throw hostError('PROTOCOL_UNAVAILABLE', message);
   },
   createAdapter: (options) =>
-    createAcpAdapter(options, {
-      descriptor: runtimeDescriptorFromManifest(MANIFEST),
-      sourceScopeId: historySource(options.readiness.environment),
+    createAcpAdapter(HERMES_RUNTIME, options, {
       args: ['acp'],
       // One that wants a terminal cannot be used here.
       chooseAuthentication: (methods) => {
@@ -58,9 +28,3 @@ export const HERMES_RUNTIME: AgentRuntimeDefinition = {
       },
     }),
 };
-
-function historySource(environment: Readonly<Record<string, string | undefined>>): string {
-  const home = environment['HOME'] || environment['USERPROFILE'] || homedir();
-  const root = historyStoragePath(environment['HERMES_HOME'], path.join(home, '.hermes'), home);
-  return localHistorySourceScope('hermes', { root }, { root: path.join(homedir(), '.hermes') });
-}

@@ -35,13 +35,13 @@ test.skipIf(!openCode)(
     writeFileSync(path.join(home, '.config/opencode/opencode.json'), JSON.stringify(settings));
 
     const program = foundProgram(openCode!, { HOME: home });
-    const { adapter, texts, activities, say, ended, decide } = connectAgent(
+    const { open, texts, activities, say, ended, decide } = connectAgent(
       OPENCODE_RUNTIME,
       program,
       workspaceRoot,
     );
-    const { inspection } = await adapter.bootstrapSession!({ kind: 'create', threadId: null, model: null });
-    expect(inspection.models.find(({ isDefault }) => isDefault)?.model).toBe('local/small');
+    const { models } = await open();
+    expect(models.find(({ isDefault }) => isDefault)?.model).toBe('local/small');
 
     await say('Make files');
     expect((await decide('acceptForSession')).command).toBe('touch one');

@@ -1,80 +1,51 @@
-import { homedir } from 'node:os';
-import path from 'node:path';
 import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
+import { requireAuthentication } from '../../protocols/acp/acp-authentication.ts';
 import type { AcpClient } from '../../protocols/acp/acp-client.ts';
 import { AgentErrorResponse } from '../../transports/agent-connection.ts';
-import { requireAuthentication } from '../../protocols/acp/acp-authentication.ts';
-import { historyStoragePath, localHistorySourceScope } from '../history-port.ts';
-import {
-  runtimeDescriptorFromManifest,
-  type AgentRuntimeDefinition,
-  type AgentRuntimeManifest,
-} from '../runtime-manifest.ts';
+import { agentFolder } from '../agent-folder.ts';
+import type { AgentRuntime } from '../agent-runtime.ts';
 
 /* One program, sold in two places: they differ in their accounts, in their folders and in the way to their servers. */
 
-interface Channel {
-  readonly id: 'workbuddy-china' | 'workbuddy-international';
-  readonly displayName: string;
-  readonly channel: string;
+interface Edition extends Pick<AgentRuntime, 'id' | 'displayName'> {
   readonly route: string;
-  readonly authenticationMethodId: string;
-  readonly configDirectoryName: string;
-  readonly configDirectoryEnvironmentVariable: string;
+  readonly authenticationMethod: string;
+  readonly folder: string;
+  readonly folderVariable: string;
 }
 
 const METHOD_NOT_FOUND = -32_601;
 
 /** It replaces nothing of itself, and reports nothing. */
-const HOST_ENVIRONMENT = { DISABLE_AUTOUPDATER: '1', DISABLE_ERROR_REPORTING: '1', DISABLE_TELEMETRY: '1' };
+const ENVIRONMENT = { DISABLE_AUTOUPDATER: '1', DISABLE_ERROR_REPORTING: '1', DISABLE_TELEMETRY: '1' };
 
-/** It would keep its compiled code for a program that only says what it can do. */
-const PROBE_ENVIRONMENT = { ...HOST_ENVIRONMENT, CODEBUDDY_DISABLE_COMPILE_CACHE: '1' };
-
-export const WORKBUDDY_CHINA_RUNTIME = createWorkBuddyRuntime({
+export const WORKBUDDY_CHINA_RUNTIME = defineWorkBuddy({
   id: 'workbuddy-china',
   displayName: 'WorkBuddy (China)',
-  channel: 'china-app',
   route: 'internal',
-  authenticationMethodId: 'internal',
-  configDirectoryName: '.workbuddy',
-  configDirectoryEnvironmentVariable: 'WORKBUDDY_CHINA_CONFIG_DIR',
+  authenticationMethod: 'internal',
+  folder: '.workbuddy',
+  folderVariable: 'WORKBUDDY_CHINA_CONFIG_DIR',
 });
 
-export const WORKBUDDY_INTERNATIONAL_RUNTIME = createWorkBuddyRuntime({
+export const WORKBUDDY_INTERNATIONAL_RUNTIME = defineWorkBuddy({
   id: 'workbuddy-international',
   displayName: 'WorkBuddy (International)',
-  channel: 'international-app',
   route: 'public',
-  authenticationMethodId: 'external',
-  configDirectoryName: '.workbuddy-ai',
-  configDirectoryEnvironmentVariable: 'WORKBUDDY_INTERNATIONAL_CONFIG_DIR',
+  authenticationMethod: 'external',
+  folder: '.workbuddy-ai',
+  folderVariable: 'WORKBUDDY_INTERNATIONAL_CONFIG_DIR',
 });
 
-function createWorkBuddyRuntime(channel: Channel): AgentRuntimeDefinition {
-  const { id, displayName, authenticationMethodId } = channel;
-  const manifest: AgentRuntimeManifest = {
+function defineWorkBuddy(edition: Edition): AgentRuntime {
+  const { id, displayName, route, authenticationMethod } = edition;
+  const folderVariables = [edition.folderVariable, 'CODEBUDDY_CONFIG_DIR', 'WORKBUDDY_CONFIG_DIR'];
+  return {
     id,
     displayName,
-    description: `The user's ${displayName} account, models and native sessions through CodeBuddy Code ACP.`,
-    iconKey: 'workbuddy',
-    priority: 20,
-    execution: { kind: 'local-process', distribution: 'user-installed', controller: 'bundled-adapter' },
-    protocol: { kind: 'acp', transport: 'stdio-json-rpc' },
-    integration: { kind: 'native-protocol', adapter: 'generic-acp' },
-    trust: { level: 'first-party', publisher: 'Tencent' },
-    ownership: {
-      harness: 'runtime',
-      credentials: ['runtime'],
-      models: 'runtime',
-      billing: ['runtime'],
-      session: 'runtime',
-    },
-  };
-  return {
-    manifest,
-    probeEnvironment: PROBE_ENVIRONMENT,
+    // It would keep its compiled code for a program that only says what it can do.
+    probeEnvironment: { ...ENVIRONMENT, CODEBUDDY_DISABLE_COMPILE_CACHE: '1' },
     async checkProgram(ask) {
       const { code, text } = await ask(['--help']);
       if (code === 0 && /(?:^|\s)--acp(?=[\s,]|$)/u.test(text)) return;
@@ -82,39 +53,20 @@ function createWorkBuddyRuntime(channel: Channel): AgentRuntimeDefinition {
       throw hostError('PROTOCOL_UNAVAILABLE', message);
     },
     createAdapter(options) {
-      const configRoot = configDirectory(channel, options.readiness.environment);
-      const standard = { channel: 'codebuddy-cli', configRoot: path.join(homedir(), '.codebuddy') };
-      return createAcpAdapter(options, {
-        descriptor: runtimeDescriptorFromManifest(manifest),
-        sourceScopeId: localHistorySourceScope(
-          'workbuddy',
-          { channel: channel.channel, configRoot },
-          standard,
-        ),
+      const folder = agentFolder(options.program.environment, folderVariables, edition.folder);
+      return createAcpAdapter(edition, options, {
         args: ['--acp'],
         environment: {
-          ...HOST_ENVIRONMENT,
-          WORKBUDDY_CONFIG_DIR: configRoot,
-          CODEBUDDY_CONFIG_DIR: configRoot,
-          CODEBUDDY_INTERNET_ENVIRONMENT: channel.route,
+          ...ENVIRONMENT,
+          WORKBUDDY_CONFIG_DIR: folder,
+          CODEBUDDY_CONFIG_DIR: folder,
+          CODEBUDDY_INTERNET_ENVIRONMENT: route,
         },
-        chooseAuthentication: requireAuthentication(displayName, authenticationMethodId),
+        chooseAuthentication: requireAuthentication(displayName, authenticationMethod),
         isSignedIn,
       });
     },
   };
-}
-
-function configDirectory(
-  channel: Channel,
-  environment: Readonly<Record<string, string | undefined>>,
-): string {
-  const home = environment['HOME'] || homedir();
-  const configured =
-    environment[channel.configDirectoryEnvironmentVariable] ||
-    environment['CODEBUDDY_CONFIG_DIR'] ||
-    environment['WORKBUDDY_CONFIG_DIR'];
-  return historyStoragePath(configured, path.join(home, channel.configDirectoryName), home);
 }
 
 /** Older ones cannot say it. */

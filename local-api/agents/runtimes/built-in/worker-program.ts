@@ -5,8 +5,7 @@ import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { Environment } from '../../../programs/process-invocation.ts';
 import { runProgram, type RunOptions } from '../../../programs/run-program.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
-import type { AgentRuntimeFinding } from '../runtime-manifest.ts';
-import { MARROVEK_AGENT_RUNTIME_MANIFEST } from './built-in-agent-manifest.ts';
+import type { AgentProgram } from '../agent-runtime.ts';
 import { buildMarroVekAgentEnvironment } from './worker-environment.ts';
 import { parseMarroVekWorkerProbe, VERIFIED_ANSWER, WORKER_PROTOCOL } from './worker-wire.ts';
 
@@ -56,22 +55,15 @@ export function createWorkerProgram(options: WorkerProgramOptions) {
   }
 
   /** Fails when the build is damaged. It can't change while it runs, so one look is enough when it is not. */
-  async function find(): Promise<AgentRuntimeFinding> {
-    const { id, displayName } = MARROVEK_AGENT_RUNTIME_MANIFEST;
+  async function find(): Promise<AgentProgram> {
     version ??= readVersion();
     try {
       const [known, inherited] = await Promise.all([version, options.readEnvironment()]);
       return {
-        provider: id,
-        status: 'ready',
-        code: 'READY',
-        message: `${displayName} is ready.`,
-        version: known,
-        minimumVersion: null,
-        source: 'bundled',
         executablePath: scriptProgram,
         argsPrefix: [workerPath],
         environment: prepareEnvironment(inherited),
+        version: known,
       };
     } catch (error) {
       version = null;

@@ -10,8 +10,8 @@ import { makeTestFolder } from '../../../test-folder.ts';
 import { connectAgent } from '../../test-conversation.ts';
 import { startModelServer, type ModelAnswer, type ModelRequest } from '../../test-model-server.ts';
 import { closeRequests } from '../../transcript/requests.ts';
-import type { AgentPreparedReference, AgentRuntimeAdapterOptions } from '../runtime-port.ts';
-import { createBuiltInAgentAdapter } from './built-in-agent-adapter.ts';
+import type { AgentPreparedReference } from '../agent-adapter.ts';
+import { BUILT_IN_AGENT_RUNTIME } from './built-in-agent.ts';
 import { createWorkerProgram } from './worker-program.ts';
 
 const CONNECTION = `mc_${'0'.repeat(36)}`;
@@ -44,7 +44,7 @@ async function prepare(
     profilePath,
     readEnvironment: async () => ({ ...process.env, OTHER_API_KEY: 'another key', ...variables }),
   });
-  const readiness = await program.find();
+  const found = await program.find();
   const configuration: ModelConnectionConfiguration = {
     schemaVersion: 1,
     connectionId: CONNECTION,
@@ -67,22 +67,16 @@ async function prepare(
   /** The user allows everything that they are asked. */
   function connect() {
     const asked: unknown[] = [];
-    const createAdapter = (options: AgentRuntimeAdapterOptions) =>
-      createBuiltInAgentAdapter(options, {
-        read: async () => snapshot,
-        acquire,
-        validate: async () => {},
-        release,
-      });
-    const agent = connectAgent({ createAdapter }, readiness, workspaceRoot);
+    const connections = { read: async () => snapshot, acquire, validate: async () => {}, release };
+    const agent = connectAgent(BUILT_IN_AGENT_RUNTIME, found, workspaceRoot, connections);
     const { adapter, display, ended } = agent;
     display.subscribe(() => {
       const [approval] = display.get().approvals;
       if (!approval) return;
-      const { requestId, turnId, command } = approval;
+      const { requestId, command } = approval;
       asked.push(command);
       display.change((shown) => closeRequests(shown, () => true));
-      void adapter.resolveApproval!({ requestId, turnId, decision: 'acceptForSession' });
+      void adapter.resolveApproval(requestId, 'acceptForSession');
     });
 
     async function ask(prompt: string, references: readonly AgentPreparedReference[] = []) {
@@ -112,9 +106,8 @@ test('a command runs once it is allowed; nothing of the project runs, and no key
     writeFileSync(path.join(workspaceRoot, '.pi', name), text);
   }
 
-  const { adapter, texts, asked, ask } = connect();
-  const session = await adapter.createSession({ model: ROUTE });
-  expect(session).toMatchObject({ model: ROUTE, modelBindingRevision: `${CONNECTION}:1` });
+  const { adapter, open, texts, asked, ask } = connect();
+  expect((await open()).modelBindingRevision).toBe(`${CONNECTION}:1`);
   await ask('Look around');
 
   expect(asked).toEqual([command]); // the second time it was allowed already
@@ -150,8 +143,8 @@ test('a search runs the program of the user, not one of the project', async () =
     { PATH: ['./bin', programs, process.env['PATH']].join(path.delimiter) },
   );
   install(path.join(workspaceRoot, 'bin'), 'touch ran');
-  const { adapter, ask } = connect();
-  await adapter.createSession({ model: ROUTE });
+  const { open, ask } = connect();
+  await open();
   await ask('Search');
   expect(requests.at(-1)!.messages.at(-1)!.content).toBe('No matches found');
   expect(existsSync(path.join(workspaceRoot, 'ran'))).toBe(false);
@@ -164,8 +157,8 @@ test('the agent reads what the user has shown it, also outside the project', asy
   const { connect, requests } = await prepare((request) =>
     isToolResult(request) ? { text: 'Read.' } : { tools: [{ name: 'read', arguments: { path: file } }] },
   );
-  const { adapter, ask } = connect();
-  await adapter.createSession({ model: ROUTE });
+  const { open, ask } = connect();
+  await open();
   await ask('Read my letter');
   expect(requests).toHaveLength(1); // the agent was stopped
   const reference = { path: file, mime: 'text/plain', displayName: 'letter.txt' } as AgentPreparedReference;
@@ -179,8 +172,8 @@ test('a long conversation is shortened before a small model can no longer take i
   const { connect, requests } = await prepare(({ tools }) => ({
     text: tools ? 'word '.repeat(1_500) : 'What was said.',
   }));
-  const { adapter, ask } = connect();
-  await adapter.createSession({ model: ROUTE });
+  const { open, ask } = connect();
+  await open();
   for (let question = 1; question <= 8; question += 1) await ask(`Question ${question}`);
   const longest = Math.max(...requests.map((request) => JSON.stringify(request).length));
   expect(longest / 4).toBeLessThan(SMALL.contextWindow!); // about four letters a token
@@ -190,16 +183,14 @@ test('a long conversation is shortened before a small model can no longer take i
 test('a conversation whose connection has changed can be read, and asks no model', async () => {
   const { connect, acquire, requests } = await prepare(() => ({ text: 'Hello.' }));
   const first = connect();
-  const { providerSessionId } = await first.adapter.createSession({ model: ROUTE });
+  const { providerSessionId } = await first.open();
   await first.ask('Hi');
   await first.adapter.dispose();
 
   acquire.mockRejectedValue(connectionError('MODEL_BINDING_CHANGED'));
-  const { adapter, ask, recall } = connect();
-  const start = { kind: 'resume', threadId: providerSessionId, model: ROUTE } as const;
-  const { inspection, providerSession } = await adapter.bootstrapSession!(start);
-  expect(inspection.capabilities).toMatchObject({ readOnly: true, compaction: false });
-  expect(providerSession).toMatchObject({ providerSessionId, model: ROUTE });
+  const { open, ask, recall } = connect();
+  const { capabilities } = await open(providerSessionId, { model: ROUTE });
+  expect(capabilities).toMatchObject({ readOnly: true, compaction: false });
   expect(await recall()).toContain('Hello.');
   await expect(ask('Are you there?')).rejects.toMatchObject({ code: 'CONNECTION_UNAVAILABLE_READ_ONLY' });
   expect(requests).toHaveLength(1);

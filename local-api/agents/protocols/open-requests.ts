@@ -1,0 +1,59 @@
+import { AGENT_APPROVAL_DECISIONS, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import type { Fields } from '#shared/fields.ts';
+
+/** What an agent has asked and waits for, by the names that the answers give. */
+export function createOpenRequests<Request>(label: string) {
+  const open = new Map<string, Request>();
+  return {
+    add: (requestId: string, request: Request) => void open.set(requestId, request),
+    /** Each is answered once. */
+    take(requestId: string): Request {
+      const request = open.get(requestId);
+      if (!request) throw new Error(`This ${label} request is stale or already resolved.`);
+      open.delete(requestId);
+      return request;
+    },
+    takeAll(): readonly Request[] {
+      const requests = [...open.values()];
+      open.clear();
+      return requests;
+    },
+    /** The name of one that is open; null when there is none. */
+    find: (isMeant: (request: Request) => boolean) =>
+      [...open].find(([, request]) => isMeant(request))?.[0] ?? null,
+    isEmpty: () => open.size === 0,
+  };
+}
+
+export interface AgentCall {
+  readonly tool: string;
+  readonly input: Fields;
+  /** Of a file that it changes: all changes of that one are alike. */
+  readonly changedPath?: string | null;
+}
+
+/** What was shown cut is allowed only once. */
+const MAX_SHOWN = 32_768;
+
+/**
+ * What the user has allowed for the rest of a conversation. Agents would allow more: every tool of a server, or all that
+ * begins like a command. So they are only ever told "once", and asked again they get their answer from here.
+ */
+export function createAllowedCalls() {
+  const allowed = new Set<string>();
+  return {
+    has: (call: AgentCall) => allowed.has(scopeOf(call)),
+    add: (call: AgentCall) => void allowed.add(scopeOf(call)),
+    /** What people can decide about it. */
+    decisions: (call: AgentCall): readonly AgentApprovalDecision[] =>
+      AGENT_APPROVAL_DECISIONS.filter(
+        (decision) => decision !== 'acceptForSession' || scopeOf(call).length <= MAX_SHOWN,
+      ),
+  };
+}
+
+function scopeOf({ tool, input, changedPath }: AgentCall): string {
+  if (changedPath) return `change ${changedPath}`;
+  // The model describes the same call in other words each time.
+  return `${tool} ${JSON.stringify({ ...input, description: undefined })}`;
+}

@@ -1,0 +1,95 @@
+import type { AgentEvent } from '../agent-events/agent-event.ts';
+import { textOf } from '../protocols/agent-records.ts';
+
+/*
+ * The conversations that an agent keeps itself: their list, and what was said in one. What the agent calls them is opaque:
+ * it is compared and handed back exactly as it came.
+ */
+
+export interface AgentHistoryPage {
+  readonly sessions: readonly StoredSession[];
+  /** Where the list goes on; null behind its end. */
+  readonly nextCursor: string | null;
+}
+
+interface StoredSession {
+  readonly providerSessionId: string;
+  readonly title: string;
+  readonly createdAt: string;
+  readonly updatedAt: string;
+}
+
+export const HISTORY_PAGE = 100;
+const NATIVE_ID = /^[A-Za-z0-9:._/-]{1,512}$/;
+const MAX_TITLE_LENGTH = 500;
+const MAX_CURSOR_LENGTH = 1_024;
+
+/** The id under which an agent keeps a conversation; null for anything else. */
+export function nativeId(value: unknown): string | null {
+  return typeof value === 'string' && NATIVE_ID.test(value) ? value : null;
+}
+
+/** A page of an agent's own list. One entry that cannot be read fails it. */
+export function readHistoryPage(
+  entries: readonly { readonly [Name in keyof StoredSession]: unknown }[],
+  nextCursor: unknown,
+): AgentHistoryPage {
+  const sessions = entries.map(({ title, createdAt, ...entry }) => {
+    const providerSessionId = nativeId(entry.providerSessionId);
+    const updatedAt = readDate(entry.updatedAt);
+    if (providerSessionId === null || updatedAt === null) {
+      throw new TypeError('The agent’s list of conversations cannot be read.');
+    }
+    const name = textOf(title, MAX_TITLE_LENGTH).trim();
+    return { providerSessionId, title: name, createdAt: readDate(createdAt) ?? updatedAt, updatedAt };
+  });
+  return { sessions, nextCursor: textOf(nextCursor, MAX_CURSOR_LENGTH) || null };
+}
+
+/** The same moment in UTC; null when it cannot be read. */
+function readDate(value: unknown): string | null {
+  const date = new Date(textOf(value, 64));
+  return Number.isNaN(date.getTime()) ? null : date.toISOString();
+}
+
+export interface AgentHistoryRead {
+  readonly events: readonly AgentEvent[];
+  /** There is more. */
+  readonly isPartial: boolean;
+}
+
+export const MAX_HISTORY_EVENTS = 10_000;
+
+/** All turns as one, or the newest of them when they are too many. */
+export function joinTurns(turns: readonly (readonly AgentEvent[])[]): AgentHistoryRead {
+  const told = turns.map(tellActivitiesOnce);
+  let count = told.reduce((sum, events) => sum + events.length, 0);
+  const isPartial = count > MAX_HISTORY_EVENTS;
+  while (count > MAX_HISTORY_EVENTS) count -= told.shift()?.length ?? count;
+  return { events: told.flat(), isPartial };
+}
+
+/** Of an activity only its end counts. It stands where that began. */
+function tellActivitiesOnce(turn: readonly AgentEvent[]): readonly AgentEvent[] {
+  const activities = turn.filter(({ type }) => type === 'activity.updated');
+  const last = new Map(activities.map((event) => [event.itemId, event]));
+  return turn.flatMap((event) => {
+    if (event.type !== 'activity.updated') return [event];
+    const end = last.get(event.itemId);
+    last.delete(event.itemId);
+    return end ? [end] : [];
+  });
+}
+
+/** Tells once that the agent's store holds the conversation. The end of a turn alone does not prove it. */
+export function createStoredCheck(isStored: () => Promise<boolean>, onStored: () => void) {
+  let isDone = false;
+  let isLooking = false;
+  return async function check(): Promise<void> {
+    if (isDone || isLooking) return;
+    isLooking = true;
+    isDone = await isStored().catch(() => false);
+    isLooking = false;
+    if (isDone) onStored();
+  };
+}

@@ -1,0 +1,132 @@
+import { realpath } from 'node:fs/promises';
+import type { AgentModel, AgentOffer } from '#shared/agents/contract/runtime.ts';
+import { connectionError } from '#shared/agents/models/connection-error.ts';
+import {
+  BUILT_IN_AGENT,
+  modelBindingRevision,
+  type ModelConnectionConfiguration,
+} from '#shared/agents/models/model-lease.ts';
+import { parseModelRoute } from '#shared/agents/models/model-route.ts';
+import { fieldsOf } from '#shared/fields.ts';
+import { isSameOrInsidePath } from '../../../files/path-policy.ts';
+import { createPiRpcAdapter } from '../../protocols/pi-rpc/pi-rpc-adapter.ts';
+import { loadProjectInstructions } from '../../security/project-instructions.ts';
+import {
+  setupRequired,
+  type AgentAdapter,
+  type AgentAdapterOptions,
+  type AgentPreparedReference,
+} from '../agent-adapter.ts';
+import type { AgentRuntime } from '../agent-runtime.ts';
+import { connectionOffer } from './connection-offer.ts';
+import { createModelBinding } from './model-binding.ts';
+import { explainModelFailure } from './model-failure.ts';
+import {
+  OUTSIDE_READ_PROTOCOL,
+  parseMarroVekAgentApprovalRequest,
+  READ_ONLY_VARIABLE,
+  secretOf,
+} from './worker-wire.ts';
+
+/*
+ * The agent for everybody who has a model and no agent: a program of ours that speaks Pi's protocol. It works with one of
+ * the user's model connections, and asks before it changes anything.
+ */
+
+export const BUILT_IN_AGENT_RUNTIME: AgentRuntime = {
+  id: BUILT_IN_AGENT,
+  displayName: 'Built-in Agent',
+  createAdapter: createBuiltInAgentAdapter,
+};
+
+const SETUP_MESSAGE = 'Add or verify a model connection in Settings → Model Connections.';
+const INSTRUCTIONS = ['AGENTS.md', 'CONTEXT.md'];
+
+function createBuiltInAgentAdapter(options: AgentAdapterOptions): AgentAdapter {
+  const { modelConnections } = options;
+  const binding = createModelBinding(modelConnections);
+  /** What the user has shown the agent, inside the project and elsewhere. */
+  const shown: AgentPreparedReference[] = [];
+  let offer: AgentOffer | undefined;
+  let selected = '';
+  let isReadOnly = false;
+
+  const agent = createPiRpcAdapter(BUILT_IN_AGENT_RUNTIME, options, {
+    getOffer: () => offer,
+    setupMessage: SETUP_MESSAGE,
+    loadInstructions: (workspaceRoot) => loadProjectInstructions(workspaceRoot, INSTRUCTIONS),
+    launch,
+    readApproval: parseMarroVekAgentApprovalRequest,
+    confirm: ({ title, message }) => (title === OUTSIDE_READ_PROTOCOL ? isShown(String(message)) : null),
+  });
+
+  function launch() {
+    if (isReadOnly) return { environment: { [READ_ONLY_VARIABLE]: '1' } };
+    const configuration = binding.configuration();
+    if (!configuration) throw connectionError('AUTHORITY_REQUIRED');
+    const secret = secretOf(configuration);
+    return { privateInput: JSON.stringify(configuration), sensitiveValues: secret === null ? [] : [secret] };
+  }
+
+  async function isShown(path: string): Promise<boolean> {
+    const places = await Promise.allSettled(shown.map((reference) => realpath(reference.path)));
+    return places.some((place) => place.status === 'fulfilled' && isSameOrInsidePath(place.value, path));
+  }
+
+  /** A conversation whose connection is gone, or has become another one, can still be read. */
+  const open: AgentAdapter['open'] = async ({ threadId, model }) => {
+    offer = connectionOffer(await modelConnections.read());
+    const { models, capabilities } = offer;
+    const isMeant = (each: AgentModel) => each.model === model;
+    const chosen = models.find(isMeant) ?? models.find(({ isDefault }) => isDefault && threadId === null);
+    if (!chosen && threadId === null) throw setupRequired(SETUP_MESSAGE);
+    const configuration = chosen && (await borrow(chosen.model).catch(ignoreOtherConnection));
+    if (configuration) {
+      const opened = await agent.open({ threadId, model: selected });
+      return { ...opened, modelBindingRevision: modelBindingRevision(configuration) };
+    }
+    isReadOnly = true;
+    offer = { ...offer, capabilities: { ...capabilities, readOnly: true, compaction: false } };
+    return agent.open({ threadId, model: null });
+  };
+
+  async function borrow(model: string | null): Promise<ModelConnectionConfiguration> {
+    if (isReadOnly) throw explainModelFailure(connectionError('CONNECTION_UNAVAILABLE_READ_ONLY'));
+    const route = model ?? selected;
+    const configuration = await binding.borrow(route);
+    selected = route;
+    return configuration;
+  }
+
+  async function admit(model: string | null, references: readonly AgentPreparedReference[]): Promise<void> {
+    const { models } = await borrow(model);
+    const { modelId } = parseModelRoute(selected);
+    const seesPictures = models.find(({ id }) => id === modelId)?.capabilities.images === 'supported';
+    if (!seesPictures && references.some(({ mime }) => mime.startsWith('image/'))) {
+      throw explainModelFailure(connectionError('MODEL_IMAGE_UNSUPPORTED'));
+    }
+    shown.push(...references);
+  }
+
+  return {
+    ...agent,
+    open,
+    async startTurn(input) {
+      await admit(input.model, input.references);
+      return agent.startTurn(input);
+    },
+    async steerTurn(input) {
+      await admit(null, input.references);
+      await agent.steerTurn?.(input);
+    },
+    async compactSession() {
+      await borrow(null);
+      await agent.compactSession?.();
+    },
+    dispose: () => agent.dispose().finally(binding.dispose),
+  };
+}
+
+function ignoreOtherConnection(error: unknown): undefined {
+  if (fieldsOf(error)['code'] !== 'MODEL_BINDING_CHANGED') throw error;
+}
