@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -33,7 +34,7 @@ async function talkTo(agent: string, home: string, project: string) {
   await launcher.getByRole('button', { name: agent }).click();
   const field = window.getByRole('textbox', { name: /^Message/ });
   const conversation = window.getByRole('log', { name: 'Conversation' });
-  return { window, launcher, field, conversation };
+  return { application, window, launcher, field, conversation };
 }
 
 test(
@@ -64,6 +65,40 @@ test(
     await window.keyboard.press('Enter');
     await conversation.getByText('Answer 3.').waitFor();
     expect(await conversation.getByText('Answer 1.').count()).toBe(1);
+  },
+);
+
+test(
+  'half an answer and all that waits survive the death of the process of a conversation',
+  { timeout: 90_000 },
+  async () => {
+    const { application, window, field, conversation } = await talkToPi((_, index) =>
+      index === 0 ? { text: 'Word after word '.repeat(500), pauseMs: 20 } : { text: 'The end.' },
+    );
+    const say = async (text: string) => {
+      await field.fill(text);
+      await window.keyboard.press('Enter');
+    };
+    await say('Tell me');
+    await conversation.getByText('Word after word Word').waitFor();
+    const waiting = Array.from({ length: 25 }, (_, index) => `Prompt ${index + 1}.`);
+    application.kill('SIGSTOP'); // so that all are on their way when the first comes back
+    for (const prompt of waiting) await say(prompt);
+    application.kill('SIGCONT');
+    await field.getByText(waiting.at(-1)!).waitFor();
+    expect((await field.innerText()).split(/\n+/)).toEqual(waiting.slice(20));
+    const nameOf = (pid: number) =>
+      execFileSync('ps', ['-o', 'command=', '-p', `${pid}`], { encoding: 'utf8' }).trim();
+    const named = application.processes().map((pid) => [nameOf(pid), pid] as const);
+    const killed = [/^MarroVek agent/, /^pi$/].map((name) => named.find(([each]) => name.test(each))![1]);
+    for (const pid of killed) process.kill(pid, 'SIGKILL');
+    const resume = window.getByRole('button', { name: 'Continue' });
+    await resume.waitFor();
+    expect((await field.innerText()).split(/\n+/)).toEqual(waiting);
+    await resume.click();
+    await window.getByRole('button', { name: 'Send' }).click();
+    await conversation.getByText('The end.').waitFor();
+    expect(await conversation.getByText('Word after word').count()).toBe(1);
   },
 );
 

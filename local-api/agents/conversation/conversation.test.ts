@@ -3,12 +3,12 @@ import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { applyAgentDisplayPatch } from '#shared/agents/contract/display-patch.ts';
 import type { AgentSessionFrame } from '#shared/agents/contract/session-snapshot.ts';
+import { lastWordsOf, type LastWords } from '#shared/agents/last-words.ts';
 import { PI_RUNTIME } from '../runtimes/pi/pi-runtime.ts';
 import { activitiesOf, textsOf } from '../test-conversation.ts';
 import type { ModelAnswer, ModelRequest } from '../test-model-server.ts';
 import { preparePi } from '../test-pi.ts';
 import { startConversation, type ConversationRecord } from './conversation.ts';
-import { lastWordsOf, type LastWords } from './last-words.ts';
 import { createAgentTurns } from './turns.ts';
 
 async function prepare(answer: (request: ModelRequest, index: number) => ModelAnswer) {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentSessionMetadata, AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
+import type { LastWords } from '#shared/agents/last-words.ts';
 import type { AgentEvent } from '../agent-events/agent-event.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import type { AgentAdapterOptions, AgentChoices, OpenedConversation } from '../runtimes/agent-adapter.ts';
@@ -9,7 +10,7 @@ import { loseAgent } from '../transcript/turns.ts';
 import { showAdapterEvent } from './adapter-events.ts';
 import { requireAvailableChoices, settleChoices, type Choices } from './choices.ts';
 import { createAgentDisplayFeed } from './display-feed.ts';
-import { addLastWords, type LastWords } from './last-words.ts';
+import { addLastWords } from './last-words.ts';
 import { restorePrompt } from './restore-prompt.ts';
 import { createWholeWords } from './whole-words.ts';
 

@@ -1,22 +1,10 @@
-import type { AgentDisplay } from '#shared/agents/contract/display.ts';
+import type { LastWords } from '#shared/agents/last-words.ts';
 import { eventsOfTurn, turnOutcomeOf, type AgentEvent } from '../agent-events/agent-event.ts';
 
 /*
  * An agent that dies in the middle of an answer has not stored it, but the user has read it, and perhaps waited long for
  * it. So it comes back with the agent, at the end of what that remembers.
  */
-
-export interface LastWords {
-  readonly prompt: string;
-  readonly answer: string;
-}
-
-export function lastWordsOf({ parts }: AgentDisplay): LastWords | null {
-  const answered = parts.findLast(({ kind }) => kind === 'assistant');
-  const asked = parts.find(({ kind, turnId }) => kind === 'user' && turnId === answered?.turnId);
-  if (asked?.kind !== 'user' || answered?.kind !== 'assistant') return null;
-  return { prompt: asked.text, answer: answered.text };
-}
 
 /** Nothing is added where the agent remembers the answer, if only its beginning. */
 export function addLastWords(

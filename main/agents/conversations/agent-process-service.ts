@@ -4,11 +4,11 @@ import type {
   AgentHostCalls,
   AgentHostReports,
 } from '#local-api/agents/conversation/agent-host-calls.ts';
-import { lastWordsOf, type LastWords } from '#local-api/agents/conversation/last-words.ts';
 import type { AgentHistoryPage } from '#local-api/agents/runtimes/agent-history.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { AgentRequestOf } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
+import { lastWordsOf } from '#shared/agents/last-words.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-bridge.ts';
@@ -80,9 +80,9 @@ export function createAgentProcessService(options: ServiceOptions) {
   ): Promise<AgentSessionSnapshot | null> {
     const { ownerId, rootPath } = operation.context;
     const { sessionId } = request;
+    let { lastWords = null } = request;
     const record = await catalog.find(sessionId, rootPath);
     const known = running.get(sessionId);
-    let lastWords: LastWords | null = null;
     if (known && !known.host?.exited) {
       if (known.ownerId !== ownerId || known.rootPath !== rootPath || !known.host) {
         throw hostError('SESSION_DUPLICATE', 'This Agent history is already opening.');

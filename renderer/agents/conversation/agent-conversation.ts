@@ -5,6 +5,7 @@ import type { AgentPrompt } from '#shared/agents/contract/display.ts';
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
 import type { AgentCommandRequest, AgentOperationFailure } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
+import { lastWordsOf } from '#shared/agents/last-words.ts';
 import { parseFields, usableText } from '#shared/fields.ts';
 import type { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
@@ -136,6 +137,8 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   let hasDraft = stored['draft'] !== undefined;
   /** Prompts that may come back, by their commands. */
   const sent = new Map<string, PromptDraft>();
+  /** For each prompt on its way, the oldest first: completes when the agent has it, or the draft has it back. */
+  const underWay = new Set<Promise<void>>();
   let state: ConversationState = {
     runtimeId,
     phase: 'starting',
@@ -299,8 +302,9 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   }
 
   async function resume(session: string, id: string): Promise<AgentSessionSnapshot | null> {
+    const lastWords = state.snapshot && lastWordsOf(state.snapshot.display);
     const request = { sessionId: session, itemId, creationId: id, projectContext: project };
-    return answerOf(await desktop.resumeAgentSession(request));
+    return answerOf(await desktop.resumeAgentSession({ ...request, ...(lastWords && { lastWords }) }));
   }
 
   /** Prompts that no agent has taken existed only there: they go back to where they were written. */
@@ -370,6 +374,20 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     remember();
     if (draft.text.trim() === `/${COMPACT}` && state.snapshot?.capabilities?.compaction)
       return compact(draft);
+    const { promise: isSettled, resolve: settle } = Promise.withResolvers<void>();
+    underWay.add(isSettled);
+    if (!(await hand(draft, steeredTurnId))) {
+      // Those that were sent after it come back first: so all stand in their order.
+      const all = [...underWay];
+      await Promise.all(all.slice(all.indexOf(isSettled) + 1));
+      setDraft(joinDrafts(draft, state.draft));
+    }
+    underWay.delete(isSettled);
+    settle();
+  }
+
+  /** Answers whether the agent has the prompt, or will have it. */
+  async function hand(draft: PromptDraft, steeredTurnId: string | null): Promise<boolean> {
     const commandId = crypto.randomUUID();
     sent.set(commandId, draft);
     change({ sent: promptPart(commandId, draft) });
@@ -380,12 +398,11 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
         : { kind: 'steer', turnId: steeredTurnId, message: draft.text, ...files };
     if (await attempt(() => tell(wish, commandId))) {
       references.finish(draft);
-      return;
+      return true;
     }
     sent.delete(commandId);
     if (state.sent?.submissionId === commandId) change({ sent: null });
-    if (state.failure?.code === 'HOST_DELIVERY_UNKNOWN' && isReceived(commandId)) return;
-    setDraft(joinDrafts(draft, state.draft));
+    return state.failure?.code === 'HOST_DELIVERY_UNKNOWN' && isReceived(commandId);
   }
 
   async function compact(draft: PromptDraft): Promise<void> {

@@ -29,6 +29,7 @@ const MAX_ANSWER_LENGTH = 8_192;
 const MAX_ANSWERS = 100;
 
 const id: Rule<string> = requiredOpaqueId;
+const words = rawText(maxMessageLength);
 
 /** Null is left out like a missing field. */
 function ifGiven<Value>(rule: Rule<Value>): Rule<Value | undefined> {
@@ -61,13 +62,13 @@ const answers: Rule<readonly (readonly string[])[] | null> = (value, label) =>
 const COMMANDS = {
   start: {
     ...command,
-    prompt: rawText(maxMessageLength),
+    prompt: words,
     model: optionalText(512),
     effort: optionalText(160),
     mode: optionalText(160),
     ...references,
   },
-  steer: { ...command, turnId: id, message: rawText(maxMessageLength), ...references },
+  steer: { ...command, turnId: id, message: words, ...references },
   interrupt: { ...command, turnId: id },
   approval: { ...answer, decision: choice(AGENT_APPROVAL_DECISIONS) },
   /** A row for each question; null refuses to answer. */
@@ -86,7 +87,12 @@ const REQUESTS = {
     runtimeId: assertRuntimeId,
     model: optionalText(512),
   },
-  'agent:session-resume': { ...attempt, sessionId: id },
+  'agent:session-resume': {
+    ...attempt,
+    sessionId: id,
+    /** What the page still shows of a conversation whose process has died. */
+    lastWords: ifGiven((value, label) => readFields(value, label, { prompt: words, answer: words })),
+  },
   'agent:session-close': { sessionId: id },
   'agent:session-compact': { sessionId: id },
   'agent:session-fork': { sessionId: id },

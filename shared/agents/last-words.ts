@@ -1,0 +1,14 @@
+import type { AgentDisplay } from './contract/display.ts';
+
+/** What an agent has answered last, and to which prompt. It may have died before it could store that. */
+export interface LastWords {
+  readonly prompt: string;
+  readonly answer: string;
+}
+
+export function lastWordsOf({ parts }: AgentDisplay): LastWords | null {
+  const answered = parts.findLast(({ kind }) => kind === 'assistant');
+  const asked = parts.find(({ kind, turnId }) => kind === 'user' && turnId === answered?.turnId);
+  if (asked?.kind !== 'user' || answered?.kind !== 'assistant') return null;
+  return { prompt: asked.text, answer: answered.text };
+}
