@@ -9,6 +9,7 @@ import type { DocumentProjectionPort } from '#ui/core/viewer-services.ts';
 import { createDocumentAssetImportPort } from '#ui/documents/inputs/document-asset-import.ts';
 import { createAppPreviewController } from '../previews/app-preview-controller.ts';
 import { createOfficeConverter } from './office-converter.ts';
+import { inReadingOrder } from './reading-order.ts';
 
 /** The data port of one folder: sends every operation to the main process. Paths are relative to the folder. */
 export function createWorkspaceEditorServices(rootPath: string, desktop: DesktopBridge): DataPort {
@@ -35,7 +36,9 @@ export function createWorkspaceEditorServices(rootPath: string, desktop: Desktop
     previewServices: Object.freeze({ documentProjection: createDocumentProjection(rootPath, desktop) }),
 
     listChildren: async (folderPath, most) =>
-      (await desktop.listFolderChildren({ rootPath, folderPath, most })) as readonly DataNode[],
+      inReadingOrder(
+        (await desktop.listFolderChildren({ rootPath, folderPath, most })) as readonly DataNode[],
+      ),
     resolveNode: async (path) => (await desktop.resolveNode({ rootPath, path })) as DataNode | null,
     async readFile(path, { signal } = {}) {
       signal?.throwIfAborted();

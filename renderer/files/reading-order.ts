@@ -1,0 +1,28 @@
+import type { DataNode } from '#ui/core/data-node.ts';
+import { getExplorerDisplayName } from '#ui/explorer/tree/explorer-display-name.ts';
+
+/** Sorting more of them would be noticed. */
+const MOST_SORTED = 5_000;
+const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
+
+/**
+ * Folders first, and everything as people count and read it: chapter 2 before chapter 10, and a plan before the copy
+ * of the plan. The last one says whether more follow.
+ */
+export function inReadingOrder(listed: readonly DataNode[]): readonly DataNode[] {
+  if (listed.length > MOST_SORTED) return listed;
+  const moreFollow = listed.at(-1)?.moreFollow;
+  const entries = listed.map(({ moreFollow: _, ...node }) => ({
+    node,
+    isFile: Number(node.type !== 'folder'),
+    shown: getExplorerDisplayName(node).primary,
+  }));
+  entries.sort(
+    (one, other) =>
+      one.isFile - other.isFile ||
+      byName.compare(one.shown, other.shown) ||
+      byName.compare(one.node.name, other.node.name),
+  );
+  const nodes = entries.map(({ node }) => node);
+  return moreFollow ? [...nodes.slice(0, -1), { ...nodes.at(-1)!, moreFollow }] : nodes;
+}
