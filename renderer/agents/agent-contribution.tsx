@@ -1,4 +1,3 @@
-import { lazy, Suspense } from 'react';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
@@ -6,6 +5,7 @@ import type {
   WorkbenchCreationRecipe,
   WorkbenchItemContribution,
 } from '#ui/auxiliary-workbench/workbench-item.ts';
+import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import { selectAgents, type InstalledAgents } from './installed-agents.ts';
 import type { ConversationPaneProps } from './conversation/conversation-pane.tsx';
 import type { AgentConversation, AgentDesktop } from './conversation/agent-conversation.ts';
@@ -14,11 +14,12 @@ import type { AgentSetup } from './setup/agent-setup.ts';
 
 /** Much code, which a window without a conversation does not load. */
 const loadPane = () => import('./conversation/conversation-pane.tsx');
-const ConversationPane = lazy(() => loadPane().then((module) => ({ default: module.ConversationPane })));
+const ConversationPane = lazyComponent(async () => (await loadPane()).ConversationPane);
 
-const HistoryBrowser = lazy(() =>
-  import('./history/history-browser.tsx').then((module) => ({ default: module.HistoryBrowser })),
-);
+const HistoryBrowser = lazyComponent(async () => {
+  const module = await import('./history/history-browser.tsx');
+  return module.HistoryBrowser;
+});
 
 /** Conversations with agents as tabs of the workbench. Null in a build without them. */
 export function createAgentContribution(
@@ -52,9 +53,7 @@ export function createAgentContribution(
     history: {
       title: 'agent.history.title',
       renderBrowser: (history) => (
-        <Suspense>
-          <HistoryBrowser {...history} desktop={desktop} agents={recipes.getSnapshot()} />
-        </Suspense>
+        <HistoryBrowser {...history} desktop={desktop} agents={recipes.getSnapshot()} />
       ),
     },
     renderSetup: () => setup && <AgentSetupPanel setup={setup} installed={installed} />,
@@ -64,12 +63,10 @@ export function createAgentContribution(
       return { title: recipe?.label ?? t('agent.name'), iconKey, status: 'starting', running: false };
     },
     renderItem: (context, presentation) => (
-      <Suspense>
-        <ConversationPane
-          {...{ desktop, installed, setup, context, presentation, conversations }}
-          {...{ agents: recipes, onOpenDocument, onOpenModels }}
-        />
-      </Suspense>
+      <ConversationPane
+        {...{ desktop, installed, setup, context, presentation, conversations }}
+        {...{ agents: recipes, onOpenDocument, onOpenModels }}
+      />
     ),
     decideClose: ({ snapshot: { running, title } }) =>
       running

@@ -11,8 +11,8 @@ const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base'
  */
 export function inReadingOrder(listed: readonly DataNode[]): readonly DataNode[] {
   if (listed.length > MOST_SORTED) return listed;
-  const moreFollow = listed.at(-1)?.moreFollow;
-  const entries = listed.map(({ moreFollow: _, ...node }) => ({
+  const { moreFollow, ...last } = listed.at(-1) ?? ({} as DataNode);
+  const entries = (moreFollow ? [...listed.slice(0, -1), last] : listed).map((node) => ({
     node,
     isFile: Number(node.type !== 'folder'),
     shown: getExplorerDisplayName(node).primary,

@@ -1,8 +1,9 @@
-import { lazy, Suspense, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import { useMadeFor } from '#ui/kit/hooks/use-made-for.ts';
+import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import { commitAuthor } from '../preferences/preferences.ts';
 import { getWorkbenchStorageIdentity } from '../projects/close-documents-of-folders.ts';
 import type { RightSidebarState } from '../window/right-sidebar/right-sidebar.tsx';
@@ -17,7 +18,7 @@ import { findGitPort } from './git-port.ts';
 import { TitlebarBranchMenu } from './titlebar/titlebar-branch-menu.tsx';
 
 /** With the editor's code, which the first sight of a window does not need. */
-const GitPane = lazy(() => import('./views/git-pane.tsx').then((module) => ({ default: module.GitPane })));
+const GitPane = lazyComponent(async () => (await import('./views/git-pane.tsx')).GitPane);
 
 interface GitOptions {
   readonly desktop: DesktopBridge;
@@ -85,13 +86,11 @@ export function useGit({ desktop, workspace, sidebar, onOpenDocument }: GitOptio
       />
     ),
     pane: (
-      <Suspense>
-        <GitPane
-          git={git}
-          onOpenFile={(path) => onOpenDocument(folder.path, path)}
-          onShowFailure={() => setIsFailureShown(true)}
-        />
-      </Suspense>
+      <GitPane
+        git={git}
+        onOpenFile={(path) => onOpenDocument(folder.path, path)}
+        onShowFailure={() => setIsFailureShown(true)}
+      />
     ),
     dialogs: (
       <GitDialogs

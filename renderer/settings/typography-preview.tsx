@@ -1,15 +1,15 @@
 import { ChevronDown, Folder, MessageSquare } from 'lucide-react';
-import { lazy, Suspense, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { FileGlyphIcon } from '#ui/kit/file-icons/file-icons.tsx';
+import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import './typography-preview.css';
 
 /** The editor itself; it comes only when somebody looks at this page. */
-const MarkdownPresentationPreview = lazy(async () => {
-  const { MarkdownPresentationPreview: Sample } =
-    await import('#ui/viewers/markdown/editor/markdown-presentation-preview.tsx');
-  return { default: Sample };
+const MarkdownPresentationPreview = lazyComponent(async () => {
+  const module = await import('#ui/viewers/markdown/editor/markdown-presentation-preview.tsx');
+  return module.MarkdownPresentationPreview;
 });
 
 const ICON = { size: 15, strokeWidth: 1.75, 'aria-hidden': true } as const;
@@ -55,9 +55,7 @@ export function TypographyPreview({ markdownThemeId }: { readonly markdownThemeI
           data-mv-theme-surface="markdown"
           data-mv-theme-id={markdownThemeId}
         >
-          <Suspense>
-            <MarkdownPresentationPreview value={sample} ariaLabel={t('settings.typography.preview.editor')} />
-          </Suspense>
+          <MarkdownPresentationPreview value={sample} ariaLabel={t('settings.typography.preview.editor')} />
         </div>
         <div
           role="group"

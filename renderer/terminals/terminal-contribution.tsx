@@ -1,4 +1,3 @@
-import { lazy, Suspense } from 'react';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { selectAgents, type InstalledAgents } from '../agents/installed-agents.ts';
@@ -6,13 +5,12 @@ import type {
   WorkbenchCreationRecipe,
   WorkbenchItemContribution,
 } from '#ui/auxiliary-workbench/workbench-item.ts';
+import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import type { TerminalDesktop } from './terminal-client.ts';
 import type { TerminalSession } from './terminal-session.ts';
 
 /** A terminal draws itself; that takes much code, which a window without one does not load. */
-const TerminalPane = lazy(() =>
-  import('./terminal-pane.tsx').then((module) => ({ default: module.TerminalPane })),
-);
+const TerminalPane = lazyComponent(async () => (await import('./terminal-pane.tsx')).TerminalPane);
 
 const SHELL = 'shell';
 
@@ -42,11 +40,7 @@ export function createTerminalContribution(
       status: 'starting',
       running: false,
     }),
-    renderItem: (context, presentation) => (
-      <Suspense>
-        <TerminalPane {...{ desktop, context, presentation, sessions }} />
-      </Suspense>
-    ),
+    renderItem: (context, presentation) => <TerminalPane {...{ desktop, context, presentation, sessions }} />,
     async decideClose({ item, snapshot: { status, title } }) {
       const hasEnded = status === 'exited' || status === 'error';
       if (

@@ -1,11 +1,12 @@
 import { PanelLeft, X } from 'lucide-react';
-import { lazy, Suspense, useState, type ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { useAppearance, useAppearanceRootProps } from '#ui/appearance/appearance-root-provider.tsx';
 import { TOOLBAR_NAVIGATION_COMPOSITION } from '#ui/appearance/root-theme.ts';
+import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import { FeedbackDialog } from '../feedback/feedback-dialog.tsx';
 import { FeedbackNavigationButton } from '../window/navigation/navigation-buttons.tsx';
 import { NavigationToolbarHostContext } from '../window/navigation/shell-navigation.tsx';
@@ -23,9 +24,10 @@ import { WorkbenchComposition } from './workbench-composition.tsx';
 import { useWindowFeatures } from './window-features.tsx';
 import './workbench.css';
 
-const DesktopSettingsDialog = lazy(() =>
-  import('../settings/settings-dialog.tsx').then((module) => ({ default: module.DesktopSettingsDialog })),
-);
+const DesktopSettingsDialog = lazyComponent(async () => {
+  const module = await import('../settings/settings-dialog.tsx');
+  return module.DesktopSettingsDialog;
+});
 
 interface WorkbenchProps {
   readonly desktop: DesktopBridge;
@@ -168,18 +170,16 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
       )}
       {features.git?.dialogs}
       {settingsOpen && (
-        <Suspense>
-          <DesktopSettingsDialog
-            desktop={desktop}
-            projects={shown.workspace.folders.map(({ workspace }) => workspace)}
-            onUnlinkWorkspace={workspaces.forgetProject}
-            titlebarActions={listTitlebarActions(titlebar)}
-            features={features}
-            activeSection={settingsSection}
-            onSelectSection={setSettingsSection}
-            onClose={() => setSettingsOpen(false)}
-          />
-        </Suspense>
+        <DesktopSettingsDialog
+          desktop={desktop}
+          projects={shown.workspace.folders.map(({ workspace }) => workspace)}
+          onUnlinkWorkspace={workspaces.forgetProject}
+          titlebarActions={listTitlebarActions(titlebar)}
+          features={features}
+          activeSection={settingsSection}
+          onSelectSection={setSettingsSection}
+          onClose={() => setSettingsOpen(false)}
+        />
       )}
     </div>
   );
