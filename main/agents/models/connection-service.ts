@@ -11,9 +11,8 @@ import {
 } from '#shared/agents/models/connection-requests.ts';
 import { isLoopbackHost } from '#shared/agents/models/model-address.ts';
 import {
-  assertConnectionSnapshot,
+  findObstacle,
   MODEL_CONNECTION_LIMITS,
-  type ConnectionModel,
   type ModelConnection,
   type ModelConnectionSnapshot,
 } from '#shared/agents/models/model-connections.ts';
@@ -76,14 +75,14 @@ export function createModelConnectionService({ store, credentials, verifyModel, 
   }
 
   function snapshot(): ModelConnectionSnapshot {
-    const all = [...records.values()];
-    return assertConnectionSnapshot({
-      schemaVersion: 1,
-      revision,
-      connections: all.map(describeConnection),
-      catalogs: all.map(catalogs.snapshot),
-      managed: { available: false, reason: 'gateway-unavailable' },
-    } satisfies ModelConnectionSnapshot);
+    return { revision, connections: [...records.values()].map(describe) };
+  }
+
+  /** What windows may know of it. */
+  function describe(record: ConnectionRecord): ModelConnection {
+    const { credentialRef, securityGeneration: _, verifications: __, ...known } = record;
+    const isLocal = record.driver !== 'openai-compatible' || isLoopbackHost(new URL(record.baseUrl).hostname);
+    return { ...known, ...catalogs.snapshot(record), hasKey: credentialRef !== null, isLocal };
   }
 
   function announce(): void {
@@ -178,9 +177,8 @@ export function createModelConnectionService({ store, credentials, verifyModel, 
       await change(id, () => {
         if (stop.signal.aborted) throw connectionError('CONFIGURATION_CONFLICT');
         const current = find(id);
-        const { securityGeneration, verifications } = current;
-        const verification = { at: new Date().toISOString(), securityGeneration };
-        return { ...current, verifications: { ...verifications, [modelId]: verification } };
+        const verifications = { ...current.verifications, [modelId]: { at: new Date().toISOString() } };
+        return { ...current, verifications };
       });
     } finally {
       leases.releaseScope(scope);
@@ -196,16 +194,14 @@ export function createModelConnectionService({ store, credentials, verifyModel, 
   }
 
   async function configure(record: ConnectionRecord, modelId: string): Promise<ModelConnectionConfiguration> {
-    const { id, configGeneration, securityGeneration, baseUrl, auth } = record;
+    const { id, securityGeneration, baseUrl, auth } = record;
     const apiKey = await readKey(record);
     if (records.get(id)?.securityGeneration !== securityGeneration) {
       throw connectionError('CONFIGURATION_CONFLICT');
     }
     const { models } = catalogs.snapshot(record);
     return {
-      schemaVersion: 1,
       connectionId: id,
-      configGeneration,
       securityGeneration,
       baseUrl,
       apiKey,
@@ -217,8 +213,8 @@ export function createModelConnectionService({ store, credentials, verifyModel, 
 
   /** A list counts until a later one has come, also while that is read, and when reading fails. */
   function requireModel(record: ConnectionRecord, modelId: string, allowed?: ModelConnectionErrorCode): void {
-    const { observedAt, models } = catalogs.snapshot(record);
-    if (observedAt === null) throw connectionError('CATALOG_UNAVAILABLE');
+    const { isRead, models } = catalogs.snapshot(record);
+    if (!isRead) throw connectionError('CATALOG_UNAVAILABLE');
     const model = models.find(({ id }) => id === modelId);
     const obstacle = model ? findObstacle(record, model) : 'MODEL_UNAVAILABLE';
     if (obstacle && obstacle !== allowed) throw connectionError(obstacle);
@@ -308,28 +304,6 @@ function changeRecord(
     securityGeneration: isTrusted ? before.securityGeneration : (before?.securityGeneration ?? 0) + 1,
     credentialRef: settings.auth === 'none' ? null : (newKey ?? before?.credentialRef ?? null),
     verifications: isTrusted ? before.verifications : {},
-  };
-}
-
-/** Why agents cannot work with a model; null when they can. */
-function findObstacle(
-  { driver, serverToolsDisabled }: ConnectionRecord,
-  { available, contextWindow, capabilities }: ConnectionModel,
-): ModelConnectionErrorCode | null {
-  if (!available) return 'MODEL_UNAVAILABLE';
-  if (contextWindow === null) return 'CONTEXT_REQUIRED';
-  if (driver === 'unsloth' && !serverToolsDisabled) return 'SERVER_TOOLS_MUST_BE_DISABLED';
-  const { text, tools } = capabilities;
-  return text === 'supported' && tools === 'supported' ? null : 'MODEL_VERIFICATION_REQUIRED';
-}
-
-function describeConnection(record: ConnectionRecord): ModelConnection {
-  const { credentialRef, securityGeneration: _, verifications: __, ...known } = record;
-  return {
-    ...known,
-    credentialConfigured: credentialRef !== null,
-    transport: isLoopbackHost(new URL(record.baseUrl).hostname) ? 'loopback' : 'remote',
-    executionLocation: 'unknown',
   };
 }
 

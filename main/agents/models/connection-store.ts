@@ -19,13 +19,8 @@ export interface ConnectionRecord extends ModelConnectionSettings {
   readonly securityGeneration: number;
   /** Under which the key is stored. */
   readonly credentialRef: string | null;
-  /** By their models. */
-  readonly verifications: Readonly<Record<string, ModelVerification>>;
-}
-
-interface ModelVerification {
-  readonly at: string;
-  readonly securityGeneration: number;
+  /** The models with which an agent had a test conversation since then. */
+  readonly verifications: Readonly<Record<string, { readonly at: string }>>;
 }
 
 export interface ConnectionStore {

@@ -22,7 +22,6 @@ export function createModelCatalogs(
     const reading = readings.get(record.id) ?? {
       stop: new AbortController(),
       list: null,
-      observedAt: null,
       errorCode: null,
       running: null,
     };
@@ -39,7 +38,7 @@ export function createModelCatalogs(
     if (reading.stop.signal.aborted) return;
     reading.running = null;
     if (typeof outcome === 'string') reading.errorCode = outcome;
-    else Object.assign(reading, { list: outcome, errorCode: null, observedAt: new Date().toISOString() });
+    else Object.assign(reading, { list: outcome, errorCode: null });
     onChanged();
   }
 

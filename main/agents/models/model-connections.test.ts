@@ -61,7 +61,7 @@ test('a key reaches its server and whoever holds a lease, and lies nowhere in th
   const { folder, announced, ...service } = open(undefined, { verifyModel });
   const saved = await service.save(request(server.baseUrl, { auth: 'bearer', apiKey: KEY }));
   const { id, configGeneration } = saved.connections[0]!;
-  expect(saved.catalogs[0]).toMatchObject({ status: 'ready', authentication: 'valid' });
+  expect(saved.connections[0]).toMatchObject({ status: 'ready', hasKey: true });
 
   const holder = { route: `${id}/hedge-3b`, scope: 'a', onRevoke() {}, expectedBindingRevision: undefined };
   await expect(service.acquire(holder)).rejects.toThrow('MODEL_VERIFICATION_REQUIRED');
@@ -138,10 +138,10 @@ test('a server that starts later is found, and a silent one keeps nobody waiting
   await expect(service.acquire(holder)).rejects.toThrow('CATALOG_UNAVAILABLE');
 
   await using late = await startStudio(early.port);
-  const { catalogs } = await service.catalog(null);
-  expect(catalogs.map(({ status }) => status)).toEqual(['refreshing', 'ready']);
+  const known = await service.catalog(null);
+  expect(known.connections.map(({ status }) => status)).toEqual(['refreshing', 'ready']);
   expect((await service.acquire(holder)).configuration.baseUrl).toBe(late.baseUrl);
-  expect((await asked).catalogs[0]).toMatchObject({ status: 'failed', errorCode: 'TIMEOUT' });
+  expect((await asked).connections[0]).toMatchObject({ status: 'failed', errorCode: 'TIMEOUT' });
 });
 
 test('what is readable in a damaged file is used, and no key is deleted', async () => {
@@ -177,8 +177,8 @@ test.each([null, 'basic_text'])(
     const keyed = request(server.baseUrl, { auth: 'bearer', apiKey: KEY });
     await expect(service.save(keyed)).rejects.toThrow('SECURE_STORAGE_UNAVAILABLE');
     expect(await keyFiles(folder)).toEqual([]);
-    const { catalogs } = await service.save(request(server.baseUrl, { driver: 'lm-studio' }));
-    expect(catalogs[0]!.status).toBe('ready');
+    const { connections } = await service.save(request(server.baseUrl, { driver: 'lm-studio' }));
+    expect(connections[0]!.status).toBe('ready');
   },
 );
 
@@ -196,14 +196,11 @@ test('the models of Ollama, also of one whose details do not come', async () => 
       };
     })(),
   });
-  const { catalogs } = await open().save(request(server.baseUrl, { driver: 'ollama' }));
-  expect(catalogs[0]).toMatchObject({ status: 'ready', complete: true });
-  expect(catalogs[0]!.models.map(({ loaded, contextWindow }) => [loaded, contextWindow])).toEqual([
-    [false, 6_000],
-    [true, 4_096],
-    [false, 8_192],
-  ]);
-  const tools = catalogs[0]!.models.map(({ capabilities }) => capabilities.tools);
+  const { connections } = await open().save(request(server.baseUrl, { driver: 'ollama' }));
+  const { status, complete, models: known } = connections[0]!;
+  expect([status, complete]).toEqual(['ready', true]);
+  expect(known.map(({ contextWindow }) => contextWindow)).toEqual([6_000, 4_096, 8_192]);
+  const tools = known.map(({ capabilities }) => capabilities.tools);
   expect(tools.toSorted()).toEqual(['supported', 'supported', 'unknown']);
 });
 

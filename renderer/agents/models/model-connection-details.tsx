@@ -2,10 +2,10 @@ import { RefreshCw } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { PageMessageId } from '#localization/message-ids.ts';
-import type {
-  ConnectionModel,
-  ModelCatalogSnapshot,
-  ModelConnection,
+import {
+  findObstacle,
+  type ConnectionModel,
+  type ModelConnection,
 } from '#shared/agents/models/model-connections.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
@@ -13,7 +13,6 @@ import { DesktopSettingsValueRow } from '../../settings/settings-parts.tsx';
 
 interface ModelConnectionDetailsProps {
   readonly connection: ModelConnection;
-  readonly catalog: ModelCatalogSnapshot;
   readonly busy: boolean;
   readonly onEdit: () => void;
   readonly onRefresh: () => void;
@@ -21,24 +20,29 @@ interface ModelConnectionDetailsProps {
   readonly onRemove: () => void;
 }
 
+/** What the user has to tell before a model can be verified. */
+const OBSTACLES = {
+  CONTEXT_REQUIRED: 'settings.modelConnections.needsContext',
+  SERVER_TOOLS_MUST_BE_DISABLED: 'settings.modelConnections.needsToolsOff',
+  MODEL_VERIFICATION_REQUIRED: null,
+} as const;
+
 export function ModelConnectionDetails(props: ModelConnectionDetailsProps): ReactNode {
-  const { connection, catalog, busy, onEdit, onRefresh, onVerify, onRemove } = props;
+  const { connection, busy, onEdit, onRefresh, onVerify, onRemove } = props;
   const { t } = useLocalization();
-  const { models, status, complete } = catalog;
+  const { models, status, complete } = connection;
   const [isRemoving, setRemoving] = useState(false);
   const [verifiedId, setVerifiedId] = useState<string | null>(null);
   return (
     <div className="model-connection-details">
       <DesktopSettingsValueRow
         label={t('settings.modelConnections.sourceKind')}
-        value={t(`settings.modelConnections.source.${connection.sourceKind}`)}
+        value={t(`settings.modelConnections.source.${connection.isLocal ? 'local' : 'api'}`)}
       />
       <DesktopSettingsValueRow
         label={t('settings.modelConnections.apiKey')}
         value={t(
-          connection.credentialConfigured
-            ? 'settings.modelConnections.keyConfigured'
-            : 'settings.modelConnections.noKey',
+          connection.hasKey ? 'settings.modelConnections.keyConfigured' : 'settings.modelConnections.noKey',
         )}
         action={
           <Button tone="quiet" disabled={busy} onClick={onEdit}>
@@ -62,7 +66,7 @@ export function ModelConnectionDetails(props: ModelConnectionDetailsProps): Reac
         <ModelRow
           key={model.id}
           model={model}
-          obstacle={findObstacle(connection, model)}
+          obstacle={OBSTACLES[findObstacle(connection, model) ?? 'MODEL_VERIFICATION_REQUIRED']}
           isVerifying={busy && model.id === verifiedId}
           disabled={busy || status !== 'ready'}
           onVerify={() => {
@@ -110,7 +114,7 @@ function ModelRow({
   readonly onVerify: () => void;
 }): ReactNode {
   const { t } = useLocalization();
-  const isVerified = model.verifiedAt !== undefined;
+  const { isVerified } = model;
   const advertised = model.capabilities.tools === 'supported' ? 'advertised' : 'unverified';
   return (
     <div className="model-connection-model">
@@ -124,13 +128,4 @@ function ModelRow({
       </Button>
     </div>
   );
-}
-
-/** What the user has to tell before agents can work with the model. */
-function findObstacle(
-  { driver, serverToolsDisabled }: ModelConnection,
-  { contextWindow }: ConnectionModel,
-): PageMessageId | null {
-  if (contextWindow === null) return 'settings.modelConnections.needsContext';
-  return driver === 'unsloth' && !serverToolsDisabled ? 'settings.modelConnections.needsToolsOff' : null;
 }

@@ -216,7 +216,7 @@ function readEntries(start: ModelConnection | ModelConnectionCandidate): Entries
   }
   return {
     ...known,
-    keepsKey: start.credentialConfigured,
+    keepsKey: start.hasKey,
     manualModelId: start.manualModelId ?? '',
     context: String(start.manualContextWindow ?? ''),
     defaultModelId: start.defaultModelId ?? '',

@@ -8,47 +8,24 @@ import { ModelConnectionsSettingsView } from './model-connections-settings.tsx';
 import type { ModelConnectionsClient } from './use-model-connections.ts';
 
 const ID = `mc_${'0'.repeat(36)}`;
-const EMPTY: ModelConnectionSnapshot = {
-  schemaVersion: 1,
-  revision: 0,
-  connections: [],
-  catalogs: [],
-  managed: { available: false, reason: 'gateway-unavailable' },
-};
+const EMPTY: ModelConnectionSnapshot = { revision: 0, connections: [] };
 
 /** What the main process announces of a connection to Ollama. */
 function snapshotOf(request: SaveModelConnectionRequest, configGeneration: number): ModelConnectionSnapshot {
-  const { expectedGeneration: _, apiKey: __, ...settings } = request;
-  const model = { id: 'meadow', name: 'meadow', available: true, loaded: false, evidence: '' };
+  const { expectedGeneration: _, apiKey: __, manualContextWindow: contextWindow, ...settings } = request;
   const capabilities = { text: 'supported', tools: 'supported', images: 'unknown' } as const;
+  const model = { id: 'meadow', name: 'meadow', capabilities, contextWindow, maxContextWindow: null };
+  const catalog = {
+    status: 'ready',
+    isRead: true,
+    complete: true,
+    errorCode: null,
+    models: [model],
+  } as const;
+  const connection = { ...settings, manualContextWindow: contextWindow, id: ID, configGeneration };
   return {
-    ...EMPTY,
     revision: configGeneration,
-    connections: [
-      {
-        ...settings,
-        id: ID,
-        configGeneration,
-        credentialConfigured: false,
-        transport: 'loopback',
-        executionLocation: 'unknown',
-      },
-    ],
-    catalogs: [
-      {
-        connectionId: ID,
-        configGeneration,
-        status: 'ready',
-        endpoint: 'reachable',
-        authentication: 'not-required',
-        observedAt: '',
-        complete: true,
-        errorCode: null,
-        models: [
-          { ...model, capabilities, contextWindow: request.manualContextWindow, maxContextWindow: null },
-        ],
-      },
-    ],
+    connections: [{ ...connection, ...catalog, isLocal: true, hasKey: false }],
   };
 }
 

@@ -5,7 +5,6 @@ import type { ModelConnectionErrorCode } from '#shared/agents/models/connection-
 import type { SaveModelConnectionRequest } from '#shared/agents/models/connection-requests.ts';
 import {
   MODEL_CONNECTION_PRESETS,
-  type ModelCatalogSnapshot,
   type ModelConnection,
   type ModelConnectionCandidate,
 } from '#shared/agents/models/model-connections.ts';
@@ -64,9 +63,8 @@ export function ModelConnectionsSettingsView({
   }
 
   if (edited) {
-    const isOfEdited = ({ connectionId }: ModelCatalogSnapshot) =>
-      'id' in edited && connectionId === edited.id;
-    const models = snapshot?.catalogs.find(isOfEdited)?.models ?? [];
+    const isEdited = ({ id }: ModelConnection) => 'id' in edited && id === edited.id;
+    const models = connections.find(isEdited)?.models ?? [];
     return <ModelConnectionForm start={edited} models={models} onSave={save} onClose={closeForm} />;
   }
   const offered = found?.filter(({ baseUrl }) => !connections.some((one) => one.baseUrl === baseUrl)) ?? [];
@@ -93,24 +91,21 @@ export function ModelConnectionsSettingsView({
           {t(failureText(failure))}
         </p>
       )}
-      {connections.map((connection, index) => {
+      {connections.map((connection) => {
         const { id, configGeneration: expectedGeneration } = connection;
-        const catalog = snapshot!.catalogs[index]!;
         const refresh = () => void run(id, () => client.refresh({ id }));
         return (
           <ConnectionItem
             key={id}
             connection={connection}
-            catalog={catalog}
             isOpen={id === openId}
             onToggle={() => {
               setOpenId(id === openId ? null : id);
-              if (catalog.status === 'unread') refresh();
+              if (connection.status === 'unread') refresh();
             }}
           >
             <ModelConnectionDetails
               connection={connection}
-              catalog={catalog}
               busy={isBusy(id)}
               onEdit={() => setEdited(connection)}
               onRefresh={refresh}
@@ -143,22 +138,19 @@ export function ModelConnectionsSettingsView({
 
 function ConnectionItem({
   connection,
-  catalog,
   isOpen,
   onToggle,
   children,
 }: {
   readonly connection: ModelConnection;
-  readonly catalog: ModelCatalogSnapshot;
   readonly isOpen: boolean;
   readonly onToggle: () => void;
   /** Shown when it is open. */
   readonly children: ReactNode;
 }): ReactNode {
   const { t } = useLocalization();
-  const { name, driver, sourceKind } = connection;
-  const { errorCode, observedAt, models } = catalog;
-  const Icon = sourceKind === 'local' ? Laptop : Globe;
+  const { name, driver, isLocal, errorCode, isRead, models } = connection;
+  const Icon = isLocal ? Laptop : Globe;
   const Chevron = isOpen ? ChevronDown : ChevronRight;
   const server = MODEL_CONNECTION_PRESETS.find((preset) => preset.driver === driver)!.name;
   return (
@@ -171,9 +163,7 @@ function ConnectionItem({
             <small data-failed>{t(failureText(errorCode))}</small>
           ) : (
             <small>
-              {observedAt === null
-                ? server
-                : t('settings.modelConnections.summary', { server, count: models.length })}
+              {isRead ? t('settings.modelConnections.summary', { server, count: models.length }) : server}
             </small>
           )}
         </span>

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import type { ModelConnectionSnapshot } from '#shared/agents/models/model-connections.ts';
+import { findObstacle, type ModelConnectionSnapshot } from '#shared/agents/models/model-connections.ts';
 import type { ModelConnectionsClient } from './use-model-connections.ts';
 
 /** Tells when the user has other models than a moment ago. Null: nobody wants to know. */
@@ -19,11 +19,11 @@ export function useModelChanges(client: ModelConnectionsClient | null, onChange:
   }, [client]);
 }
 
-function listModels({ catalogs }: ModelConnectionSnapshot): string {
-  const usable = catalogs.flatMap(({ connectionId, models }) =>
-    models
-      .filter(({ available, capabilities: { tools } }) => available && tools === 'supported')
-      .map(({ id }) => `${connectionId}/${id}`),
+function listModels({ connections }: ModelConnectionSnapshot): string {
+  const usable = connections.flatMap((connection) =>
+    connection.models
+      .filter((model) => findObstacle(connection, model) === null)
+      .map(({ id }) => `${connection.id}/${id}`),
   );
   return usable.join('\n');
 }

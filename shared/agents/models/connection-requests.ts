@@ -1,6 +1,6 @@
 import { fieldsOf, isFields, type Fields } from '../../fields.ts';
 import { connectionError } from './connection-error.ts';
-import { isLoopbackHost, normalizeModelBaseUrl } from './model-address.ts';
+import { normalizeModelBaseUrl } from './model-address.ts';
 import {
   MODEL_CONNECTION_DRIVERS,
   MODEL_CONNECTION_LIMITS,
@@ -30,7 +30,7 @@ const TRUST = [
 
 /** Whether agents may go on working with a connection after this save. */
 export function keepsTrust(
-  connection: Omit<ModelConnectionSettings, 'sourceKind'>,
+  connection: ModelConnectionSettings,
   request: SaveModelConnectionRequest,
 ): boolean {
   return request.apiKey === undefined && TRUST.every((name) => connection[name] === request[name]);
@@ -60,16 +60,11 @@ export function parseSaveRequest(given: unknown): SaveModelConnectionRequest {
   if (!isMissing(manualContextWindow) && !isContextWindow(manualContextWindow)) {
     throw connectionError('INVALID_CONTEXT');
   }
-  const baseUrl = normalizeModelBaseUrl(fields['baseUrl']);
-  const isLocal = driver !== 'openai-compatible' || isLoopbackHost(new URL(baseUrl).hostname);
-  const sourceKind = fields['sourceKind'] ?? (isLocal ? 'local' : 'api');
-  if (sourceKind !== 'local' && sourceKind !== 'api') throw connectionError('INVALID_CONFIGURATION');
   return {
     ...target,
-    sourceKind,
     driver,
     name: connectionText(fields['name'], MAX_NAME_LENGTH),
-    baseUrl,
+    baseUrl: normalizeModelBaseUrl(fields['baseUrl']),
     auth,
     defaultModelId: optionalModelId(fields['defaultModelId']),
     manualModelId: optionalModelId(fields['manualModelId']),

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { parseSaveRequest } from './connection-requests.ts';
 import { normalizeModelBaseUrl } from './model-address.ts';
-import { assertConnectionSnapshot } from './model-connections.ts';
 import { parseModelRoute } from './model-route.ts';
 
 const ID = `mc_${'0a-'.repeat(12)}`;
@@ -53,7 +52,6 @@ test('a save is completed', () => {
   expect(parseSaveRequest(SAVE)).toEqual({
     id: null,
     expectedGeneration: null,
-    sourceKind: 'api',
     driver: 'openai-compatible',
     name: 'Work',
     baseUrl: 'https://models.example/v1',
@@ -63,12 +61,9 @@ test('a save is completed', () => {
     manualContextWindow: null,
     serverToolsDisabled: false,
   });
-  expect(parseSaveRequest({ ...SAVE, baseUrl: 'http://localhost:1' }).sourceKind).toBe('local');
-  expect(parseSaveRequest({ ...SAVE, driver: 'ollama' }).sourceKind).toBe('local');
 });
 
 test.each([
-  [{ sourceKind: 'managed' }, 'INVALID_CONFIGURATION'],
   [{ id: ID }, 'INVALID_CONFIGURATION'],
   [{ id: 'mc_1', expectedGeneration: 1 }, 'INVALID_CONNECTION'],
   [{ name: `${'a'.repeat(118)}   ` }, 'INVALID_CONFIGURATION'],
@@ -78,15 +73,4 @@ test.each([
   [{ manualContextWindow: 1_023 }, 'INVALID_CONTEXT'],
 ])('a save with %j is refused: %s', (change, code) => {
   expect(() => parseSaveRequest({ ...SAVE, ...change })).toThrow(code);
-});
-
-test('a snapshot with a field for something secret never passes', () => {
-  const connection = { id: ID, driver: 'ollama', sourceKind: 'local', credentialConfigured: true };
-  const snapshot = { schemaVersion: 1, revision: 0, connections: [connection], catalogs: [{}] };
-  expect(assertConnectionSnapshot(snapshot)).toBe(snapshot);
-  for (const secret of [{ api_key: null }, { inner: [{ Authorization: '' }] }]) {
-    expect(() => assertConnectionSnapshot({ ...snapshot, catalogs: [secret] })).toThrow('INVALID_RESPONSE');
-  }
-  const managed = { ...connection, sourceKind: 'managed' };
-  expect(() => assertConnectionSnapshot({ ...snapshot, connections: [managed] })).toThrow('INVALID_RESPONSE');
 });

@@ -1,6 +1,4 @@
-import { isFields } from '../../fields.ts';
-import { connectionError, type ModelConnectionErrorCode } from './connection-error.ts';
-import { connectionId } from './model-route.ts';
+import type { ModelConnectionErrorCode } from './connection-error.ts';
 
 /*
  * The servers from which the user has models: on this machine, or somewhere else with a key. This is what all windows
@@ -19,13 +17,10 @@ export const MODEL_CONNECTION_DRIVERS = ['ollama', 'lm-studio', 'unsloth', 'open
 /** How the list of models is read. */
 export type ModelConnectionDriver = (typeof MODEL_CONNECTION_DRIVERS)[number];
 
-/** The category that people see; it doesn't prove where the models run. */
-export type ModelConnectionSourceKind = 'local' | 'api' | 'managed';
 export type ModelConnectionAuth = 'none' | 'bearer';
 
 /** What the user has chosen for a connection. */
 export interface ModelConnectionSettings {
-  readonly sourceKind: Exclude<ModelConnectionSourceKind, 'managed'>;
   readonly driver: ModelConnectionDriver;
   readonly name: string;
   /** As `normalizeModelBaseUrl` writes it. */
@@ -40,16 +35,26 @@ export interface ModelConnectionSettings {
   readonly serverToolsDisabled: boolean;
 }
 
-export interface ModelConnection extends Omit<ModelConnectionSettings, 'sourceKind'> {
+export interface ModelConnection extends ModelConnectionSettings, ModelCatalog {
   readonly id: string;
-  readonly sourceKind: ModelConnectionSourceKind;
-  readonly credentialConfigured: boolean;
-  /** That of the cloud account, which nobody edits. */
-  readonly readOnly?: true;
+  /** As far as its address tells, the models run on this machine. */
+  readonly isLocal: boolean;
+  /** There is a stored key. */
+  readonly hasKey: boolean;
   /** Grows with every save. */
   readonly configGeneration: number;
-  readonly transport: 'loopback' | 'remote';
-  readonly executionLocation: 'unknown';
+}
+
+/** What is known of a server's models. */
+export interface ModelCatalog {
+  /** "stale": the last reading failed, and the models are those of the one before. */
+  readonly status: 'unread' | 'refreshing' | 'ready' | 'stale' | 'failed';
+  /** There are models from this reading or an earlier one. */
+  readonly isRead: boolean;
+  /** These are all models of the server. */
+  readonly complete: boolean;
+  readonly models: readonly ConnectionModel[];
+  readonly errorCode: ModelConnectionErrorCode | null;
 }
 
 export type ModelCapability = 'supported' | 'unsupported' | 'unknown';
@@ -57,56 +62,33 @@ export type ModelCapability = 'supported' | 'unsupported' | 'unknown';
 export interface ConnectionModel {
   readonly id: string;
   readonly name: string;
-  readonly available: boolean;
-  /** Null when the server doesn't tell. */
-  readonly loaded: boolean | null;
   readonly capabilities: {
     readonly text: ModelCapability;
     readonly tools: ModelCapability;
     readonly images: ModelCapability;
-    readonly reasoning?: ModelCapability;
   };
   /** In tokens, for one conversation. */
   readonly contextWindow: number | null;
   readonly maxContextWindow: number | null;
-  /** What the entry rests on, joined by ";". */
-  readonly evidence: string;
-  /** When a test conversation with it succeeded. */
-  readonly verifiedAt?: string;
+  /** A test conversation with it has succeeded. */
+  readonly isVerified?: true;
 }
 
-export interface ModelCatalogSnapshot {
-  readonly connectionId: string;
-  /** That of the configuration for which it was read. */
-  readonly configGeneration: number;
-  /** "stale": the last reading failed, and the models are those of the one before. */
-  readonly status: 'unread' | 'refreshing' | 'ready' | 'stale' | 'failed';
-  readonly endpoint: 'unknown' | 'reachable' | 'unreachable';
-  readonly authentication: 'unknown' | 'not-required' | 'valid' | 'missing' | 'invalid';
-  readonly observedAt: string | null;
-  /** These are all models of the server. */
-  readonly complete: boolean;
-  readonly models: readonly ConnectionModel[];
-  readonly errorCode: ModelConnectionErrorCode | null;
-}
-
-/** The connection that comes with a cloud account. */
-export interface ManagedConnectionState {
-  readonly available: boolean;
-  readonly reason: 'loading' | 'gateway-unavailable' | 'sign-in-required' | 'ready';
-  readonly signedIn?: boolean;
-  readonly errorCode?: string | null;
-  readonly apiOrigin?: string | null;
+/** Why agents cannot work with a model; null when they can. */
+export function findObstacle(
+  { driver, serverToolsDisabled }: Pick<ModelConnectionSettings, 'driver' | 'serverToolsDisabled'>,
+  { contextWindow, capabilities: { text, tools } }: ConnectionModel,
+) {
+  if (contextWindow === null) return 'CONTEXT_REQUIRED';
+  // Its server may run tools of its own, unasked.
+  if (driver === 'unsloth' && !serverToolsDisabled) return 'SERVER_TOOLS_MUST_BE_DISABLED';
+  return text === 'supported' && tools === 'supported' ? null : 'MODEL_VERIFICATION_REQUIRED';
 }
 
 export interface ModelConnectionSnapshot {
-  readonly schemaVersion: 1;
   /** Grows with every change: whoever holds a newer one ignores this one. */
   readonly revision: number;
   readonly connections: readonly ModelConnection[];
-  /** One for each connection, in their order. */
-  readonly catalogs: readonly ModelCatalogSnapshot[];
-  readonly managed: ManagedConnectionState;
 }
 
 /** A server that nobody has connected yet. */
@@ -123,40 +105,3 @@ export const MODEL_CONNECTION_PRESETS: readonly ModelConnectionCandidate[] = [
   { driver: 'unsloth', name: 'Unsloth', baseUrl: 'http://127.0.0.1:8000/v1' },
   { driver: 'openai-compatible', name: 'API', baseUrl: '' },
 ];
-
-const SECRET_NAMES = new Set(['apikey', 'credentialref', 'secret', 'authorization', 'lease', 'refreshtoken']);
-
-/** Fails for a snapshot that is malformed, or that holds a field for something secret at any depth. */
-export function assertConnectionSnapshot(value: unknown): ModelConnectionSnapshot {
-  const { connections, catalogs, ...snapshot } = isFields(value) ? value : {};
-  const isWhole = snapshot['schemaVersion'] === 1 && Number.isSafeInteger(snapshot['revision']);
-  if (!isWhole || !Array.isArray(connections) || !Array.isArray(catalogs)) {
-    throw connectionError('INVALID_RESPONSE');
-  }
-  const mostConnections = MODEL_CONNECTION_LIMITS.connections + 1; // with the managed one
-  if (connections.length > mostConnections) throw connectionError('INVALID_RESPONSE');
-  connections.forEach(assertConnection);
-  assertNothingSecret(value);
-  return value as ModelConnectionSnapshot;
-}
-
-function assertConnection(value: unknown): void {
-  const connection = isFields(value) ? value : {};
-  connectionId(connection['id']);
-  const { driver, sourceKind, readOnly, credentialConfigured } = connection as Partial<ModelConnection>;
-  const isKnown =
-    MODEL_CONNECTION_DRIVERS.some((known) => known === driver) && typeof credentialConfigured === 'boolean';
-  const isOfItsKind =
-    sourceKind === 'managed'
-      ? readOnly === true && driver === 'openai-compatible'
-      : sourceKind === 'local' || sourceKind === 'api';
-  if (!isKnown || !isOfItsKind) throw connectionError('INVALID_RESPONSE');
-}
-
-function assertNothingSecret(value: unknown): void {
-  if (typeof value !== 'object' || value === null) return;
-  for (const [name, inner] of Object.entries(value)) {
-    if (SECRET_NAMES.has(name.replaceAll('_', '').toLowerCase())) throw connectionError('INVALID_RESPONSE');
-    assertNothingSecret(inner);
-  }
-}

@@ -10,9 +10,7 @@ export const BUILT_IN_AGENT = 'marrovek-agent';
 
 /** Goes to the agent that holds the lease, and nowhere else: not into a file, a log, an environment or a page. */
 export interface ModelConnectionConfiguration {
-  readonly schemaVersion: 1;
   readonly connectionId: string;
-  readonly configGeneration: number;
   /** Grows when the address, the key or another thing changes on which trust rests. */
   readonly securityGeneration: number;
   /** As `normalizeModelBaseUrl` writes it. */

@@ -19,12 +19,9 @@ const KEY = 'a-key-that-nobody-may-see';
 const SMALL: ConnectionModel = {
   id: 'family/small',
   name: 'Small',
-  available: true,
-  loaded: true,
   capabilities: { text: 'supported', tools: 'supported', images: 'unsupported' },
   contextWindow: 8_192,
   maxContextWindow: 8_192,
-  evidence: '',
 };
 const ROUTE = `${CONNECTION}/${SMALL.id}`;
 
@@ -46,9 +43,7 @@ async function prepare(
   });
   const found = await program.find();
   const configuration: ModelConnectionConfiguration = {
-    schemaVersion: 1,
     connectionId: CONNECTION,
-    configGeneration: 1,
     securityGeneration: 1,
     baseUrl: server.baseUrl,
     apiKey: KEY,
@@ -58,8 +53,7 @@ async function prepare(
   };
   const snapshot = {
     revision: 1,
-    connections: [{ id: CONNECTION, name: 'Here', driver: 'ollama' }],
-    catalogs: [{ connectionId: CONNECTION, models: [SMALL] }],
+    connections: [{ id: CONNECTION, name: 'Here', driver: 'ollama', models: [SMALL] }],
   } as unknown as ModelConnectionSnapshot;
   const acquire = vi.fn(async () => ({ leaseId: 'lease', configuration }));
   const release = vi.fn(async () => {});

@@ -1,12 +1,14 @@
 import type { AgentOffer } from '#shared/agents/contract/runtime.ts';
-import type { ModelConnection, ModelConnectionSnapshot } from '#shared/agents/models/model-connections.ts';
+import { findObstacle, type ModelConnectionSnapshot } from '#shared/agents/models/model-connections.ts';
 import { modelRoute } from '#shared/agents/models/model-route.ts';
 import { PI_CAPABILITIES } from '../../protocols/pi-rpc/pi-rpc-adapter.ts';
 
 /** The models with which an agent can work. Where the user has named no default, the first of them is it. */
-export function connectionOffer({ connections, catalogs }: ModelConnectionSnapshot): AgentOffer {
+export function connectionOffer({ connections }: ModelConnectionSnapshot): AgentOffer {
   const usable = connections.flatMap((connection) =>
-    usableModels(connection, catalogs).map((model) => ({ connection, model })),
+    connection.models
+      .filter((model) => findObstacle(connection, model) === null)
+      .map((model) => ({ connection, model })),
   );
   const preferred =
     usable.find(({ connection, model }) => connection.defaultModelId === model.id) ?? usable[0];
@@ -26,16 +28,4 @@ export function connectionOffer({ connections, catalogs }: ModelConnectionSnapsh
     commands: [],
     capabilities: { ...PI_CAPABILITIES, ...(!seesPictures && { maxPictureBytes: 0 }) },
   };
-}
-
-function usableModels(
-  { id, driver, serverToolsDisabled }: ModelConnection,
-  catalogs: ModelConnectionSnapshot['catalogs'],
-) {
-  if (driver === 'unsloth' && !serverToolsDisabled) return []; // its server may run tools of its own, unasked
-  const { models = [] } = catalogs.find(({ connectionId }) => connectionId === id) ?? {};
-  return models.filter(
-    ({ available, contextWindow, capabilities: { text, tools } }) =>
-      available && contextWindow !== null && text === 'supported' && tools === 'supported',
-  );
 }

@@ -48,10 +48,8 @@ function readModel(entry: unknown): ConnectionModel | null {
     .filter((length) => length !== null);
   return modelEntry(key, {
     ...(typeof name === 'string' && { name: name.slice(0, MAX_NAME_LENGTH) }),
-    loaded: instances.length > 0,
     capabilities: { text: 'supported', tools: capability(tools), images: capability(vision) },
     contextWindow: lengths.length > 0 ? Math.min(...lengths) : null,
     maxContextWindow: contextLength(model['max_context_length']),
-    evidence: `lm-studio:${MODELS_PATH.slice(1)}`,
   });
 }

@@ -40,12 +40,9 @@ export function modelEntry(id: unknown, known: Partial<ConnectionModel> = {}): C
   return {
     id,
     name: id,
-    available: true,
-    loaded: null,
     capabilities: { text: 'unknown', tools: 'unknown', images: 'unknown' },
     contextWindow: null,
     maxContextWindow: null,
-    evidence: 'catalog',
     ...known,
   };
 }

@@ -31,11 +31,7 @@ export const ollamaDriver: ModelDriver = {
       const { name, model } = fieldsOf(entry);
       const id = name ?? model;
       const instance = running?.find((one) => one['name'] === id || one['model'] === id);
-      return modelEntry(id, {
-        loaded: running && instance !== undefined,
-        contextWindow: contextLength(instance?.['context_length']),
-        evidence: 'ollama:tags/ps',
-      });
+      return modelEntry(id, { contextWindow: contextLength(instance?.['context_length']) });
     });
     const signal = AbortSignal.timeout(DETAILS_MS);
     const detailed = await mapWithLimit(models.slice(0, DETAILED_MODELS), DETAILS_AT_ONCE, (model) =>
@@ -69,6 +65,5 @@ async function readDetails(
     ...model,
     capabilities: { text: can('completion'), tools: can('tools'), images: can('vision') },
     maxContextWindow: contextLength(longest),
-    evidence: 'ollama:show',
   };
 }

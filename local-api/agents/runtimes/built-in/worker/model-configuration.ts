@@ -42,10 +42,9 @@ async function readPipe(descriptor: number): Promise<string> {
 }
 
 function validateModelConfiguration(value: ModelConnectionConfiguration): ModelConnectionConfiguration {
-  const { schemaVersion, connectionId, baseUrl, auth, apiKey, selectedModelId, models } = value;
+  const { connectionId, baseUrl, auth, apiKey, selectedModelId, models } = value;
   for (const { id } of models) modelRoute(connectionId, id);
   const isUsable =
-    schemaVersion === 1 &&
     normalizeModelBaseUrl(baseUrl) === baseUrl &&
     (auth === 'none' || (auth === 'bearer' && isKey(apiKey))) &&
     models.every(({ contextWindow }) => isContextWindow(contextWindow)) &&
