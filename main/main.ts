@@ -20,8 +20,12 @@ if (process.platform === 'win32') process.env['NoDefaultCurrentDirectoryInExePat
 const applicationFolder = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
 const runtime = createChromiumRuntime({ applicationFolder });
 const { facts } = runtime;
-const buildInfo = loadDesktopBuildInfo({ facts });
-const { applicationName, userDataPath } = configureDesktopApplicationIdentity({ runtime, buildInfo });
+// The commit behind a build from sources is known to git, for which the browser must not wait.
+const packagedBuild = facts.packaged ? loadDesktopBuildInfo({ facts }) : null;
+const { applicationName, userDataPath } = configureDesktopApplicationIdentity({
+  runtime,
+  channel: packagedBuild?.channel ?? 'dev',
+});
 const launchIntent = createDesktopLaunchIntent({ isPackaged: facts.packaged });
 
 const isFirst = await explained(
@@ -33,9 +37,10 @@ process.on('uncaughtException', reportFailure);
 
 try {
   const developmentServer = facts.packaged ? undefined : process.env['MARROVEK_DESKTOP_DEV_URL'];
-  if (!facts.packaged && !developmentServer) await claimPageBuild();
   startPageEngine(runtime, developmentServer);
   await nextTurn(); // the browser's process starts in this one, and everything else is built while it starts
+  if (!facts.packaged && !developmentServer) await claimPageBuild();
+  const buildInfo = packagedBuild ?? loadDesktopBuildInfo({ facts });
   const { startApplication } = await import('./application.ts');
   await startApplication({
     runtime,

@@ -68,7 +68,7 @@ test('each channel runs under its own name with its own data', () => {
   const fake = createFakeRuntime({ folder });
   const { userDataPath } = configureDesktopApplicationIdentity({
     runtime: fake.runtime,
-    buildInfo: development,
+    channel: development.channel,
   });
   expect(userDataPath).toBe(path.join(folder, 'data/marrovek-development'));
   expect(fake.identity).toEqual({

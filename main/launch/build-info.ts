@@ -33,12 +33,10 @@ export function loadDesktopBuildInfo({ facts }: { facts: RuntimeFacts }): Deskto
 /** Each channel has a name and a data folder of its own; before the instance claim, which lies in that folder. */
 export function configureDesktopApplicationIdentity(options: {
   runtime: Pick<DesktopRuntime, 'facts' | 'identify'>;
-  buildInfo: DesktopBuildInfo;
+  channel: DesktopBuildInfo['channel'];
 }): ApplicationIdentity {
-  const { runtime, buildInfo } = options;
-  const { applicationId, applicationName, userDataName } = getDesktopApplicationChannelPolicy(
-    buildInfo.channel,
-  );
+  const { runtime, channel } = options;
+  const { applicationId, applicationName, userDataName } = getDesktopApplicationChannelPolicy(channel);
   const userDataPath = path.join(runtime.facts.folders.applicationData, userDataName);
   runtime.identify({ name: applicationName, dataFolder: userDataPath, applicationId });
   return Object.freeze({ applicationId, applicationName, userDataPath });
