@@ -78,8 +78,9 @@ test('a window comes back with its folder when its page crashes, and when the br
   page.send('Page.crash').catch(() => {}); // nobody is left to answer
   await expect.poll(loads).toBe(2);
 
-  const [, browser] = application.processes();
-  process.kill(browser!, 'SIGKILL');
+  const browser = await window.context().browser()!.newBrowserCDPSession();
+  const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
+  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');
   await expect.poll(loads).toBe(3);
   const pages = (await application.connect()).contexts().flatMap((context) => context.pages());
   await pages[0]!.getByText('garden', { exact: true }).first().waitFor();

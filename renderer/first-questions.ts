@@ -1,3 +1,6 @@
+// React makes errors while it loads, and to say where, the browser would read all code of the page anew.
+delete Error.stackTraceLimit;
+
 const desktop = globalThis.marrovekDesktop;
 
 // A classic script: the answers come while the page's own code is still loading, which takes longer.

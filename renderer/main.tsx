@@ -13,6 +13,8 @@ import { saveDocumentsOnRequest } from './files/save-before-closing.ts';
 import { connectDiagrams } from './previews/diagram-transport.ts';
 import { connectWebEmbeds } from '#ui/viewers/markdown/embeds/web-embeds.ts';
 
+Error.stackTraceLimit = 10; // first-questions.ts has removed it, so that this code loads sooner
+
 const desktop = globalThis.marrovekDesktop;
 const answers = globalThis.marrovekFirstAnswers;
 const workspaces = desktop && createWindowWorkspaces(desktop, answers?.workspaces);

@@ -9,6 +9,9 @@ import type {
 } from './appearance/first-paint/first-paint-globals.ts';
 
 declare global {
+  interface ErrorConstructor {
+    stackTraceLimit?: number;
+  }
   /** The link to the main process; a page that runs outside the application has none. */
   var marrovekDesktop: DesktopBridge | undefined;
   /** What `first-questions.ts` has asked; missing where there is nobody to ask. */
