@@ -19,6 +19,12 @@ export interface TestApplication extends Launch {
   opened(): readonly { kind: 'address' | 'path' | 'reveal'; target: string }[];
 }
 
+export async function killBrowser(window: Page): Promise<void> {
+  const browser = await window.context().browser()!.newBrowserCDPSession();
+  const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
+  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');
+}
+
 /** Starts the application without waiting for anything. */
 export function launch(options: Partial<LaunchOptions> = {}): Launch {
   const started = launchApplication({ ...options, folder: options.folder ?? makeTestFolder() });

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
-import { startApplication } from './application.ts';
+import { killBrowser, startApplication } from './application.ts';
 
 const TOOLS = ['Xvfb', 'openbox', 'wmctrl', 'xdotool'];
 const isInstalled = (tool: string) => spawnSync('which', [tool]).status === 0;
@@ -83,8 +83,7 @@ test.runIf(TOOLS.every(isInstalled))(
     const left = (window: typeof first) => window.evaluate(() => screenX);
     await expect.poll(async () => (await left(second)) - (await left(first))).toBe(32);
 
-    const [, browser] = application.processes();
-    process.kill(browser!, 'SIGKILL');
+    await killBrowser(second);
     await expect.poll(loads).toBe(4);
     const windows = (await application.connect()).contexts().flatMap((context) => context.pages());
     for (const window of windows) await window.screenshot(); // nothing is drawn for a window that nobody sees

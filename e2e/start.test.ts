@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
-import { launch, startApplication } from './application.ts';
+import { killBrowser, launch, startApplication } from './application.ts';
 
 function makeProject(name: string): string {
   const folder = path.join(makeTestFolder(), name);
@@ -78,9 +78,7 @@ test('a window comes back with its folder when its page crashes, and when the br
   page.send('Page.crash').catch(() => {}); // nobody is left to answer
   await expect.poll(loads).toBe(2);
 
-  const browser = await window.context().browser()!.newBrowserCDPSession();
-  const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
-  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');
+  await killBrowser(window);
   await expect.poll(loads).toBe(3);
   const pages = (await application.connect()).contexts().flatMap((context) => context.pages());
   await pages[0]!.getByText('garden', { exact: true }).first().waitFor();
