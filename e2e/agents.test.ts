@@ -87,6 +87,7 @@ test(
     application.kill('SIGCONT');
     await field.getByText(waiting.at(-1)!).waitFor();
     expect((await field.innerText()).split(/\n+/)).toEqual(waiting.slice(20));
+    await window.getByRole('alert').getByText('Too many messages are waiting').waitFor();
     const nameOf = (pid: number) =>
       execFileSync('ps', ['-o', 'command=', '-p', `${pid}`], { encoding: 'utf8' }).trim();
     const named = application.processes().map((pid) => [nameOf(pid), pid] as const);

@@ -121,17 +121,17 @@ export function createTerminalProcessService(options: ServiceOptions): TerminalP
       budget: hosts.budget,
       initialize: { appVersion },
       handle: () => activity.close(execution.itemId), // all it says is that the shell has ended
-      onEvent: ({ message }) => tellFailure(terminal, message),
+      onEvent: ({ code, message }) => tellFailure(terminal, code, message),
       onExit(expected) {
         lifecycle.observeExit(execution);
-        if (!expected) tellFailure(terminal, 'The session process exited.');
+        if (!expected) tellFailure(terminal, 'HOST_EXITED', 'The session process exited.');
       },
     });
   }
 
-  function tellFailure({ ownerId, execution, session }: TerminalRecord, message: string): void {
+  function tellFailure({ ownerId, execution, session }: TerminalRecord, code: string, message: string): void {
     const instanceId = session?.instanceId ?? null;
-    onFailure(ownerId, { kind: 'terminal', id: execution.itemId, instanceId, message });
+    onFailure(ownerId, { kind: 'terminal', id: execution.itemId, instanceId, code, message });
   }
 
   function require(

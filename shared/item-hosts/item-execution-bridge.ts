@@ -8,6 +8,7 @@ export interface SessionRuntimeFailure {
   /** The agent session's id or the terminal's; null when it failed before it had one. */
   readonly id: string | null;
   readonly instanceId: string | null;
+  readonly code: string;
   readonly message: string;
 }
 

@@ -12,7 +12,11 @@ import type { Fields } from '#shared/fields.ts';
 /* What agents report, each in its own way, told in one: adapters make these events, and a display is made of them. */
 
 interface EventPayloads {
-  'session.updated': { readonly title: string };
+  'session.updated': {
+    readonly title?: string;
+    /** The agent has changed to it by itself, such as when its plan was approved. */
+    readonly mode?: string;
+  };
   /** Without a prompt it answers the one that was sent, or the agent has begun by itself. */
   'turn.started': Partial<ToldPrompt>;
   'turn.completed': { readonly recovery?: AgentTurnRecovery | null };
@@ -34,7 +38,7 @@ interface EventPayloads {
   'connection.updated':
     | { readonly state: 'connected' }
     | (Partial<AgentConnectionStatus> & Pick<AgentConnectionStatus, 'state'>);
-  notice: {
+  notice: Pick<AgentActivity, 'problem'> & {
     readonly kind: 'warning' | 'error';
     readonly message: string;
     /** What else is known of it. */

@@ -16,8 +16,11 @@ export function showAdapterEvent(display: LiveDisplay, event: AgentEvent, place:
       withWorkspacePaths(hidePaths(event, place.privatePaths) as AgentEvent, place.workspaceRoot),
     );
   } catch (error) {
-    const message = 'An Agent content item could not be displayed.';
-    display.apply({ type: 'notice', payload: { kind: 'error', message, detail: redactSecretText(error) } });
+    const detail = redactSecretText(error);
+    display.apply({
+      type: 'notice',
+      payload: { kind: 'error', problem: 'undrawable', message: '', detail },
+    });
   }
 }
 

@@ -1,4 +1,5 @@
 import type { AgentModel, AgentOffer } from '#shared/agents/contract/runtime.ts';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { AgentChoices } from '../runtimes/agent-adapter.ts';
 
 /* The model, the effort and the mode of a conversation: what the user has chosen, as long as the agent offers it. */
@@ -39,18 +40,7 @@ function defaultEffort(
   return preferred ?? variants[0] ?? null;
 }
 
-export function requireAvailableChoices({ model, effort }: Choices, models: readonly AgentModel[]): void {
-  if (!model) throw new Error('Choose a connected model provider and model before sending a message.');
-  const entry = models.find((each) => each.model === model);
-  if (!entry) {
-    throw new Error(
-      'The selected model is no longer available from a connected provider. Refresh Agent providers and choose again.',
-    );
-  }
-  const { variants } = entry;
-  if (effort === null ? variants.length > 0 : !variants.includes(effort)) {
-    throw new Error(
-      'The selected reasoning effort is no longer available for this model. Refresh Agent models and choose again.',
-    );
-  }
+export function requireModel({ model }: Choices, models: readonly AgentModel[]): void {
+  if (models.some((each) => each.model === model)) return;
+  throw hostError('MODEL_NOT_CHOSEN', 'Choose a model first.');
 }

@@ -105,7 +105,7 @@ test(
     conversation.adapter.terminate('test');
     await expect.poll(() => conversation.display.get().hasExited, patience).toBe(true);
     expect(texts()).toEqual(['Run it', 'Wait.']);
-    await expect(say('More')).rejects.toThrow('Pi is disconnected. Refresh to resume the saved session.');
+    await expect(say('More')).rejects.toMatchObject({ code: 'AGENT_ENDED' });
     await conversation.close();
 
     const again = await open(records.at(-1));

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentSessionMetadata, AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
+import type { AgentProblem } from '#shared/agents/contract/display.ts';
 import type { LastWords } from '#shared/agents/last-words.ts';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { AgentEvent } from '../agent-events/agent-event.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import type { AgentAdapterOptions, AgentChoices, OpenedConversation } from '../runtimes/agent-adapter.ts';
@@ -8,7 +10,7 @@ import type { AgentRuntime } from '../runtimes/agent-runtime.ts';
 import { createLiveDisplay } from '../transcript/live-display.ts';
 import { loseAgent } from '../transcript/turns.ts';
 import { showAdapterEvent } from './adapter-events.ts';
-import { requireAvailableChoices, settleChoices, type Choices } from './choices.ts';
+import { requireModel, settleChoices, type Choices } from './choices.ts';
 import { createAgentDisplayFeed } from './display-feed.ts';
 import { addLastWords } from './last-words.ts';
 import { restorePrompt } from './restore-prompt.ts';
@@ -92,8 +94,7 @@ export async function startConversation(start: ConversationStart) {
     onEvent: words.hear,
     onExit({ expected, diagnostics, error }) {
       if (expected || early) return;
-      const message = `${label} exited. Files already changed on disk were not reverted.`;
-      retire(message, diagnostics || error || '');
+      retire('exited', diagnostics || error || '');
     },
     onStored() {
       isConfirmed = true;
@@ -135,9 +136,13 @@ export async function startConversation(start: ConversationStart) {
     if (early) return void early.push(event);
     if (isOver()) return;
     if (event.providerSessionId && event.providerSessionId !== opened.providerSessionId) {
-      return retire('The native Agent changed conversation identity unexpectedly.', 'Identity mismatch.');
+      return retire('exited', 'The agent has changed to another conversation.');
     }
-    if (event.type === 'session.updated') title = event.payload.title.trim() || title;
+    if (event.type === 'session.updated') {
+      const { title: told = '', mode = choices.mode } = event.payload;
+      title = told.trim() || title;
+      choices = { ...choices, mode };
+    }
     const { runningTurnId } = display.get();
     showAdapterEvent(display, event, { workspaceRoot, privatePaths });
     updatedAt = new Date().toISOString();
@@ -160,11 +165,11 @@ export async function startConversation(start: ConversationStart) {
   }
 
   /** The agent is no longer to be spoken to; the conversation stays to be read, and can be resumed. */
-  function retire(message: string, diagnostic: string): void {
+  function retire(problem: AgentProblem, diagnostic: string): void {
     if (isOver()) return;
     words.release();
-    const detail = redactSecretText(diagnostic) || message;
-    display.apply({ type: 'notice', payload: { kind: 'error', message, detail } });
+    const detail = redactSecretText(diagnostic);
+    display.apply({ type: 'notice', payload: { kind: 'error', problem, message: '', detail } });
     display.change(loseAgent);
     endTurn();
     adapter.dispose().catch((error: unknown) => {
@@ -178,10 +183,7 @@ export async function startConversation(start: ConversationStart) {
     interruptTimer = setTimeout(() => {
       if (display.get().runningTurnId !== turnId || closing) return;
       adapter.terminate(`${label} did not confirm the interrupt in time.`);
-      retire(
-        `${label} was stopped because it did not confirm the interrupt. Refresh to resume the saved session.`,
-        'Interrupt confirmation timed out.',
-      );
+      retire('unstoppable', '');
     }, INTERRUPT_MS).unref();
   }
 
@@ -249,12 +251,12 @@ export async function startConversation(start: ConversationStart) {
       };
       const keepsEffort = wanted.model === choices.model && wanted.effort === null;
       choices = settleChoices({ ...wanted, effort: keepsEffort ? choices.effort : wanted.effort }, opened);
-      requireAvailableChoices(choices, opened.models);
+      requireModel(choices, opened.models);
       return choices;
     },
     requireConnected(): void {
       if (!isOver()) return;
-      throw new Error(`${label} is disconnected. Refresh to resume the saved session.`);
+      throw hostError('AGENT_ENDED', `${label} has ended.`);
     },
     /** Until the agent has a better name for it. */
     nameAfter(prompt: string): void {

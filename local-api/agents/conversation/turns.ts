@@ -78,7 +78,7 @@ export function createAgentTurns(conversation: Conversation) {
     const { model = null, effort = null, mode = null } = request;
     const choices = conversation.choose({ model, effort, mode });
     if (prompt.trim() === '' && references.length === 0) throw new Error('Write a message first.');
-    if (waiting.length >= MAX_QUEUED) throw new Error(`Agent prompt queue is full (${MAX_QUEUED}).`);
+    if (waiting.length >= MAX_QUEUED) throw hostError('PROMPT_QUEUE_FULL', 'Too many prompts wait.');
 
     const compiled = compilePrompt(prompt, promptMentions, references, adapter);
     const start = { commandId, choices, references, prompt: compiled };
@@ -156,13 +156,11 @@ export function createAgentTurns(conversation: Conversation) {
     if (refusal) throw hostError(refusal.code, refusal.message);
   }
 
-  function requireRunning(turnId: string): void {
-    if (display.get().runningTurnId !== turnId) throw new Error('That Agent turn is no longer running.');
-  }
-
   async function steerTurn(request: Given<'steer'>): Promise<void> {
     const { turnId, message, promptMentions = [], preparedReferences: references = [] } = request;
-    requireRunning(turnId);
+    // The turn has just ended, so this begins the next one.
+    if (display.get().runningTurnId !== turnId)
+      return startTurn({ ...request, kind: 'start', prompt: message });
     requireSupported(references);
     const { steer, steerWithFiles } = conversation.capabilities;
     if (references.length > 0 ? !steerWithFiles : !steer) {
@@ -181,8 +179,7 @@ export function createAgentTurns(conversation: Conversation) {
   }
 
   async function interruptTurn({ turnId }: AgentCommandRequest<'interrupt'>): Promise<void> {
-    requireRunning(turnId);
-    if (isStopping) return;
+    if (isStopping || display.get().runningTurnId !== turnId) return;
     isStopping = true;
     conversation.expectInterrupt(turnId);
     try {
@@ -196,14 +193,13 @@ export function createAgentTurns(conversation: Conversation) {
     }
   }
 
-  /** One answer at a time: a second click says nothing new. */
+  /** One answer at a time: a second click says nothing new, nor does one that comes too late. */
   async function answer(
     { requestId, turnId }: AgentCommandRequest<'approval' | 'question'>,
     tell: () => Promise<void>,
   ): Promise<void> {
     const request = findRequest(display.get(), requestId);
-    if (request?.turnId !== turnId) throw new Error('This request is stale or already resolved.');
-    if (request.isAnswered) throw new Error('A response to this Agent request is already being delivered.');
+    if (request?.turnId !== turnId || request.isAnswered) return;
     display.change((shown) => markAnswered(shown, requestId, true));
     try {
       await tell();

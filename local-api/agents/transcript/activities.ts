@@ -38,18 +38,21 @@ const OWN_STATE = /\bthread entered a system error state\.?$/i;
 /** Agents repeat their warnings, and end them with an error of the same words: since the last prompt, they are one. */
 export function showNotice(display: AgentDisplay, event: AgentEventOf<'notice'>): AgentDisplay {
   const { turnId = null, itemId = null, payload } = event;
-  const { kind, message, detail = message } = payload;
+  const { kind, message, detail = message, problem } = payload;
   const label = readMessage(message);
   if (OWN_STATE.test(label)) return display;
   const { parts } = display;
   const since = parts.slice(parts.findLastIndex((part) => part.kind === 'user') + 1);
   const known = since.find(
     (part) =>
-      (part.kind === 'error' || part.kind === 'warning') && plainWords(part.label) === plainWords(label),
+      (part.kind === 'error' || part.kind === 'warning') &&
+      part.problem === problem &&
+      plainWords(part.label) === plainWords(label),
   );
   if (known?.kind === 'error') return display;
   const id = known?.id ?? `notice:${randomUUID()}`;
-  return putPart(display, { kind, id, turnId, itemId, status: 'failed', label, output: detail });
+  const told = { kind, id, turnId, itemId, status: 'failed', label, output: detail } as const;
+  return putPart(display, problem ? { ...told, problem } : told);
 }
 
 function plainWords(text: string): string {

@@ -211,7 +211,7 @@ export function createAgentProcessService(options: ServiceOptions) {
             route: choices.model,
             bindingRevision: stored && (stored.modelBindingRevision ?? null),
             endProcess() {
-              tellFailure(process, 'The model connection of this conversation was changed.');
+              tellFailure(process, 'MODEL_CONNECTION_CHANGED', 'The model connection was changed.');
               return lifecycle.close(execution);
             },
           })
@@ -229,17 +229,21 @@ export function createAgentProcessService(options: ServiceOptions) {
         }
         return (calls as Record<string, (...given: readonly unknown[]) => unknown>)[method]!(...args);
       },
-      onEvent: ({ message }) => tellFailure(process, message),
+      onEvent: ({ code, message }) => tellFailure(process, code, message),
       onExit(expected) {
         lifecycle.observeExit(execution);
         models?.end();
-        if (!expected) tellFailure(process, 'The session process exited.');
+        if (!expected) tellFailure(process, 'HOST_EXITED', 'The session process exited.');
       },
     });
   }
 
-  function tellFailure({ ownerId, sessionId, instanceId }: ConversationProcess, message: string): void {
-    onFailure(ownerId, { kind: 'agent', id: sessionId, instanceId, message });
+  function tellFailure(
+    { ownerId, sessionId, instanceId }: ConversationProcess,
+    code: string,
+    message: string,
+  ): void {
+    onFailure(ownerId, { kind: 'agent', id: sessionId, instanceId, code, message });
   }
 
   /** Fails unless this life of a conversation belongs to this window and project. */

@@ -2,6 +2,7 @@ import path from 'node:path';
 import type { AgentPreparedReference } from '#local-api/agents/runtimes/agent-adapter.ts';
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
 import { agentReferenceMentionText } from '#shared/agents/contract/reference-identity.ts';
+import { referenceRefused } from '#shared/agents/contract/reference-input.ts';
 import type {
   AgentDraftReference,
   AgentPromptReferenceMention,
@@ -116,7 +117,7 @@ function assertMentions(
   for (const { referenceId, start, end } of mentions) {
     const reference = authorized.find(({ draft }) => draft.id === referenceId)?.draft;
     const isSame = reference && prompt.slice(start, end) === agentReferenceMentionText(reference);
-    if (!isSame || start < last) throw new Error('A file in this prompt is no longer what the prompt says.');
+    if (!isSame || start < last) throw referenceRefused('reference-gone');
     last = end;
   }
 }

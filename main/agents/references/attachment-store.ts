@@ -7,7 +7,9 @@ import { shortenName } from '#local-api/files/shorten-name.ts';
 import { isAlive } from '#local-api/programs/is-alive.ts';
 import { agentContractLimits } from '#shared/agents/contract/constants.ts';
 import { agentReferenceDisplayName } from '#shared/agents/contract/reference-identity.ts';
+import { referenceRefused } from '#shared/agents/contract/reference-input.ts';
 import type { AgentStagedAttachmentReference, AttachmentSource } from '#shared/agents/contract/references.ts';
+import { describeError } from '#shared/describe-error.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { mediaTypeOfContent } from './media-types.ts';
 import type { AuthorizedReference } from './workspace-references.ts';
@@ -93,8 +95,8 @@ export function createAttachmentStore(rootFolder: string): AttachmentStore {
     const content = 'bytes' in source ? Buffer.from(source.bytes) : await readSource(source.path);
     const others = [...attachments.values()].filter((each) => each.sessionId === null && isOf(each, owner));
     const total = others.reduce((sum, { draft }) => sum + draft.size, content.length);
-    if (others.length >= maxReferenceCount) throw new Error('Attachments exceed the 32-file safety limit.');
-    if (total > maxTotalReferenceBytes) throw new Error('Attachments exceed the 25 MB total safety limit.');
+    if (others.length >= maxReferenceCount) throw referenceRefused('reference-limit');
+    if (total > maxTotalReferenceBytes) throw referenceRefused('reference-total-size');
 
     const displayName = agentReferenceDisplayName(
       'bytes' in source ? source.name : path.basename(source.path),
@@ -130,17 +132,13 @@ export function createAttachmentStore(rootFolder: string): AttachmentStore {
     try {
       for (const { id, token = '' } of references) {
         const attachment = attachments.get(token);
-        if (!attachment || !isOf(attachment, owner) || attachment.draft.id !== id) {
-          throw new Error('An attachment grant is invalid, expired, or belongs to another workspace.');
-        }
-        if (attachment.sessionId !== null) {
-          throw new Error('An attachment grant is already in use by another turn.');
-        }
+        const isFree = attachment?.draft.id === id && attachment.sessionId === null;
+        if (!isFree || !isOf(attachment, owner)) throw referenceRefused('reference-gone');
         attachment.sessionId = sessionId;
         claimed.push(attachment);
         const content = await readRegularFile(attachment.path, maxReferenceBytes).catch(() => null);
         if (content === null || digestOf(content) !== attachment.digest) {
-          throw new Error('A staged attachment is no longer available.');
+          throw referenceRefused('reference-gone');
         }
       }
     } catch (error) {
@@ -193,13 +191,8 @@ function isOf(attachment: Attachment, { ownerId, rootPath, epoch }: AttachmentOw
 async function readSource(filePath: string): Promise<Buffer> {
   if (!path.isAbsolute(filePath)) throw new Error('The selected attachment could not be resolved.');
   return readRegularFile(filePath, maxReferenceBytes).catch((error: unknown) => {
-    const isTooLarge = error instanceof Error && error.message.startsWith('The file has more than');
-    throw new Error(
-      isTooLarge
-        ? 'An attachment exceeds the 25 MB safety limit.'
-        : 'Only regular, non-symbolic-link files can be attached.',
-      { cause: error },
-    );
+    if (describeError(error).startsWith('The file has more than')) throw referenceRefused('reference-size');
+    throw new Error('Only regular, non-symbolic-link files can be attached.', { cause: error });
   });
 }
 

@@ -7,6 +7,7 @@ import { createWorkspaceResourceResolver } from '../../files/transfer/workspace-
 import { createAttachmentStore, type AttachmentStore } from './attachment-store.ts';
 import { authorizeWorkspaceReferences } from './workspace-references.ts';
 
+const GONE = { code: 'reference-gone' };
 const MIB = 1024 * 1024;
 let folder: string;
 beforeEach(() => {
@@ -44,7 +45,7 @@ test('only what lies in an open project can be named, and once', async () => {
     authorizeWorkspaceReferences([{ ...peas!.draft, entryType: 'directory' }], rootPath, () =>
       resolve({ page: { id: 1 } } as never, peas!.draft.resourceUri),
     ),
-  ).rejects.toThrow('changed type');
+  ).rejects.toMatchObject(GONE);
   for (const refused of [
     'link.txt',
     '../secret.txt',
@@ -67,26 +68,26 @@ test('an attachment belongs to one draft, then to one turn, and is gone after it
   expect([pdf!.mime, notPicture!.mime]).toEqual(['application/pdf', 'application/octet-stream']);
   rmSync(report);
 
-  await expect(store.claim({ ...owner, ownerId: 2 }, [pdf!], 's')).rejects.toThrow('another workspace');
-  await expect(store.claim(owner, [{ ...pdf!, id: notPicture!.id }], 's')).rejects.toThrow('invalid');
+  await expect(store.claim({ ...owner, ownerId: 2 }, [pdf!], 's')).rejects.toMatchObject(GONE);
+  await expect(store.claim(owner, [{ ...pdf!, id: notPicture!.id }], 's')).rejects.toMatchObject(GONE);
   const [claimed] = await store.claim(owner, [pdf!], 's');
-  await expect(store.claim(owner, [notPicture!, pdf!], 's')).rejects.toThrow('already in use');
+  await expect(store.claim(owner, [notPicture!, pdf!], 's')).rejects.toMatchObject(GONE);
   expect(store.revoke(owner, [pdf!.token!])).toBe(0);
 
   store.release('s', [pdf!.token!]); // the agent has refused the prompt
   await store.claim(owner, [pdf!, notPicture!], 's');
   store.finish('s', [claimed!.path]);
   store.release('s');
-  await expect(store.claim(owner, [pdf!], 's')).rejects.toThrow('invalid');
+  await expect(store.claim(owner, [pdf!], 's')).rejects.toMatchObject(GONE);
 
   const [changed] = await store.claim(owner, [notPicture!], 's');
   store.release('s');
   writeFileSync(changed!.path, 'another one');
-  await expect(store.claim(owner, [notPicture!], 's')).rejects.toThrow('no longer available');
+  await expect(store.claim(owner, [notPicture!], 's')).rejects.toMatchObject(GONE);
 
   const large = write('large.bin', '', 20 * MIB);
   await store.stage(owner, [{ path: large }]);
-  await expect(store.stage(owner, [{ path: large }])).rejects.toThrow('25 MB total');
+  await expect(store.stage(owner, [{ path: large }])).rejects.toMatchObject({ code: 'reference-total-size' });
   store.closeProject(1, folder);
   await store.stage(owner, [{ path: large }]);
   store.close();

@@ -4,6 +4,7 @@ import { isSameOrInsidePath } from '#local-api/files/path-policy.ts';
 import { openRegularFile } from '#local-api/files/regular-file.ts';
 import { agentContractLimits } from '#shared/agents/contract/constants.ts';
 import { agentReferenceDisplayName } from '#shared/agents/contract/reference-identity.ts';
+import { referenceRefused } from '#shared/agents/contract/reference-input.ts';
 import type {
   AgentDraftReference,
   AgentWorkspaceEntryReference,
@@ -30,9 +31,9 @@ export function createReferenceBudget(): ReferenceBudget {
 }
 
 export function spend(budget: ReferenceBudget, size: number): void {
-  if (budget.count === 0) throw new Error('Agent references exceed the 32-file safety limit.');
-  if (size > maxReferenceBytes) throw new Error('An Agent file reference exceeds the 25 MB safety limit.');
-  if (size > budget.bytes) throw new Error('Agent references exceed the 25 MB total safety limit.');
+  if (budget.count === 0) throw referenceRefused('reference-limit');
+  if (size > maxReferenceBytes) throw referenceRefused('reference-size');
+  if (size > budget.bytes) throw referenceRefused('reference-total-size');
   budget.count -= 1;
   budget.bytes -= size;
 }
@@ -53,7 +54,7 @@ export async function authorizeWorkspaceReferences(
     const { absolutePath, entryType, workspaceRoot, relativePath } = resource;
     if (authorized.has(absolutePath)) continue;
     if (typeof reference !== 'string' && reference.entryType !== entryType) {
-      throw new Error('An Agent workspace reference changed type.');
+      throw referenceRefused('reference-gone');
     }
     const size = entryType === 'file' ? await sizeOf(absolutePath) : 0;
     spend(budget, size);
@@ -77,9 +78,7 @@ export async function authorizeWorkspaceReferences(
 function resourceOf(reference: string | AgentWorkspaceEntryReference, rootPath: string): string {
   if (typeof reference !== 'string') return reference.resourceUri ?? reference.relativePath;
   if (!path.isAbsolute(reference)) return reference;
-  if (!isSameOrInsidePath(rootPath, reference)) {
-    throw new Error('Agent file references must stay inside the assigned workspace.');
-  }
+  if (!isSameOrInsidePath(rootPath, reference)) throw referenceRefused('reference-elsewhere');
   return path.relative(rootPath, reference).replaceAll(path.sep, '/') || '.';
 }
 

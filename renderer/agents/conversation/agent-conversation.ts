@@ -149,8 +149,8 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     sent: null,
   };
 
-  const stopListening = desktop.onSessionRuntimeFailure(({ kind, id, message }) => {
-    if (kind === 'agent' && id === sessionId) lose(message);
+  const stopListening = desktop.onSessionRuntimeFailure(({ kind, id, code, message }) => {
+    if (kind === 'agent' && id === sessionId) lose(code === 'HOST_EXITED' ? null : { code, message });
   });
 
   function change(next: Partial<ConversationState>): void {
@@ -234,6 +234,11 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
         session: { sessionId: id, instanceId },
         onSnapshot(next) {
           if (next.display.hasExited) lose(null);
+          // It is what was chosen, or the agent has changed it by itself.
+          if (next.session.selectedMode !== state.snapshot?.session.selectedMode) {
+            const { mode: _, ...others } = choices;
+            choices = others;
+          }
           const { submissionId } = state.sent ?? {};
           const isHeld = promptsOf(next).some((prompt) => prompt.submissionId === submissionId);
           change({
@@ -308,13 +313,13 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   }
 
   /** Prompts that no agent has taken existed only there: they go back to where they were written. */
-  function lose(reason: string | null): void {
+  function lose(reason: AgentOperationFailure | null): void {
     if (state.phase === 'ended' || state.phase === 'failed') return;
     change({
       phase: 'ended',
       sent: null,
       draft: joinDrafts(...queuedPrompts(state.snapshot), state.draft),
-      failure: reason === null ? state.failure : failureOf(new Error(reason)),
+      failure: reason ?? state.failure,
     });
     kept = { ...kept, queued: '' };
     remember();

@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore, type ReactNode } from 'react';
-import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
@@ -17,6 +16,7 @@ import { Composer } from '../dock/composer.tsx';
 import { ConversationMenu } from '../dock/conversation-menu.tsx';
 import { AgentDegradedTurnCard } from '../dock/degraded-turn-card.tsx';
 import { AgentQuestionDock } from '../dock/question-dock.tsx';
+import { failureText } from '../failure-text.ts';
 import type { InstalledAgents } from '../installed-agents.ts';
 import { useModelChanges } from '../models/use-model-changes.ts';
 import { useReferenceDrop } from '../references/use-reference-drop.ts';
@@ -131,7 +131,7 @@ export function ConversationPane({
     }),
     [desktop, agentName, project, onOpenDocument],
   );
-  const isKept = failure?.code !== 'CONVERSATION_NOT_KEPT';
+  const isKept = !failure || !['CONVERSATION_NOT_KEPT', 'CONVERSATION_GONE'].includes(failure.code);
   const approval = snapshot?.display.approvals[0];
   const question = snapshot?.display.questions[0];
   return (
@@ -179,9 +179,7 @@ export function ConversationPane({
         )}
         {failure && !hindrance && (
           <div className="agent-notice" role="alert">
-            <span dir="auto">
-              {isKept ? explainFailure(failure.message, t) : t('agent.lifecycle.notKept')}
-            </span>
+            <span dir="auto">{failureText(failure, t, agentName)}</span>
             {phase === 'open' && (
               <Button tone="quiet" onClick={conversation.dismissFailure}>
                 {t('common.action.close')}

@@ -7,6 +7,7 @@ import { IconButton } from '#ui/kit/controls/button.tsx';
 import { AnchoredMenu } from '#ui/kit/overlays/anchored-menu.tsx';
 import { DesktopMenuItem, DesktopMenuSection, DesktopMenuSeparator } from '#ui/kit/overlays/desktop-menu.tsx';
 import { AgentBrandMark } from '../agent-brand-mark.tsx';
+import { problemText } from '../failure-text.ts';
 import type { AgentConversation, ConversationState } from '../conversation/agent-conversation.ts';
 
 interface ConversationMenuProps {
@@ -71,7 +72,7 @@ function Actions({
   const trouble = display?.parts.findLast(({ kind }) => kind === 'error' || kind === 'warning');
   const diagnostics = [
     runtime && [runtime.displayName, runtime.version].filter(Boolean).join(' '),
-    trouble && 'label' in trouble && trouble.label,
+    trouble && 'label' in trouble && problemText(trouble, t, agentName),
   ].filter(Boolean);
   return (
     <>

@@ -11,6 +11,7 @@ import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
 import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
 import { AgentBrandMark } from '../agent-brand-mark.tsx';
 import type { AgentDesktop } from '../conversation/agent-conversation.ts';
+import { failureText } from '../failure-text.ts';
 import { usePreference } from '../../preferences/preference.ts';
 import { agentPreferences } from '../../preferences/preferences.ts';
 import './history-browser.css';
@@ -113,17 +114,18 @@ export function HistoryBrowser({
             )}
           </p>
         )}
-        {Object.entries(failures).map(([runtimeId, message]) => (
-          <details key={runtimeId} role="alert">
-            <summary>
-              <CircleAlert size={13} strokeWidth={1.75} aria-hidden />
-              {t('agent.history.failed', {
-                agent: bidiIsolate(agents.find(({ id }) => id === runtimeId)?.label ?? t('agent.name')),
-              })}
-            </summary>
-            <p dir="auto">{message}</p>
-          </details>
-        ))}
+        {Object.entries(failures).map(([runtimeId, failure]) => {
+          const agentName = agents.find(({ id }) => id === runtimeId)?.label ?? t('agent.name');
+          return (
+            <details key={runtimeId} role="alert">
+              <summary>
+                <CircleAlert size={13} strokeWidth={1.75} aria-hidden />
+                {t('agent.history.failed', { agent: bidiIsolate(agentName) })}
+              </summary>
+              <p dir="auto">{failureText(failure, t, agentName)}</p>
+            </details>
+          );
+        })}
         {!isEmpty && permission}
       </footer>
       {deleted && (

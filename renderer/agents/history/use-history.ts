@@ -1,16 +1,20 @@
 import { useEffect, useState } from 'react';
-import type { AgentSessionListItem, AgentSessionPage } from '#shared/agents/contract/requests.ts';
+import type {
+  AgentOperationFailure,
+  AgentSessionListItem,
+  AgentSessionPage,
+} from '#shared/agents/contract/requests.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import { usePreference } from '../../preferences/preference.ts';
 import { agentPreferences } from '../../preferences/preferences.ts';
-import { answerOf } from '../conversation/agent-answers.ts';
+import { answerOf, failureOf } from '../conversation/agent-answers.ts';
 import type { AgentDesktop } from '../conversation/agent-conversation.ts';
 
 interface History {
   /** Null until there is something to show. */
   readonly sessions: readonly AgentSessionListItem[] | null;
   /** Why an agent's own history is missing, by the ids of the agents. */
-  readonly failures: Readonly<Record<string, string>>;
+  readonly failures: Readonly<Record<string, AgentOperationFailure>>;
   readonly isLooking: boolean;
   readonly hasMore: boolean;
   readonly look: () => void;
@@ -59,8 +63,7 @@ export function useHistory(
         const more = nextCursor === null ? {} : { [runtimeId]: nextCursor };
         show(({ next }) => ({ sessions, next: { ...next, ...more } }));
       } catch (error) {
-        const message = error instanceof Error ? error.message : String(error);
-        show(({ failures }) => ({ failures: { ...failures, [runtimeId]: message } }));
+        show(({ failures }) => ({ failures: { ...failures, [runtimeId]: failureOf(error) } }));
       }
     }
 
@@ -74,7 +77,7 @@ export function useHistory(
     }
 
     look()
-      .catch((error: Error) => show(() => ({ failures: { '': error.message } })))
+      .catch((error: unknown) => show(() => ({ failures: { '': failureOf(error) } })))
       .finally(() => show(() => ({ isLooking: false })));
     return () => void (isOver = true);
   }, [desktop, project, agents, asked]);

@@ -1,8 +1,8 @@
 import { CircleAlert, Clock } from 'lucide-react';
 import { use, type ReactNode } from 'react';
-import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentPart, AgentPrompt } from '#shared/agents/contract/display.ts';
+import { problemText } from '../failure-text.ts';
 import { ActivityDetail } from './activity-detail.tsx';
 import { AgentMarkdown } from './agent-markdown.tsx';
 import { ConversationContext } from './conversation-context.ts';
@@ -34,7 +34,7 @@ export function TranscriptPart({ part }: { readonly part: AgentPart }): ReactNod
           <summary>
             <CircleAlert size={14} strokeWidth={1.75} aria-hidden />
             <span dir="auto" title={part.label}>
-              {explainFailure(part.label, t)}
+              {problemText(part, t, agentName)}
             </span>
           </summary>
           <ActivityDetail activity={part} />

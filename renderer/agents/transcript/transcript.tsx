@@ -126,9 +126,7 @@ const Row = memo(({ row, isLast }: RowProps): ReactNode => {
       }}
     >
       {isDrawn && (
-        <RenderFallback
-          fallback={<p className="agent-transcript-notice">{t('agent.activity.undrawable')}</p>}
-        >
+        <RenderFallback fallback={<p className="agent-transcript-notice">{t('agent.problem.undrawable')}</p>}>
           {row.kind === 'tools' ? (
             <ToolGroup activities={row.activities} />
           ) : (

@@ -61,7 +61,7 @@ interface AgentBlocker {
 export interface AgentApproval extends AgentBlocker {
   /** The activity that it is about. */
   readonly itemId: string | null;
-  readonly kind: 'command' | 'file-change' | 'network' | 'tool';
+  readonly kind: 'command' | 'file-change' | 'network' | 'plan' | 'tool';
   /** In the agent's words; empty where its kind says enough. */
   readonly title: string;
   readonly command: string | null;
@@ -135,6 +135,8 @@ export interface AgentActivity extends Part<
   readonly status: 'running' | 'completed' | 'failed' | 'cancelled' | 'unknown';
   /** In the agent's words; empty where its sign says enough. */
   readonly label: string;
+  /** Of what goes wrong, where the system itself tells of it; `label` may name what it is about. */
+  readonly problem?: AgentProblem;
   /** The common name of the tool, such as "bash" or "grep". */
   readonly tool?: string;
   readonly command?: string | null;
@@ -150,6 +152,9 @@ export interface AgentActivity extends Part<
   /** There was more: this is its end. */
   readonly truncated?: boolean;
 }
+
+/** "unstoppable" was ended, "undrawable" is an entry that nobody can show, "server" a tool server that has not started. */
+export type AgentProblem = 'exited' | 'unstoppable' | 'undrawable' | 'server';
 
 /** What an edit looked like, to show it; git keeps the history. */
 export interface AgentFileChange {

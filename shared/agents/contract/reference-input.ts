@@ -89,8 +89,14 @@ const REFUSALS = {
   'reference-size': 'This file is too large for this agent.',
   'reference-limit': 'These are more files than this agent takes.',
   'reference-total-size': 'Together, these files are too large for this agent.',
+  'reference-elsewhere': 'This file belongs to another project.',
+  'reference-gone': 'This file has changed or is gone.',
 } as const;
 export type AgentReferenceRefusal = keyof typeof REFUSALS;
+
+export function referenceRefused(code: AgentReferenceRefusal): Error {
+  return Object.assign(new Error(REFUSALS[code]), { code });
+}
 
 function refuse(code: AgentReferenceRefusal): AgentReferenceError {
   return { code, message: REFUSALS[code] };

@@ -141,9 +141,11 @@ export function createAcpAdapter(
         return;
       case 'config_option_update':
         config = readAcpConfig(update);
+        tellMode();
         return;
       case 'current_mode_update':
         setCurrent('modes', textOf(update['currentModeId'], 160));
+        tellMode();
         return;
       case 'usage_update': {
         const before = used;
@@ -154,6 +156,12 @@ export function createAcpAdapter(
     }
     turn?.inspector?.observe(update);
     if (turn) turn.told.receive(update).forEach(onEvent);
+  }
+
+  /** In a turn, agents change it by themselves. */
+  function tellMode(): void {
+    const { currentId: mode } = config.modes;
+    if (turn && mode !== null) onEvent(turn.told.event('session.updated', { mode }));
   }
 
   function setCurrent(name: keyof AcpConfig, currentId: string): void {

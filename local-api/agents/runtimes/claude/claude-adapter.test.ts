@@ -1,40 +1,89 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
-import { connectAgent, foundProgram } from '../../test-conversation.ts';
+import { startConversation } from '../../conversation/conversation.ts';
+import { createAgentTurns } from '../../conversation/turns.ts';
+import { activitiesOf, connectAgent, foundProgram, textsOf } from '../../test-conversation.ts';
 import { CLAUDE_RUNTIME } from './claude-runtime.ts';
 import { claudeProgram, prepareClaude, type ClaudeModelAnswer } from './test-claude.ts';
 
 const choices = { model: 'sonnet', effort: 'low' };
 
-test('a prompt is answered also by a run that had begun without it, and nothing is said twice', async () => {
+/** A program in the place of Claude Code. `prompted` says what it does with a prompt, `answers` what it is asked besides. */
+function scriptClaude(prompted: string, answers: object = {}) {
   const folder = makeTestFolder();
   const script = path.join(folder, 'claude.js');
   writeFileSync(
     script,
     `const say = (record) => console.log(JSON.stringify(record));
-    const answer = { type: 'assistant', uuid: 'one', message: { id: 'm', content: [{ type: 'text', text: 'Here.' }] } };
+    const answers = ${JSON.stringify(answers)};
+    let mode = '';
     require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
-      const { type, request_id, uuid } = JSON.parse(line);
+      const { type, request_id, request, uuid } = JSON.parse(line);
       if (type === 'control_request') {
-        say({ type: 'control_response', response: { subtype: 'success', request_id, response: {} } });
+        if (request.mode) mode = request.mode;
+        const response = answers[request.subtype] ?? {};
+        say({ type: 'control_response', response: { subtype: 'success', request_id, response } });
       } else {
-        const origin = { kind: 'task-notification' };
-        say({ type: 'result', subtype: 'success', origin });
-        say(answer);
-        say({ type: 'system', subtype: 'compact_boundary' });
-        say({ ...answer, message: { ...answer.message, id: 'kept' } });
-        say({ type: 'result', subtype: 'success', origin, user_message_uuids: [uuid] });
+        ${prompted}
       }
     });`,
   );
   const program = foundProgram(process.execPath, { HOME: folder, ANTHROPIC_API_KEY: 'none' }, [script, '--']);
+  return { program, folder };
+}
+
+test('a prompt is answered also by a run that had begun without it, and nothing is said twice', async () => {
+  const { program, folder } = scriptClaude(`
+    const answer = { type: 'assistant', uuid: 'one', message: { id: 'm', content: [{ type: 'text', text: 'Here.' }] } };
+    const origin = { kind: 'task-notification' };
+    say({ type: 'result', subtype: 'success', origin });
+    say(answer);
+    say({ type: 'system', subtype: 'compact_boundary' });
+    say({ ...answer, message: { ...answer.message, id: 'kept' } });
+    say({ type: 'result', subtype: 'success', origin, user_message_uuids: [uuid] });`);
   const { open, texts, say, ended } = connectAgent(CLAUDE_RUNTIME, program, folder);
   await open();
   await say('Are you there?');
   await ended();
   expect(texts()).toEqual(['Here.']);
+});
+
+test('after its plan was approved Claude Code plans no more, and it tells once of a tool server that is missing', async () => {
+  const { program, folder } = scriptClaude(
+    `say({ type: 'system', subtype: 'init', mcp_servers: [{ name: 'maps', status: 'failed' }, { name: 'mail', status: 'connected' }] });
+    say({ type: 'assistant', uuid, message: { id: uuid, content: [{ type: 'text', text: mode }] } });
+    say({ type: 'system', subtype: 'status', permissionMode: 'default' });
+    say({ type: 'result', subtype: 'success' });`,
+    {
+      initialize: { models: [{ value: 'one' }] },
+      mcp_status: { mcpServers: [{ name: 'maps', error: 'No such program.' }] },
+    },
+  );
+  const conversation = await startConversation({
+    sessionId: 's',
+    runtime: CLAUDE_RUNTIME,
+    modelConnections: {} as never,
+    program,
+    workspaceRoot: folder,
+    choices: { model: null },
+    onChanged: () => {},
+    onReferencesDone: () => {},
+    onWarning: (message) => expect.unreachable(message),
+  });
+  onTestFinished(() => conversation.close());
+  const { dispatch } = createAgentTurns(conversation);
+  const ids = { sessionId: 's', instanceId: conversation.instanceId };
+  for (const choice of [{ mode: 'plan' }, {}]) {
+    await dispatch({ kind: 'start', ...ids, commandId: crypto.randomUUID(), prompt: 'Go', ...choice });
+    await vi.waitUntil(() => conversation.display.get().runningTurnId === null);
+  }
+  expect(textsOf(conversation.display.get())).toEqual(['Go', 'plan', 'Go', 'default']);
+  expect(conversation.snapshot().session.selectedMode).toBe('agent');
+  expect(activitiesOf(conversation.display.get())).toMatchObject([
+    { problem: 'server', label: 'maps', output: 'No such program.' },
+  ]);
 });
 
 test.skipIf(!claudeProgram)(

@@ -22,6 +22,7 @@ import { readClaudeHistory } from './claude-history.ts';
 import { CLAUDE_MODES, claudeCommands, claudeModels, missingSetup } from './claude-models.ts';
 import { buildClaudePrompt } from './claude-prompt.ts';
 import { createClaudeRequests } from './claude-requests.ts';
+import { createServerCheck } from './claude-servers.ts';
 import { copyClaudeTranscript, findClaudeTranscript, listClaudeSessions } from './claude-sessions.ts';
 import type { ClaudeTool } from './claude-tools.ts';
 import { createClaudeTurn, type ClaudeTurn } from './claude-turn.ts';
@@ -71,6 +72,7 @@ export function createClaudeAdapter(
     async () => (await findClaudeTranscript(historyRoot, sessionId)) !== null,
     onStored,
   );
+  const checkServers = createServerCheck((...request) => connected().request(...request), onEvent);
   /** Of messages: what is kept when the conversation is summarised comes once more. */
   const toldIds = new Set<string>();
   const tools = new Map<string, ClaudeTool>();
@@ -149,6 +151,7 @@ export function createClaudeAdapter(
       if (toldIds.has(uuid)) return;
       if (uuid !== '') toldIds.add(uuid);
     }
+    if (type === 'system' && record['subtype'] === 'init') void checkServers(record);
     const isBeginning = type === 'assistant' || fieldsOf(record['event'])['type'] === 'message_start';
     if (isBeginning && !record['parent_tool_use_id']) (turn ??= beginOwnTurn()).isOnlyQuestion = false;
     if (!turn) return;

@@ -2,7 +2,7 @@ import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts
 import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
-import type { AgentEvent } from '../../agent-events/agent-event.ts';
+import type { AgentApprovalRequest, AgentEvent } from '../../agent-events/agent-event.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 import { createAllowedCalls, createOpenRequests, type AgentCall } from '../../protocols/open-requests.ts';
 import { claudeAnswer } from './claude-dialect.ts';
@@ -30,6 +30,7 @@ export function createClaudeRequests(send: (record: object) => void, onEvent: (e
   ): void {
     const toolName = textOf(request['tool_name'], 160);
     const input = fieldsOf(request['input']);
+    const isPlan = toolName === 'ExitPlanMode';
     const kind = toolKind(toolName);
     const changedPath = kind === 'file-change' ? toolPath(input) : null;
     const call = { tool: toolName, input, changedPath };
@@ -47,12 +48,12 @@ export function createClaudeRequests(send: (record: object) => void, onEvent: (e
     }
     const { title, display_name: name, description, decision_reason: reason } = request;
     const tool = mcpToolName(toolName) ?? (textOf(name, 160) || toolName);
-    // A plan is what the user is asked about. Of all but commands, the description only says the input again.
-    const subject = kind === 'command' ? description : input['plan'];
-    const approval = {
+    // Of all but commands, the description only says the input again.
+    const subject = kind === 'command' ? description : isPlan && input['plan'];
+    const approval: AgentApprovalRequest = {
       requestId,
-      kind,
-      title: textOf(title, 300) || (kind === 'tool' ? `Allow ${tool}` : ''),
+      kind: isPlan ? 'plan' : kind,
+      title: textOf(title, 300) || (kind === 'tool' && !isPlan ? `Allow ${tool}` : ''),
       command: textOf(input['command'], Number.POSITIVE_INFINITY) || null,
       // Other tools do more with it than its path says.
       path: changedPath || (toolName === 'Read' && toolPath(input)) || null,
@@ -61,8 +62,11 @@ export function createClaudeRequests(send: (record: object) => void, onEvent: (e
           .map((text) => textOf(text))
           .join('\n')
           .trim() || null,
-      input,
-      availableDecisions: allowed.decisions(call),
+      input: isPlan ? {} : input,
+      // The next plan is another one, also where its text stands elsewhere.
+      availableDecisions: allowed
+        .decisions(call)
+        .filter((decision) => !isPlan || decision !== 'acceptForSession'),
     };
     return onEvent(turn.event('approval.requested', approval, itemId));
   }

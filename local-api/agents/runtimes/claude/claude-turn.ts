@@ -46,10 +46,24 @@ export function createClaudeTurn(turnId: string, tools = new Map<string, ClaudeT
           .filter(({ type }) => type === 'tool_result')
           .flatMap((result) => endTool(result, record['tool_use_result']));
       case 'system':
-        if (record['subtype'] === 'compact_boundary') return [compaction()];
-        return record['subtype'] === 'api_retry' ? [retry(record)] : [];
+        return tellOfItself(record);
       case 'result':
         return end(record);
+      default:
+        return [];
+    }
+  }
+
+  function tellOfItself(record: Fields): AgentEvent[] {
+    switch (record['subtype']) {
+      case 'compact_boundary':
+        return [compaction()];
+      case 'api_retry':
+        return [retry(record)];
+      case 'status': {
+        const { permissionMode: mode } = record;
+        return mode ? [event('session.updated', { mode: mode === 'plan' ? 'plan' : 'agent' })] : [];
+      }
       default:
         return [];
     }

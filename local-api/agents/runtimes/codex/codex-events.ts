@@ -62,6 +62,11 @@ export function createCodexEvents() {
       case 'warning':
         // Of a turn: it stands there until the turn is over.
         return [event('connection.updated', { state: 'fallback', message: textOf(params['message']) })];
+      case 'mcpServer/startupStatus/updated': {
+        const [name, detail] = [params['name'], params['error']].map((text) => textOf(text));
+        const problem = { kind: 'warning', problem: 'server', message: name!, detail: detail! } as const;
+        return params['status'] === 'failed' ? [event('notice', problem)] : [];
+      }
       case 'configWarning': {
         const { message, summary, details } = params;
         const said = [message ?? summary, details].map((text) => textOf(text)).filter((text) => text !== '');
