@@ -51,7 +51,11 @@ export function ComposerChoices({
       <OptionPicker
         label={t('agent.model.mode')}
         value={choices.mode ?? session.selectedMode}
-        options={modes.map(({ id, displayName: name, description }) => ({ id, name, description }))}
+        options={modes.map(({ id, displayName: name, description }) => {
+          if (name !== '') return { id, name, description };
+          const own = id === 'plan' ? 'plan' : 'agent';
+          return { id, name: t(`agent.mode.${own}`), description: t(`agent.mode.${own}.description`) };
+        })}
         disabled={disabled}
         onChoose={(mode) => choose({ mode })}
       />

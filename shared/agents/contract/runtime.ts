@@ -46,6 +46,7 @@ export interface AgentModel {
 
 export interface AgentMode {
   readonly id: string;
+  /** In the agent's words; empty for "agent" and "plan", which the page names itself. */
   readonly displayName: string;
   readonly description: string;
   readonly isDefault: boolean;

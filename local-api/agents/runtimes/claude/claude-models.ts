@@ -8,18 +8,8 @@ import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 const EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max'];
 
 export const CLAUDE_MODES: readonly AgentMode[] = [
-  {
-    id: 'agent',
-    displayName: 'Agent',
-    description: 'Claude Code’s standard permission flow.',
-    isDefault: true,
-  },
-  {
-    id: 'plan',
-    displayName: 'Plan',
-    description: 'Read-only planning with Claude Code’s native plan mode.',
-    isDefault: false,
-  },
+  { id: 'agent', displayName: '', description: '', isDefault: true },
+  { id: 'plan', displayName: '', description: '', isDefault: false },
 ];
 
 /** `applied` is what the user has configured: it stays until another one is chosen. */
