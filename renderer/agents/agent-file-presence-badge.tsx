@@ -22,20 +22,19 @@ export function AgentFilePresenceBadge({
 }: AgentFilePresenceBadgeProps): ReactNode {
   const { t } = useLocalization();
   const subscribe = useCallback(
-    (listener: () => void) => store.subscribePath(rootPath, path, listener),
+    (listener: () => void) => store.subscribe(rootPath, path, listener),
     [store, rootPath, path],
   );
-  const snapshot = useSyncExternalStore(subscribe, () => store.getPathSnapshot(rootPath, path));
-  if (!snapshot) return null;
-  const { primary, additionalCount } = snapshot;
-  const { kind, phase, providerLabel } = primary;
-  const text = t(`editor.presence.${kind}`, { name: bidiIsolate(providerLabel) });
+  const presence = useSyncExternalStore(subscribe, () => store.get(rootPath, path));
+  if (!presence) return null;
+  const { agent, kind, isOver, others } = presence;
+  const text = t(`editor.presence.${kind}`, { name: bidiIsolate(agent) });
   const Icon = kind === 'reading' ? Eye : PencilLine;
   return (
     <span
       className="desktop-agent-file-presence"
       data-kind={kind}
-      data-phase={phase === 'started' ? 'active' : 'settled'}
+      data-phase={isOver ? 'settled' : 'active'}
       data-variant={variant}
       // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- style sheets know it as a span
       role="status"
@@ -43,17 +42,17 @@ export function AgentFilePresenceBadge({
       title={text}
     >
       <span className="desktop-agent-file-presence-actor" aria-hidden>
-        {providerLabel.slice(0, 1)}
+        {agent.slice(0, 1)}
       </span>
       <Icon size={variant === 'editor' ? 12 : 11} strokeWidth={1.9} aria-hidden />
       {variant === 'editor' && (
         <span className="desktop-agent-file-presence-label" dir="auto">
-          {providerLabel}
+          {agent}
         </span>
       )}
-      {additionalCount > 0 && (
+      {others > 0 && (
         <span className="desktop-agent-file-presence-count" aria-hidden>
-          {`+${additionalCount}`}
+          {`+${others}`}
         </span>
       )}
     </span>

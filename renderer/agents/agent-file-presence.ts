@@ -1,145 +1,113 @@
-import {
-  AGENT_ACTIVITY_LIMITS,
-  type AgentActivityEvent,
-  type AgentActivitySnapshot,
-} from '#shared/agents/agent-activity.ts';
+import type { agentActivityBridge } from '#shared/agents/agent-bridge.ts';
+import { AGENT_ACTIVITY_LIMITS, type AgentActivityEvent } from '#shared/agents/agent-activity.ts';
+import type { MembersOf } from '#shared/bridge-member.ts';
+import type { Unsubscribe } from '#shared/unsubscribe.ts';
 import { resolveAgentBrand } from '#ui/kit/agent-brands/agent-brand-catalog.ts';
 import { canonicalizeResourcePath } from '#ui/core/resource-path.ts';
 
-/** Where the window hears of what agents do. */
-export interface AgentActivityClient {
-  subscribe(): Promise<AgentActivitySnapshot>;
-  onEvent(listener: (event: AgentActivityEvent) => void): () => void;
-  unsubscribe(): void;
+export type AgentActivityClient = Pick<
+  MembersOf<typeof agentActivityBridge>,
+  'subscribeAgentActivity' | 'onAgentActivityEvent'
+>;
+
+/** The agent that is at a file, or the most important one of several. */
+export interface AgentFilePresence {
+  readonly agent: string;
+  readonly kind: 'reading' | 'writing';
+  /** It has just been there. */
+  readonly isOver: boolean;
+  readonly others: number;
 }
 
-type AgentFilePresenceKind = 'reading' | 'writing';
-
-interface AgentFilePresenceClaim {
-  readonly activityId: string;
-  readonly providerId: string;
-  readonly providerLabel: string;
-  readonly kind: AgentFilePresenceKind;
-  readonly phase: AgentActivityEvent['phase'];
-  readonly occurredAt: number;
-}
-
-/** Who is at a file. */
-export interface AgentFilePresenceSnapshot {
-  /** The most important one first. */
-  readonly claims: readonly AgentFilePresenceClaim[];
-  readonly primary: AgentFilePresenceClaim;
-  readonly additionalCount: number;
-}
+export type AgentFilePresenceStore = ReturnType<typeof createFilePresence>;
 
 /** The agents at the files of a window. Only those who watch a file that is touched hear of it. */
-export class AgentFilePresenceStore {
-  readonly #client: AgentActivityClient;
-  readonly #activities = new Map<string, AgentActivityEvent>();
-  readonly #removals = new Map<string, ReturnType<typeof setTimeout>>();
-  readonly #listeners = new Map<string, Set<() => void>>();
-  readonly #snapshots = new Map<string, AgentFilePresenceSnapshot | null>();
-  #disconnect: (() => void) | null = null;
+export function createFilePresence({ subscribeAgentActivity, onAgentActivityEvent }: AgentActivityClient) {
+  const activities = new Map<string, AgentActivityEvent>();
+  const removals = new Map<string, ReturnType<typeof setTimeout>>();
+  const listeners = new Map<string, Set<() => void>>();
+  const known = new Map<string, AgentFilePresence | null>();
+  let isConnected = false;
 
-  constructor(client: AgentActivityClient) {
-    this.#client = client;
-  }
-
-  /** The path is relative to its project. */
-  subscribePath(rootPath: string, path: string, listener: () => void): () => void {
-    const key = keyOf(rootPath, path);
-    if (key === null) return () => {};
-    const listeners = this.#listeners.get(key) ?? new Set();
-    this.#listeners.set(key, listeners.add(listener));
-    this.#connect();
-    return () => {
-      listeners.delete(listener);
-      if (listeners.size > 0 || this.#listeners.get(key) !== listeners) return;
-      this.#listeners.delete(key);
-      this.#snapshots.delete(key);
-    };
-  }
-
-  /** The same object until something changes. */
-  getPathSnapshot(rootPath: string, path: string): AgentFilePresenceSnapshot | null {
-    const key = keyOf(rootPath, path);
-    if (key === null) return null;
-    const known = this.#snapshots.get(key);
-    if (known !== undefined) return known;
-    const snapshot = buildAgentFilePresenceSnapshot([...this.#activities.values()], key);
-    this.#snapshots.set(key, snapshot);
-    return snapshot;
-  }
-
-  apply(event: AgentActivityEvent): void {
-    const { activityId, phase } = event;
-    const before = this.#activities.get(activityId);
-    clearTimeout(this.#removals.get(activityId));
-    this.#removals.delete(activityId);
-    if (phase === 'cancelled') this.#activities.delete(activityId);
-    else this.#activities.set(activityId, event);
-    if (phase === 'completed' || phase === 'failed') {
-      const remove = () => this.apply({ ...event, phase: 'cancelled' });
-      this.#removals.set(activityId, setTimeout(remove, AGENT_ACTIVITY_LIMITS.completedLingerMs));
-    }
-    this.#publish([...listKeys(before), ...listKeys(event)]);
-  }
-
-  dispose(): void {
-    this.#disconnect?.();
-    this.#disconnect = null;
-    for (const timer of this.#removals.values()) clearTimeout(timer);
-    for (const map of [this.#removals, this.#activities, this.#snapshots, this.#listeners]) map.clear();
-  }
-
-  #connect(): void {
-    if (this.#disconnect) return;
-    const apply = (event: AgentActivityEvent) => this.apply(event);
-    const ignoreEvents = this.#client.onEvent(apply); // first, so that none is missed
-    const disconnect = () => {
-      this.#client.unsubscribe();
-      ignoreEvents();
-    };
-    this.#disconnect = disconnect;
-    this.#client.subscribe().then(
-      ({ schemaVersion, activities }) => {
-        if (this.#disconnect === disconnect && schemaVersion === 1) activities.forEach(apply);
-      },
+  function connect(): void {
+    if (isConnected) return;
+    isConnected = true;
+    onAgentActivityEvent(apply); // first, so that none is missed
+    subscribeAgentActivity().then(
+      (running) => running.forEach(apply),
       () => {}, // what happens from now on is still told
     );
   }
 
-  #publish(keys: readonly string[]): void {
-    for (const key of new Set(keys)) {
-      this.#snapshots.delete(key);
-      for (const listener of this.#listeners.get(key) ?? []) listener();
+  function apply(event: AgentActivityEvent): void {
+    const { activityId, phase } = event;
+    const before = activities.get(activityId);
+    clearTimeout(removals.get(activityId));
+    removals.delete(activityId);
+    if (phase === 'cancelled') activities.delete(activityId);
+    else activities.set(activityId, event);
+    if (phase === 'completed' || phase === 'failed') {
+      const remove = () => apply({ ...event, phase: 'cancelled' });
+      removals.set(activityId, setTimeout(remove, AGENT_ACTIVITY_LIMITS.completedLingerMs));
+    }
+    for (const key of new Set([...listKeys(before), ...listKeys(event)])) {
+      known.delete(key);
+      for (const listener of listeners.get(key) ?? []) listener();
     }
   }
+
+  return {
+    apply,
+    /** The path is relative to its project. */
+    subscribe(rootPath: string, path: string, listener: () => void): Unsubscribe {
+      const key = keyOf(rootPath, path);
+      if (key === null) return () => {};
+      const ofFile = listeners.get(key) ?? new Set();
+      listeners.set(key, ofFile.add(listener));
+      connect();
+      return () => {
+        ofFile.delete(listener);
+        if (ofFile.size > 0 || listeners.get(key) !== ofFile) return;
+        listeners.delete(key);
+        known.delete(key);
+      };
+    },
+    /** The same object until something changes. */
+    get(rootPath: string, path: string): AgentFilePresence | null {
+      const key = keyOf(rootPath, path);
+      if (key === null) return null;
+      if (!known.has(key)) known.set(key, findPresence([...activities.values()], key));
+      return known.get(key) ?? null;
+    },
+  };
 }
 
-function buildAgentFilePresenceSnapshot(
-  activities: readonly AgentActivityEvent[],
-  key: string,
-): AgentFilePresenceSnapshot | null {
-  const found = activities.flatMap((activity) =>
-    listKeys(activity)
-      .filter((other) => other === key)
-      .map(() => createClaim(activity)),
-  );
-  const claims = Object.freeze(
-    found.toSorted((one, other) => weigh(other) - weigh(one) || other.occurredAt - one.occurredAt),
-  );
-  const [primary] = claims;
-  return primary ? Object.freeze({ claims, primary, additionalCount: claims.length - 1 }) : null;
+function findPresence(activities: readonly AgentActivityEvent[], key: string): AgentFilePresence | null {
+  const [first, ...others] = activities
+    .filter((activity) => listKeys(activity).includes(key))
+    .toSorted((one, other) => weigh(other) - weigh(one) || other.occurredAt - one.occurredAt);
+  if (!first) return null;
+  const { providerId, phase } = first;
+  return {
+    agent: resolveAgentBrand({ id: providerId })?.displayName ?? providerId,
+    kind: isWriting(first) ? 'writing' : 'reading',
+    isOver: phase !== 'started',
+    others: others.length,
+  };
 }
 
-/** The files that it is certainly at. */
+/** Who is still there counts more than who has left, and who writes more than who reads. */
+function weigh(activity: AgentActivityEvent): number {
+  return (activity.phase === 'started' ? 2 : 0) + (isWriting(activity) ? 1 : 0);
+}
+
+function isWriting({ operation }: AgentActivityEvent): boolean {
+  return ['file.write', 'file.delete', 'file.move'].includes(operation);
+}
+
 function listKeys(activity: AgentActivityEvent | undefined): readonly string[] {
-  if (!activity) return [];
-  return activity.targets
-    .filter(({ confidence }) => confidence === 'exact')
-    .map(({ workspaceRelativePath }) => keyOf(activity.workspaceRoot, workspaceRelativePath))
-    .filter((key) => key !== null);
+  const { workspaceRoot = '', files = [] } = activity ?? {};
+  return files.map((file) => keyOf(workspaceRoot, file)).filter((key) => key !== null);
 }
 
 /** Null for what names no file of a project. */
@@ -149,22 +117,4 @@ function keyOf(rootPath: string, path: string): string | null {
   } catch {
     return null;
   }
-}
-
-function createClaim({
-  activityId,
-  providerId,
-  operation,
-  phase,
-  occurredAt,
-}: AgentActivityEvent): AgentFilePresenceClaim {
-  const providerLabel = resolveAgentBrand({ id: providerId })?.displayName ?? providerId;
-  const isWriting = ['file.write', 'file.delete', 'file.move'].includes(operation);
-  const kind = isWriting ? 'writing' : 'reading';
-  return Object.freeze({ activityId, providerId, providerLabel, kind, phase, occurredAt });
-}
-
-/** Who is still there counts more than who has left, and who writes more than who reads. */
-function weigh({ phase, kind }: AgentFilePresenceClaim): number {
-  return (phase === 'started' ? 2 : 0) + (kind === 'writing' ? 1 : 0);
 }

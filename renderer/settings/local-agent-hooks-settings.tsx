@@ -28,7 +28,7 @@ export function LocalAgentHooksSection({ desktop, agentSetup }: LocalAgentHooksS
   const { t } = useLocalization();
   const read = useCallback(
     async (request = {}): Promise<LocalAgentHooks> => {
-      const [{ providers }, { results }] = await Promise.all([
+      const [providers, { results }] = await Promise.all([
         desktop.getAgentActivityEnrollment(),
         desktop.discoverLocalAgentInstallations(request),
       ]);

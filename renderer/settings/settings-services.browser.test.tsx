@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import type { AgentActivityEnrollmentSnapshot } from '#shared/agents/agent-activity-enrollment.ts';
+import type { AgentActivityProviderStatus } from '#shared/agents/agent-activity-enrollment.ts';
 import type { LocalAgentInstallationSnapshot } from '#shared/agents/installed/installation-snapshot.ts';
 import { parseCloudPublicSession } from '#shared/cloud/cloud-session.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
@@ -136,20 +136,17 @@ test('a change of the project’s configuration keeps what others have written m
 });
 
 test('an agent’s hook that cannot be written stays off and says so', async () => {
-  const snapshot: AgentActivityEnrollmentSnapshot = {
-    schemaVersion: 1,
-    providers: [
-      { providerId: 'codex', displayName: 'Codex', enrollment: 'not-configured', configurable: true },
-      { providerId: 'claude', displayName: 'Claude Code', enrollment: 'not-configured', configurable: true },
-      { providerId: 'pi', displayName: 'Pi Agent', enrollment: 'basic-only', configurable: false },
-    ],
-  };
+  const providers: readonly AgentActivityProviderStatus[] = [
+    { providerId: 'codex', displayName: 'Codex', enrollment: 'not-configured', configurable: true },
+    { providerId: 'claude', displayName: 'Claude Code', enrollment: 'not-configured', configurable: true },
+    { providerId: 'pi', displayName: 'Pi Agent', enrollment: 'basic-only', configurable: false },
+  ];
   const results = [
     { agentId: 'codex', status: 'found' },
     { agentId: 'claude', status: 'not-found' },
   ];
   const desktop: Partial<DesktopBridge> = {
-    getAgentActivityEnrollment: async () => snapshot,
+    getAgentActivityEnrollment: async () => providers,
     discoverLocalAgentInstallations: async () => ({ results }) as unknown as LocalAgentInstallationSnapshot,
     setAgentActivityEnrollment: async () => {
       throw new Error('AGENT_ACTIVITY_CONFIG_CONFLICT');

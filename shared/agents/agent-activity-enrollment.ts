@@ -6,8 +6,3 @@ export interface AgentActivityProviderStatus {
   /** The application can write the hook itself. */
   readonly configurable: boolean;
 }
-
-export interface AgentActivityEnrollmentSnapshot {
-  readonly schemaVersion: 1;
-  readonly providers: readonly AgentActivityProviderStatus[];
-}

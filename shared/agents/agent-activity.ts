@@ -1,10 +1,7 @@
 /** What an agent in a terminal does at the moment. Events with the same `activityId` tell of one and the same thing. */
 export interface AgentActivityEvent {
-  readonly schemaVersion: 1;
-  readonly eventId: string;
   readonly activityId: string;
   readonly providerId: string;
-  readonly terminalSessionId: string;
   /** The project of the terminal: a window can have several, with files of the same name. */
   readonly workspaceRoot: string;
   readonly phase: 'started' | 'completed' | 'failed' | 'cancelled';
@@ -17,16 +14,10 @@ export interface AgentActivityEvent {
     | 'command'
     | 'subagent'
     | 'tool';
-  readonly targets: readonly AgentActivityTarget[];
+  /** The files that it is at, relative to the project. */
+  readonly files: readonly string[];
   /** In milliseconds since the epoch. */
   readonly occurredAt: number;
-}
-
-interface AgentActivityTarget {
-  readonly workspaceRelativePath: string;
-  readonly access: 'read' | 'search' | 'write' | 'delete' | 'move-from' | 'move-to';
-  /** "inferred" is a guess from a command line. */
-  readonly confidence: 'exact' | 'inferred';
 }
 
 /** What reporting may cost, from the hook of an agent to the page. */
@@ -41,9 +32,3 @@ export const AGENT_ACTIVITY_LIMITS = Object.freeze({
   /** How long one still sees who has just been there. */
   completedLingerMs: 4000,
 });
-
-/** Everything that has started and not ended. */
-export interface AgentActivitySnapshot {
-  readonly schemaVersion: 1;
-  readonly activities: readonly AgentActivityEvent[];
-}

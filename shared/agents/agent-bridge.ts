@@ -1,4 +1,4 @@
-import { inquiry, message, request, subscription } from '../bridge-member.ts';
+import { inquiry, request, subscription } from '../bridge-member.ts';
 import type { SessionConnection, SessionConnectionRequest } from '../item-hosts/session-connection.ts';
 import type { ActivationSnapshot } from './activation/activation-snapshot.ts';
 import type { AgentSetupOffer } from './activation/agent-setup-offer.ts';
@@ -18,8 +18,8 @@ import type {
   AgentIpcChannel,
   AgentRequestOf,
 } from './contract/requests.ts';
-import type { AgentActivityEvent, AgentActivitySnapshot } from './agent-activity.ts';
-import type { AgentActivityEnrollmentSnapshot } from './agent-activity-enrollment.ts';
+import type { AgentActivityEvent } from './agent-activity.ts';
+import type { AgentActivityProviderStatus } from './agent-activity-enrollment.ts';
 
 type Asked<Channel extends AgentIpcChannel> = AgentRequestOf<Channel> & {
   readonly projectContext: ProjectSessionContext;
@@ -57,10 +57,12 @@ export const agentBridge = {
 
 /** What agents that run in terminals report of themselves. */
 export const agentActivityBridge = {
-  subscribeAgentActivity: inquiry<AgentActivitySnapshot>('agent-activity:subscribe'),
-  unsubscribeAgentActivity: message<void>('agent-activity:unsubscribe'),
+  /** Answers what has started and not ended. */
+  subscribeAgentActivity: inquiry<readonly AgentActivityEvent[]>('agent-activity:subscribe'),
   onAgentActivityEvent: subscription<AgentActivityEvent>('agent-activity:event'),
-  getAgentActivityEnrollment: inquiry<AgentActivityEnrollmentSnapshot>('agent-activity:enrollment-snapshot'),
+  getAgentActivityEnrollment: inquiry<readonly AgentActivityProviderStatus[]>(
+    'agent-activity:enrollment-snapshot',
+  ),
   setAgentActivityEnrollment: request<{ providerId: string; enabled: boolean }>(
     'agent-activity:enrollment-set',
   ),

@@ -17,9 +17,8 @@ export interface HookFrame {
 export interface HookPayload {
   /** As the agent calls it. */
   readonly eventName: string;
-  /** The agent's own session, and its turn in there. */
+  /** The agent's own session. */
   readonly sessionId: string | null;
-  readonly turnId: string | null;
   readonly toolCallId: string;
   readonly toolName: string;
   readonly cwd: string;
@@ -76,7 +75,7 @@ export function parseHookFrame(text: string): HookFrame | null {
 
 function isPayload(value: unknown): value is HookPayload {
   if (!isFields(value)) return false;
-  const { eventName, sessionId, turnId, toolCallId, toolName, cwd, input } = value;
+  const { eventName, sessionId, toolCallId, toolName, cwd, input } = value;
   const { id } = HOOK_TEXT_LIMITS;
   return (
     isLine(eventName, HOOK_TEXT_LIMITS.eventName) &&
@@ -84,7 +83,6 @@ function isPayload(value: unknown): value is HookPayload {
     isLine(toolName, HOOK_TEXT_LIMITS.toolName) &&
     isLine(cwd, HOOK_TEXT_LIMITS.cwd) &&
     (sessionId === null || isLine(sessionId, id)) &&
-    (turnId === null || isLine(turnId, id)) &&
     isInput(input)
   );
 }

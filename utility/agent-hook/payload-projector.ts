@@ -48,7 +48,6 @@ export function projectAgentHookPayload(record: unknown, workingFolder: string):
   return {
     eventName: bound(eventName, HOOK_TEXT_LIMITS.eventName),
     sessionId: sessionId && bound(sessionId, HOOK_TEXT_LIMITS.id),
-    turnId: turnId && bound(turnId, HOOK_TEXT_LIMITS.id),
     toolCallId: bound(toolCallId, HOOK_TEXT_LIMITS.id),
     toolName: bound(toolName, HOOK_TEXT_LIMITS.toolName),
     cwd: bound(findText(record['cwd'], record['working_directory']) ?? workingFolder, HOOK_TEXT_LIMITS.cwd),

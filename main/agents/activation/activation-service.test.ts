@@ -12,8 +12,7 @@ function start(folder: string, route: Partial<ActivationRoute> = {}) {
   const seen: string[] = [];
   const onReady = vi.fn();
   const service = createActivationService({
-    findRoute: (id) =>
-      id === 'hermes' ? null : { displayName: id, install: null, isInstalled: async () => false, ...route },
+    findRoute: (id) => (id === 'hermes' ? null : { install: null, isInstalled: async () => false, ...route }),
     journal: createActivationJournal(path.join(folder, 'journal.json')),
     onChanged: ({ operations }) => void seen.push(operations.map(({ status }) => status).join()),
     onReady,
@@ -27,9 +26,7 @@ const installing: ActivationRoute['install'] = ({ signal }) =>
   new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason as Error)));
 
 const stateOf = ({ operations }: ActivationSnapshot) =>
-  operations.map(({ setupId, status, errorCode, steps }) =>
-    [setupId, status, errorCode, ...steps.map((step) => step.status)].join(' '),
-  );
+  operations.map(({ setupId, status, errorCode }) => [setupId, status, errorCode].join(' ').trim());
 
 test('who has followed the guide has the agent found', async () => {
   let isThere = false;
@@ -40,7 +37,7 @@ test('who has followed the guide has the agent found', async () => {
   isThere = true;
   await service.check(operation!.operationId);
   await vi.waitFor(() => expect(onReady).toHaveBeenCalledOnce());
-  expect(stateOf(await service.read())).toEqual(['claude ready  complete skipped complete']);
+  expect(stateOf(await service.read())).toEqual(['claude ready']);
 });
 
 test('an installation can be stopped at any time, and one that fails says why', async () => {
@@ -49,12 +46,12 @@ test('an installation can be stopped at any time, and one that fails says why', 
   await vi.waitFor(() => expect(seen.at(-1)).toBe('installing'));
   expect(stateOf(await service.cancel(operation!.operationId))[0]).toMatch(/^codex cancelling/);
   await service.stopAll();
-  expect(stateOf(await service.read())).toEqual(['codex cancelled  complete pending pending']);
+  expect(stateOf(await service.read())).toEqual(['codex cancelled']);
 
   const failing = start(makeTestFolder(), { install: () => Promise.reject(new ActivationError('download')) });
   await failing.service.start('codex');
   await vi.waitFor(() => expect(failing.seen.at(-1)).toBe('failed'));
-  expect(stateOf(await failing.service.read())).toEqual(['codex failed download complete failed pending']);
+  expect(stateOf(await failing.service.read())).toEqual(['codex failed download']);
 });
 
 test('what was under way when the application ended is interrupted, and can be begun again', async () => {
@@ -68,35 +65,20 @@ test('what was under way when the application ended is interrupted, and can be b
 
   const next = start(folder, { isInstalled: async () => true }).service;
   const [interrupted] = (await next.read()).operations;
-  expect(stateOf(await next.read())).toEqual(['codex interrupted interrupted complete failed pending']);
+  expect(stateOf(await next.read())).toEqual(['codex interrupted interrupted']);
   await next.dismiss(interrupted!.operationId);
   expect((await next.read()).operations).toEqual([]);
 });
 
-const step = (id: string, status = 'complete') => ({ id, status });
-const stored = { operationId: 'a', setupId: 'codex', displayName: 'Codex', errorCode: null, updatedAt: 1 };
-const first = {
-  ...stored,
-  installed: true,
-  status: 'authenticating',
-  steps: [step('prepare'), step('install', 'skipped'), step('login', 'running'), step('verify', 'pending')],
-};
-
 test.each([
-  ['half a file', '{"schemaVersion":2,"snap', [], 2],
-  ['one of a later version', '{"schemaVersion":3,"snapshot":{"operations":[]}}', [], 2],
-  [
-    'one of the first version',
-    JSON.stringify({ epoch: 'e', revision: 1, operations: [first, { ...first, setupId: 'unknown' }] }),
-    ['codex ready  complete skipped complete'],
-    1,
-  ],
-])('%s costs no agent', async (_, text, expected, files) => {
+  ['half a file', '{"schemaVersion":2,"snap'],
+  ['one of a later version', '{"schemaVersion":3,"snapshot":{"operations":[]}}'],
+])('%s costs no agent', async (_, text) => {
   const folder = makeTestFolder();
   writeFileSync(path.join(folder, 'journal.json'), text);
   const { service } = start(folder);
-  expect(stateOf(await service.read())).toEqual(expected);
+  expect(stateOf(await service.read())).toEqual([]);
   await service.start('claude');
   await service.stopAll();
-  expect(readdirSync(folder)).toHaveLength(files);
+  expect(readdirSync(folder)).toHaveLength(2);
 });

@@ -1,11 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import {
-  ACTIVATION_STEPS,
   isActivationActive,
   type ActivationOperation,
   type ActivationSnapshot,
-  type ActivationStep,
-  type ActivationStepStatus,
 } from '#shared/agents/activation/activation-snapshot.ts';
 import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
 import { ActivationError } from './activation-error.ts';
@@ -27,7 +24,6 @@ export interface ActivationService {
 
 /** An agent that this computer can have. */
 export interface ActivationRoute {
-  readonly displayName: string;
   /** Null for an agent that the application cannot install itself. */
   readonly install: ((progress: InstallProgress) => Promise<void>) | null;
   isInstalled(): Promise<boolean>;
@@ -56,7 +52,6 @@ const MAX_WORKS = 3;
 
 export function createActivationService(options: ActivationServiceOptions): ActivationService {
   const { findRoute, journal, onChanged, onReady } = options;
-  const epoch = randomUUID();
   let revision = 0;
   let written = Promise.resolve();
   const operations = new Map<LocalAgentInstallationId, ActivationOperation>();
@@ -71,7 +66,7 @@ export function createActivationService(options: ActivationServiceOptions): Acti
   }
 
   function snapshot(): ActivationSnapshot {
-    return { epoch, revision, operations: [...operations.values()] };
+    return { revision, operations: [...operations.values()] };
   }
 
   function tellChange(): void {
@@ -85,7 +80,7 @@ export function createActivationService(options: ActivationServiceOptions): Acti
   function change(setupId: LocalAgentInstallationId, fields: Partial<ActivationOperation>): void {
     const operation = operations.get(setupId);
     if (!operation) return;
-    operations.set(setupId, { ...operation, ...fields, updatedAt: Date.now() });
+    operations.set(setupId, { ...operation, ...fields });
     tellChange();
   }
 
@@ -102,25 +97,21 @@ export function createActivationService(options: ActivationServiceOptions): Acti
     const known = operations.get(setupId);
     if (known && isActivationActive(known.status)) return snapshot();
     if (works.size === MAX_WORKS) throw new ActivationError('installation-busy');
-    operations.set(setupId, {
-      operationId: randomUUID(),
-      setupId,
-      displayName: route.displayName,
-      status: 'preparing',
-      steps: steps('pending', 'pending', 'pending'),
-      installed: false,
-      errorCode: null,
-      updatedAt: Date.now(),
-    });
+    const operation = { operationId: randomUUID(), setupId, stepsDone: 0, errorCode: null } as const;
+    operations.set(setupId, { ...operation, status: 'preparing' });
     begin(setupId, route);
     return snapshot();
   }
 
   function begin(setupId: LocalAgentInstallationId, route: ActivationRoute): void {
     const canceller = new AbortController();
-    const ended = run(setupId, route, canceller.signal).finally(() => {
+    let isInstalled = false;
+    const onInstalled = () => {
+      isInstalled = true;
+    };
+    const ended = run(setupId, route, { signal: canceller.signal, onInstalled }).finally(() => {
       works.delete(setupId);
-      if (operations.get(setupId)?.installed) onReady();
+      if (isInstalled) onReady();
     });
     works.set(setupId, { canceller, ended });
   }
@@ -128,40 +119,33 @@ export function createActivationService(options: ActivationServiceOptions): Acti
   async function run(
     setupId: LocalAgentInstallationId,
     { isInstalled, install }: ActivationRoute,
-    signal: AbortSignal,
+    progress: InstallProgress,
   ): Promise<void> {
+    const { signal, onInstalled } = progress;
     const isThere = async () => {
       const answer = await isInstalled();
       signal.throwIfAborted();
       return answer;
     };
     try {
-      change(setupId, { status: 'preparing', steps: steps('running', 'pending', 'pending') });
+      change(setupId, { status: 'preparing', stepsDone: 0 });
       if (await isThere()) {
-        const done = steps('complete', 'skipped', 'complete');
-        change(setupId, { status: 'ready', installed: true, steps: done });
+        onInstalled();
       } else if (install) {
-        change(setupId, { status: 'installing', steps: steps('complete', 'running', 'pending') });
-        await install({ signal, onInstalled: () => change(setupId, { installed: true }) });
+        change(setupId, { status: 'installing', stepsDone: 1 });
+        await install(progress);
         signal.throwIfAborted();
-        change(setupId, { status: 'verifying', steps: steps('complete', 'complete', 'running') });
+        change(setupId, { status: 'verifying', stepsDone: 2 });
         if (!(await isThere())) throw new ActivationError('installation');
-        change(setupId, { status: 'ready', steps: steps('complete', 'complete', 'complete') });
       } else {
-        change(setupId, { status: 'setup-required', steps: steps('complete', 'pending', 'pending') });
+        return change(setupId, { status: 'setup-required', stepsDone: 1 });
       }
+      change(setupId, { status: 'ready' });
     } catch (error) {
-      if (signal.aborted) {
-        change(setupId, { status: 'cancelled', steps: endRunning(operations.get(setupId)!, 'pending') });
-        return;
-      }
+      if (signal.aborted) return change(setupId, { status: 'cancelled' });
       console.warn(`Agent ${setupId} could not be set up:`, error);
       const errorCode = error instanceof ActivationError ? error.code : 'installation';
-      change(setupId, {
-        status: 'failed',
-        errorCode,
-        steps: endRunning(operations.get(setupId)!, 'failed'),
-      });
+      change(setupId, { status: 'failed', errorCode });
     }
   }
 
@@ -201,24 +185,8 @@ export function createActivationService(options: ActivationServiceOptions): Acti
   });
 }
 
-function steps(
-  prepare: ActivationStepStatus,
-  install: ActivationStepStatus,
-  verify: ActivationStepStatus,
-): readonly ActivationStep[] {
-  return [prepare, install, verify].map((status, index) => ({ id: ACTIVATION_STEPS[index]!, status }));
-}
-
-function endRunning(
-  { steps: known }: ActivationOperation,
-  status: ActivationStepStatus,
-): readonly ActivationStep[] {
-  return known.map((step) => (step.status === 'running' ? { ...step, status } : step));
-}
-
 /** Nothing works at it any more. */
 function interrupted(operation: ActivationOperation): ActivationOperation {
   if (!isActivationActive(operation.status)) return operation;
-  const ended = { status: 'interrupted', errorCode: 'interrupted', updatedAt: Date.now() } as const;
-  return { ...operation, ...ended, steps: endRunning(operation, 'failed') };
+  return { ...operation, status: 'interrupted', errorCode: 'interrupted' };
 }

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { LOCAL_AGENT_CATALOG, localAgentCapabilities } from '#local-api/agents/catalog/agent-catalog.ts';
+import { LOCAL_AGENT_CATALOG } from '#local-api/agents/catalog/agent-catalog.ts';
 import {
   LOCAL_AGENT_INSTALLATIONS,
   managedAgentFolder,
@@ -53,11 +53,9 @@ export function startAgentActivation(setup: AgentActivationSetup): void {
   }
 
   function findRoute(setupId: LocalAgentInstallationId): ActivationRoute | null {
-    const { runtimeId, terminal } = localAgentCapabilities(LOCAL_AGENT_CATALOG[setupId], nodePlatform);
-    if (runtimeId === null && !terminal) return null;
+    if (!LOCAL_AGENT_CATALOG[setupId].platforms.includes(nodePlatform)) return null;
     const recipe = recipeOf(setupId);
     return {
-      displayName: LOCAL_AGENT_INSTALLATIONS[setupId].displayName,
       install: recipe && ((progress) => installer.install(setupId, recipe, progress)),
       async isInstalled() {
         const found = await agents.find(setupId);
@@ -78,15 +76,15 @@ export function startAgentActivation(setup: AgentActivationSetup): void {
   async function listOffers(): Promise<readonly AgentSetupOffer[]> {
     const ids = LOCAL_AGENT_INSTALLATION_IDS.filter(findRoute);
     const companions = ids.flatMap((id) => {
-      const bundleId = LOCAL_AGENT_CATALOG[id].companionBundleId;
-      return bundleId === null ? [] : { id, bundleId };
+      const { companionBundleId: bundleId } = LOCAL_AGENT_CATALOG[id];
+      return bundleId === undefined ? [] : { id, bundleId };
     });
     const seen = await platform.companionApps.inspect(companions);
     const present = seen.filter(({ status }) => status === 'present').map(({ companionId }) => companionId);
     return ids.map((setupId) => ({
       setupId,
       displayName: LOCAL_AGENT_INSTALLATIONS[setupId].displayName,
-      publisher: LOCAL_AGENT_CATALOG[setupId].setup.publisher,
+      publisher: LOCAL_AGENT_CATALOG[setupId].publisher,
       version: recipeOf(setupId)?.version ?? null,
       hasCompanion: present.includes(setupId),
     }));
@@ -108,7 +106,7 @@ export function startAgentActivation(setup: AgentActivationSetup): void {
         }
       },
       async openGuide(_event, { setupId }) {
-        await platform.externalNavigation.open(LOCAL_AGENT_CATALOG[requireAgent(setupId)].setup.guideUrl);
+        await platform.externalNavigation.open(LOCAL_AGENT_CATALOG[requireAgent(setupId)].guideUrl);
       },
     },
   });

@@ -1,13 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import {
-  AGENT_ACTIVITY_LIMITS,
-  type AgentActivityEvent,
-  type AgentActivitySnapshot,
-} from '#shared/agents/agent-activity.ts';
+import path from 'node:path';
+import { AGENT_ACTIVITY_LIMITS, type AgentActivityEvent } from '#shared/agents/agent-activity.ts';
 import type { HookPayload } from '#shared/agents/hook-frame.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { findHookProvider } from '../hooks/hook-providers.ts';
-import { resolvePublicActivityTarget } from './activity-path-policy.ts';
+import { resolveProjectFile } from './activity-path-policy.ts';
 import { findToolOperation, listToolFiles } from './tool-operations.ts';
 
 /** A terminal that may report. */
@@ -24,7 +21,8 @@ export interface AgentActivityService {
   take(session: ActivitySession, providerId: string, payload: HookPayload): Promise<void>;
   /** Nothing runs in it any more. */
   endSession(session: ActivitySession): void;
-  getSnapshotForWindow(webContentsId: number): AgentActivitySnapshot;
+  /** Everything that has started and not ended. */
+  listForWindow(webContentsId: number): readonly AgentActivityEvent[];
 }
 
 interface Claim {
@@ -61,24 +59,24 @@ export function createAgentActivityService(
   ): Promise<void> {
     const { key, session } = identity;
     const operation = findToolOperation(payload);
+    const mustExist = operation === 'file.read' || operation === 'file.search';
     const named = listToolFiles(operation, payload).slice(0, targetsPerActivity);
     const resolved = await Promise.all(
-      named.map((file) => resolvePublicActivityTarget(file, payload.cwd, session.workspaceRoot)),
+      named.map((file) =>
+        resolveProjectFile(path.resolve(payload.cwd, file), session.workspaceRoot, mustExist),
+      ),
     );
-    const targets = new Map(resolved.flatMap((target) => (target ? [[JSON.stringify(target), target]] : [])));
-    if (targets.size === 0 || ended.has(session)) return;
+    const files = [...new Set(resolved.filter((file) => file !== null))];
+    if (files.length === 0 || ended.has(session)) return;
     const known = claims.get(key);
     if (!known) makeRoom(session.webContentsId);
     const started: AgentActivityEvent = {
-      schemaVersion: 1,
-      eventId: randomUUID(),
       activityId: known?.started.activityId ?? randomUUID(),
       providerId,
-      terminalSessionId: session.terminalSessionId,
       workspaceRoot: session.workspaceRoot,
       phase: 'started',
       operation,
-      targets: [...targets.values()],
+      files,
       occurredAt: Date.now(),
     };
     clearTimeout(known?.lease);
@@ -91,7 +89,7 @@ export function createAgentActivityService(
     if (!claim) return; // it worked on no file of the project
     clearTimeout(claim.lease);
     claims.delete(claim.key);
-    const event = { ...claim.started, eventId: randomUUID(), phase, occurredAt: Date.now() };
+    const event = { ...claim.started, phase, occurredAt: Date.now() };
     publish(claim.session.webContentsId, event);
   }
 
@@ -118,9 +116,6 @@ export function createAgentActivityService(
       ended.add(session);
       cancel((claim) => claim.session === session);
     },
-    getSnapshotForWindow: (webContentsId: number) => ({
-      schemaVersion: 1 as const,
-      activities: listOfWindow(webContentsId).map(({ started }) => started),
-    }),
+    listForWindow: (webContentsId: number) => listOfWindow(webContentsId).map(({ started }) => started),
   });
 }

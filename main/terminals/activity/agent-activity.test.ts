@@ -41,7 +41,7 @@ async function setUp() {
     const token = variables['MARROVEK_AGENT_ACTIVITY_TOKEN']!;
     /** Completes when the other side has taken or refused it. */
     async function report(eventName: string, payload: Partial<HookPayload>, more: object = {}) {
-      const call = { sessionId: 's', turnId: null, toolCallId: '1', toolName: 'Read', input: {} };
+      const call = { sessionId: 's', toolCallId: '1', toolName: 'Read', input: {} };
       const frame = {
         schemaVersion: 1,
         terminalSessionId,
@@ -56,8 +56,7 @@ async function setUp() {
     }
     return { variables, token, report };
   }
-  const told = () =>
-    events.splice(0).map(({ phase, targets }) => [phase, ...targets.map((to) => to.workspaceRelativePath)]);
+  const told = () => events.splice(0).map(({ phase, files }) => [phase, ...files]);
   return { home, activity, ask, open, events, told };
 }
 
@@ -67,7 +66,7 @@ test('a tool call marks its files from its begin to its end, in the project only
   const outside = ['link/b.md', '../elsewhere/b.md', '/etc/hosts', '.', 'missing.md'];
   await report('PreToolUse', { input: { paths: ['a.md', `${home}/way-in/a.md`, ...outside] } });
   await vi.waitUntil(() => events.length > 0);
-  expect(await ask('subscribe')).toMatchObject({ activities: [{ providerId: 'claude', phase: 'started' }] });
+  expect(await ask('subscribe')).toMatchObject([{ providerId: 'claude', phase: 'started' }]);
   await report('PostToolUse', {});
   await vi.waitUntil(() => events.length > 1);
   expect(told()).toEqual([
@@ -99,10 +98,6 @@ test('only who runs in the terminal is heard, and only as long as it is open', a
   await shell.report('PreToolUse', { input });
   await agent.report('PreToolUse', { input, toolName: 'Edit' });
   await vi.waitUntil(() => events.length > 2);
-  expect(events.map(({ terminalSessionId, providerId }) => [terminalSessionId, providerId])).toEqual([
-    ['two', 'codex'],
-    ['two', 'codex'],
-    ['one', 'claude'],
-  ]);
+  expect(events.map(({ providerId }) => providerId)).toEqual(['codex', 'codex', 'claude']);
   expect(told().map(([phase]) => phase)).toEqual(['started', 'cancelled', 'started']);
 });

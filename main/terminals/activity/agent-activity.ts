@@ -56,9 +56,8 @@ export function startAgentActivity({ runtime, ipc, userDataPath }: AgentActivity
     subscribeAgentActivity({ page }) {
       if (!subscribers.has(page.id)) page.on('destroyed', () => subscribers.delete(page.id));
       subscribers.add(page.id);
-      return service.getSnapshotForWindow(page.id);
+      return service.listForWindow(page.id);
     },
-    unsubscribeAgentActivity: ({ page }) => void subscribers.delete(page.id),
     getAgentActivityEnrollment: registration.getSnapshot,
     async setAgentActivityEnrollment(_event, { providerId, enabled }) {
       if (typeof providerId !== 'string' || typeof enabled !== 'boolean') {

@@ -20,7 +20,7 @@ function setUp() {
     const bridge = createHookBridge(facts as unknown as RuntimeFacts, path.join(home, 'data'));
     const registration = createHookRegistration(bridge, home);
     const enrollmentOf = async (id: string) =>
-      (await registration.getSnapshot()).providers.find(({ providerId }) => providerId === id)?.enrollment;
+      (await registration.getSnapshot()).find(({ providerId }) => providerId === id)?.enrollment;
     return { ...registration, enrollmentOf };
   }
   const write = (file: string, text: string) => {

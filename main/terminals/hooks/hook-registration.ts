@@ -1,8 +1,5 @@
 import path from 'node:path';
-import type {
-  AgentActivityEnrollmentSnapshot,
-  AgentActivityProviderStatus,
-} from '#shared/agents/agent-activity-enrollment.ts';
+import type { AgentActivityProviderStatus } from '#shared/agents/agent-activity-enrollment.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import type { HookBridge } from './hook-bridge.ts';
 import { readHookConfigFile, writeHookConfigFile } from './hook-config-file.ts';
@@ -19,7 +16,7 @@ import { changeOwnedHooks, inspectOwnedHooks, type OwnedCommand } from './owned-
  * user asks for it. What is registered stands in those files alone.
  */
 export interface HookRegistration {
-  getSnapshot(): Promise<AgentActivityEnrollmentSnapshot>;
+  getSnapshot(): Promise<readonly AgentActivityProviderStatus[]>;
   setEnabled(providerId: string, enabled: boolean): Promise<void>;
   /** Whether the program reports; null asks for any. Also brings the hook up to date. */
   isEnabled(providerId: string | null): Promise<boolean>;
@@ -64,7 +61,7 @@ export function createHookRegistration(bridge: HookBridge, homeFolder: string): 
         const enrollment = found === 'enabled' && !isCurrent ? 'needs-repair' : found;
         return { providerId, displayName, enrollment, configurable: config !== null };
       });
-      return { schemaVersion: 1 as const, providers: await Promise.all(providers) };
+      return Promise.all(providers);
     },
     async setEnabled(providerId: string, enabled: boolean) {
       const provider = findHookProvider(providerId);

@@ -2,6 +2,7 @@ import { useState, useSyncExternalStore, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import {
+  ACTIVATION_STEPS,
   isActivationActive,
   type ActivationErrorCode,
   type ActivationOperation,
@@ -174,13 +175,17 @@ function reasonOf(code: ActivationErrorCode | null): 'download' | 'busy' | 'chec
   }
 }
 
-function Steps({ operation }: { readonly operation: ActivationOperation }): ReactNode {
+function Steps({ operation: { stepsDone } }: { readonly operation: ActivationOperation }): ReactNode {
   const { t } = useLocalization();
   return (
     <ol className="agent-setup-steps">
-      {operation.steps.map(({ id, status }) => (
-        <li key={id} data-status={status} aria-current={status === 'running' ? 'step' : undefined}>
-          {t(`settings.activation.step.${id}`)}
+      {ACTIVATION_STEPS.map((step, index) => (
+        <li
+          key={step}
+          data-done={index < stepsDone || undefined}
+          aria-current={index === stepsDone ? 'step' : undefined}
+        >
+          {t(`settings.activation.step.${step}`)}
         </li>
       ))}
     </ol>

@@ -4,6 +4,7 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { PageMessageId } from '#localization/message-ids.ts';
 import {
+  ACTIVATION_STEPS,
   isActivationActive,
   type ActivationOperation,
 } from '#shared/agents/activation/activation-snapshot.ts';
@@ -91,10 +92,9 @@ const STATES: Readonly<Record<OfferedAgent['state'], PageMessageId>> = {
   misplaced: 'settings.agentSetup.misplaced',
 };
 
-function OperationState({ operation: { status, steps } }: { operation: ActivationOperation }): ReactNode {
+function OperationState({ operation: { status, stepsDone } }: { operation: ActivationOperation }): ReactNode {
   const { t } = useLocalization();
   const state = t(`settings.activation.status.${status}`);
   if (!isActivationActive(status)) return state;
-  const done = steps.filter((step) => ['complete', 'skipped'].includes(step.status)).length;
-  return t('settings.activation.progress', { step: done + 1, count: steps.length, state });
+  return t('settings.activation.progress', { step: stepsDone + 1, count: ACTIVATION_STEPS.length, state });
 }

@@ -23,9 +23,8 @@ export const ACTIVATION_STATUSES = [
 ] as const;
 export type ActivationStatus = (typeof ACTIVATION_STATUSES)[number];
 
+/** What an installation goes through. */
 export const ACTIVATION_STEPS = ['prepare', 'install', 'verify'] as const;
-export const ACTIVATION_STEP_STATUSES = ['pending', 'running', 'complete', 'skipped', 'failed'] as const;
-export type ActivationStepStatus = (typeof ACTIVATION_STEP_STATUSES)[number];
 
 export const ACTIVATION_ERRORS = [
   'installation-check',
@@ -35,7 +34,6 @@ export const ACTIVATION_ERRORS = [
   'installation-busy',
   'installation',
   'interrupted',
-  'storage',
   'timeout',
   'process',
   'unsupported',
@@ -46,25 +44,13 @@ export type ActivationErrorCode = (typeof ACTIVATION_ERRORS)[number];
 export interface ActivationOperation {
   readonly operationId: string;
   readonly setupId: LocalAgentInstallationId;
-  readonly displayName: string;
   readonly status: ActivationStatus;
-  /** In the order of `ACTIVATION_STEPS`. */
-  readonly steps: readonly ActivationStep[];
-  /** Its program is in its place. */
-  readonly installed: boolean;
+  /** How many of the steps are done. */
+  readonly stepsDone: number;
   readonly errorCode: ActivationErrorCode | null;
-  /** In milliseconds since 1970. */
-  readonly updatedAt: number;
-}
-
-export interface ActivationStep {
-  readonly id: (typeof ACTIVATION_STEPS)[number];
-  readonly status: ActivationStepStatus;
 }
 
 export interface ActivationSnapshot {
-  /** That of the running application. */
-  readonly epoch: string;
   /** Grows with every change. */
   readonly revision: number;
   /** At most one for each agent. */
