@@ -1,5 +1,5 @@
 import type { AppLocale } from '#shared/localization-contract.ts';
-import { DEFAULT_APP_LOCALE } from './locale-manifest.ts';
+import english from './catalogs/en.ts';
 import type { LocaleCatalog } from './message-catalog.ts';
 
 export interface LocaleCatalogBundle {
@@ -10,9 +10,8 @@ export interface LocaleCatalogBundle {
 
 export type LocaleCatalogLoader = (locale: AppLocale) => Promise<LocaleCatalogBundle>;
 
-/** One module for each language, loaded when it is first needed. */
-const CATALOG_MODULES: Record<AppLocale, () => Promise<{ default: LocaleCatalog }>> = {
-  en: () => import('./catalogs/en.ts'),
+/** One module for each other language, loaded when it is first needed. */
+const CATALOG_MODULES: Record<Exclude<AppLocale, 'en'>, () => Promise<{ default: LocaleCatalog }>> = {
   es: () => import('./catalogs/es.ts'),
   'pt-BR': () => import('./catalogs/pt-BR.ts'),
   fr: () => import('./catalogs/fr.ts'),
@@ -23,9 +22,6 @@ const CATALOG_MODULES: Record<AppLocale, () => Promise<{ default: LocaleCatalog 
 };
 
 export async function loadCatalog(locale: AppLocale): Promise<LocaleCatalogBundle> {
-  const [own, english] = await Promise.all([
-    CATALOG_MODULES[locale](),
-    CATALOG_MODULES[DEFAULT_APP_LOCALE](),
-  ]);
-  return { catalog: own.default, fallbackCatalog: english.default };
+  const catalog = locale === 'en' ? english : (await CATALOG_MODULES[locale]()).default;
+  return { catalog, fallbackCatalog: english };
 }

@@ -21,8 +21,8 @@ export interface LocalizationDiagnostic {
   readonly error?: unknown;
 }
 
-/** Most messages have none, and need no parser. */
-const SYNTAX = /[{}']/;
+/** Most messages are text with names in it. They need no parser, which takes its time when a window opens. */
+const PLAIN = /^(?:[^{}']|\{\w+\})*$/;
 
 interface FormatterOptions<MessageId extends string> {
   readonly locale: AppLocale;
@@ -32,6 +32,11 @@ interface FormatterOptions<MessageId extends string> {
   readonly unavailableId: NoInfer<MessageId>;
   /** Hears of each problem once, not each time the message is drawn. */
   readonly onDiagnostic?: (diagnostic: LocalizationDiagnostic) => void;
+}
+
+function fill(name: string, values: MessageValues): string {
+  if (!(name in values)) throw new Error(`The message has no value for ${name}.`);
+  return String(values[name] ?? '');
 }
 
 export function createMessageFormatter<MessageId extends string = PageMessageId>({
@@ -63,8 +68,8 @@ export function createMessageFormatter<MessageId extends string = PageMessageId>
       report({ code: 'missing-message', locale, messageId });
       return null;
     }
-    if (!SYNTAX.test(source)) return source;
     try {
+      if (PLAIN.test(source)) return source.replaceAll(/\{(\w+)\}/g, (_, name: string) => fill(name, values));
       const key = `${messageLocale}:${messageId}`;
       // Tags are text: no message brings markup into the page.
       const message =
