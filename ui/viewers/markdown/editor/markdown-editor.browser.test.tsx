@@ -232,18 +232,21 @@ test('after Escape, Tab leaves the text, past all that could have the focus in i
   }
 });
 
-test('a press on the box of a task ticks it, and leaves the caret where it is', async () => {
-  const editor = await open('te‸xt\n\n- [ ] task');
-  const box = document.querySelector('[role=checkbox]')!;
-  for (const [mark, isTicked] of [
-    ['x', 'true'],
-    [' ', 'false'],
-  ]) {
-    await userEvent.click(box);
-    expect(editor.text).toBe(`te‸xt\n\n- [${mark}] task`);
-    expect([box.isConnected, box.ariaChecked]).toEqual([true, isTicked]);
-  }
-});
+test.each(['- ', '> - '])(
+  'a press on the box of a task ticks it, and leaves the caret alone: %j',
+  async (mark) => {
+    const editor = await open(`te‸xt\n\n${mark}[ ] task`);
+    const box = document.querySelector('[role=checkbox]')!;
+    for (const [sign, isTicked] of [
+      ['x', 'true'],
+      [' ', 'false'],
+    ]) {
+      await userEvent.click(box);
+      expect(editor.text).toBe(`te‸xt\n\n${mark}[${sign}] task`);
+      expect([box.isConnected, box.ariaChecked]).toEqual([true, isTicked]);
+    }
+  },
+);
 
 test.each([
   ['a\n```\nb\n```\n‸c', 'Backspace', 'a\n‸\nc'],

@@ -14,7 +14,7 @@ export interface MarkdownTaskLine {
   readonly contentTo: number;
 }
 
-const TASK = /^((\s*)(?:[-*+]|\d+[.)])\s+)\[([ xX])\]\s?/;
+const TASK = /^(((?:[ \t]*>[ \t]?)*\s*)(?:[-*+]|\d+[.)])\s+)\[([ xX])\]\s?/;
 
 export function getMarkdownTaskLine({
   from,
