@@ -4,13 +4,15 @@ import { getDrawnBlocks } from './block-edges.ts';
 
 /**
  * Nobody sees the lines of a drawn block, and one letter more in them may turn all text below into code. So whatever a key
- * does beside it gets a line of its own, and a key that would change a part of it does nothing. What opens a block, such as
- * its own fields, or finds words in it, may do more.
+ * does beside it gets a line of its own, and a key that would change a part of it does nothing. Its own fields may do
+ * more, and whoever replaces words or moves the item that it belongs to.
  */
 export const markdownWholeBlocks = EditorState.transactionFilter.of((transaction) => {
   const { startState, changes, newDoc, docChanged } = transaction;
   const isKey = ['input', 'delete', 'move'].some((event) => transaction.isUserEvent(event));
-  const mayChange = transaction.isUserEvent('input.replace') || transaction.annotation(embeddedEdit) === true;
+  const mayChange =
+    transaction.annotation(embeddedEdit) === true ||
+    ['input.replace', 'input.items'].some((event) => transaction.isUserEvent(event));
   if (!docChanged || !isKey || mayChange) return transaction;
   const separators = new Set<number>();
   let areWhole = true;

@@ -1,30 +1,48 @@
+import { syntaxTree } from '@codemirror/language';
 import type { ChangeSpec, EditorState, Line } from '@codemirror/state';
 import type { Command } from '@codemirror/view';
 import { findDrawnBlock } from '../blocks/block-edges.ts';
-import { isOrdered, readListPrefix, type ListPrefix } from './line-shapes.ts';
+import { closestNode } from '../syntax/closest-node.ts';
+import { isOrdered, readListPrefix, readQuotePrefix, type ListPrefix } from './line-shapes.ts';
 import { withOrderedNumbers } from './renumber-lists.ts';
 
 type ListKind = 'bullet' | 'ordered' | 'task';
 
 const HEADING_PREFIX = /^#{1,6}(?:\s|$)/;
 
-/** 0 makes it a paragraph. */
+/** 0 makes it a paragraph. In an item or a quote, the text in it becomes a heading. */
 export function setMarkdownHeadingLevel(level: number): Command {
   const marker = level === 0 ? '' : `${'#'.repeat(level)} `;
-  return changeLines((line) => replacePrefix(line, HEADING_PREFIX.exec(line.text)?.[0] ?? '', marker));
+  return changeLines(
+    (line) => {
+      const quote = readQuotePrefix(line.text);
+      const item = readListPrefix(line.text.slice(quote.length));
+      const offset = quote.length + (item?.text.length ?? 0);
+      const heading = HEADING_PREFIX.exec(line.text.slice(offset))?.[0] ?? '';
+      const isTask = item !== null && item.checkbox !== ''; // that is no place for a heading
+      return isTask ? null : replacePrefix(line, heading, marker, offset);
+    },
+    { onlyText: true },
+  );
 }
 
 /** Takes the markers away when all selected lines have them. */
 export function toggleMarkdownList(kind: ListKind): Command {
   return (view) => {
-    const lines = getSelectedLines(view.state);
-    const isOn = lines.every(({ text }) => getListKind(readListPrefix(text)) === kind);
-    const change = changeLines((line, index) => {
-      const prefix = readListPrefix(line.text);
-      const indentation = prefix?.indentation ?? /^\s*/.exec(line.text)![0];
-      const marker = { bullet: '- ', ordered: `${index + 1}. `, task: '- [ ] ' }[kind];
-      return replacePrefix(line, prefix?.text ?? indentation, indentation + (isOn ? '' : marker));
-    });
+    const lines = getSelectedLines(view.state, true);
+    const readItem = ({ text }: Line) => readListPrefix(text.slice(readQuotePrefix(text).length));
+    const isOn = lines.every((line) => getListKind(readItem(line)) === kind);
+    const change = changeLines(
+      (line, index) => {
+        const quote = readQuotePrefix(line.text);
+        const prefix = readItem(line);
+        const indentation = prefix?.indentation ?? /^\s*/.exec(line.text.slice(quote.length))![0];
+        const marker = { bullet: '- ', ordered: `${index + 1}. `, task: '- [ ] ' }[kind];
+        const next = indentation + (isOn ? '' : marker);
+        return replacePrefix(line, prefix?.text ?? indentation, next, quote.length);
+      },
+      { onlyText: true },
+    );
     return change(view);
   };
 }
@@ -41,41 +59,82 @@ export const toggleMarkdownQuote: Command = (view) => {
   return change(view);
 };
 
-/** Makes a line a part of the item above it; the first one there begins to count anew. */
-export const indentMarkdownListItem: Command = moveItem((item, above) => {
+/** Makes an item a part of the one above it; the first one there begins to count anew. */
+export const indentMarkdownListItem: Command = moveItems((item, above) => {
   const nearest = above.next().value;
   const isFirst = nearest !== undefined && nearest.indentation.length <= item.indentation.length;
   const parent = isFirst
     ? nearest
     : above.find(({ indentation }) => indentation.length <= item.indentation.length);
-  const indentation = parent
-    ? parent.indentation + ' '.repeat(parent.marker.length + 1)
-    : `  ${item.indentation}`;
-  return indentation + (isFirst && isOrdered(item.marker) ? `1${item.marker.at(-1)}` : item.marker);
+  return {
+    indentation: parent ? parent.indentation + ' '.repeat(parent.marker.length + 1) : `  ${item.indentation}`,
+    marker: isFirst && isOrdered(item.marker) ? `1${item.marker.at(-1)}` : item.marker,
+  };
 });
 
-/** Puts a line beside the item that it was a part of. */
-export const outdentMarkdownListItem: Command = moveItem((item, above) => {
+/** Puts an item beside the one that it was a part of. */
+export const outdentMarkdownListItem: Command = moveItems((item, above) => {
   const parent = above.find(({ indentation }) => indentation.length < item.indentation.length);
-  return (parent?.indentation ?? '') + item.marker;
+  return { indentation: parent?.indentation ?? '', marker: item.marker };
 });
 
-/** `place` gives the new indentation and marker. Other lines stay where they are. */
-function moveItem(place: (item: ListPrefix, above: Generator<ListPrefix>) => string): Command {
+type ItemPlace = Pick<ListPrefix, 'indentation' | 'marker'>;
+
+/** `place` gives the new one. All that an item holds goes with it. */
+function moveItems(place: (item: ListPrefix, above: Generator<ListPrefix>) => ItemPlace): Command {
   return (view) => {
-    const change = changeLines((line) => {
-      const item = readListPrefix(line.text);
-      if (!item) return null;
-      return replacePrefix(line, item.indentation + item.marker, place(item, itemsAbove(view.state, line)));
-    }, true);
+    const { state } = view;
+    let movedTo = -1;
+    const change = changeLines(
+      (line) => {
+        const quote = readQuotePrefix(line.text);
+        const item = readListPrefix(line.text.slice(quote.length));
+        if (!item || line.from < movedTo) return null;
+        const { indentation, marker } = place(item, itemsAbove(state, line));
+        const from = line.from + quote.length;
+        const to = from + item.indentation.length + item.marker.length;
+        if (state.doc.sliceString(from, to) === indentation + marker) return null;
+        const node = closestNode(syntaxTree(state).resolveInner(to, -1), ({ name }) => name === 'ListItem');
+        movedTo = node?.to ?? line.to;
+        const shift = indentation.length - item.indentation.length;
+        return [
+          { from, to, insert: indentation + marker },
+          ...shiftLines(state, line, movedTo, quote, shift),
+        ];
+      },
+      { mustChange: true, userEvent: 'input.items' },
+    );
     return change(view);
   };
+}
+
+/** The ones below the first, within the same quotes. */
+function shiftLines(
+  { doc }: EditorState,
+  first: Line,
+  to: number,
+  quote: string,
+  shift: number,
+): readonly ChangeSpec[] {
+  const quotes = new RegExp(`^(?:\\s{0,3}>\\s?){${quote.split('>').length - 1}}`);
+  const changes: ChangeSpec[] = [];
+  for (let number = first.number + 1; number <= doc.lineAt(to).number; number += 1) {
+    const { from, text } = doc.line(number);
+    const start = quotes.exec(text)?.[0].length;
+    if (start === undefined || text.slice(start).trim() === '') continue;
+    const space = /^\s*/.exec(text.slice(start))![0].length;
+    const position = from + start;
+    if (shift > 0) changes.push({ from: position, insert: ' '.repeat(shift) });
+    else changes.push({ from: position, to: position + Math.min(space, -shift) });
+  }
+  return changes;
 }
 
 /** From the nearest one up. */
 function* itemsAbove({ doc }: EditorState, { number }: Line): Generator<ListPrefix> {
   for (let above = number - 1; above > 0; above -= 1) {
-    const item = readListPrefix(doc.line(above).text);
+    const { text } = doc.line(above);
+    const item = readListPrefix(text.slice(readQuotePrefix(text).length));
     if (item) yield item;
   }
 }
@@ -86,36 +145,46 @@ function getListKind(prefix: ListPrefix | null): ListKind | null {
   return isOrdered(prefix.marker) ? 'ordered' : 'bullet';
 }
 
-/**
- * One step for all selected lines.
- *
- * @param mustChange Leaves the key to others when there is nothing to change.
- */
-function changeLines(change: (line: Line, index: number) => ChangeSpec | null, mustChange = false): Command {
+interface ChangeOptions {
+  /** Leaves the key to others when there is nothing to change. */
+  readonly mustChange?: boolean;
+  /** Not the blank lines between them. */
+  readonly onlyText?: boolean;
+  readonly userEvent?: string;
+}
+
+/** One step for all selected lines. */
+function changeLines(
+  change: (line: Line, index: number) => ChangeSpec | null,
+  { mustChange = false, onlyText = false, userEvent = 'input' }: ChangeOptions = {},
+): Command {
   return ({ state, dispatch }) => {
     if (state.readOnly) return false;
-    const changes = getSelectedLines(state).flatMap((line, index) => change(line, index) ?? []);
+    const changes = getSelectedLines(state, onlyText).flatMap((line, index) => change(line, index) ?? []);
     if (changes.length === 0) return !mustChange;
     const selection = state.selection.map(state.changes(changes), 1);
-    dispatch(state.update(withOrderedNumbers(state, { changes, selection, userEvent: 'input' })));
+    dispatch(state.update(withOrderedNumbers(state, { changes, selection, userEvent })));
     return true;
   };
 }
 
-function replacePrefix(line: Line, prefix: string, next: string): ChangeSpec | null {
-  return prefix === next ? null : { from: line.from, to: line.from + prefix.length, insert: next };
+function replacePrefix(line: Line, prefix: string, next: string, offset = 0): ChangeSpec | null {
+  const from = line.from + offset;
+  return prefix === next ? null : { from, to: from + prefix.length, insert: next };
 }
 
 /** Those of drawn blocks are no text. */
-function getSelectedLines(state: EditorState): readonly Line[] {
+function getSelectedLines(state: EditorState, onlyText = false): readonly Line[] {
   const { doc, selection } = state;
   const numbers = new Set<number>();
   for (const { from, to } of selection.ranges) {
     const last = doc.lineAt(to).number;
     for (let number = doc.lineAt(from).number; number <= last; number += 1) numbers.add(number);
   }
-  return [...numbers]
+  const lines = [...numbers]
     .toSorted((one, other) => one - other)
     .map((number) => doc.line(number))
     .filter(({ to }) => !findDrawnBlock(state, to));
+  const texts = onlyText ? lines.filter(({ text }) => text.trim() !== '') : lines;
+  return texts.length > 0 ? texts : lines;
 }
