@@ -9,9 +9,39 @@ const ANSWER = 'The ground is thin and chalky, as the notes say. '.repeat(640);
 const ROUNDS = 200;
 const MOST_IN_HOST = 0.1;
 const MOST_IN_PAGE = 0.25;
+const MOST_IN_LONG_TURN = 6;
 
-/** What one more word costs in a conversation that is as long as it can be. */
+/** What one more word, or one more call of a tool, costs in a conversation that is as long as it can be. */
 export function measure(): readonly Figure[] {
+  return [...measureWord(), measureTool()];
+}
+
+function measureTool(): Figure {
+  const [few, many] = [10, 1_900].map((count) => {
+    const display = createLiveDisplay();
+    let page = display.get();
+    display.subscribe(({ patch }) => (page = applyAgentDisplayPatch(page, patch)));
+    const event = eventsOfTurn('now');
+    display.apply(event('turn.started', { text: 'Go on' }));
+    const run = (index: number) => {
+      const call = { kind: 'command', label: 'Look around', command: 'ls -la' } as const;
+      display.apply(event('activity.updated', { ...call, status: 'running' }, `call-${index}`));
+      const done = { ...call, status: 'completed', output: 'notes.md\n'.repeat(20) } as const;
+      display.apply(event('activity.updated', done, `call-${index}`));
+    };
+    for (let index = 0; index < count; index += 1) run(index);
+    return median(Array.from({ length: ROUNDS }, (_, index) => time(() => run(count + index))));
+  });
+  return {
+    name: 'A call of a tool in a turn of 1,900, in its process and in the page',
+    unit: 'ms',
+    value: many!,
+    limit: { value: few!, of: 'the same in a turn of 10' },
+    wanted: { text: `at most ${MOST_IN_LONG_TURN} times that`, reached: many! <= MOST_IN_LONG_TURN * few! },
+  };
+}
+
+function measureWord(): readonly Figure[] {
   const display = createLiveDisplay();
   const history = Array.from({ length: TURNS }, (_, index) => {
     const event = eventsOfTurn(`turn-${index}`);

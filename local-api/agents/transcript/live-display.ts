@@ -4,7 +4,7 @@ import type { Unsubscribe } from '#shared/unsubscribe.ts';
 import type { AgentEvent } from '../agent-events/agent-event.ts';
 import { cleanEvent } from '../agent-events/clean-event.ts';
 import { applyAgentEvent } from './apply-event.ts';
-import { boundAgentDisplay } from './display-window.ts';
+import { createDisplayWindow } from './display-window.ts';
 import { settleAll } from './turns.ts';
 
 /*
@@ -22,11 +22,12 @@ export type LiveDisplay = ReturnType<typeof createLiveDisplay>;
 
 export function createLiveDisplay() {
   const listeners = new Set<(change: AgentDisplayChange) => void>();
+  const keepSmall = createDisplayWindow();
   let display = EMPTY_AGENT_DISPLAY;
   let revision = 0;
 
   function change(step: (display: AgentDisplay) => AgentDisplay): void {
-    const next = boundAgentDisplay(step(display));
+    const next = keepSmall(step(display));
     const patch = createAgentDisplayPatch(display, next);
     display = next;
     revision += 1;

@@ -10,6 +10,10 @@ export function putPart(display: AgentDisplay, part: AgentPart): AgentDisplay {
 }
 
 export function changeParts(display: AgentDisplay, change: (part: AgentPart) => AgentPart): AgentDisplay {
-  const parts = display.parts.map(change);
-  return parts.every((part, index) => part === display.parts[index]) ? display : { ...display, parts };
+  let parts: AgentPart[] | null = null;
+  display.parts.forEach((part, index) => {
+    const next = change(part);
+    if (next !== part) (parts ??= [...display.parts])[index] = next;
+  });
+  return parts ? { ...display, parts } : display;
 }

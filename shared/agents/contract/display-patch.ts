@@ -38,9 +38,12 @@ function compareParts(previous: readonly AgentPart[], next: readonly AgentPart[]
   const replaced: AgentPart[] = [];
   const grown: GrownPart[] = [];
   const added: AgentPart[] = [];
-  const places = new Map(previous.map(({ id }, index) => [id, index]));
-  let last = -1;
-  for (const part of next) {
+  // Mostly something has happened at the end of a long list.
+  const changed = next.findIndex((part, index) => part !== previous[index]);
+  const first = changed < 0 ? next.length : changed;
+  const places = new Map(previous.slice(first).map(({ id }, index) => [id, first + index]));
+  let last = first - 1;
+  for (const part of next.slice(first)) {
     const place = places.get(part.id) ?? -1;
     // One that has moved stands behind all others, and so does whatever follows it.
     if (place <= last || added.length > 0) {
@@ -72,16 +75,12 @@ export function applyAgentDisplayPatch(previous: AgentDisplay, patch: AgentDispl
   const { values, removed, replaced, grown, added } = patch;
   if (removed.length + replaced.length + grown.length + added.length === 0) return { ...previous, ...values };
   const gone = new Set(removed);
-  const changes = new Map<string, AgentPart | GrownPart>(
-    [...replaced, ...grown].map((each) => [each.id, each]),
-  );
-  const kept = previous.parts
-    .filter(({ id }) => !gone.has(id))
-    .map((part) => {
-      const change = changes.get(part.id) ?? part;
-      return 'more' in change ? grow(part, change) : change;
-    });
-  return { ...previous, ...values, parts: [...kept, ...added] };
+  const parts = previous.parts.filter(({ id }) => gone.size === 0 || !gone.has(id));
+  for (const change of [...replaced, ...grown]) {
+    const place = parts.findLastIndex(({ id }) => id === change.id);
+    parts[place] = 'more' in change ? grow(parts[place]!, change) : change;
+  }
+  return { ...previous, ...values, parts: [...parts, ...added] };
 }
 
 function grow(part: AgentPart, { field, more }: GrownPart): AgentPart {
