@@ -1,7 +1,7 @@
 import type { MembersOf } from '#shared/bridge-member.ts';
 import type { agentBridge } from '#shared/agents/agent-bridge.ts';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
-import type { AgentPrompt } from '#shared/agents/contract/display.ts';
+import type { AgentApproval, AgentPrompt, AgentQuestion } from '#shared/agents/contract/display.ts';
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
 import type { AgentCommandRequest, AgentOperationFailure } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
@@ -23,13 +23,10 @@ import {
   type DraftReference,
   type PromptDraft,
 } from '../references/prompt-draft.ts';
-import {
-  createReferenceDrafts,
-  type ReferenceDesktop,
-  type ReferenceDrafts,
-} from '../references/reference-drafts.ts';
+import { createReferenceDrafts, type ReferenceDesktop } from '../references/reference-drafts.ts';
 import { answerOf, failureOf } from './agent-answers.ts';
 import { keepWords, NO_WORDS, readKeptWords } from './kept-words.ts';
+import { createPromptDelivery } from './prompt-delivery.ts';
 import { linkConversation, type ConversationLink } from './conversation-link.ts';
 
 /** What the user writes behind a slash to have a long conversation summarised, where the agent can do that. */
@@ -53,49 +50,7 @@ export interface ConversationState {
   readonly sent: AgentPrompt | null;
 }
 
-/** The conversation of a tab, from its first word to its last, over every reload of the page. */
-export interface AgentConversation {
-  readonly getState: () => ConversationState;
-  readonly subscribe: (listener: () => void) => Unsubscribe;
-  /** Begins, or goes on. */
-  readonly start: () => Promise<void>;
-  /** Ends this one and begins another in its place, also with another agent. The draft stays. */
-  readonly beginAnew: (runtimeId?: string) => Promise<void>;
-  /** A copy for a tab of its own; null when there is none. */
-  readonly copy: () => Promise<string | null>;
-  /** Makes room by having the agent summarise what was said. */
-  readonly compact: () => Promise<void>;
-  /** Ends the agent. What was said stays to be read. */
-  readonly end: () => Promise<void>;
-  readonly setDraft: (text: string, mentions?: readonly AgentPromptReferenceMention[]) => void;
-  /** What was dropped and names no file. */
-  readonly appendText: (text: string) => void;
-  /** The files in the draft. */
-  readonly references: ReferenceDrafts;
-  /** What would be sent, with what the agent does not take marked as an error. */
-  readonly draftReferences: () => readonly DraftReference[];
-  readonly canSend: () => boolean;
-  /** Sends the draft. While the agent works, the prompt waits for its turn. */
-  readonly send: () => Promise<void>;
-  /** Tells the agent the draft in the middle of its work; where it cannot be told, the draft waits like any other. */
-  readonly steer: () => Promise<void>;
-  /** Goes on with a turn that has ended before everything was done. */
-  readonly recover: (prompt: string) => Promise<void>;
-  readonly choose: (choices: AgentRoute) => void;
-  readonly choices: () => AgentRoute;
-  readonly stop: () => Promise<void>;
-  readonly answerApproval: (requestId: string, decision: AgentApprovalDecision) => Promise<void>;
-  /** A row for each question; null refuses to answer. */
-  readonly answerQuestion: (
-    requestId: string,
-    answers: readonly (readonly string[])[] | null,
-  ) => Promise<void>;
-  readonly dismissFailure: () => void;
-  /** Ends the agent. */
-  readonly close: () => Promise<void>;
-  /** Lets go of it; the agent works on. */
-  readonly dispose: () => void;
-}
+export type AgentConversation = ReturnType<typeof createAgentConversation>;
 
 /** Of a conversation that nobody can open again. */
 const NOT_KEPT: AgentOperationFailure = {
@@ -119,7 +74,8 @@ type Wish = AgentCommandRequest extends infer Each
     : never
   : never;
 
-export function createAgentConversation(options: AgentConversationOptions): AgentConversation {
+/** The conversation of a tab, from its first word to its last, over every reload of the page. */
+export function createAgentConversation(options: AgentConversationOptions) {
   const { desktop, project, itemId, target, storage } = options;
   const storageKey = `marrovek-agent:${itemId}`;
   const stored = parseFields(storage.getItem(storageKey)) ?? {};
@@ -135,10 +91,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   let kept = sessionId === null ? NO_WORDS : readKeptWords(sessionId);
   /** A tab that is loaded again has its own draft, with the files in it. */
   let hasDraft = stored['draft'] !== undefined;
-  /** Prompts that may come back, by their commands. */
-  const sent = new Map<string, PromptDraft>();
-  /** For each prompt on its way, the oldest first: completes when the agent has it, or the draft has it back. */
-  const underWay = new Set<Promise<void>>();
+  const delivery = createPromptDelivery((draft) => setDraft(joinDrafts(draft, state.draft)));
   let state: ConversationState = {
     runtimeId,
     phase: 'starting',
@@ -192,7 +145,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   function queuedPrompts(snapshot: AgentSessionSnapshot | null): readonly PromptDraft[] {
     return promptsOf(snapshot)
       .filter(({ deliveryStatus }) => deliveryStatus === 'queued')
-      .map(({ submissionId = '', text }) => sent.get(submissionId) ?? { ...EMPTY_DRAFT, text });
+      .map(delivery.draftOf);
   }
 
   function keepQueued(snapshot: AgentSessionSnapshot): void {
@@ -377,24 +330,12 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
   async function deliver(draft: PromptDraft, steeredTurnId: string | null = null): Promise<void> {
     change(draft === state.waiting ? { waiting: null } : { draft: EMPTY_DRAFT });
     remember();
-    if (draft.text.trim() === `/${COMPACT}` && state.snapshot?.capabilities?.compaction)
-      return compact(draft);
-    const { promise: isSettled, resolve: settle } = Promise.withResolvers<void>();
-    underWay.add(isSettled);
-    if (!(await hand(draft, steeredTurnId))) {
-      // Those that were sent after it come back first: so all stand in their order.
-      const all = [...underWay];
-      await Promise.all(all.slice(all.indexOf(isSettled) + 1));
-      setDraft(joinDrafts(draft, state.draft));
-    }
-    underWay.delete(isSettled);
-    settle();
+    const isCompaction = draft.text.trim() === `/${COMPACT}` && state.snapshot?.capabilities.compaction;
+    if (isCompaction) return compact(draft);
+    return delivery.deliver(draft, (commandId) => hand(commandId, draft, steeredTurnId));
   }
 
-  /** Answers whether the agent has the prompt, or will have it. */
-  async function hand(draft: PromptDraft, steeredTurnId: string | null): Promise<boolean> {
-    const commandId = crypto.randomUUID();
-    sent.set(commandId, draft);
+  async function hand(commandId: string, draft: PromptDraft, steeredTurnId: string | null): Promise<boolean> {
     change({ sent: promptPart(commandId, draft) });
     const files = { ...submissionOf(draft), referenceEpoch: itemId };
     const wish: Wish =
@@ -405,7 +346,6 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       references.finish(draft);
       return true;
     }
-    sent.delete(commandId);
     if (state.sent?.submissionId === commandId) change({ sent: null });
     return state.failure?.code === 'HOST_DELIVERY_UNKNOWN' && isReceived(commandId);
   }
@@ -415,37 +355,48 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
     if (!isDone) setDraft(joinDrafts(draft, state.draft));
   }
 
-  const conversation: AgentConversation = Object.freeze({
+  return Object.freeze({
     getState: () => state,
     subscribe(listener: () => void): Unsubscribe {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
+    /** Begins, or goes on. */
     start,
+    /** Ends this one and begins another in its place, also with another agent. The draft stays. */
     beginAnew: (agent = runtimeId) => beginAnew(agent),
-    async copy() {
+    /** A copy for a tab of its own; null when there is none. */
+    async copy(): Promise<string | null> {
       let copy: string | null = null;
       await attempt(async () => {
         copy = answerOf(await desktop.forkAgentSession(wholeSession())).sessionId;
       });
       return copy;
     },
+    /** Makes room by having the agent summarise what was said. */
     compact: () => compact(EMPTY_DRAFT),
+    /** Ends the agent. What was said stays to be read. */
     async end() {
       if (await attempt(() => endSession())) lose(null);
     },
     setDraft: (text: string, mentions: readonly AgentPromptReferenceMention[] = []) =>
       setDraft({ ...state.draft, text, mentions }),
+    /** What was dropped and names no file. */
     appendText: (text: string) => setDraft(joinTexts(state.draft, text)),
+    /** The files in the draft. */
     references,
+    /** What would be sent, with what the agent does not take marked as an error. */
     draftReferences,
     canSend,
+    /** Sends the draft. While the agent works, the prompt waits for its turn. */
     send: () => send(),
+    /** Tells the agent the draft in the middle of its work; where it cannot be told, the draft waits like any other. */
     steer() {
       const { display, capabilities } = state.snapshot ?? {};
       const isTold = draftReferences().length > 0 ? capabilities?.steerWithFiles : capabilities?.steer;
       return send(isTold ? display?.runningTurnId : null);
     },
+    /** Goes on with a turn that has ended before everything was done. */
     async recover(prompt: string) {
       await attempt(() => tell({ kind: 'start', prompt, ...offeredChoices() }));
     },
@@ -462,17 +413,18 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       const turnId = state.snapshot?.display.runningTurnId;
       if (turnId) await attempt(() => tell({ kind: 'interrupt', turnId }));
     },
-    async answerApproval(requestId: string, decision: AgentApprovalDecision) {
-      const approval = state.snapshot?.display.approvals.find((each) => each.requestId === requestId);
-      if (!approval) return;
-      await attempt(() => tell({ kind: 'approval', requestId, turnId: approval.turnId, decision }));
+    async answerApproval({ requestId, turnId }: AgentApproval, decision: AgentApprovalDecision) {
+      await attempt(() => tell({ kind: 'approval', requestId, turnId, decision }));
     },
-    async answerQuestion(requestId: string, answers: readonly (readonly string[])[] | null) {
-      const question = state.snapshot?.display.questions.find((each) => each.requestId === requestId);
-      if (!question) return;
-      await attempt(() => tell({ kind: 'question', requestId, turnId: question.turnId, answers }));
+    /** A row for each question; null refuses to answer. */
+    async answerQuestion(
+      { requestId, turnId }: AgentQuestion,
+      answers: readonly (readonly string[])[] | null,
+    ) {
+      await attempt(() => tell({ kind: 'question', requestId, turnId, answers }));
     },
     dismissFailure: () => change({ failure: null }),
+    /** Ends the agent. */
     async close() {
       references.discard();
       if (creationId !== null) {
@@ -480,6 +432,7 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       } else if (sessionId !== null) await endSession();
       storage.removeItem(storageKey);
     },
+    /** Lets go of it; the agent works on. */
     dispose() {
       isDisposed = true;
       stopListening();
@@ -487,7 +440,6 @@ export function createAgentConversation(options: AgentConversationOptions): Agen
       references.dispose();
     },
   });
-  return conversation;
 }
 
 function promptsOf(snapshot: AgentSessionSnapshot | null): readonly AgentPrompt[] {

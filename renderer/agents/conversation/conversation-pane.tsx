@@ -216,7 +216,7 @@ export function ConversationPane({
             approval={approval}
             display={snapshot.display}
             agentName={agentName}
-            onDecide={(decision) => void conversation.answerApproval(approval.requestId, decision)}
+            onDecide={(decision) => void conversation.answerApproval(approval, decision)}
           />
         )}
         {phase === 'open' && snapshot && question && (
@@ -224,7 +224,7 @@ export function ConversationPane({
             key={question.requestId}
             request={question}
             queueLength={snapshot.display.questions.length}
-            onResolve={(answers) => void conversation.answerQuestion(question.requestId, answers)}
+            onResolve={(answers) => void conversation.answerQuestion(question, answers)}
           />
         )}
         {phase === 'open' && runningTurnId === null && turn?.recovery && (

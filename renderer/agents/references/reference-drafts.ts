@@ -28,9 +28,6 @@ interface ReferenceDraftsOptions {
   ) => void;
 }
 
-/** The files of a draft, from the drop to what the main process has authorised. */
-export type ReferenceDrafts = ReturnType<typeof createReferenceDrafts>;
-
 interface Preview {
   readonly url: string;
   readonly release: () => void;
@@ -38,6 +35,7 @@ interface Preview {
 
 const MAX_ADDED = 32;
 
+/** The files of a draft, from the drop to what the main process has authorised. */
 export function createReferenceDrafts(options: ReferenceDraftsOptions) {
   const { desktop, project, epoch, readDraft, changeReferences } = options;
   const target = { projectContext: project };

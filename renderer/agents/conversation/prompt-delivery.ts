@@ -1,0 +1,30 @@
+import type { AgentPrompt } from '#shared/agents/contract/display.ts';
+import { EMPTY_DRAFT, type PromptDraft } from '../references/prompt-draft.ts';
+
+/** Prompts on their way to the agent. What it does not take goes back to the draft, in the order in which it was sent. */
+export function createPromptDelivery(giveBack: (draft: PromptDraft) => void) {
+  const sent = new Map<string, PromptDraft>();
+  /** For each prompt, the oldest first: completes when the agent has it, or the draft has it back. */
+  const underWay = new Set<Promise<void>>();
+  return {
+    /** `hand` answers whether the agent has the prompt, or will have it. */
+    async deliver(draft: PromptDraft, hand: (commandId: string) => Promise<boolean>): Promise<void> {
+      const commandId = crypto.randomUUID();
+      const { promise: isSettled, resolve: settle } = Promise.withResolvers<void>();
+      sent.set(commandId, draft);
+      underWay.add(isSettled);
+      if (!(await hand(commandId))) {
+        // Those that were sent after it come back first: so all stand in their order.
+        const all = [...underWay];
+        await Promise.all(all.slice(all.indexOf(isSettled) + 1));
+        sent.delete(commandId);
+        giveBack(draft);
+      }
+      underWay.delete(isSettled);
+      settle();
+    },
+    /** As it was written here, with its files; the words alone of one from elsewhere. */
+    draftOf: ({ submissionId = '', text }: AgentPrompt): PromptDraft =>
+      sent.get(submissionId) ?? { ...EMPTY_DRAFT, text },
+  };
+}
