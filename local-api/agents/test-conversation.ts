@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentActivity, AgentDisplay } from '#shared/agents/contract/display.ts';
@@ -17,6 +19,12 @@ export function textsOf({ parts }: AgentDisplay): readonly string[] {
 
 export function activitiesOf({ parts }: AgentDisplay): readonly AgentActivity[] {
   return parts.filter((part) => 'output' in part);
+}
+
+/** Where this computer has such an agent; null where it has none. */
+export function findProgram(name: string): string | null {
+  const folders = (process.env['PATH'] ?? '').split(path.delimiter);
+  return folders.map((folder) => path.join(folder, name)).find((file) => existsSync(file)) ?? null;
 }
 
 export function foundProgram(

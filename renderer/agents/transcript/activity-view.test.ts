@@ -15,10 +15,11 @@ test.each([
 });
 
 test.each([
-  ["/bin/bash -lc 'grep -rn beans docs'", 'grep -rn beans docs', 'search'],
-  [String.raw`bash -c 'echo '\''a b'\'''`, "echo 'a b'", 'command'],
-  ["bash -c 'echo 1' && rm -r 'docs'", "bash -c 'echo 1' && rm -r 'docs'", 'command'],
-])('%j is shown as %j', (command, shown, glyph) => {
+  ['grep -rn beans docs', 'search'],
+  ['env LANG=C /bin/ls', 'list'],
+  ['find docs -delete', 'command'],
+  ['cat plan.md && rm plan.md', 'command'],
+])('%j has the sign of a %s', (command, glyph) => {
   const activity = { kind: 'command', command, label: '' } as AgentActivity;
-  expect(describeActivity(activity)).toMatchObject({ command: shown, glyph });
+  expect(describeActivity(activity).glyph).toBe(glyph);
 });

@@ -48,7 +48,7 @@ const READERS = new Map<string, ActivityGlyph>([
 
 export function describeActivity(activity: AgentActivity): ActivityView {
   const { kind, label, changes = [], input } = activity;
-  const command = withoutShell(activity.command ?? '');
+  const command = activity.command ?? '';
   const glyph = glyphOf(activity, command);
   const path = changes.length === 0 && READS.includes(glyph) ? (activity.path ?? '') : '';
   const sought = usableText(input?.['query']) ?? usableText(input?.['pattern']);
@@ -61,13 +61,6 @@ export function describeActivity(activity: AgentActivity): ActivityView {
     path,
     request: isUnknown ? requestOf(input ?? {}) : '',
   };
-}
-
-/** Some agents hand every command to a shell, in quotation marks. */
-function withoutShell(command: string): string {
-  const quoted = /^(?:\/\S*\/)?(?:ba|z|da)?sh -l?c '([\s\S]*)'$/u.exec(command)?.[1];
-  const parts = quoted?.split(String.raw`'\''`);
-  return !parts || parts.some((part) => part.includes("'")) ? command : parts.join("'");
 }
 
 /** The agent has made room by summarising what was said. */

@@ -102,7 +102,7 @@ export function createAcpAdapter(
         turn ? ask(request, turn.told) : refusal;
     return startAcpClient(programs, {
       args: settings.args,
-      environment: { MARROVEK_AGENT_BACKEND: namespace, ...settings.environment },
+      ...(settings.environment && { environment: settings.environment }),
       onUpdate: (notification) => receive(notification),
       onExit: onProgramExit,
       answers: {

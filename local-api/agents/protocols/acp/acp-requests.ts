@@ -22,6 +22,8 @@ const FITTING: Readonly<Record<AgentApprovalDecision, readonly string[]>> = {
   decline: ['reject_once', 'reject_always'],
   cancel: [],
 };
+/** Kinds of calls that change nothing. */
+const LOOKS = ['read', 'search', 'fetch'];
 type Settle<Answer> = (answer: Answer | null) => void;
 
 export function createAcpRequests(label: string, onEvent: (event: AgentEvent) => void) {
@@ -39,7 +41,7 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
     // It may say more of the call than was told before, or only name it.
     turn.receive({ ...toolCall, sessionUpdate: 'tool_call_update' }).forEach(onEvent);
     const { itemId, call } = turn.callOf(toolCall['toolCallId']);
-    const { input, kind, paths } = call;
+    const { input, kind, tool, paths } = call;
     const title = call.title.trim();
     const isTitleAll = Object.keys(input).length === 0;
     const asked = { tool: title, input, ...(kind === 'file-change' && { changedPath: paths.join('\n') }) };
@@ -53,10 +55,10 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
     const command = commandOf(input) ?? (isTitleAll ? title : null);
     const subject = kind === 'command' ? command : kind === 'file-change' ? paths.join('\n') || null : null;
     // Of a tool without its input nobody knows what else it would do.
-    const mayKeep = !(kind === 'tool' && isTitleAll);
+    const mayKeep = kind !== 'tool' || !isTitleAll || LOOKS.includes(tool);
     const approval = {
       requestId,
-      kind: kind === 'command' || kind === 'file-change' ? kind : 'tool',
+      kind,
       // Many agents give the command or the path once more.
       title: title === subject ? '' : title.slice(0, 300),
       command: kind === 'command' ? subject : null,

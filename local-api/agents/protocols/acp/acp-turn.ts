@@ -20,7 +20,8 @@ const MAX_COMMAND = 8_192;
 
 interface Tool {
   readonly status: AgentActivity['status'];
-  readonly kind: string;
+  readonly kind: 'command' | 'file-change' | 'tool';
+  /** What it does, in a word. */
   readonly tool: string;
   readonly title: string;
   readonly input: Fields;
@@ -40,37 +41,13 @@ const NEW_TOOL: Tool = {
   paths: [],
   changes: [],
 };
-const KINDS = new Map([
+/** Of the protocol's own; all others are tools. */
+const KINDS: ReadonlyMap<string, Tool['kind']> = new Map([
   ['execute', 'command'],
   ['edit', 'file-change'],
   ['delete', 'file-change'],
   ['move', 'file-change'],
-  ['read', 'read'],
-  ['search', 'search'],
-  ['fetch', 'network'],
 ]);
-const TOOLS_OF_KINDS = new Map([
-  ['command', 'bash'],
-  ['read', 'read'],
-  ['network', 'webfetch'],
-  ['file-change', 'edit'],
-  ['search', 'grep'],
-]);
-/** Some agents write their plan with a tool. */
-const TODO_LIST = 'todowrite';
-const KNOWN_TOOLS = [
-  'bash',
-  'shell',
-  'read',
-  'write',
-  'edit',
-  'grep',
-  'glob',
-  'webfetch',
-  'websearch',
-  'skill',
-  TODO_LIST,
-];
 
 export type AcpTurn = ReturnType<typeof createAcpTurn>;
 
@@ -125,13 +102,13 @@ export function createAcpTurn(turnId: string) {
     const call = patchTool(tools.get(id) ?? NEW_TOOL, update);
     tools.set(id, call);
     const { kind, tool, title, status, input, paths, changes, output } = call;
-    if (tool === TODO_LIST) {
-      const plan = planOf(input['todos']);
+    if (Array.isArray(input['todos'])) {
+      const plan = planOf(input['todos']); // some agents write it with a tool
       return plan.steps.length > 0 ? [event('activity.updated', plan, PLAN)] : [];
     }
     const isCommand = kind === 'command';
     const activity = {
-      kind: isCommand || kind === 'file-change' ? kind : 'tool',
+      kind,
       tool,
       label: title.slice(0, MAX_LABEL),
       status,
@@ -161,7 +138,8 @@ export function createAcpTurn(turnId: string) {
 
 function patchTool(old: Tool, update: Fields): Tool {
   const { title, status, rawInput, rawOutput, content, locations } = update;
-  const kind = KINDS.get(textOf(update['kind']).toLowerCase()) ?? (update['kind'] ? 'tool' : old.kind);
+  const protocolKind = textOf(update['kind']);
+  const kind = protocolKind === '' ? old.kind : (KINDS.get(protocolKind) ?? 'tool');
   const name = typeof title === 'string' ? title : old.title;
   const input = isFields(rawInput) ? rawInput : isNone(rawInput) ? old.input : { value: rawInput };
   const given = recordsOf(content).slice(0, MAX_ENTRIES);
@@ -176,7 +154,7 @@ function patchTool(old: Tool, update: Fields): Tool {
     kind,
     title: name,
     input,
-    tool: toolOf(kind, name, input, old.tool),
+    tool: toolOf(protocolKind, name, input) ?? old.tool,
     status: isRefused ? 'cancelled' : statusOf(status, old.status),
     paths: paths.length > 0 ? paths : old.paths,
     output: isRefused ? '' : output,
@@ -218,12 +196,9 @@ function isNone(value: unknown): value is null | undefined {
   return value === undefined || value === null;
 }
 
-function toolOf(kind: string, label: string, input: Fields, old: string): string {
-  const word = /^[a-z][\w-]*/u.exec(label.trim().toLowerCase())?.[0].replaceAll(/[_-]/gu, '') ?? '';
-  if (Array.isArray(input['todos'])) return TODO_LIST;
-  if (KNOWN_TOOLS.includes(word)) return word === 'shell' ? 'bash' : word;
-  const isWrite = kind === 'file-change' && typeof input['content'] === 'string';
-  return isWrite ? 'write' : (TOOLS_OF_KINDS.get(kind) ?? old);
+function toolOf(kind: string, title: string, input: Fields): string | null {
+  if (kind === 'edit' && typeof input['content'] === 'string') return 'write';
+  return kind !== '' && kind !== 'other' ? kind : (/^[a-z][\w-]*/iu.exec(title.trim())?.[0] ?? null);
 }
 
 function outputOf(parts: readonly Fields[], rawOutput: unknown): string {

@@ -13,19 +13,9 @@ export interface PiTool {
   readonly output: string;
 }
 
-const ALIASES: Readonly<Record<string, string>> = {
-  shell: 'bash',
-  powershell: 'bash',
-  multiedit: 'edit',
-  list: 'ls',
-  search: 'grep',
-};
-const EDITS = ['edit', 'write'];
-
-function commonName(name: string): string {
-  const plain = name.toLowerCase().replaceAll(/[\s_-]+/g, '');
-  return ALIASES[plain] ?? (plain || 'tool');
-}
+/** Those of extensions too. */
+const SHELLS = ['bash', 'shell', 'powershell'];
+const EDITS = ['edit', 'multiedit', 'write'];
 
 /** `result` is what the tool says that it did. */
 export function describeTool(
@@ -33,13 +23,14 @@ export function describeTool(
   status: ToldActivity['status'],
   result?: unknown,
 ): ToldActivity {
-  const tool = commonName(name);
+  const tool = name.toLowerCase();
+  const isCommand = SHELLS.includes(tool);
   const isEdit = EDITS.includes(tool);
   const command = textOf(args['command']);
   const path = textOf(args['path'] || args['filePath'] || args['file_path']);
-  const label = tool === 'bash' ? command.slice(0, 240) : [name || 'Tool', path].join(' ').trim();
+  const label = isCommand ? command.slice(0, 240) : [name || 'Tool', path].join(' ').trim();
   return {
-    kind: isEdit ? 'file-change' : tool === 'bash' ? 'command' : 'tool',
+    kind: isEdit ? 'file-change' : isCommand ? 'command' : 'tool',
     tool,
     label: label || 'Run command',
     status,

@@ -47,7 +47,7 @@ const ARGUMENTS = [
   // The settings of a project can name programs to run, and whoever opens it has not read them.
   '--setting-sources=user',
 ];
-const ENVIRONMENT = { CLAUDE_AGENT_SDK_CLIENT_APP: 'marrovek-desktop', MARROVEK_AGENT_BACKEND: 'claude' };
+const ENVIRONMENT = { CLAUDE_AGENT_SDK_CLIENT_APP: 'marrovek-desktop' };
 const INSTRUCTIONS = ['CLAUDE.md', 'AGENTS.md', 'CONTEXT.md'];
 const START_MS = 30_000;
 /** It takes more than two seconds to end its commands in the background. Without that they would go on. */

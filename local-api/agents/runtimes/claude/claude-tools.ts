@@ -10,20 +10,8 @@ export interface ClaudeTool {
   readonly input: Fields;
 }
 
-const ALIASES: Readonly<Record<string, string>> = {
-  shell: 'bash',
-  multiedit: 'edit',
-  notebookedit: 'edit',
-  ls: 'list',
-  todowrite: 'todo',
-  task: 'agent',
-  askuserquestion: 'question',
-};
-const KINDS: Readonly<Record<string, 'command' | 'file-change'>> = {
-  bash: 'command',
-  write: 'file-change',
-  edit: 'file-change',
-};
+const EDITS = ['Write', 'Edit', 'MultiEdit', 'NotebookEdit'];
+const HELPERS = ['Task', 'Agent'];
 
 /** "notes.add" for the tool "add" of the server "notes"; null for Claude Code's own. */
 export function mcpToolName(name: string): string | null {
@@ -31,17 +19,13 @@ export function mcpToolName(name: string): string | null {
   return tool === undefined ? null : `${server}.${tool}`;
 }
 
-function canonicalTool(name: string): string {
-  const plain = name.toLowerCase().replaceAll(/[\s_-]+/g, '');
-  return ALIASES[plain] ?? (plain || 'tool');
-}
-
 export function toolKind(name: string): 'command' | 'file-change' | 'tool' {
-  return KINDS[canonicalTool(name)] ?? 'tool';
+  if (name === 'Bash') return 'command';
+  return EDITS.includes(name) ? 'file-change' : 'tool';
 }
 
 export function isTodoList({ name }: ClaudeTool): boolean {
-  return canonicalTool(name) === 'todo';
+  return name === 'TodoWrite';
 }
 
 export function toolPath(input: Fields): string {
@@ -55,21 +39,20 @@ export function describeTool(
   output = '',
   outcome?: unknown,
 ): ToldActivity {
-  const tool = canonicalTool(name);
   const kind = toolKind(name);
   const isEdit = kind === 'file-change';
   const command = textOf(input['command']);
   const path = toolPath(input);
   const description = textOf(input['description'], 240);
   const label =
-    tool === 'bash'
+    kind === 'command'
       ? description || command.slice(0, 240) || 'Run command'
-      : [mcpToolName(name) ?? (name || 'Tool'), path || (tool === 'agent' && description)]
+      : [mcpToolName(name) ?? name, path || (HELPERS.includes(name) && description)]
           .filter(Boolean)
           .join(' ');
   return {
     kind,
-    tool,
+    tool: name,
     label,
     status,
     input,

@@ -1,20 +1,11 @@
-import { existsSync } from 'node:fs';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { onTestFinished } from 'vitest';
-import { parseFields, type Fields } from '#shared/fields.ts';
+import type { Fields } from '#shared/fields.ts';
 import { makeTestFolder } from '../../../test-folder.ts';
 import { recordsOf } from '../../protocols/agent-records.ts';
-import { foundProgram } from '../../test-conversation.ts';
+import { findProgram, foundProgram } from '../../test-conversation.ts';
+import { startEventServer } from '../../test-model-server.ts';
 
-/** Where this computer has Claude Code; null where it has none. */
-export const claudeProgram =
-  (process.env['PATH'] ?? '')
-    .split(path.delimiter)
-    .map((folder) => path.join(folder, 'claude'))
-    .find((file) => existsSync(file)) ?? null;
+export const claudeProgram = findProgram('claude');
 
 export interface ClaudeModelAnswer {
   readonly text?: string;
@@ -27,32 +18,15 @@ export interface ClaudeModelAnswer {
 export async function prepareClaude(answer: (index: number, request: Fields) => ClaudeModelAnswer) {
   const home = makeTestFolder();
   const requests: Fields[] = [];
-  const server = createServer((incoming, response) => void respond(incoming, response));
-
-  async function respond(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
-    const request = parseFields(Buffer.concat(await incoming.toArray()).toString('utf8'));
-    if (!request || !/\/messages(?:\?|$)/.test(incoming.url ?? '')) {
-      response.writeHead(404).end('{}');
-      return;
-    }
+  const address = await startEventServer((place, request) => {
+    if (!place.endsWith('/messages')) return null;
     const isAboutTitle = recordsOf(request['tools']).length === 0;
     const said = isAboutTitle ? { text: 'A title' } : answer(requests.push(request) - 1, request);
-    response.writeHead(200, { 'content-type': 'text/event-stream' });
-    for await (const event of eventsOf(said, requests.length)) {
-      response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`);
-    }
-    response.end();
-  }
-
-  await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => {
-    server.closeAllConnections();
-    server.close();
+    return eventsOf(said, requests.length);
   });
-  const { port } = server.address() as AddressInfo;
   const program = foundProgram(claudeProgram!, {
     HOME: home,
-    ANTHROPIC_BASE_URL: `http://127.0.0.1:${port}`,
+    ANTHROPIC_BASE_URL: address,
     ANTHROPIC_API_KEY: 'none',
   });
   return { program, workspaceRoot: makeTestFolder(), requests };

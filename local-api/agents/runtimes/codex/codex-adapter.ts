@@ -76,7 +76,6 @@ export function createCodexAdapter({
     const connection = programs.start({
       dialect: jsonRpcDialect('Codex app-server'),
       args: ['app-server', '--listen', 'stdio://'],
-      environment: { MARROVEK_AGENT_BACKEND: 'codex' },
       onRecord,
       onExit: onProgramExit,
     });

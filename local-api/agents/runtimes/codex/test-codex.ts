@@ -1,19 +1,12 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { onTestFinished } from 'vitest';
-import { parseFields, type Fields } from '#shared/fields.ts';
+import type { Fields } from '#shared/fields.ts';
 import { makeTestFolder } from '../../../test-folder.ts';
-import { foundProgram } from '../../test-conversation.ts';
+import { findProgram, foundProgram } from '../../test-conversation.ts';
+import { startEventServer } from '../../test-model-server.ts';
 
-/** Where this computer has Codex; null where it has none. */
-export const codexProgram =
-  (process.env['PATH'] ?? '')
-    .split(path.delimiter)
-    .map((folder) => path.join(folder, 'codex'))
-    .find((file) => existsSync(file)) ?? null;
+export const codexProgram = findProgram('codex');
 
 export interface CodexModelAnswer {
   readonly text?: string;
@@ -28,34 +21,17 @@ export interface CodexModelAnswer {
 export async function prepareCodex(answer: (index: number, request: Fields) => CodexModelAnswer) {
   const home = makeTestFolder();
   const requests: Fields[] = [];
-  const server = createServer((incoming, response) => void respond(incoming, response));
-
-  async function respond(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
-    const request = parseFields(Buffer.concat(await incoming.toArray()).toString('utf8'));
-    if (!request || !incoming.url?.endsWith('/responses')) {
-      response.writeHead(404).end('{}');
-      return;
-    }
-    response.writeHead(200, { 'content-type': 'text/event-stream' });
-    const said = answer(requests.push(request) - 1, request);
-    for await (const event of eventsOf(said, requests.length)) {
-      response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`);
-    }
-    response.end();
-  }
-
-  await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => {
-    server.closeAllConnections();
-    server.close();
-  });
-  const { port } = server.address() as AddressInfo;
+  const address = await startEventServer((place, request) =>
+    place.endsWith('/responses')
+      ? eventsOf(answer(requests.push(request) - 1, request), requests.length)
+      : null,
+  );
   const settings = [
     'model = "test-model"',
     'model_provider = "local"',
     '[model_providers.local]',
     'name = "local"',
-    `base_url = "http://127.0.0.1:${port}/v1"`,
+    `base_url = "${address}/v1"`,
     'wire_api = "responses"',
     'requires_openai_auth = false',
   ];

@@ -2,12 +2,11 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
-import { connectAgent, foundProgram } from '../../test-conversation.ts';
+import { connectAgent, findProgram, foundProgram } from '../../test-conversation.ts';
 import { startModelServer, type ModelAnswer } from '../../test-model-server.ts';
 import { OPENCODE_RUNTIME } from './opencode-runtime.ts';
 
-const folders = (process.env['PATH'] ?? '').split(path.delimiter);
-const openCode = folders.map((folder) => path.join(folder, 'opencode')).find((file) => existsSync(file));
+const openCode = findProgram('opencode');
 
 test.skipIf(!openCode)(
   'OpenCode asks for each command but those allowed for the session, and goes on after a refusal',
