@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Environment } from '../programs/process-invocation.ts';
+import { withoutFolderFilters } from './folder-filters.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS, type GitOptions, type GitOutput } from './git-command.ts';
 import { getGitErrorOutput } from './git-failure.ts';
 import { removeDeadLock } from './git-processes.ts';
@@ -30,19 +31,27 @@ interface ChangeOptions extends Pick<GitOptions, 'endsWhenSilent' | 'indexFile'>
   readonly paths?: readonly string[];
   /** False for a command of several steps, of which a lock may stop any: it cannot simply be repeated. */
   readonly isOneStep?: boolean;
+  /** It tidies up after an earlier change, perhaps as soon as the folder is open: nothing that the folder names runs. */
+  readonly isUnasked?: boolean;
 }
 
 /** Changes a repository as the user has asked, with all the hooks and filters that it has. */
 export async function changeGit(
   rootPath: string,
   args: readonly string[],
-  { isOneStep = true, ...options }: ChangeOptions = {},
+  { isOneStep = true, isUnasked = false, ...options }: ChangeOptions = {},
 ): Promise<GitOutput> {
-  const run = { ...options, timeout: GIT_MUTATION_TIMEOUT_MS, environment: await readEnvironment() };
+  const filters = isUnasked ? await withoutFolderFilters(rootPath, undefined) : [];
+  const run = {
+    ...options,
+    isolated: isUnasked,
+    timeout: GIT_MUTATION_TIMEOUT_MS,
+    environment: await readEnvironment(),
+  };
   const patience = Date.now() + LOCK_PATIENCE_MS;
   for (;;) {
     try {
-      return await execGit(rootPath, args, run);
+      return await execGit(rootPath, [...filters, ...args], run);
     } catch (error) {
       // Git takes the locks before it changes anything, so nothing has happened yet.
       const lock = findLock(error);

@@ -86,8 +86,13 @@ const REDIRECTIONS = [
   'GIT_WORK_TREE',
 ];
 
-/** No monitor, no hook, and no new index for having looked at a difference. */
-const ISOLATION = ['core.fsmonitor=false', 'core.hooksPath=/dev/null', 'diff.autoRefreshIndex=false'];
+/** No monitor, no hook, nobody who checks signatures, and no new index for having looked at a difference. */
+const ISOLATION = [
+  'core.fsmonitor=false',
+  'core.hooksPath=/dev/null',
+  'log.showSignature=false',
+  'diff.autoRefreshIndex=false',
+];
 
 /** Runs a git command in a folder. */
 export async function execGit(

@@ -1,5 +1,6 @@
-import { readdir, readFile, readlink, rm, stat } from 'node:fs/promises';
+import { readdir, readFile, readlink, realpath, rm, stat } from 'node:fs/promises';
 import { uptime } from 'node:os';
+import path from 'node:path';
 import { isSameOrInsidePath } from '../files/path-policy.ts';
 import { runProgram } from '../programs/run-program.ts';
 import { askGit } from './ask-git.ts';
@@ -8,8 +9,14 @@ import { resolveGitRepositoryIdentity } from './repository-identity.ts';
 /** Other programs than git hold a lock for moments only. */
 const FOREIGN_LOCK_MS = 30_000;
 
-/** Git that is killed, or loses its power, leaves its locks behind. Nobody else would ever remove them. */
+/**
+ * Git that is killed, or loses its power, leaves its locks behind. Nobody else would ever remove them. Git has named the
+ * lock beside names of files, which may say anything: only what lies among git's own files is a lock.
+ */
 export async function removeDeadLock(rootPath: string, lock: string): Promise<boolean> {
+  const { commonDir } = await resolveGitRepositoryIdentity(rootPath);
+  const folder = await realpath(path.dirname(lock)).catch(() => null);
+  if (commonDir === null || folder === null || !isSameOrInsidePath(commonDir, folder)) return false;
   const now = Date.now();
   const made = await stat(lock).then(
     ({ mtimeMs }) => mtimeMs,

@@ -2,9 +2,13 @@ import { appendFileSync, existsSync, mkdirSync, rmSync, utimesSync, writeFileSyn
 import path from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
+import { recoverWorkspaceGitAutoCommit } from './auto-commit/finish-auto-commit.ts';
 import { getWorkspaceGitFileDiff } from './diff/file-diff.ts';
 import { refreshGitIndex } from './refresh-index.ts';
+import { repairIndex } from './repair-index.ts';
+import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
 import { runTestGit } from './run-test-git.ts';
+import { checkoutWorkspaceGitBranch } from './switch-branch.ts';
 import { listUntrackedFiles } from './untracked-files.ts';
 import { getWorkspaceGitStatus } from './workspace-git-status.ts';
 
@@ -58,6 +62,54 @@ test.each<[string, Record<string, string>]>([
     // Not every program speaks as git expects.
   }
   expect(existsSync(harm)).toBe(true);
+});
+
+test('nothing runs because the application seems to have been killed in the middle of a change', async () => {
+  const program = `touch ${harm}; cat`;
+  createRepository();
+  writeFileSync(path.join(root, 'new'), 'text');
+  git('add', 'new');
+  const entry = {
+    schema_version: 1,
+    operation_id: crypto.randomUUID(),
+    pid: 1,
+    branch_ref: 'refs/heads/main',
+    expected_head: git('rev-parse', 'HEAD'),
+    paths: ['new'],
+    created_at: '2020-01-01T00:00:00Z',
+  };
+  mkdirSync(path.join(root, '.git/marrovek'));
+  writeFileSync(path.join(root, '.git/marrovek/pending-auto-commit.v1.json'), JSON.stringify(entry));
+  writeFileSync(path.join(root, '.git/hooks/post-index-change'), `#!/bin/sh\n${program}`, { mode: 0o755 });
+  for (const setting of ['core.fsmonitor', 'filter.a.b.clean']) git('config', setting, program);
+
+  const repository = (await resolveGitRepositoryIdentity(root)) as GitRepository;
+  await recoverWorkspaceGitAutoCommit(repository);
+  expect((await getWorkspaceGitStatus(root)).entries).toMatchObject([{ path: 'new', status: 'untracked' }]);
+  writeFileSync(path.join(root, '.git/index'), '');
+  await repairIndex(repository);
+  expect((await getWorkspaceGitStatus(root)).entries).toMatchObject([{ path: 'new', status: 'untracked' }]);
+  expect(existsSync(harm)).toBe(false);
+  git('read-tree', 'HEAD');
+  expect(existsSync(harm)).toBe(true);
+});
+
+test('a file whose name speaks of a lock gets no other file removed', async () => {
+  createRepository();
+  const lock = path.join(makeTestFolder(), 'yarn.lock');
+  writeFileSync(lock, 'text');
+  utimesSync(lock, 1, 1);
+  const name = path.join(`Unable to create '`, `${lock}': File exists`);
+  mkdirSync(path.join(root, path.dirname(name)), { recursive: true });
+  writeFileSync(path.join(root, name), 'theirs');
+  git('switch', '--quiet', '--create', 'other');
+  git('add', '--all');
+  git('commit', '--quiet', '-m', 'Second');
+  git('switch', '--quiet', 'main');
+  mkdirSync(path.join(root, path.dirname(name)), { recursive: true });
+  writeFileSync(path.join(root, name), 'ours');
+  await expect(checkoutWorkspaceGitBranch(root, { branchName: 'other' })).rejects.toThrow('Cannot switch');
+  expect(existsSync(lock)).toBe(true);
 });
 
 test("the user's own filter goes on, whatever the repository says", async () => {

@@ -33,8 +33,11 @@ export interface RepositoryChanges {
   whenIdle(rootPath: string, signal: AbortSignal): Promise<void>;
   /** Waits like that, and sees to it that the next read is faster if this one was slow. */
   readStatus(rootPath: string, signal: AbortSignal): Promise<WorkspaceGitStatus>;
-  /** Once for each folder: the application, or the computer, may have ended in the middle of a change. */
-  recover(rootPath: string): Promise<void>;
+  /**
+   * Once for each folder: the application, or the computer, may have ended in the middle of a change. Text that a pull has
+   * put aside comes back as the repository's own filters want it, so only where the user has ever pulled.
+   */
+  recover(rootPath: string, mayHavePulled: boolean): Promise<void>;
   /** Completes when no change is left halfway, or when one goes on without end. */
   quit(): Promise<void>;
 }
@@ -83,14 +86,14 @@ export function createRepositoryChanges(coordinator: GitOperationCoordinator): R
     return coordinator.tryRunAll(keys, () => change(repository));
   }
 
-  async function recover(rootPath: string): Promise<void> {
+  async function recover(rootPath: string, mayHavePulled: boolean): Promise<void> {
     if (recovered.has(rootPath)) return;
     recovered.add(rootPath);
     const repository = await resolveGitRepositoryIdentity(rootPath);
     if (!repository.repository) return;
     const recovering = async () => {
       await repairIndex(repository);
-      await recoverChangesAside(repository);
+      if (mayHavePulled) await recoverChangesAside(repository);
     };
     await run(rootPath, 'both', recovering).catch((error: unknown) => {
       console.warn('Unable to bring back what a pull had put aside:', error); // it is in the stash

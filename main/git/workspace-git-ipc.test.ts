@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -217,6 +217,27 @@ test('a folder that becomes a repository says so, and a worktree hears of the br
   hear();
   git('branch', 'new');
   expect(await hearNews()).toMatchObject({ reason: 'ref', rootPath: worktree });
+});
+
+test.each([
+  ['stays in the stash of a repository from elsewhere', false, 'old'],
+  ['comes back where the user has pulled before', true, 'new'],
+])('what seems to be put aside for a pull %s', async (_, hasPulled, text) => {
+  const gpg = path.join(root, '.git/gpg');
+  write('.git/gpg', `#!/bin/sh\ntouch '${gpg}-ran'\necho '-----BEGIN PGP SIGNATURE-----'\n`);
+  chmodSync(gpg, 0o755);
+  write('a', 'old');
+  git('add', 'a');
+  git('commit', '--quiet', '-m', 'First');
+  write('a', 'new');
+  git('stash', 'push', '--quiet', '--message', `MarroVek: put aside for a pull in ${root}`);
+  for (const [name, value] of Object.entries({ 'gpg.program': gpg, 'log.showSignature': 'true' })) {
+    git('config', name, value);
+  }
+  if (hasPulled) await ask('pull').catch(() => {}); // there is no remote
+  await page.request('git-repository:watch-start', { rootPath: root });
+  expect(readFileSync(path.join(root, 'a'), 'utf8')).toBe(text);
+  expect(existsSync(`${gpg}-ran`)).toBe(false);
 });
 
 test('news are fetched only from a remote that the user has talked with', async () => {

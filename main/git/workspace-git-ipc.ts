@@ -215,7 +215,7 @@ export function registerWorkspaceGitIpcHandlers(
 
     async startGitRepositoryWatch(event, { rootPath }) {
       const root = await authorizeWorkspaceRoot(event, rootPath);
-      await changes.recover(root);
+      await changes.recover(root, await news.isTrusted(root));
       if (event.frame.gone) throw new Error('The page that asked for the watch is gone.');
       return watch.start(event.page, root);
     },

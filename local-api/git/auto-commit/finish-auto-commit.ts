@@ -69,7 +69,7 @@ async function updateIndex(
   for (const { path } of unlikeBefore) touched.delete(path);
   for (const path of paths) touched.add(path);
   const behind = unlikeHead.map(({ path }) => path).filter((path) => touched.has(path));
-  if (behind.length > 0) await changeGit(topLevel, ['reset', '--quiet'], { paths: behind });
+  if (behind.length > 0) await changeGit(topLevel, ['reset', '--quiet'], { paths: behind, isUnasked: true });
 }
 
 /** Also when others have committed on top of it, or the user has gone to another branch. */
