@@ -67,8 +67,8 @@ export function connectAgent(
     adapter,
     display,
     /** A new conversation, or the one that the agent calls so. */
-    open: (threadId: string | null = null, choices: AgentChoices = { model: null }) =>
-      adapter.open({ threadId, ...choices }),
+    open: (storedId: string | null = null, choices: AgentChoices = { model: null }) =>
+      adapter.open(storedId, choices),
     stored: stored.promise,
     texts: () => textsOf(display.get()),
     activities: () => activitiesOf(display.get()),

@@ -120,10 +120,9 @@ export async function startConversation(start: ConversationStart) {
   start.onChanged(record());
 
   async function begin(): Promise<OpenedConversation> {
-    const threadId = stored?.providerSessionId ?? null;
-    const conversation = await adapter.open({ threadId, ...start.choices });
+    const conversation = await adapter.open(stored?.providerSessionId ?? null, start.choices);
     // What the agent remembers is the one source of what was said before.
-    const read = threadId === null ? null : await adapter.readHistory();
+    const read = stored ? await adapter.readHistory() : null;
     if (read) {
       const history = read.events.map((event) => restorePrompt(event, workspaceRoot));
       const { lastWords } = stored ?? {};

@@ -69,10 +69,10 @@ export interface AgentPreparedReference {
 
 export interface AgentAdapter {
   /**
-   * Begins a conversation, or goes on with the one that the agent calls `threadId`. Fails with what the user can do when
+   * Begins a conversation, or goes on with the stored one that the agent calls so. Fails with what the user can do when
    * the agent cannot be used.
    */
-  open(start: AgentChoices & { readonly threadId: string | null }): Promise<OpenedConversation>;
+  open(storedId: string | null, choices: AgentChoices): Promise<OpenedConversation>;
   /** What was said before, of a conversation that goes on; null when the agent does not tell. */
   readHistory(): Promise<AgentHistoryRead | null>;
   /** The conversations that the agent keeps of this project, for an adapter that opens none. */

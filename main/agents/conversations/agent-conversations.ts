@@ -151,9 +151,12 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
       if (page && runtimeId !== undefined) await catalog.addFound(runtimeId, rootPath, page);
       const records = await catalog.list(rootPath);
       return {
-        sessions: records
-          .slice(0, MAX_LISTED)
-          .map(({ id, provider, title, updatedAt }) => ({ id, provider, title, updatedAt })),
+        sessions: records.slice(0, MAX_LISTED).map(({ id, provider, ...record }) => ({
+          id,
+          runtimeId: provider,
+          title: record.title,
+          updatedAt: record.updatedAt,
+        })),
         nextCursor: page?.nextCursor ?? null,
       };
     }),

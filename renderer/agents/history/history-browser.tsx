@@ -94,8 +94,8 @@ export function HistoryBrowser({
           <PastConversation
             key={session.id}
             session={session}
-            agent={agents.find(({ id }) => id === session.provider)}
-            onOpen={() => onOpen(session.provider, session.id)}
+            agent={agents.find(({ id }) => id === session.runtimeId)}
+            onOpen={() => onOpen(session.runtimeId, session.id)}
             onDelete={() => setDeleted(session)}
           />
         ))}
@@ -155,12 +155,12 @@ interface PastConversationProps {
 
 function PastConversation({ session, agent, onOpen, onDelete }: PastConversationProps): ReactNode {
   const { t, formatDate } = useLocalization();
-  const { title, updatedAt, provider } = session;
+  const { title, updatedAt, runtimeId } = session;
   const isDated = Date.parse(updatedAt) > 0; // some agents do not tell
   return (
     <li>
       <button type="button" title={title} onClick={onOpen}>
-        <AgentBrandMark iconKey={agent?.iconKey ?? provider} label={agent?.label ?? provider} size={16} />
+        <AgentBrandMark iconKey={agent?.iconKey ?? runtimeId} label={agent?.label ?? runtimeId} size={16} />
         <span dir="auto">{title}</span>
         {isDated && (
           <time dateTime={updatedAt} title={formatDate(updatedAt, { dateStyle: 'full' })}>

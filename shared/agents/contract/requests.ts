@@ -146,7 +146,7 @@ export type AgentRequestOf<Channel extends AgentIpcChannel> = Channel extends ke
 export interface AgentSessionListItem {
   readonly id: string;
   /** Its agent. */
-  readonly provider: string;
+  readonly runtimeId: string;
   readonly title: string;
   readonly updatedAt: string;
 }

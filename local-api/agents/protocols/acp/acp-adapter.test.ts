@@ -72,12 +72,14 @@ test('an agent hears what its project asks when it may not know it, and nobody r
   const [home, project] = [makeTestFolder(), makeTestFolder()];
   const connect = prepareAgent(home, project);
   const { adapter, open, say, ended } = connect();
-  const { providerSessionId: threadId } = await open();
+  const { providerSessionId } = await open();
 
   async function hear(prompt: string): Promise<string | undefined> {
     await say(prompt);
     await ended();
-    const { [threadId]: heard } = JSON.parse(readFileSync(path.join(home, 'conversations.json'), 'utf8'));
+    const { [providerSessionId]: heard } = JSON.parse(
+      readFileSync(path.join(home, 'conversations.json'), 'utf8'),
+    );
     const prompts = heard.updates.filter(
       ({ sessionUpdate }: never) => sessionUpdate === 'user_message_chunk',
     );
@@ -93,7 +95,7 @@ test('an agent hears what its project asks when it may not know it, and nobody r
 
   await adapter.dispose();
   const again = connect();
-  await again.open(threadId);
+  await again.open(providerSessionId);
   await again.recall();
   const prompts = again.display.get().parts.filter(({ kind }) => kind === 'user');
   expect(prompts).toMatchObject(['One', 'Two', 'summarise', 'Four'].map((text) => ({ text })));

@@ -197,29 +197,29 @@ export function createAcpAdapter(
     return id;
   }
 
-  async function openStored(started: AcpClient, threadId: string): Promise<void> {
+  async function openStored(started: AcpClient, storedId: string): Promise<void> {
     const { capabilities } = started.agent;
     const { resume } = fieldsOf(capabilities['sessionCapabilities']);
     const method = capabilities['loadSession'] === true ? 'session/load' : resume ? 'session/resume' : null;
     if (method === null) throw new Error(`${label} does not support session load or resume.`);
-    sessionId = threadId;
+    sessionId = storedId;
     replay = createAcpReplay();
     try {
-      const params = { cwd: workspaceRoot, mcpServers: [], sessionId: threadId };
+      const params = { cwd: workspaceRoot, mcpServers: [], sessionId: storedId };
       const answer = await started.request(method, params, { timeoutMs: 0 });
       if (answer['configOptions'] || answer['models'] || answer['modes']) config = readAcpConfig(answer);
       await delay(SETTLE_MS);
     } catch (error) {
-      if (!isGoneSession(error, threadId)) throw error;
+      if (!isGoneSession(error, storedId)) throw error;
       throw conversationGone(label);
     }
   }
 
-  const open: AgentAdapter['open'] = async ({ threadId, ...choices }) => {
+  const open: AgentAdapter['open'] = async (storedId, choices) => {
     client = await start(onExit);
     await signIn(client);
-    if (threadId === null) await openNew(client);
-    else await openStored(client, threadId);
+    if (storedId === null) await openNew(client);
+    else await openStored(client, storedId);
     const offer = offerOf(client);
     await choose(choices).catch(() => {}); // what is gone by now is told with the next prompt
     return { ...offer, providerSessionId: connected().sessionId };

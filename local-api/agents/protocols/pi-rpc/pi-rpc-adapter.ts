@@ -90,10 +90,10 @@ export function createPiRpcAdapter(
     return answer;
   }
 
-  const open: AgentAdapter['open'] = async ({ threadId, ...choices }) => {
+  const open: AgentAdapter['open'] = async (storedId, choices) => {
     const connection = programs.start({
       dialect: piDialect,
-      args: ['--mode', 'rpc', '--no-approve', ...(threadId === null ? [] : ['--session', threadId])],
+      args: ['--mode', 'rpc', '--no-approve', ...(storedId === null ? [] : ['--session', storedId])],
       ...settings.launch?.(),
       onRecord: receive,
       onExit,
@@ -103,7 +103,7 @@ export function createPiRpcAdapter(
       throw GONE.test(String(error)) ? conversationGone(label) : error;
     });
     const providerSessionId = textOf(state['sessionId']);
-    if (threadId !== null && providerSessionId !== threadId) throw conversationGone(label);
+    if (storedId !== null && providerSessionId !== storedId) throw conversationGone(label);
     const offer = settings.getOffer?.() ?? (await askForOffer(connection));
     await choose(choices).catch(() => {}); // what is gone by now is told with the next prompt
     const title = textOf(state['sessionName']).trim().slice(0, 200);

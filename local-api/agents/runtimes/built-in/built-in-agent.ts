@@ -74,20 +74,20 @@ function createBuiltInAgentAdapter(options: AgentAdapterOptions): AgentAdapter {
   }
 
   /** A conversation whose connection is gone, or has become another one, can still be read. */
-  const open: AgentAdapter['open'] = async ({ threadId, model }) => {
+  const open: AgentAdapter['open'] = async (storedId, { model }) => {
     offer = connectionOffer(await modelConnections.read());
     const { models, capabilities } = offer;
     const isMeant = (each: AgentModel) => each.model === model;
-    const chosen = models.find(isMeant) ?? models.find(({ isDefault }) => isDefault && threadId === null);
-    if (!chosen && threadId === null) throw setupRequired(SETUP_MESSAGE);
+    const chosen = models.find(isMeant) ?? models.find(({ isDefault }) => isDefault && storedId === null);
+    if (!chosen && storedId === null) throw setupRequired(SETUP_MESSAGE);
     const configuration = chosen && (await borrow(chosen.model).catch(ignoreOtherConnection));
     if (configuration) {
-      const opened = await agent.open({ threadId, model: selected });
+      const opened = await agent.open(storedId, { model: selected });
       return { ...opened, modelBindingRevision: modelBindingRevision(configuration) };
     }
     isReadOnly = true;
     offer = { ...offer, capabilities: { ...capabilities, readOnly: true, compaction: false } };
-    return agent.open({ threadId, model: null });
+    return agent.open(storedId, { model: null });
   };
 
   async function borrow(model: string | null): Promise<ModelConnectionConfiguration> {

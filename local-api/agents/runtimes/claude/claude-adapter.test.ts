@@ -117,7 +117,7 @@ test.skipIf(!claudeProgram)(
     const connect = () => connectAgent(CLAUDE_RUNTIME, program, workspaceRoot);
     writeFileSync(path.join(workspaceRoot, 'CLAUDE.md'), 'Answer in rhymes.');
     const { adapter, open, texts, stored, say, ended, asked, decide } = connect();
-    const { providerSessionId: threadId } = await open(null, choices);
+    const { providerSessionId } = await open(null, choices);
 
     await say('Make files');
     expect(await decide('acceptForSession')).toMatchObject({ command: 'touch a' });
@@ -141,8 +141,8 @@ test.skipIf(!claudeProgram)(
 
     const again = connect();
     const page = await again.adapter.listConversations!(null);
-    expect(page.sessions).toMatchObject([{ providerSessionId: threadId, title: 'Make files' }]);
-    await again.open(threadId, choices);
+    expect(page.sessions).toMatchObject([{ providerSessionId, title: 'Make files' }]);
+    await again.open(providerSessionId, choices);
     expect(await again.recall()).toEqual(['Make files', ...said.slice(0, 2), 'Once more', ...said.slice(2)]);
 
     const copy = connect();

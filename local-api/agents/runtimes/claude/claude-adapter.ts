@@ -86,12 +86,12 @@ export function createClaudeAdapter(
     throw new Error('Claude Code is not connected.');
   }
 
-  const open: AgentAdapter['open'] = async ({ threadId, ...choices }) => {
-    sessionId = threadId ?? randomUUID();
+  const open: AgentAdapter['open'] = async (storedId, choices) => {
+    sessionId = storedId ?? randomUUID();
     const instructions = await loadProjectInstructions(workspaceRoot, INSTRUCTIONS);
     const connection = programs.start({
       dialect: claudeDialect,
-      args: [...ARGUMENTS, `${threadId === null ? '--session-id' : '--resume'}=${sessionId}`],
+      args: [...ARGUMENTS, `${storedId === null ? '--session-id' : '--resume'}=${sessionId}`],
       environment: ENVIRONMENT,
       mercyMs: MERCY_MS,
       onRecord: receive,

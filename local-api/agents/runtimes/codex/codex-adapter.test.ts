@@ -30,7 +30,7 @@ test.skipIf(!codexProgram)(
     );
     const connect = () => connectAgent(CODEX_RUNTIME, program, workspaceRoot);
     const { adapter, open, display, texts, activities, say, ended, asked, decide, stored } = connect();
-    const { models, providerSessionId: threadId } = await open();
+    const { models, providerSessionId } = await open();
     expect(models.find(({ isDefault }) => isDefault)?.model).toBe('test-model');
 
     await say('Make files', 'test-model');
@@ -60,14 +60,14 @@ test.skipIf(!codexProgram)(
 
     const again = connect();
     const page = await again.adapter.listConversations!(null);
-    expect(page.sessions).toMatchObject([{ providerSessionId: threadId, title: 'Make files' }]);
-    await again.open(threadId);
+    expect(page.sessions).toMatchObject([{ providerSessionId, title: 'Make files' }]);
+    await again.open(providerSessionId);
     expect(await again.recall()).toEqual(kept);
     expect(toolsOf(again.activities()).slice(0, 3)).toEqual(done);
     const { providerSessionId: copied } = await again.adapter.forkSession!();
     const copy = connect();
     await copy.open(copied);
-    expect(copied).not.toBe(threadId);
+    expect(copied).not.toBe(providerSessionId);
     expect(await copy.recall()).toEqual(kept);
     const gone = connect().open('0190a0a0-0000-7000-8000-000000000000');
     await expect(gone).rejects.toMatchObject({ code: 'CONVERSATION_GONE' });

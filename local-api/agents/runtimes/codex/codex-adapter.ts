@@ -119,7 +119,7 @@ export function createCodexAdapter({
     };
   }
 
-  const open: AgentAdapter['open'] = async ({ threadId: stored, model }) => {
+  const open: AgentAdapter['open'] = async (stored, { model }) => {
     isResumed = stored !== null;
     threadId = stored ?? '';
     session = await start(receive, onExit);
