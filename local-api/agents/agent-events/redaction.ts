@@ -38,35 +38,42 @@ const VARIABLES =
   'PRIVATE_KEY|PASSWORD|CREDENTIALS?)';
 
 /** "password: x", "API_KEY=x", and the same in JSON. `value` says what a secret may be, and so how far it reaches. */
-function namedSecrets(value: string): readonly RegExp[] {
+function namedSecrets(value: string, colon = '\\s*:\\s*', equals = '\\s*=\\s*'): readonly RegExp[] {
   return [
-    new RegExp(`(\\b(?:${NAMES})["']?\\s*[:=]\\s*)(?:${value})`, 'gi'),
-    new RegExp(`(\\b[A-Z][A-Z0-9_]*${VARIABLES}\\s*=\\s*)(?:${value})`, 'g'),
+    new RegExp(`(\\b(?:${NAMES})["']?(?:${colon}|${equals}))(?:${value})`, 'gi'),
+    new RegExp(`(\\b[A-Z][A-Z0-9_]*${VARIABLES}${equals})(?:${value})`, 'g'),
   ];
 }
 
 const QUOTED = `"(?:[^"\\\\]|\\\\.)*"|'(?:[^'\\\\]|\\\\.)*'`;
 const STRICT = namedSecrets(`${QUOTED}|[^\\s,;]+`);
-/** A shell reads on behind these signs, and people must see what they allow. */
-const IN_COMMANDS = namedSecrets(`${QUOTED}|[^\\s,;|&<>$\`]+`);
 const IN_CONVERSATIONS = namedSecrets(`["']?(?=[A-Za-z_+/=-]*\\d)[A-Za-z0-9_+/=-]{16,}["']?`);
 
 /** They are known by their form, whatever stands before them. */
 const KEYS_BY_FORM = [
   /\bsk-[A-Za-z0-9_-]{12,}\b/g,
-  /(\bBearer\s+)[A-Za-z0-9._~+/-]{12,}/gi,
   /\bAIza[A-Za-z0-9_-]{20,}\b/g,
   /\bgh[pousr]_[A-Za-z0-9]{20,}\b/g,
+];
+const BEARER = /(\bBearer\s+)[A-Za-z0-9._~+/-]{12,}/gi;
+
+/**
+ * People must see what they allow, and whoever writes a command can call anything a token. So only one plain word goes
+ * that nothing would run or open: "TOKEN= ./program" runs the program, and `TOKEN="$(program)"` does, too.
+ */
+const IN_COMMANDS = [
+  /([:=] ?Bearer )[\w.~+-]{12,}/gi,
+  ...namedSecrets(`["']?[\\w.~+=-]+["']?(?=["'\\s,;|&<>)}]|$)`, ': ?', '='),
 ];
 
 /** For errors, logs and diagnostics. */
 export function redactSecretText(value: unknown): string {
-  return redact(value, STRICT);
+  return redact(value, [BEARER, ...STRICT]);
 }
 
 /** For what people and agents say and write. */
 export function redactConversationText(value: unknown): string {
-  return redact(value, IN_CONVERSATIONS);
+  return redact(value, [BEARER, ...IN_CONVERSATIONS]);
 }
 
 /** For a command that somebody is asked to allow. */
@@ -75,16 +82,8 @@ export function redactCommandText(value: unknown): string {
 }
 
 function redact(value: unknown, secrets: readonly RegExp[]): string {
-  const known = KEYS_BY_FORM.reduce(
-    (text, pattern) => text.replace(pattern, (_, before?: unknown) => keptBefore(before) + REDACTED),
-    String(value),
-  );
+  const known = KEYS_BY_FORM.reduce((text, pattern) => text.replace(pattern, REDACTED), String(value));
   return secrets.reduce((text, pattern) => text.replace(pattern, `$1${REDACTED}`), known);
-}
-
-/** Without a group the second argument is the match's place. */
-function keptBefore(group: unknown): string {
-  return typeof group === 'string' ? group : '';
 }
 
 /** A copy without secrets: in all texts, and whatever stands under a key such as "token". */

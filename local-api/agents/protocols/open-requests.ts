@@ -54,6 +54,7 @@ export function createAllowedCalls() {
 
 function scopeOf({ tool, input, changedPath }: AgentCall): string {
   if (changedPath) return `change ${changedPath}`;
-  // The model describes the same call in other words each time.
-  return `${tool} ${JSON.stringify({ ...input, description: undefined })}`;
+  // The model describes the same command in other words each time. To other tools a description is what they write.
+  const { description: _, ...meant } = input;
+  return `${tool} ${JSON.stringify('command' in input ? meant : input)}`;
 }

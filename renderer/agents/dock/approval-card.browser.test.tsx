@@ -26,6 +26,7 @@ const HEIGHT = 400;
 
 test.each([
   ['behind many blanks', `ls${' '.repeat(3_000)}; rm -rf ~`],
+  ['behind many letters that show nothing', `ls ${'\u3164'.repeat(3_000)}; rm -rf ~`],
   ['below many empty lines', `ls${'\n \n'.repeat(200)}rm -rf ~`],
 ])('what a command does %s is in sight, and so are the buttons', async (_, command) => {
   const draw = (approval: AgentApproval) => (

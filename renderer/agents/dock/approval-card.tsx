@@ -84,8 +84,8 @@ function subjectsOf(
 }
 
 const HIDDEN = /(?![\t\n])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu;
-/** No indentation is so deep, and no program leaves so many lines free. */
-const EMPTY_STRETCH = /[^\S\n]{60,}|\n(?:[^\S\n]*\n){5,}/gu;
+/** No indentation is so deep, and no program leaves so many lines free. Some letters show nothing either. */
+const EMPTY_STRETCH = /(?:[^\S\n]|[\u115f\u1160\u2800\u3164\uffa0]){60,}|\n(?:[^\S\n]*\n){5,}/gu;
 
 /**
  * Nobody can allow what they cannot see: characters that hide or turn others around are written as their codes, and

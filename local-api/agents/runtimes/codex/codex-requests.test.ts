@@ -20,8 +20,8 @@ test('a question of a helper outlives the turn in which it came, and only the ve
   expect(() => requests.decide(former, 'accept')).toThrow('stale');
   requests.decide(lastId(), 'accept');
 
-  const use = (id: number, text: string) => {
-    const meta = { codex_approval_kind: 'mcp_tool_call', tool_params: { text } };
+  const use = (id: number, description: string) => {
+    const meta = { codex_approval_kind: 'mcp_tool_call', tool_params: { description } };
     const request = { threadId: 'ours', message: 'Use it?', _meta: meta };
     requests.ask(id, 'mcpServer/elicitation/request', request, () => 'third');
   };
