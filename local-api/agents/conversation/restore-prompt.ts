@@ -30,6 +30,8 @@ interface Mention {
   readonly index: number;
   /** What stands there now. */
   readonly words: string;
+  /** What the user has read there. */
+  readonly name: string;
   readonly reference: AgentReferenceDisplay;
 }
 
@@ -39,8 +41,10 @@ function restoreMentions(
   workspaceRoot: string,
 ): ToldPrompt {
   const quoted = [...given.matchAll(QUOTED)].flatMap(({ 0: words, index }, order): Mention[] => {
-    const file = describeFile(words, workspaceRoot);
-    return file ? [{ index, words, reference: { id: `restored-${order + 1}`, ...file } }] : [];
+    const place = placeOf(words, workspaceRoot);
+    if (place === null) return [];
+    const displayName = agentReferenceDisplayName(path.basename(place));
+    return [{ index, words, name: `@${place}`, reference: { id: `restored-${order + 1}`, displayName } }];
   });
   const named = beside.flatMap((reference) => findMention(given, reference));
   const room = agentContractLimits.maxReferenceCount - beside.length;
@@ -48,11 +52,12 @@ function restoreMentions(
   const promptMentions: AgentPromptReferenceMention[] = [];
   let text = '';
   let end = 0;
-  for (const { index, words, reference } of [...quoted, ...named].toSorted((a, b) => a.index - b.index)) {
+  for (const mention of [...quoted, ...named].toSorted((one, other) => one.index - other.index)) {
+    const { index, words, name, reference } = mention;
     if (index < end || !references.includes(reference)) continue;
     text += given.slice(end, index);
     const start = text.length;
-    text += words.startsWith('@') ? words : mentionOf(reference);
+    text += name;
     promptMentions.push({ referenceId: reference.id, start, end: text.length });
     end = index + words.length;
   }
@@ -61,30 +66,22 @@ function restoreMentions(
 
 /** Such as "@docs/plan.md", of a file of which the agent says only its name. */
 function findMention(text: string, reference: AgentReferenceDisplay): readonly Mention[] {
-  const { displayName: name } = reference;
-  const nameAt = text.indexOf(name);
+  const { displayName } = reference;
+  const nameAt = text.indexOf(displayName);
   const index = nameAt < 0 ? -1 : text.lastIndexOf('@', nameAt);
-  const isMention = index >= 0 && /^@(?:\S*\/)?$/u.test(text.slice(index, nameAt));
-  return isMention ? [{ index, words: text.slice(index, nameAt + name.length), reference }] : [];
+  if (index < 0 || !/^@(?:\S*\/)?$/u.test(text.slice(index, nameAt))) return [];
+  const words = text.slice(index, nameAt + displayName.length);
+  return [{ index, words, name: words, reference }];
 }
 
-function mentionOf({ relativePath, displayName }: AgentReferenceDisplay): string {
-  return `@${relativePath ?? displayName}`;
-}
-
-/** Null for what is no path of the project and of no attachment. */
-function describeFile(quoted: string, workspaceRoot: string): Omit<AgentReferenceDisplay, 'id'> | null {
+/** Within the project, or the name of an attachment; null for any other words. */
+function placeOf(quoted: string, workspaceRoot: string): string | null {
   const file = parseText(quoted);
   if (!path.isAbsolute(file)) return null;
   const attached = STAGED.exec(file)?.[1];
-  if (attached !== undefined) return { kind: 'attachment', displayName: agentReferenceDisplayName(attached) };
-  const relativePath = normalizeAgentWorkspaceRelativePath(path.relative(workspaceRoot, file));
-  if (relativePath === null || relativePath === '.') return null;
-  return {
-    kind: 'workspace-file',
-    displayName: agentReferenceDisplayName(path.basename(file)),
-    relativePath,
-  };
+  if (attached !== undefined) return agentReferenceDisplayName(attached);
+  const place = normalizeAgentWorkspaceRelativePath(path.relative(workspaceRoot, file));
+  return place === '.' ? null : place;
 }
 
 function parseText(quoted: string): string {

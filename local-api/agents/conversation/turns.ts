@@ -92,7 +92,7 @@ export function createAgentTurns(conversation: Conversation) {
     { commandId, preparedReferences = [], promptMentions = [] }: Given<'start' | 'steer'>,
     prompt: Pick<AgentPrompt, 'text' | 'turnId' | 'deliveryStatus'>,
   ): void {
-    const references = preparedReferences.map((reference) => reference.display);
+    const references = preparedReferences.map(({ id, displayName }) => ({ id, displayName }));
     const files = { references, promptMentions };
     const part = {
       kind: 'user',

@@ -24,9 +24,7 @@ export function showAttachments(
 ): readonly AgentReferenceDisplay[] {
   return files.slice(0, agentContractLimits.maxReferenceCount).map(({ mime, name }, index) => ({
     id: `attachment-${index + 1}`,
-    kind: 'attachment',
     displayName: agentReferenceDisplayName(name || `image.${mime.split('/')[1] || 'png'}`),
-    ...(mime !== '' && { mime }),
   }));
 }
 

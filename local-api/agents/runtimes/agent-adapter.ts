@@ -54,17 +54,14 @@ export interface AgentTurnInput extends AgentChoices {
   readonly references: readonly AgentPreparedReference[];
 }
 
-/** A reference that the agent may read, with the path under which it finds it. */
-export interface AgentPreparedReference {
-  readonly id: string;
+/** A file or folder that the agent may read. */
+export interface AgentPreparedReference extends AgentReferenceDisplay {
   readonly kind: 'workspace-entry' | 'staged-attachment';
-  readonly entryType?: 'file' | 'directory';
+  readonly entryType: 'file' | 'directory';
+  /** Where the agent finds it. */
   readonly path: string;
-  readonly displayName: string;
-  readonly relativePath?: string;
   readonly mime: string;
   readonly size: number;
-  readonly display: AgentReferenceDisplay;
 }
 
 export interface AgentAdapter {

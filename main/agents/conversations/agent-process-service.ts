@@ -22,11 +22,9 @@ import type { ConversationCatalog } from './conversation-catalog.ts';
 import type { KnownPrograms } from './known-programs.ts';
 import { createModelAccess } from './model-access.ts';
 
-export interface RunningConversation {
+interface RunningConversation {
   readonly execution: Execution;
-  readonly sessionId: string;
   readonly host: UtilityHost;
-  readonly instanceId: string;
 }
 
 interface ConversationProcess {

@@ -3,11 +3,7 @@ import type { AgentPreparedReference } from '#local-api/agents/runtimes/agent-ad
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
 import { agentReferenceMentionText } from '#shared/agents/contract/reference-identity.ts';
 import { referenceRefused } from '#shared/agents/contract/reference-input.ts';
-import type {
-  AgentDraftReference,
-  AgentPromptReferenceMention,
-  AgentReferenceDisplay,
-} from '#shared/agents/contract/references.ts';
+import type { AgentDraftReference, AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
 import type { AgentCommandRequest, AgentRequestOf } from '#shared/agents/contract/requests.ts';
 import { createSenderWorkspaceAuthorization } from '../../files/sender-workspace-authorization.ts';
 import { createWorkspaceResourceResolver } from '../../files/transfer/workspace-resource-resolver.ts';
@@ -124,16 +120,6 @@ function assertMentions(
 
 function prepareReference({ draft, path: location }: AuthorizedReference): AgentPreparedReference {
   const { id, kind, displayName, mime = '', size = 0 } = draft;
-  const common = { id, displayName, mime, size };
-  if (kind === 'staged-attachment') {
-    return { ...common, kind, path: location, display: { ...common, kind: 'attachment' } };
-  }
-  const { entryType, relativePath, workspaceName } = draft;
-  const display: AgentReferenceDisplay = {
-    ...common,
-    kind: entryType === 'file' ? 'workspace-file' : 'workspace-directory',
-    relativePath,
-    ...(workspaceName !== undefined && { workspaceName }),
-  };
-  return { ...common, kind, entryType, relativePath, path: location, display };
+  const entryType = kind === 'workspace-entry' ? draft.entryType : 'file';
+  return { id, kind, entryType, displayName, path: location, mime, size };
 }

@@ -72,12 +72,7 @@ export function promptPart(submissionId: string, draft: PromptDraft): AgentPromp
     kind: 'user',
     submissionId,
     text: draft.text,
-    references: references.map((reference) => {
-      const { id, displayName } = reference;
-      if (reference.kind === 'staged-attachment') return { id, displayName, kind: 'attachment' };
-      const { entryType, relativePath } = reference;
-      return { id, displayName, relativePath, kind: `workspace-${entryType}` };
-    }),
+    references: references.map(({ id, displayName }) => ({ id, displayName })),
     promptMentions,
     turnId: null,
   };

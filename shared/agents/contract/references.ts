@@ -65,15 +65,10 @@ export interface AgentPromptReferenceMention {
   readonly end: number;
 }
 
-/** How a transcript shows a reference. */
+/** A file that went along with a prompt, as the conversation shows it. */
 export interface AgentReferenceDisplay {
   readonly id: string;
-  readonly kind: 'workspace-file' | 'workspace-directory' | 'attachment';
   readonly displayName: string;
-  readonly relativePath?: string;
-  readonly workspaceName?: string;
-  readonly mime?: string;
-  readonly size?: number;
 }
 
 /** A file that becomes an attachment: one on disk, or one that was made or pasted in the page. */

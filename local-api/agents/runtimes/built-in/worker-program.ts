@@ -7,7 +7,7 @@ import { runProgram, type RunOptions } from '../../../programs/run-program.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
 import type { AgentProgram } from '../agent-runtime.ts';
 import { buildMarroVekAgentEnvironment } from './worker-environment.ts';
-import { parseMarroVekWorkerProbe, VERIFIED_ANSWER, WORKER_PROTOCOL } from './worker-wire.ts';
+import { VERIFIED_ANSWER } from './worker-wire.ts';
 
 export interface WorkerProgramOptions {
   /** Runs the worker's file. */
@@ -21,7 +21,7 @@ export interface WorkerProgramOptions {
   readonly readEnvironment: () => Promise<Environment>;
 }
 
-const PROBE_MS = 8_000;
+const VERSION_MS = 8_000;
 /** A large model on this machine is loaded first, and may think before each of its two answers. */
 const VERIFY_MS = 180_000;
 const MAX_OUTPUT = 64 * 1024;
@@ -47,11 +47,9 @@ export function createWorkerProgram(options: WorkerProgramOptions) {
   }
 
   async function readVersion(): Promise<string> {
-    const { code, stdout, stderr, stopped } = await run('--probe', { timeoutMs: PROBE_MS });
-    if (stopped || code !== 0) throw new Error(stderr || 'The worker gave no answer.');
-    const probe = parseMarroVekWorkerProbe(stdout);
-    if (probe.ready && probe.protocol === WORKER_PROTOCOL) return probe.version;
-    throw new Error(`The worker speaks ${probe.protocol}.`);
+    const { code, stdout, stderr, stopped } = await run('--version', { timeoutMs: VERSION_MS });
+    if (stopped || code !== 0 || stdout === '') throw new Error(stderr || 'The worker gave no answer.');
+    return stdout.trim();
   }
 
   /** Fails when the build is damaged. It can't change while it runs, so one look is enough when it is not. */

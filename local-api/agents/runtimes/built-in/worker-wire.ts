@@ -7,8 +7,6 @@ import type { PiApproval } from '../../protocols/pi-rpc/pi-approvals.ts';
  * read this file.
  */
 
-export const WORKER_PROTOCOL = 'marrovek-pi-rpc-v1';
-
 /** The program reads its model connection here, once. Nobody else can: no other process, no file, no environment. */
 export const CONFIGURATION_DESCRIPTOR = 3;
 
@@ -21,27 +19,6 @@ export function secretOf({ apiKey }: ModelConnectionConfiguration): string | nul
 
 /** "1": there is no connection, and an old conversation is only read. */
 export const READ_ONLY_VARIABLE = 'MARROVEK_MODEL_CONNECTION_READ_ONLY';
-
-/** Answers "--probe", as one line. */
-export interface WorkerProbe {
-  readonly schema: 'marrovek-pi-worker-probe/v1';
-  readonly product: 'marrovek-agent';
-  /** That of the SDK. */
-  readonly version: string;
-  readonly protocol: string;
-  readonly ready: boolean;
-}
-
-export function parseMarroVekWorkerProbe(output: string): WorkerProbe {
-  const probe = parseFields(output);
-  if (!probe) throw new Error('Built-in Agent worker returned an invalid probe.');
-  const { schema, product, version, protocol, ready } = probe;
-  const isOurs = schema === 'marrovek-pi-worker-probe/v1' && product === 'marrovek-agent';
-  if (isOurs && typeof version === 'string' && typeof protocol === 'string' && typeof ready === 'boolean') {
-    return { schema, product, version, protocol, ready };
-  }
-  throw new Error('Built-in Agent worker probe did not match its contract.');
-}
 
 /** Answers "--verify-model" when the model can be used. */
 export const VERIFIED_ANSWER = JSON.stringify({ verified: true });

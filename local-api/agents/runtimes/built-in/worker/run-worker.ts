@@ -1,6 +1,6 @@
 import { connectionError } from '#shared/agents/models/connection-error.ts';
 import type { ModelConnectionConfiguration } from '#shared/agents/models/model-lease.ts';
-import { READ_ONLY_VARIABLE, VERIFIED_ANSWER, WORKER_PROTOCOL, type WorkerProbe } from '../worker-wire.ts';
+import { READ_ONLY_VARIABLE, VERIFIED_ANSWER } from '../worker-wire.ts';
 import { sdk } from './agent-sdk.ts';
 import { endBackgroundCommandsAtExit } from './background-commands.ts';
 import { readModelConfiguration } from './model-configuration.ts';
@@ -11,7 +11,7 @@ import { verifyConnectionModel } from './verify-model.ts';
 
 /** The program of the built-in agent: one project, one connection, and nothing else that it could reach. */
 export async function runMarroVekAgentWorker(args: readonly string[]): Promise<void> {
-  if (args.includes('--probe')) return say(JSON.stringify(marroVekWorkerProbe()));
+  if (args.includes('--version')) return say(sdk.VERSION);
 
   const isReadOnly = process.env[READ_ONLY_VARIABLE] === '1';
   const configuration = isReadOnly ? null : await readModelConfiguration();
@@ -24,16 +24,6 @@ export async function runMarroVekAgentWorker(args: readonly string[]): Promise<v
   }
   endBackgroundCommandsAtExit();
   await sdk.runRpcMode(await openSession(configuration, args));
-}
-
-function marroVekWorkerProbe(): WorkerProbe {
-  return {
-    schema: 'marrovek-pi-worker-probe/v1',
-    product: 'marrovek-agent',
-    version: sdk.VERSION,
-    protocol: WORKER_PROTOCOL,
-    ready: true,
-  };
 }
 
 async function openSession(configuration: ModelConnectionConfiguration | null, args: readonly string[]) {
