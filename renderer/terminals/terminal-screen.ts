@@ -73,8 +73,19 @@ export function createTerminalScreen({
   terminal.onTitleChange(onTitle);
   terminal.attachCustomKeyEventHandler((event) => !copiesSelection(event) && !undoes(event));
   terminal.open(container);
+  terminal.element!.addEventListener('paste', pasteText, true);
   joinScrollbar(terminal, container.parentElement!);
   let graphics: WebglAddon | null = null;
+
+  /**
+   * A shell waits with what is pasted until its user presses Enter, but only up to a sign that says that the paste has
+   * ended. A website can hide that sign in what people copy, and let the rest run at once.
+   */
+  function pasteText(event: ClipboardEvent): void {
+    event.preventDefault();
+    event.stopPropagation();
+    terminal.paste((event.clipboardData?.getData('text/plain') ?? '').replaceAll(HIDDEN_CONTROL, ''));
+  }
 
   function copiesSelection(event: KeyboardEvent): boolean {
     const isCopy = event.ctrlKey && event.shiftKey && event.code === 'KeyC' && terminal.hasSelection();
@@ -133,6 +144,8 @@ export function createTerminalScreen({
     dispose: () => terminal.dispose(),
   } satisfies TerminalScreen);
 }
+
+const HIDDEN_CONTROL = /(?![\t\r\n])\p{Cc}/gu;
 
 /** What plays a graphics card on a machine without one. The page itself draws much faster there. */
 const PLAYED_CARD = /swiftshader|llvmpipe|softpipe|basic render/iu;
