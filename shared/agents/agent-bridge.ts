@@ -110,7 +110,6 @@ export const modelConnectionBridge = {
     remove: request<ModelConnectionTarget, ModelConnectionResult<ModelConnectionSnapshot>>(
       'model-connections:remove',
     ),
-    /** Reads its models again. */
     refresh: request<{ readonly id: string }, ModelConnectionResult<ModelConnectionSnapshot>>(
       'model-connections:refresh',
     ),

@@ -49,7 +49,7 @@ export interface StoredConversation {
 /** What the list of conversations keeps. */
 export interface ConversationRecord {
   readonly id: string;
-  /** Of the agent. */
+  /** Of its runtime. */
   readonly provider: string;
   readonly providerSessionId: string;
   readonly workspaceRoot: string;

@@ -10,10 +10,6 @@ export function textOf(value: unknown, limit = 32_768): string {
   return typeof value === 'string' ? value.slice(0, limit) : '';
 }
 
-export function numberOf(value: unknown): number | null {
-  return typeof value === 'number' && Number.isFinite(value) ? value : null;
-}
-
 export function recordsOf(value: unknown): readonly Fields[] {
   return Array.isArray(value) ? value.filter(isFields) : [];
 }

@@ -52,6 +52,6 @@ function showConnection(
 ): AgentDisplay {
   if (turnId === null || turnId !== display.runningTurnId) return display;
   if (news.state === 'connected') return { ...display, connectionStatus: null };
-  const { state, message = '', attempt = null, maxAttempts = null } = news;
-  return { ...display, connectionStatus: { state, message, attempt, maxAttempts } };
+  const { state, message = '' } = news;
+  return { ...display, connectionStatus: { state, message } };
 }

@@ -179,7 +179,7 @@ test('a page that follows by patches shows what the host shows, nothing stays un
         () => display.apply(tell('question.requested', { requestId, questions: [] })),
         () => display.apply(tell('request.closed', { requestId })),
         () => display.apply(tell('notice', { kind: 'warning', message: `Retrying with ${secret}` })),
-        () => display.apply(tell('connection.updated', { state: 'reconnecting', attempt: 1 })),
+        () => display.apply(tell('connection.updated', { state: 'reconnecting' })),
         () => display.apply(tell('turn.completed', {})),
         () => display.apply(tell('turn.failed', {})),
         () => send(display, commandId, 'Go', random(2) ? 'queued' : 'dispatching'),

@@ -383,7 +383,6 @@ export function createAgentConversation(options: AgentConversationOptions) {
       setDraft({ ...state.draft, text, mentions }),
     /** What was dropped and names no file. */
     appendText: (text: string) => setDraft(joinTexts(state.draft, text)),
-    /** The files in the draft. */
     references,
     /** What would be sent, with what the agent does not take marked as an error. */
     draftReferences,

@@ -38,9 +38,7 @@ export interface ConversationPaneProps {
   /** So that the tab can be closed. */
   readonly conversations: Map<string, AgentConversation>;
   readonly agents: WorkbenchItemContribution['recipes'];
-  /** Shows a document of the project. */
   readonly onOpenDocument: (rootPath: string, path: string) => void;
-  /** Shows where the user connects models. */
   readonly onOpenModels: () => void;
 }
 

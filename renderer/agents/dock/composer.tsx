@@ -21,7 +21,6 @@ interface ComposerProps {
   readonly conversation: AgentConversation;
   readonly state: ConversationState;
   readonly agentName: string;
-  /** Keys go to it. */
   readonly isFocused: boolean;
   /** Another number brings them back from elsewhere. */
   readonly focusRequest?: number;

@@ -11,9 +11,6 @@ interface RunStatusProps {
 /** Shorter work needs no clock. */
 const SHOWN_FROM_MS = 5_000;
 
-/** How the adapters report it, with what the model's server has said. */
-const RETRY = / is retrying the (?:model|provider) request(?:: (.+))?\.$/;
-
 /** Says that the agent works while nothing else shows it. */
 export function RunStatus({ display, agentName }: RunStatusProps): ReactNode {
   const { t } = useLocalization();
@@ -21,16 +18,13 @@ export function RunStatus({ display, agentName }: RunStatusProps): ReactNode {
   const work = findWork(display);
   const elapsed = useWorkingTime(work && turn);
   if (connectionStatus) {
-    const { message, state, attempt, maxAttempts } = connectionStatus;
-    const tries = attempt !== null && maxAttempts !== null ? ` ${attempt}/${maxAttempts}` : '';
-    const [isRetry, reason = ''] = RETRY.exec(message) ?? [];
-    const told = isRetry
-      ? t('agent.connection.retrying', { agent: agentName }) + (reason && ` ${reason}`)
-      : message;
+    const { message, state } = connectionStatus;
+    const isRetry = state === 'reconnecting';
     return (
       <p className="agent-run-status" role="status">
-        {state === 'reconnecting' && <PulseGridLoader size="xs" ariaHidden />}
-        <span dir="auto">{told || t(`agent.connection.${state}`) + tries}</span>
+        {isRetry && <PulseGridLoader size="xs" ariaHidden />}
+        {isRetry && <span>{t('agent.connection.retrying', { agent: agentName })}</span>}
+        <span dir="auto">{message || (!isRetry && t('agent.connection.fallback'))}</span>
       </p>
     );
   }

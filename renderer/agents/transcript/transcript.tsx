@@ -22,7 +22,6 @@ import './transcript.css';
 
 interface TranscriptProps {
   readonly display: AgentDisplay;
-  /** What the user has just sent. */
   readonly sent?: AgentPrompt | null;
   /** What is out of sight keeps its place, and is not drawn anew. */
   readonly isHidden?: boolean;

@@ -45,7 +45,6 @@ export interface ActivationOperation {
   readonly operationId: string;
   readonly setupId: LocalAgentInstallationId;
   readonly status: ActivationStatus;
-  /** How many of the steps are done. */
   readonly stepsDone: number;
   readonly errorCode: ActivationErrorCode | null;
 }

@@ -45,9 +45,8 @@ export interface AgentTurnRecovery {
 
 export interface AgentConnectionStatus {
   readonly state: 'reconnecting' | 'fallback';
+  /** What the agent or the model's server has said of it. */
   readonly message: string;
-  readonly attempt: number | null;
-  readonly maxAttempts: number | null;
 }
 
 /** Something that the agent waits for. */
@@ -137,7 +136,7 @@ export interface AgentActivity extends Part<
   readonly label: string;
   /** Of what goes wrong, where the system itself tells of it; `label` may name what it is about. */
   readonly problem?: AgentProblem;
-  /** The common name of the tool, such as "bash" or "grep". */
+  /** The tool, as the agent or its protocol calls it, such as "Grep" or "search". */
   readonly tool?: string;
   readonly command?: string | null;
   /** The file or folder that it is about. */

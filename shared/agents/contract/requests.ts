@@ -106,7 +106,6 @@ const REQUESTS = {
   'agent:reference-resolve-workspace': { paths: listOf(text(16_384), maxReferenceCount) },
 } satisfies Readonly<Record<string, Readonly<Record<string, Rule>>>>;
 
-/** What comes back. */
 export interface AgentAnswers {
   'agent:session-create': AgentSessionSnapshot;
   /** Null when nobody has kept it. */
@@ -145,7 +144,6 @@ export type AgentRequestOf<Channel extends AgentIpcChannel> = Channel extends ke
 /** A conversation of the project that can be opened. */
 export interface AgentSessionListItem {
   readonly id: string;
-  /** Its agent. */
   readonly runtimeId: string;
   readonly title: string;
   readonly updatedAt: string;

@@ -39,7 +39,6 @@ export interface ModelConnection extends ModelConnectionSettings, ModelCatalog {
   readonly id: string;
   /** As far as its address tells, the models run on this machine. */
   readonly isLocal: boolean;
-  /** There is a stored key. */
   readonly hasKey: boolean;
   /** Grows with every save. */
   readonly configGeneration: number;

@@ -63,12 +63,7 @@ export function createPiTurn({ turnId, namespace, label }: TurnOptions) {
         return endTool(record);
       case 'auto_retry_start':
         return [
-          event('connection.updated', {
-            state: 'reconnecting',
-            message: `${label} is retrying the model request.`,
-            attempt: countOf(record['attempt']),
-            maxAttempts: countOf(record['maxAttempts']),
-          }),
+          event('connection.updated', { state: 'reconnecting', message: textOf(record['errorMessage']) }),
         ];
       case 'auto_retry_end':
         if (record['success'] === true) return [event('connection.updated', { state: 'connected' })];
@@ -203,10 +198,6 @@ export function createPiTurn({ turnId, namespace, label }: TurnOptions) {
     settle,
     event,
   };
-}
-
-function countOf(value: unknown): number | null {
-  return Number.isSafeInteger(value) && (value as number) > 0 ? (value as number) : null;
 }
 
 /** A conversation that Pi has kept, turn by turn. */

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
-import { numberOf, PLAN, planOf, recordsOf, textOf, THINKING } from '../../protocols/agent-records.ts';
+import { PLAN, planOf, recordsOf, textOf, THINKING } from '../../protocols/agent-records.ts';
 import {
   commandOutput,
   describeTool,
@@ -144,16 +144,10 @@ export function createClaudeTurn(turnId: string, tools = new Map<string, ClaudeT
     return [event('activity.updated', describeTool(tool, status, output, outcome), id)];
   }
 
-  function retry({ attempt, error, max_retries: maxAttempts }: Fields): AgentEvent {
+  function retry({ error }: Fields): AgentEvent {
     isRetrying = true;
-    const reason = textOf(error).replaceAll('_', ' ');
-    const message = `Claude Code is retrying the provider request${reason && `: ${reason}`}.`;
-    return event('connection.updated', {
-      state: 'reconnecting',
-      message,
-      attempt: numberOf(attempt),
-      maxAttempts: numberOf(maxAttempts),
-    });
+    const message = textOf(error).replaceAll('_', ' ');
+    return event('connection.updated', { state: 'reconnecting', message });
   }
 
   function compaction(): AgentEvent {

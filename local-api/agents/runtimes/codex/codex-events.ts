@@ -80,8 +80,7 @@ export function createCodexEvents() {
   function tellFailure({ error, willRetry }: Fields, event: TellEvent): AgentEvent {
     isRetrying = willRetry === true;
     if (isRetrying) {
-      const message = readMessage(error) || 'Codex is reconnecting.';
-      return event('connection.updated', { state: 'reconnecting', message });
+      return event('connection.updated', { state: 'reconnecting', message: readMessage(error) });
     }
     lastFailure = readMessage(error) || 'Codex reported an error.';
     return event('notice', { kind: 'error', message: lastFailure });

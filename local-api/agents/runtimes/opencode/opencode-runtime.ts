@@ -15,7 +15,6 @@ const ENVIRONMENT = {
 /** Settings besides those of the user's files. Without them, a refused call would end the turn. */
 const SETTINGS = { OPENCODE_CONFIG_CONTENT: '{"experimental":{"continue_loop_on_deny":true}}' };
 
-/** The user's own OpenCode. */
 export const OPENCODE_RUNTIME: AgentRuntime = {
   id: 'opencode-native',
   displayName: 'OpenCode',
