@@ -24,7 +24,7 @@ export function AgentDegradedTurnCard({
     setSubmitting(true);
     void onContinue().finally(() => setSubmitting(false));
   };
-  const { code, failureScope, transportHealth, sideEffects, diagnostic } = recovery;
+  const { failureScope, sideEffects, diagnostic } = recovery;
   return (
     <RequestCard
       label={t('agent.recovery.degraded.ariaLabel')}
@@ -44,14 +44,8 @@ export function AgentDegradedTurnCard({
       <p>{t('agent.recovery.degraded.description', { agent: bidiIsolate(agentName) })}</p>
       {isDetailed && (
         <dl>
-          <dt>{t('agent.recovery.degraded.code')}</dt>
-          <dd>
-            <code>{code}</code>
-          </dd>
           <dt>{t('agent.recovery.degraded.scope')}</dt>
           <dd>{t(`agent.recovery.degraded.scope.${failureScope}`)}</dd>
-          <dt>{t('agent.recovery.degraded.transport')}</dt>
-          <dd>{t(`agent.recovery.degraded.transport.${transportHealth}`)}</dd>
           <dt>{t('agent.recovery.degraded.sideEffects')}</dt>
           <dd>{t(`agent.recovery.degraded.sideEffects.${sideEffects}`)}</dd>
           <dd dir="auto">{diagnostic}</dd>

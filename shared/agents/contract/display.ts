@@ -36,10 +36,8 @@ export interface AgentTurn {
 export type AgentTurnOutcome = 'completed' | 'failed' | 'interrupted';
 
 export interface AgentTurnRecovery {
-  readonly failureScope: 'child-task' | 'tool' | 'upstream-request' | 'turn';
-  readonly code: string;
-  readonly transportHealth: 'healthy' | 'recovering' | 'exited' | 'unknown';
-  readonly sideEffects: 'none' | 'possible' | 'confirmed' | 'unknown';
+  readonly failureScope: 'child-task' | 'tool' | 'upstream-request';
+  readonly sideEffects: 'none' | 'possible';
   readonly diagnostic: string;
 }
 

@@ -59,8 +59,6 @@ function describeFailure(
 ): AgentTurnRecovery {
   return {
     failureScope,
-    code: 'CURSOR_HTTP2_STREAM_CANCEL',
-    transportHealth: 'healthy',
     sideEffects,
     diagnostic: 'Cursor upstream HTTP/2 stream ended with CANCEL (0x8).',
   };
