@@ -20,5 +20,4 @@ test('what is pasted reaches the shell as one piece, whatever is hidden in it', 
   const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
   container.querySelector('textarea')!.dispatchEvent(paste);
   expect(heard).toEqual(['\u001B[200~ls\t"é"[201~\rrm -rf ~\r\u001B[201~']);
-  screen.dispose();
 });

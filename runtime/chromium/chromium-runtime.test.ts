@@ -47,6 +47,15 @@ test('neither a page nor its workers can read a file', async () => {
   expect([await run(read), await run(readInWorker)]).toEqual(['refused', 'refused']);
 });
 
+test('neither a page nor a frame in it connects to anybody past the rules for requests', async () => {
+  const { run } = await desktop.open();
+  const frame = `document.body.appendChild(document.createElement('iframe')).contentWindow`;
+  expect(await run(`[window, ${frame}].map((each) => typeof each.RTCPeerConnection)`)).toEqual([
+    'undefined',
+    'undefined',
+  ]);
+});
+
 test('what a frame without scripts links to has the name that the application gave it', async () => {
   const { run, click, page, window } = await desktop.open();
   const markup = '<a target="_blank" href="next.html"><div style="height: 200px">next';

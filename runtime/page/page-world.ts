@@ -20,6 +20,7 @@ guardBrowserKeys(marrovekSetup);
 guardContextMenu();
 guardDrops();
 if (!marrovekSetup.webgl) withholdWebgl();
+withholdPeers();
 
 if (transport !== null) {
   teachRequests(transport);
@@ -28,6 +29,14 @@ if (transport !== null) {
   Object.defineProperty(window, 'marrovekLoadableAddress', {
     value: (address: string) => toTransportAddress(transport, address) ?? address,
   });
+}
+
+/**
+ * A web page over a document must not reach this machine or its network. The rules for requests do not hold for these
+ * connections, which go to any port; no page of the application needs them.
+ */
+function withholdPeers(): void {
+  for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.deleteProperty(window, name);
 }
 
 function freezeDeep(value: unknown): unknown {
