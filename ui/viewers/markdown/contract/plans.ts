@@ -142,9 +142,11 @@ const SOURCE_CAPABILITIES: Capabilities = Object.freeze({
   deleteUnits: Object.freeze([]),
 });
 
+export const NO_DIAGNOSTICS: readonly MarkdownDiagnostic[] = Object.freeze([]);
+
 export function visibleSourcePlan(
   sourceRange: SourceRange,
-  diagnostics: readonly MarkdownDiagnostic[] = [],
+  diagnostics: readonly MarkdownDiagnostic[] = NO_DIAGNOSTICS,
 ): VisibleSourcePlan {
   return { presentation: 'visibleSource', sourceRange, diagnostics, capabilities: SOURCE_CAPABILITIES };
 }

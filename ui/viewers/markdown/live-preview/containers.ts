@@ -1,6 +1,6 @@
 import type { Line } from '@codemirror/state';
 import type { MarkdownElement } from '../contract/elements.ts';
-import type { LineStyle, MarkdownDrawing } from './drawing.ts';
+import type { LineLook, MarkdownDrawing } from './drawing.ts';
 
 /** A list item or a quote, with what is around it. */
 interface Container {
@@ -59,7 +59,8 @@ export class MarkdownContainers {
       const container = this.#leave(this.#next);
       if (container === PAGE) break;
       const line = this.#drawing.lineAt(this.#next);
-      this.#drawing.addLine(line.from, ...describe(container, line.from));
+      const { classes, style } = describe(container, line.from);
+      this.#drawing.addLine(line.from, classes, style);
       if (!isCode && container.lists > 0) this.#hideIndentation(line, container);
       this.#next = line.to + 1;
     }
@@ -68,7 +69,7 @@ export class MarkdownContainers {
   }
 
   /** Passes lines in whose place something else is shown, and tells how that has to stand. */
-  skipTo(position: number): LineStyle | null {
+  skipTo(position: number): LineLook | null {
     const container = this.#open.at(-1)!;
     this.#next = Math.max(this.#next, position);
     return container === PAGE ? null : describe(container, position);
@@ -98,16 +99,13 @@ export class MarkdownContainers {
   }
 }
 
-function describe(container: Container, lineFrom: number): LineStyle {
+function describe(container: Container, lineFrom: number): LineLook {
   const { lists, quotes, listsAroundQuotes, itemFrom, quotesInItem } = container;
-  const classes = [...(lists > 0 ? ['cm-md-list-line'] : []), ...(quotes > 0 ? ['cm-md-blockquote'] : [])];
-  return [
-    classes,
-    {
-      ...(lists > 0 && { '--md-lists': String(lists) }),
-      ...(quotes > 0 && { '--md-quotes': String(quotes) }),
-      ...(quotes > 0 && listsAroundQuotes > 0 && { '--md-lists-around-quotes': String(listsAroundQuotes) }),
-      ...(lineFrom === itemFrom && quotesInItem > 0 && { '--md-quotes-in-item': String(quotesInItem) }),
-    },
-  ];
+  const inList = lists > 0 ? 'cm-md-list-line' : '';
+  if (quotes === 0) return { classes: inList, style: `--md-lists:${lists}` };
+  const inItem = lineFrom === itemFrom ? quotesInItem : 0;
+  return {
+    classes: `${inList} cm-md-blockquote`.trim(),
+    style: `--md-lists:${lists};--md-quotes:${quotes};--md-lists-around-quotes:${listsAroundQuotes};--md-quotes-in-item:${inItem}`,
+  };
 }

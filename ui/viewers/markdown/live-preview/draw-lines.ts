@@ -104,12 +104,8 @@ function drawSourceBlock(
   const first = doc.lineAt(element.from).from;
   const last = doc.lineAt(element.to).from;
   for (let position = Math.max(first, region.from); position <= Math.min(last, region.to);) {
-    drawing.addLine(position, [
-      'cm-md-source-line',
-      `cm-md-source-${element.kind}`,
-      ...(position === first ? ['is-first'] : []),
-      ...(position === last ? ['is-last'] : []),
-    ]);
+    const edges = `${position === first ? ' is-first' : ''}${position === last ? ' is-last' : ''}`;
+    drawing.addLine(position, `cm-md-source-line cm-md-source-${element.kind}${edges}`);
     position = doc.lineAt(position).to + 1;
   }
 }
@@ -130,7 +126,7 @@ type LineDrawers = {
 const LINE_DRAWERS: LineDrawers = {
   heading(element, { isTyped, drawing }) {
     const [marker] = element.markerRanges;
-    drawing.addLine(drawing.lineAt(element.from).from, ['cm-md-heading', `cm-md-heading-${element.level}`]);
+    drawing.addLine(drawing.lineAt(element.from).from, `cm-md-heading cm-md-heading-${element.level}`);
     drawing.addMarker(marker!, 'heading', isTyped);
   },
   quoteMark(element, { region, isTyped, drawing }) {
@@ -142,7 +138,7 @@ const LINE_DRAWERS: LineDrawers = {
     const text = state.doc.sliceString(marker.from, marker.to).trim();
     const line = drawing.lineAt(marker.from);
     const [, indentation = ''] = /(?:^|> ?)(\s*)$/.exec(line.text.slice(0, marker.from - line.from)) ?? [];
-    drawing.addLine(line.from, ['cm-md-list-item']);
+    drawing.addLine(line.from, 'cm-md-list-item');
     drawing.addMarker(
       { from: marker.from - indentation.length, to: marker.to },
       'list',
@@ -153,7 +149,7 @@ const LINE_DRAWERS: LineDrawers = {
   task(element, { region, isTyped, drawing }) {
     if (!isIn(element.from, region)) return;
     const { checked } = element.blockData;
-    drawing.addLine(element.from, ['cm-md-task-line', ...(checked ? ['cm-md-task-checked'] : [])]);
+    drawing.addLine(element.from, checked ? 'cm-md-task-line cm-md-task-checked' : 'cm-md-task-line');
     drawing.addMarker(element.markerRanges[1]!, 'task', isTyped);
     if (!isTyped) drawing.addWidget(new TaskCheckboxWidget(checked), element.contentRange!.from);
   },
@@ -181,7 +177,7 @@ function drawGaps(state: EditorState, region: SourceRange, { line }: Reveal, dra
   for (const text of doc.iterLines(first.number)) {
     const isGap = !isText(position, text);
     if (isGap && wasText) {
-      drawing.addLine(position, ['cm-md-gap', ...(wasHeading ? ['cm-md-gap-below-heading'] : [])]);
+      drawing.addLine(position, wasHeading ? 'cm-md-gap cm-md-gap-below-heading' : 'cm-md-gap');
     }
     wasText = !isGap;
     wasHeading = drawing.hasClass(position, 'cm-md-heading');

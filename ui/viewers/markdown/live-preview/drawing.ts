@@ -4,8 +4,11 @@ import type { SourceRange } from '../contract/elements.ts';
 import { HiddenMarkdownSyntaxWidget, type MarkdownSourceSyntaxKind } from './widgets.ts';
 
 type MarkSpec = Parameters<typeof Decoration.mark>[0];
-/** Classes and properties of a line. */
-export type LineStyle = readonly [classes: readonly string[], style: Readonly<Record<string, string>>];
+/** Of a line, as its element has them. */
+export interface LineLook {
+  readonly classes: string;
+  readonly style: string;
+}
 
 const HIDDEN = new Map<MarkdownSourceSyntaxKind, Decoration>();
 const SHOWN = new Map<MarkdownSourceSyntaxKind, Decoration>();
@@ -27,7 +30,7 @@ export class MarkdownDrawing {
   readonly wrappers: Range<BlockWrapper>[] = [];
   readonly #doc: Text;
   #line: Line;
-  readonly #styles = new Map<number, { readonly classes: string[]; style: LineStyle[1] }>();
+  readonly #looks = new Map<number, LineLook>();
   /** The markers at the beginning of the line in which somebody types them. */
   #typedMarkers: (SourceRange & { readonly kind: MarkdownSourceSyntaxKind }) | null = null;
 
@@ -97,29 +100,27 @@ export class MarkdownDrawing {
     { from, to }: SourceRange,
     widget: WidgetType,
     endsText: boolean,
-    around: LineStyle | null,
+    around: LineLook | null,
   ): void {
     const block = Decoration.replace({ widget, block: true, ...(endsText && { inclusiveEnd: false }) });
     this.blocks.push(block.range(from, to));
     this.atomicRanges.push(block.range(from, to));
     if (!around) return;
-    const [classes, style] = around;
-    const attributes = { class: classes.join(' '), style: printStyle(style) };
+    const attributes = { class: around.classes, style: around.style };
     this.wrappers.push(BlockWrapper.create({ tagName: 'div', attributes }).range(from, to));
   }
 
-  addLine(lineFrom: number, classes: readonly string[], style?: LineStyle[1]): void {
-    const line = this.#styles.get(lineFrom);
-    if (!line) {
-      this.#styles.set(lineFrom, { classes: [...classes], style: style ?? {} });
-      return;
-    }
-    for (const name of classes) if (!line.classes.includes(name)) line.classes.push(name);
-    if (style) line.style = { ...line.style, ...style };
+  addLine(lineFrom: number, classes: string, style = ''): void {
+    const look = this.#looks.get(lineFrom);
+    const isNew = look && !look.classes.includes(classes);
+    this.#looks.set(lineFrom, {
+      classes: isNew ? `${look.classes} ${classes}` : (look?.classes ?? classes),
+      style: look?.style || style,
+    });
   }
 
   hasClass(lineFrom: number, name: string): boolean {
-    return this.#styles.get(lineFrom)?.classes.includes(name) ?? false;
+    return this.#looks.get(lineFrom)?.classes.includes(name) ?? false;
   }
 
   finish(): this {
@@ -128,10 +129,8 @@ export class MarkdownDrawing {
       const attributes = { style: `--md-length:${to - from}` };
       this.addMark({ from, to }, { class: `cm-md-typed-markers cm-md-typed-${kind}`, attributes });
     }
-    for (const [lineFrom, { classes, style }] of this.#styles) {
-      const names = classes.join(' ');
-      const properties = printStyle(style);
-      const line = once(LINES, `${names};${properties}`, () => styleLine(names, properties));
+    for (const [lineFrom, look] of this.#looks) {
+      const line = once(LINES, look.classes + look.style, () => drawLook(look));
       this.lines.push(line.range(lineFrom));
     }
     return this;
@@ -144,23 +143,14 @@ export class MarkdownDrawing {
   }
 }
 
-function printStyle(style: LineStyle[1]): string {
-  return Object.entries(style)
-    .map(([property, value]) => `${property}:${value}`)
-    .join(';');
-}
-
 function once<Key>(known: Map<Key, Decoration>, key: Key, create: () => Decoration): Decoration {
   const decoration = known.get(key) ?? create();
   known.set(key, decoration);
   return decoration;
 }
 
-function styleLine(names: string, properties: string): Decoration {
-  return Decoration.line({
-    class: names,
-    ...(properties !== '' && { attributes: { style: properties } }),
-  });
+function drawLook({ classes, style }: LineLook): Decoration {
+  return Decoration.line({ class: classes, ...(style !== '' && { attributes: { style } }) });
 }
 
 function hideSyntax(kind: MarkdownSourceSyntaxKind, sign = ''): Decoration {

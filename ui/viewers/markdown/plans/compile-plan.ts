@@ -2,6 +2,7 @@ import type { MarkdownElement, MarkdownElementOf, MarkdownPlainElement } from '.
 import type { MarkdownFeatureCompileContext, MarkdownFeatureComposition } from '../contract/feature.ts';
 import {
   BLOCK_EMBED_CAPABILITIES,
+  NO_DIAGNOSTICS,
   rangeOf,
   visibleSourcePlan,
   type MarkdownElementPlan,
@@ -10,14 +11,19 @@ import {
 import { createMarkdownBlockComplexity, MARKDOWN_RICH_BLOCK_EXECUTION } from '../contract/render-budget.ts';
 
 /** What the editor shows by itself; all other kinds belong to features. */
-const CONTENT_CLASSES = {
-  strong: 'cm-md-syntax-strong',
-  emphasis: 'cm-md-syntax-emphasis',
-  strike: 'cm-md-syntax-strikethrough',
-  inlineCode: 'cm-md-syntax-monospace',
-  link: 'cm-md-link-label',
-  wikiLink: 'cm-md-wiki-link-label',
-} as const;
+const MARKS: ReadonlyMap<MarkdownElement['kind'], TypedContentMark> = new Map(
+  Object.entries({
+    strong: 'cm-md-syntax-strong',
+    emphasis: 'cm-md-syntax-emphasis',
+    strike: 'cm-md-syntax-strikethrough',
+    inlineCode: 'cm-md-syntax-monospace',
+    link: 'cm-md-link-label',
+    wikiLink: 'cm-md-wiki-link-label',
+  } as const).map(([name, className]) => {
+    const kind = name as TypedContentMark['kind'] & MarkdownElement['kind'];
+    return [kind, Object.freeze({ kind, className, attributes: {} })];
+  }),
+);
 
 const RULE_HEIGHT = 37;
 
@@ -29,25 +35,25 @@ export function compileMarkdownElementPlan(
 ): MarkdownElementPlan {
   const featurePlan = features?.compileElement(element, context);
   if (featurePlan) return featurePlan;
-  if (element.kind in CONTENT_CLASSES) return markPlan(element as MarkdownPlainElement);
+  const mark = MARKS.get(element.kind);
+  if (mark) return markPlan(element, mark);
   if (element.kind === 'escape') return escapePlan(element);
   if (element.kind === 'rule') return rulePlan(element);
   if (element.kind === 'task') return taskPlan(element);
-  return visibleSourcePlan(rangeOf(element));
+  return visibleSourcePlan(element);
 }
 
-function markPlan(element: MarkdownPlainElement): MarkdownElementPlan {
+function markPlan(element: MarkdownElement, mark: TypedContentMark): MarkdownElementPlan {
   const { contentRange, markerRanges } = element;
-  const kind = element.kind as keyof typeof CONTENT_CLASSES;
   if (!contentRange || contentRange.from >= contentRange.to) {
+    const { kind } = mark;
     const reason = { code: `${kind}.empty-content`, message: `${kind} content range is empty` };
-    return visibleSourcePlan(rangeOf(element), [reason]);
+    return visibleSourcePlan(element, [reason]);
   }
-  const mark: TypedContentMark = { kind, className: CONTENT_CLASSES[kind], attributes: {} };
   return {
     presentation: 'inlineMark',
-    sourceRange: rangeOf(element),
-    diagnostics: [],
+    sourceRange: element,
+    diagnostics: NO_DIAGNOSTICS,
     contentRange,
     markerRanges,
     mark,

@@ -153,12 +153,13 @@ function readDelimited(kind: MarkdownPlainElementKind): ReadNode {
   };
 }
 
-function readLink(node: SyntaxNode): readonly MarkdownElement[] {
-  const marks = node.getChildren('LinkMark').map(({ from, to }) => ({ from, to }));
-  const [opening, closing] = marks;
-  if (!opening) return NONE;
-  const contentRange = { from: opening.to, to: closing?.from ?? opening.to };
-  return [{ kind: 'link', from: node.from, to: node.to, markerRanges: marks, contentRange }];
+function readLink({ from, to, firstChild: opening, lastChild }: SyntaxNode): readonly MarkdownElement[] {
+  let closing = opening?.nextSibling;
+  while (closing && closing.name !== 'LinkMark') closing = closing.nextSibling;
+  if (!opening || !closing) return NONE;
+  const markerRanges = [opening, closing, lastChild!].map((mark) => ({ from: mark.from, to: mark.to }));
+  const contentRange = { from: opening.to, to: closing.from };
+  return [{ kind: 'link', from, to, markerRanges, contentRange }];
 }
 
 function withSpace({ from, to }: SourceRange, { doc }: EditorState): SourceRange {

@@ -25,29 +25,28 @@ export interface CodeFence extends MarkdownCodeFenceInfo {
 }
 
 export function readCodeFence(node: SyntaxNode, doc: Text): CodeFence {
-  const [opening, closing = null] = node.getChildren('CodeMark').map(({ from, to }) => ({ from, to }));
-  const first = doc.lineAt(node.from);
-  const infoNode = node.getChild('CodeInfo');
-  const info = { from: infoNode?.from ?? opening!.to, to: infoNode?.to ?? opening!.to };
-  const lines = readLines(node, doc, first.number + 1, closing);
+  const { firstChild, lastChild } = node;
+  const opening = { from: firstChild!.from, to: firstChild!.to };
+  const isClosed = lastChild!.name === 'CodeMark' && lastChild!.from > opening.from;
+  const closing = isClosed ? { from: lastChild!.from, to: lastChild!.to } : null;
+  const second = firstChild!.nextSibling;
+  const info =
+    second?.name === 'CodeInfo' ? { from: second.from, to: second.to } : { from: opening.to, to: opening.to };
+  const lines = readLines(node, doc, closing);
   return {
     ...parseMarkdownCodeFenceInfo(doc.sliceString(info.from, info.to)),
     code: lines.map(({ from, to }) => doc.sliceString(from, to)).join('\n'),
     lines,
-    opening: opening!,
+    opening,
     closing,
     info,
     isInContainer: node.parent?.name !== 'Document',
   };
 }
 
-function readLines(
-  node: SyntaxNode,
-  doc: Text,
-  firstNumber: number,
-  closing: SourceRange | null,
-): readonly SourceRange[] {
+function readLines(node: SyntaxNode, doc: Text, closing: SourceRange | null): readonly SourceRange[] {
   const texts = node.getChildren('CodeText');
+  const firstNumber = doc.lineAt(node.from).number + 1;
   const lastNumber = closing ? doc.lineAt(closing.from).number - 1 : doc.lineAt(node.to).number;
   const lines: SourceRange[] = [];
   let index = 0;
