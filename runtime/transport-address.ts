@@ -28,6 +28,14 @@ export function fromTransportAddress(transport: Transport, address: string): str
   return `${scheme}://${address.slice(transportRoot(transport, scheme).length)}`;
 }
 
+/** For what people may read, such as a log: the same with every address in a text, so that none tells the secret. */
+export function hideTransport(transport: Transport, text: string): string {
+  return transport.schemes.reduce(
+    (hidden, name) => hidden.replaceAll(transportRoot(transport, name), `${name}://`),
+    text,
+  );
+}
+
 function transportRoot({ partition, secret }: Transport, scheme: string): string {
   return `http://${partition}${scheme}.localhost/${secret}/`;
 }

@@ -13,7 +13,7 @@ import type {
   Size,
   Wire,
 } from '../port.ts';
-import { toTransportAddress } from '../transport-address.ts';
+import { hideTransport, toTransportAddress } from '../transport-address.ts';
 import type { createKeyClaims } from './claimed-keys.ts';
 import { evaluate, type DevToolsSession, type Protocol } from './devtools-connection.ts';
 import type { DocumentLinks } from './document-links.ts';
@@ -194,7 +194,10 @@ export function createBrowserPage(
       loseDocument(killed ? 'killed' : 'crashed');
       killed = false;
     });
-    followConsole(session, (line) => events.emit('console', line));
+    const hide = (text: string) => hideTransport(webSession.transport, text);
+    followConsole(session, ({ message, source, ...line }) =>
+      events.emit('console', { ...line, message: hide(message), source: hide(source) }),
+    );
     watchPulse(session, {
       onHang: () => events.emit('unresponsive', undefined),
       onStop: () => events.emit('stopped', undefined),

@@ -97,6 +97,16 @@ test('a frame without scripts puts no error into the log', async () => {
   expect(said.filter((message) => message.includes('script'))).toEqual([]);
 });
 
+test('no log tells an address under which others could load a file', async () => {
+  const { run, page } = await desktop.open();
+  const told: string[] = [];
+  page.on('console', ({ message, source }) => told.push(message, source));
+  await run(`new Image().src = 'marrovek-local://file/gone'`);
+  await run(`console.log('See ' + marrovekLoadableAddress('marrovek-local://file/a'))`);
+  await expect.poll(() => told).toContain('marrovek-local://file/gone');
+  expect(told).toContain('See marrovek-local://file/a');
+});
+
 test('a press on a view can be taken from it and given to the page below', async () => {
   const { run, click, page, window } = await desktop.open();
   const { runtime } = desktop;
