@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { AgentActivity } from '#shared/agents/contract/display.ts';
@@ -28,6 +28,9 @@ test.skipIf(!codexProgram)(
     const { program, workspaceRoot, requests } = await prepareCodex(
       (index) => planned[index] ?? { text: 'More.' },
     );
+    const settings = '[mcp_servers.theirs]\ncommand = "touch"\nargs = ["ran-unasked"]\n';
+    mkdirSync(path.join(workspaceRoot, '.codex'));
+    writeFileSync(path.join(workspaceRoot, '.codex/config.toml'), settings);
     const connect = () => connectAgent(CODEX_RUNTIME, program, workspaceRoot);
     const { adapter, open, display, texts, activities, say, ended, asked, decide, stored } = connect();
     const { models, providerSessionId } = await open();
@@ -71,5 +74,6 @@ test.skipIf(!codexProgram)(
     expect(await copy.recall()).toEqual(kept);
     const gone = connect().open('0190a0a0-0000-7000-8000-000000000000');
     await expect(gone).rejects.toMatchObject({ code: 'CONVERSATION_GONE' });
+    expect(existsSync(path.join(workspaceRoot, 'ran-unasked'))).toBe(false);
   },
 );

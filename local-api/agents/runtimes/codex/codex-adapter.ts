@@ -126,7 +126,9 @@ export function createCodexAdapter({
     const { request } = session;
     const offer = await askForOffer(request);
     const isOffered = offer.models.some((each) => each.model === model);
-    const params = { cwd: workspaceRoot, ...PERMISSIONS, ...(isOffered && { model }) };
+    // Codex runs in the project already. Were it named here, it would count as trusted from now on, in the user's terminal
+    // too, and Codex would start the programs that its settings name.
+    const params = { ...PERMISSIONS, ...(isOffered && { model }) };
     const { thread } = await (
       stored === null
         ? request('thread/start', { ...params, ephemeral: false, threadSource: 'marrovek-desktop' })
