@@ -1,10 +1,11 @@
-import { syntaxTree } from '@codemirror/language';
+import { ensureSyntaxTree, syntaxTree } from '@codemirror/language';
 import { Prec } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { findDrawnBlock } from '../../blocks/block-edges.ts';
 import { closestNode } from '../../syntax/closest-node.ts';
 
 const COMPOSING_KEY = 229;
+const MAX_WAIT_MS = 50;
 
 /** Text right below a table would be one more row of it for everybody else. So a blank line comes between them. */
 function keepApart(view: EditorView): void {
@@ -13,7 +14,8 @@ function keepApart(view: EditorView): void {
   const { from, text } = state.doc.lineAt(main.head);
   const isFree = main.empty && ranges.length === 1 && text === '' && from > 0 && !state.readOnly;
   if (!isFree || !findDrawnBlock(state, from - 1)) return;
-  const above = syntaxTree(state).resolveInner(from - 1, -1);
+  const tree = ensureSyntaxTree(state, from, MAX_WAIT_MS) ?? syntaxTree(state); // the parser may lag behind
+  const above = tree.resolveInner(from - 1, -1);
   if (!closestNode(above, ({ name }) => name === 'Table')) return;
   view.dispatch({
     changes: { from, insert: '\n' },
