@@ -12,7 +12,7 @@ export function buildMarkdownBlockMoveTransaction(
   state: EditorState,
   { blocks, sourceIndex, areItems, firstNumber }: MarkdownMovableBlockGroup,
   boundary: number,
-  userEvent = 'move.drop',
+  userEvent = 'move.block.drop',
 ): TransactionSpec | null {
   const isNoop = boundary === sourceIndex || boundary === sourceIndex + 1;
   if (state.readOnly || isNoop || boundary < 0 || boundary > blocks.length) return null;

@@ -1,7 +1,8 @@
 import { EditorState, type TransactionSpec } from '@codemirror/state';
 import type { Command, EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
-import { moveMarkdownBlock } from '../block-tools/move-block.ts';
+import { getMarkdownMovableBlockGroup } from '../block-tools/movable-blocks.ts';
+import { buildMarkdownBlockMoveTransaction, moveMarkdownBlock } from '../block-tools/move-block.ts';
 import { markdownLanguageExtension } from '../editor/language.ts';
 import { markdownProjectionExtension } from '../live-preview/projection.ts';
 import { getMarkdownFeatureComposition } from '../plans/feature-composition.ts';
@@ -162,6 +163,13 @@ test('an item that is dragged before another one stays beside it', () => {
   ];
   const moved = state.update({ changes, selection: { anchor: 2, head: 8 }, userEvent: 'move.drop' });
   expect(moved.state.doc.toString()).toBe('- two\n- one\n- three');
+});
+
+test('an item that is dragged by its handle keeps its level', () => {
+  const state = parse('|- a\n  - b\n- c');
+  const group = getMarkdownMovableBlockGroup(state, 2)!;
+  const moved = state.update(buildMarkdownBlockMoveTransaction(state, group, 2)!).state;
+  expect(moved.doc.toString()).toBe('- c\n- a\n  - b');
 });
 
 test.each([
