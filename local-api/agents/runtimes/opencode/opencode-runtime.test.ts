@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { createServer, type AddressInfo } from 'node:net';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
@@ -7,6 +9,12 @@ import { startModelServer, type ModelAnswer } from '../../test-model-server.ts';
 import { OPENCODE_RUNTIME } from './opencode-runtime.ts';
 
 const openCode = findProgram('opencode');
+
+async function findFreePort(): Promise<number> {
+  await using server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return (server.address() as AddressInfo).port;
+}
 
 test.skipIf(!openCode)(
   'OpenCode asks for each command but those allowed for the session, and goes on after a refusal',
@@ -29,7 +37,13 @@ test.skipIf(!openCode)(
       options: { baseURL: model.baseUrl, apiKey: 'none' },
       models: { small: {} },
     };
-    const settings = { model: 'local/small', provider: { local: provider }, permission: { bash: 'ask' } };
+    const port = await findFreePort();
+    const settings = {
+      model: 'local/small',
+      provider: { local: provider },
+      permission: { bash: 'ask' },
+      server: { port },
+    };
     mkdirSync(path.join(home, '.config/opencode'), { recursive: true });
     writeFileSync(path.join(home, '.config/opencode/opencode.json'), JSON.stringify(settings));
 
@@ -41,6 +55,7 @@ test.skipIf(!openCode)(
     );
     const { models } = await open();
     expect(models.find(({ isDefault }) => isDefault)?.model).toBe('local/small');
+    expect((await fetch(`http://127.0.0.1:${port}/session`)).status).toBe(401);
 
     await say('Make files');
     expect((await decide('acceptForSession')).command).toBe('touch one');

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
 
@@ -24,6 +25,8 @@ export const OPENCODE_RUNTIME: AgentRuntime = {
       environment: {
         ...(!options.program.environment['OPENCODE_CONFIG_CONTENT'] && SETTINGS),
         ...ENVIRONMENT,
+        // It also listens at a port, where whoever comes could run commands.
+        OPENCODE_SERVER_PASSWORD: randomUUID(),
       },
       writesItself: true,
     }),
