@@ -35,7 +35,7 @@ function agentRequest<Channel extends AgentIpcChannel>(channel: Channel) {
   return request<Asked<Channel>, Answered<Channel>>(channel);
 }
 
-/** Conversations with coding agents. What happens in one arrives over its own port: see `agent-display-port.ts`. */
+/** Conversations with coding agents. What happens in one arrives over its own port: see `session-snapshot.ts`. */
 export const agentBridge = {
   createAgentSession: agentRequest('agent:session-create'),
   /** One that was closed, or whose process has ended. */

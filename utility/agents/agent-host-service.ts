@@ -4,16 +4,17 @@ import type {
   AgentModelCalls,
 } from '#local-api/agents/conversation/agent-host-calls.ts';
 import { startConversation, type Conversation } from '#local-api/agents/conversation/conversation.ts';
+import { feedPage } from '#local-api/agents/conversation/display-feed.ts';
 import { createAgentTurns, type AgentTurns } from '#local-api/agents/conversation/turns.ts';
 import { findAgentRuntime } from '#local-api/agents/runtimes/agent-runtimes.ts';
 import type { AgentHistoryPage } from '#local-api/agents/runtimes/agent-history.ts';
 import type { AgentRuntime } from '#local-api/agents/runtimes/agent-runtime.ts';
 import { observeStartedPrograms } from '#local-api/programs/start-program.ts';
 import type { Port, Wire } from '#runtime/port.ts';
-import type { AgentDisplayCalls, AgentFrameNotice } from '#shared/agents/agent-display-port.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import type { ModelConnectionPort } from '#shared/agents/models/model-lease.ts';
-import { createHostRpc, hostError } from '#shared/item-hosts/host-rpc.ts';
+import { fieldsOf } from '#shared/fields.ts';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { ItemHost, ItemHostService } from '../item-hosts/item-host-runtime.ts';
 
 /** The keyring may ask its user, and the model's server may be slow. */
@@ -96,42 +97,13 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
     },
   };
 
-  function attachDisplay(port: Port, { connection }: { readonly connection: string }): void {
-    const { feed } = require().conversation;
-    const subscriptions = new Set<string>();
-    const calls: {
-      readonly [Name in keyof AgentDisplayCalls]: (...args: AgentDisplayCalls[Name]) => unknown;
-    } = {
-      attach() {
-        const receipt = feed.attach((frame) => {
-          port.post({ type: 'agent-frame', connection, frame } satisfies AgentFrameNotice as unknown as Wire);
-        });
-        subscriptions.add(receipt.subscriptionId);
-        return receipt;
-      },
-      acknowledge: (request) => feed.acknowledge(request),
-      detach: ({ subscriptionId }) => feed.detach(subscriptionId),
-    };
-    const rpc = createHostRpc({
-      generation: connection,
-      send: (message) => port.post(message as unknown as Wire),
-      handle(method, args) {
-        if (Object.hasOwn(calls, method)) {
-          return (calls as Record<string, (...args: unknown[]) => unknown>)[method]!(...args);
-        }
-        throw new Error('This display connection does not authorize Agent commands.');
-      },
-    });
-    port.on('message', (message) => void rpc.receive(message).catch(port.close));
-    port.on('closed', () => {
-      rpc.close();
-      for (const id of subscriptions) feed.detach(id);
-    });
-  }
-
   return Object.freeze({
     methods,
-    attachDisplay,
+    attachDisplay(port: Port) {
+      const page = feedPage(require().conversation, (news) => port.post(news as unknown as Wire));
+      port.on('message', (message) => page.noteShown(Number(fieldsOf(message)['shown'])));
+      port.on('closed', page.stop);
+    },
     closeAll: async () => started?.conversation.close(),
   });
 }

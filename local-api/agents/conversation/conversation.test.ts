@@ -1,14 +1,16 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { EMPTY_AGENT_DISPLAY } from '#shared/agents/contract/display.ts';
 import { applyAgentDisplayPatch } from '#shared/agents/contract/display-patch.ts';
-import type { AgentSessionFrame } from '#shared/agents/contract/session-snapshot.ts';
+import type { AgentSessionNews } from '#shared/agents/contract/session-snapshot.ts';
 import { lastWordsOf, type LastWords } from '#shared/agents/last-words.ts';
 import { PI_RUNTIME } from '../runtimes/pi/pi-runtime.ts';
 import { activitiesOf, textsOf } from '../test-conversation.ts';
 import type { ModelAnswer, ModelRequest } from '../test-model-server.ts';
 import { preparePi } from '../test-pi.ts';
 import { startConversation, type ConversationRecord } from './conversation.ts';
+import { feedPage } from './display-feed.ts';
 import { createAgentTurns } from './turns.ts';
 
 async function prepare(answer: (request: ModelRequest, index: number) => ModelAnswer) {
@@ -58,9 +60,8 @@ test(
     }));
     const { conversation, say, texts } = await open();
 
-    const frames: AgentSessionFrame[] = [];
-    const { subscriptionId, snapshot } = conversation.feed.attach((frame) => frames.push(frame));
-    conversation.feed.acknowledge({ subscriptionId, revision: snapshot.revision });
+    const posted: AgentSessionNews[] = [];
+    feedPage(conversation, (news) => posted.push(news));
 
     await say('One', 'c1');
     await say('One', 'c1');
@@ -71,12 +72,12 @@ test(
     expect(texts().toSorted()).toEqual(['Answer 1.', 'Answer 2.', 'One', 'Two']);
     expect(requests).toHaveLength(2);
 
-    const replica = frames.reduce(
-      (display, frame) =>
-        frame.type === 'delta'
-          ? applyAgentDisplayPatch(display, frame.displayPatch)
-          : expect.unreachable('missed a frame'),
-      snapshot.display,
+    const replica = posted.reduce(
+      (display, news) =>
+        'snapshot' in news
+          ? news.snapshot.display
+          : applyAgentDisplayPatch(display, news.change.displayPatch),
+      EMPTY_AGENT_DISPLAY,
     );
     expect(replica).toEqual(conversation.display.get());
 

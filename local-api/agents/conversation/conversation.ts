@@ -11,7 +11,6 @@ import { createLiveDisplay } from '../transcript/live-display.ts';
 import { loseAgent } from '../transcript/turns.ts';
 import { showAdapterEvent } from './adapter-events.ts';
 import { requireModel, settleChoices, type Choices } from './choices.ts';
-import { createAgentDisplayFeed } from './display-feed.ts';
 import { addLastWords } from './last-words.ts';
 import { restorePrompt } from './restore-prompt.ts';
 import { createWholeWords } from './whole-words.ts';
@@ -107,13 +106,6 @@ export async function startConversation(start: ConversationStart) {
   });
   let title = stored?.title ?? opened.title ?? untitled;
   let choices = settleChoices(start.choices, opened);
-  const feed = createAgentDisplayFeed({
-    display,
-    snapshot,
-    metadata,
-    onFailure: (error) =>
-      start.onWarning(`Unable to deliver Agent session frame: ${redactSecretText(error)}`),
-  });
   const heard = early;
   early = null;
   heard.forEach(receive);
@@ -225,7 +217,6 @@ export async function startConversation(start: ConversationStart) {
       clearTimeout(interruptTimer);
       start.onChanged(record());
       display.change(loseAgent);
-      feed.close();
       finishReferences();
       await adapter.dispose();
     })();
@@ -237,9 +228,9 @@ export async function startConversation(start: ConversationStart) {
     label,
     display,
     adapter,
-    feed,
     privatePaths,
     snapshot,
+    metadata,
     capabilities: opened.capabilities,
     /** What the next turn runs with stays chosen. */
     choose(next: AgentChoices): Choices {

@@ -1,109 +1,43 @@
-import { randomUUID } from 'node:crypto';
-import type { AgentDisplayAnswers, AgentDisplayCalls } from '#shared/agents/agent-display-port.ts';
-import type {
-  AgentDeltaFrame,
-  AgentSessionFrame,
-  AgentSessionMetadata,
-  AgentSessionSnapshot,
-} from '#shared/agents/contract/session-snapshot.ts';
+import type { AgentSessionNews } from '#shared/agents/contract/session-snapshot.ts';
 import { countTextBytes } from '../agent-events/bound-value.ts';
-import type { AgentDisplayChange, LiveDisplay } from '../transcript/live-display.ts';
+import type { Conversation } from './conversation.ts';
 
-/*
- * How pages follow a conversation: each gets a snapshot and then every change, one after the other, and says what it has
- * applied. One that falls too far behind is told to start over.
- */
-
-const MAX_FRAMES = 512;
+const MAX_CHANGES = 512;
 const MAX_BYTES = 8 * 1024 * 1024;
-const MAX_SUBSCRIPTIONS = 4;
 
-interface Subscription {
-  readonly id: string;
-  send(frame: AgentSessionFrame): void;
-  /** It has its snapshot. Until then changes wait. */
-  isReady: boolean;
-  needsResync: boolean;
-  /** Waiting or sent, and not acknowledged. */
-  pending: readonly { readonly frame: AgentDeltaFrame; readonly bytes: number }[];
-}
+/**
+ * Keeps the copy of a page like the conversation. A page that falls too far behind gets nothing more, until it speaks up
+ * again: then it starts over.
+ */
+export function feedPage(
+  { display, snapshot, metadata }: Pick<Conversation, 'display' | 'snapshot' | 'metadata'>,
+  post: (news: AgentSessionNews) => void,
+) {
+  /** Sent, and not yet on the screen. */
+  let unseen: readonly { readonly revision: number; readonly bytes: number }[] = [];
+  let isBehind = false;
 
-interface FeedSource {
-  readonly display: LiveDisplay;
-  snapshot(): AgentSessionSnapshot;
-  metadata(): AgentSessionMetadata;
-  onFailure(error: unknown): void;
-}
-
-export function createAgentDisplayFeed({ display, snapshot, metadata, onFailure }: FeedSource) {
-  const subscriptions = new Map<string, Subscription>();
-  const unsubscribe = display.subscribe(publish);
-
-  function attach(send: Subscription['send']): AgentDisplayAnswers['attach'] {
-    if (subscriptions.size >= MAX_SUBSCRIPTIONS) {
-      throw new Error('Agent display subscription budget is exhausted.');
-    }
-    const id = `subscription-${randomUUID()}`;
-    subscriptions.set(id, { id, send, isReady: false, needsResync: false, pending: [] });
-    return { subscriptionId: id, snapshot: snapshot() };
+  function startOver(): void {
+    const whole = snapshot();
+    isBehind = false;
+    unseen = [{ revision: whole.revision, bytes: 0 }];
+    post({ snapshot: whole });
   }
 
-  function publish({ revision, patch: displayPatch }: AgentDisplayChange): void {
-    const session = metadata();
-    for (const subscription of subscriptions.values()) {
-      deliver(subscription, {
-        type: 'delta',
-        subscriptionId: subscription.id,
-        revision,
-        displayPatch,
-        session,
-      });
-    }
-  }
-
-  function deliver(subscription: Subscription, frame: AgentDeltaFrame): void {
-    if (subscription.needsResync) return;
-    const pending = [...subscription.pending, { frame, bytes: countTextBytes(frame) }];
-    const isBehind =
-      pending.length > MAX_FRAMES || pending.reduce((sum, { bytes }) => sum + bytes, 0) > MAX_BYTES;
-    Object.assign(subscription, { pending: isBehind ? [] : pending, needsResync: isBehind });
-    if (!subscription.isReady) return;
-    if (isBehind) sendResync(subscription);
-    else post(subscription, frame);
-  }
-
-  function post(subscription: Subscription, frame: AgentSessionFrame): void {
-    try {
-      subscription.send(frame);
-    } catch (error) {
-      subscriptions.delete(subscription.id);
-      onFailure(error);
-    }
-  }
-
-  function sendResync(subscription: Subscription): void {
-    post(subscription, { type: 'resync-required', subscriptionId: subscription.id });
-  }
-
-  function acknowledge({ subscriptionId, revision }: AgentDisplayCalls['acknowledge'][0]): void {
-    const subscription = subscriptions.get(subscriptionId);
-    if (!subscription) throw new Error('Agent session subscription is stale or not owned by this window.');
-    const isFirst = !subscription.isReady;
-    subscription.isReady = true;
-    subscription.pending = subscription.pending.filter(({ frame }) => frame.revision > revision);
-    if (subscription.needsResync) sendResync(subscription);
-    else if (isFirst) for (const { frame } of subscription.pending) post(subscription, frame);
-  }
-
-  function close(): void {
-    unsubscribe();
-    subscriptions.clear();
-  }
-
+  const stop = display.subscribe(({ revision, patch: displayPatch }) => {
+    isBehind ||=
+      unseen.length >= MAX_CHANGES || unseen.reduce((sum, { bytes }) => sum + bytes, 0) > MAX_BYTES;
+    if (isBehind) return;
+    const change = { revision, displayPatch, session: metadata() };
+    unseen = [...unseen, { revision, bytes: countTextBytes(change) }];
+    post({ change });
+  });
+  startOver();
   return {
-    attach,
-    acknowledge,
-    detach: (subscriptionId: string) => void subscriptions.delete(subscriptionId),
-    close,
+    noteShown(shown: number): void {
+      unseen = unseen.filter(({ revision }) => revision > shown);
+      if (isBehind) startOver();
+    },
+    stop,
   };
 }

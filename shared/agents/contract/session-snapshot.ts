@@ -3,9 +3,22 @@ import type { AgentDisplayPatch } from './display-patch.ts';
 import type { AgentDescriptor, AgentOffer } from './runtime.ts';
 
 /*
- * How a page follows a conversation: it takes one snapshot and then applies frames, one revision after the other. When it
- * has missed one, it takes a new snapshot.
+ * How a page follows a conversation, over a port of its own from `connectAgentSession`:
+ *
+ *     page <── snapshot ──────────────── host    at first, and when the page has fallen too far behind
+ *          <── change, change, … ─────           each continues where the one before it ended
+ *          ── {shown: revision} ──────>          now and then: "it is on the screen"
  */
+
+export type AgentSessionNews =
+  | { readonly snapshot: AgentSessionSnapshot }
+  | { readonly change: AgentSessionChange };
+
+export interface AgentSessionChange {
+  readonly revision: number;
+  readonly displayPatch: AgentDisplayPatch;
+  readonly session: AgentSessionMetadata;
+}
 
 export interface AgentSessionSnapshot extends AgentOffer {
   readonly revision: number;
@@ -22,18 +35,4 @@ export interface AgentSessionMetadata {
   readonly selectedModel: string | null;
   readonly selectedEffort: string | null;
   readonly selectedMode: string | null;
-}
-
-export type AgentSessionFrame =
-  | AgentDeltaFrame
-  /** The page is too far behind, and starts over. */
-  | { readonly type: 'resync-required'; readonly subscriptionId: string };
-
-export interface AgentDeltaFrame {
-  readonly type: 'delta';
-  readonly subscriptionId: string;
-  /** The one after the revision that the patch starts from. */
-  readonly revision: number;
-  readonly displayPatch: AgentDisplayPatch;
-  readonly session: AgentSessionMetadata;
 }
