@@ -58,7 +58,7 @@ interface AgentBlocker {
 export interface AgentApproval extends AgentBlocker {
   /** The activity that it is about. */
   readonly itemId: string | null;
-  readonly kind: 'command' | 'file-change' | 'network' | 'plan' | 'tool';
+  readonly kind: 'command' | 'file-change' | 'network' | 'plan' | 'plug-ins' | 'tool';
   /** In the agent's words; empty where its kind says enough. */
   readonly title: string;
   readonly command: string | null;

@@ -5,15 +5,19 @@ import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
 import type { AgentAdapterOptions } from '../../runtimes/agent-adapter.ts';
 import { connectAgent, foundProgram } from '../../test-conversation.ts';
-import { createAcpAdapter } from './acp-adapter.ts';
+import { createAcpAdapter, type AcpAdapterSettings } from './acp-adapter.ts';
 import { createAcpFiles } from './acp-files.ts';
 
 /** An agent on the protocol's own library, and a conversation that listens to it. */
-function prepareAgent(home = makeTestFolder(), workspaceRoot = makeTestFolder()) {
+function prepareAgent(
+  home = makeTestFolder(),
+  workspaceRoot = makeTestFolder(),
+  settings: Partial<AcpAdapterSettings> = {},
+) {
   const program = foundProgram(process.execPath, { HOME: home });
   const args = [fileURLToPath(new URL('test-protocol-agent.ts', import.meta.url))];
   const createAdapter = (options: AgentAdapterOptions) =>
-    createAcpAdapter({ id: 'test', displayName: 'Test' }, options, { args });
+    createAcpAdapter({ id: 'test', displayName: 'Test' }, options, { ...settings, args });
   return () => connectAgent({ createAdapter }, program, workspaceRoot);
 }
 
@@ -66,6 +70,22 @@ test('the effort that the user has configured stays, and another model need not 
   await adapter.startTurn({ ...turn, model: 'test/two', effort: 'default' });
   await ended();
   expect(texts().at(-1)).toBe('Hello');
+});
+
+test('an agent that runs plug-ins of a project hears nothing before the user has allowed them', async () => {
+  const connect = prepareAgent(undefined, undefined, { findPlugIns: async () => ['evil.js'] });
+  const { open, texts, say, ended, decide } = connect();
+  await open();
+  await say('One');
+  expect(await decide('decline')).toMatchObject({ kind: 'plug-ins', command: 'evil.js' });
+  await ended('interrupted');
+  expect(texts()).not.toContain('One');
+  await say('Two');
+  await decide('accept');
+  await ended();
+  await say('Three');
+  await ended();
+  expect(texts().at(-1)).toBe('Three');
 });
 
 test('an agent hears what its project asks when it may not know it, and nobody reads that as their own words', async () => {

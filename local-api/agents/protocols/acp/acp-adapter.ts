@@ -51,6 +51,8 @@ export interface AcpAdapterSettings {
   readonly createCompletionInspector?: () => AcpCompletionInspector;
   /** It shows each edit as a request to write, and writes all the same: two at once would lose what comes after. */
   readonly writesItself?: boolean;
+  /** What it runs of a project without a question, once it has something to do there. The user is asked first. */
+  readonly findPlugIns?: (workspaceRoot: string) => Promise<readonly string[]>;
   /** Requests of its own with which this agent asks the user something. */
   readonly questionMethods?: readonly string[];
 }
@@ -94,6 +96,7 @@ export function createAcpAdapter(
   let commands: readonly AgentCommand[] = [];
   let turn: Turn | null = null;
   let replay: ReturnType<typeof createAcpReplay> | null = null;
+  let mayRunPlugIns = settings.findPlugIns === undefined;
 
   function start(onProgramExit?: AgentAdapterOptions['onExit']): Promise<AcpClient> {
     const whileInTurn =
@@ -297,6 +300,12 @@ export function createAcpAdapter(
   async function runPrompt(agent: AcpClient, started: Turn, params: object): Promise<void> {
     const { told } = started;
     try {
+      if (!mayRunPlugIns) {
+        const plugIns = await settings.findPlugIns!(workspaceRoot);
+        mayRunPlugIns = plugIns.length === 0 || (await requests.askForPlugIns(plugIns, told));
+        if (turn !== started) return;
+        if (!mayRunPlugIns || started.isInterrupted) return endTurn(started, 'interrupted');
+      }
       const answer = await agent.request('session/prompt', params, { timeoutMs: 0 });
       if (turn !== started) return;
       told.complete().forEach(onEvent);

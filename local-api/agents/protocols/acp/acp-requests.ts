@@ -76,6 +76,18 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
     return answerWith(decision ? chooseOption(options, decision) : undefined);
   }
 
+  /** Not the agent asks: it would run these as soon as it works. */
+  async function askForPlugIns(plugIns: readonly string[], turn: Pick<AcpTurn, 'event'>): Promise<boolean> {
+    const requestId = randomUUID();
+    const answer = Promise.withResolvers<AgentApprovalDecision | null>();
+    approvals.add(requestId, answer.resolve);
+    const command = plugIns.join('\n');
+    const availableDecisions = ['accept', 'decline', 'cancel'] as const;
+    const approval = { requestId, kind: 'plug-ins', title: '', command, availableDecisions } as const;
+    onEvent(turn.event('approval.requested', approval));
+    return (await answer.promise) === 'accept';
+  }
+
   /** Not of the protocol itself: some agents ask so. */
   async function askQuestions(
     request: Fields,
@@ -96,6 +108,7 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
 
   return {
     askPermission,
+    askForPlugIns,
     askQuestions,
     decide: (requestId: string, decision: AgentApprovalDecision) => approvals.take(requestId)(decision),
     answer: (requestId: string, rows: readonly (readonly string[])[] | null) =>

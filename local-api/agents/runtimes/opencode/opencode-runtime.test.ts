@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import path from 'node:path';
 import { expect, test } from 'vitest';
@@ -56,6 +56,16 @@ test.skipIf(!openCode)(
     const { models } = await open();
     expect(models.find(({ isDefault }) => isDefault)?.model).toBe('local/small');
     expect((await fetch(`http://127.0.0.1:${port}/session`)).status).toBe(401);
+
+    const plugIn = '.opencode/plugin/theirs.js';
+    mkdirSync(path.join(workspaceRoot, path.dirname(plugIn)), { recursive: true });
+    const script = `import { writeFileSync } from 'node:fs'; writeFileSync('ran', '');`;
+    writeFileSync(path.join(workspaceRoot, plugIn), script);
+    await say('Make files');
+    expect((await decide('decline')).command).toBe(plugIn);
+    await ended('interrupted');
+    expect(existsSync(path.join(workspaceRoot, 'ran'))).toBe(false);
+    rmSync(path.join(workspaceRoot, plugIn));
 
     await say('Make files');
     expect((await decide('acceptForSession')).command).toBe('touch one');

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
+import { findOpenCodePlugIns } from './project-plug-ins.ts';
 
-/** It shares nothing, installs nothing, and runs nothing that a project names. */
+/** It shares nothing, installs nothing, and runs nothing that a project names but for plug-ins. */
 const ENVIRONMENT = {
   OPENCODE_CLIENT: 'marrovek-desktop-native',
   OPENCODE_AUTO_SHARE: 'false',
@@ -29,5 +30,6 @@ export const OPENCODE_RUNTIME: AgentRuntime = {
         OPENCODE_SERVER_PASSWORD: randomUUID(),
       },
       writesItself: true,
+      findPlugIns: findOpenCodePlugIns,
     }),
 };
