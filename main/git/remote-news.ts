@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { writeDurableFile } from '#local-api/files/durable-file.ts';
 import { fetchWorkspaceGit } from '#local-api/git/fetch-remotes.ts';
 import { resolveGitRepositoryIdentity } from '#local-api/git/repository-identity.ts';
@@ -33,10 +33,10 @@ export function createRemoteNews(filePath: string, coordinator: GitOperationCoor
   }
 
   async function noteUse(rootPath: string): Promise<void> {
-    const { commonDir } = await resolveGitRepositoryIdentity(rootPath);
+    const repository = await findRepository(rootPath);
     const known = await used;
-    if (commonDir === null || known.includes(commonDir)) return;
-    const list = [commonDir, ...known].slice(0, MAX_REPOSITORIES);
+    if (repository === null || known.includes(repository.name)) return;
+    const list = [repository.name, ...known].slice(0, MAX_REPOSITORIES);
     used = Promise.resolve(list);
     await writeDurableFile(filePath, JSON.stringify(list)).catch((error: unknown) => {
       console.warn('Unable to remember the use of a remote:', error);
@@ -44,20 +44,29 @@ export function createRemoteNews(filePath: string, coordinator: GitOperationCoor
   }
 
   async function fetchWhenDue(rootPath: string): Promise<void> {
-    const { commonDir } = await resolveGitRepositoryIdentity(rootPath);
-    if (commonDir === null || !(await used).includes(commonDir)) return;
-    if (Date.now() - (lastFetches.get(commonDir) ?? -Infinity) < FETCH_INTERVAL_MS) return;
-    lastFetches.set(commonDir, Date.now());
-    const fetching = coordinator.tryRunAll([repositoryLockKey(commonDir)], () =>
+    const repository = await findRepository(rootPath);
+    if (repository === null || !(await used).includes(repository.name)) return;
+    if (Date.now() - (lastFetches.get(repository.name) ?? -Infinity) < FETCH_INTERVAL_MS) return;
+    lastFetches.set(repository.name, Date.now());
+    const fetching = coordinator.tryRunAll([repositoryLockKey(repository.commonDir)], () =>
       fetchWorkspaceGit(rootPath, { isUnasked: true }),
     );
     await fetching?.catch(() => {}); // there may be no network; the user has not asked
   }
 
   async function isTrusted(rootPath: string): Promise<boolean> {
-    const { commonDir } = await resolveGitRepositoryIdentity(rootPath);
-    return commonDir !== null && (await used).includes(commonDir);
+    const repository = await findRepository(rootPath);
+    return repository !== null && (await used).includes(repository.name);
   }
 
   return Object.freeze({ noteUse, isTrusted, fetchWhenDue });
+}
+
+/** Another repository that takes the same place later, such as one that was downloaded again, has another name. */
+async function findRepository(
+  rootPath: string,
+): Promise<{ readonly name: string; readonly commonDir: string } | null> {
+  const { commonDir } = await resolveGitRepositoryIdentity(rootPath);
+  const status = commonDir && (await stat(commonDir, { bigint: true }).catch(() => null));
+  return status ? { name: `${commonDir}:${status.ino}:${status.birthtimeNs}`, commonDir } : null;
 }

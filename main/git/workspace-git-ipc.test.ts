@@ -1,7 +1,16 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { runTestGit } from '#local-api/git/run-test-git.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
@@ -254,5 +263,13 @@ test('news are fetched only from a remote that the user has talked with', async 
   expect(existsSync(used)).toBe(true);
   rmSync(used);
   await ask('fetch-when-due'); // not again at once
+  expect(existsSync(used)).toBe(false);
+
+  const later = Date.now() + 3_600_000;
+  vi.spyOn(Date, 'now').mockReturnValue(later);
+  onTestFinished(() => void vi.restoreAllMocks());
+  renameSync(path.join(root, '.git'), path.join(root, 'old'));
+  cpSync(path.join(root, 'old'), path.join(root, '.git'), { recursive: true });
+  await ask('fetch-when-due'); // another repository lies there now
   expect(existsSync(used)).toBe(false);
 });
