@@ -60,7 +60,7 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
   const references = startAgentReferences(setup);
   const service = createAgentProcessService({
     runtime,
-    module: path.join(runtime.facts.folders.application, 'out/utility/agent.js'),
+    module: path.join(runtime.facts.folders.application, 'out/utility/agent.cjs'),
     hosts,
     catalog,
     references,
