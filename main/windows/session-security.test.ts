@@ -8,7 +8,7 @@ async function openGuardedPage() {
   const session = runtime.session('default');
   installEmbeddedContentSessionSecurity(session, runtime.pageAddress('index.html'));
   session.serve('marrovek-local', () => new Response('file'));
-  session.serve('https', () => new Response('web'));
+  for (const scheme of ['http', 'https']) session.serve(scheme, () => new Response('web'));
   return fake.openPage();
 }
 
@@ -39,4 +39,19 @@ test.each([
   const answer = page.fetch(address, { frame });
   await (allowed ? expect(answer).resolves.toBeInstanceOf(Response) : expect(answer).rejects.toThrow());
   await expect(page.fetch(address)).resolves.toBeInstanceOf(Response); // others are not concerned
+});
+
+test.each([
+  ['https://example.org/flower.png', true],
+  ['http://marrovek.localhost/assets/flower.png', true],
+  ['http://192.168.1.1/restart', false],
+  ['http://localhost:8080/delete', false],
+  ['https://localhost/delete', false],
+])('a picture in a document may come from %s, also when its server says so: %j', async (address, allowed) => {
+  const page = await openGuardedPage();
+  const answer = page.fetch(address, { kind: 'image' });
+  await (allowed ? expect(answer).resolves.toBeInstanceOf(Response) : expect(answer).rejects.toThrow());
+  // A page that somebody looks at in a frame has its own.
+  const frame = page.addFrame({ address: 'http://localhost:8080/' });
+  await expect(page.fetch(address, { kind: 'image', frame })).resolves.toBeInstanceOf(Response);
 });

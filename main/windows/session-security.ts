@@ -1,4 +1,5 @@
-import type { WebSession } from '#runtime/port.ts';
+import type { Frame, RequestKind, WebSession } from '#runtime/port.ts';
+import { parseWebEmbedAddress } from '#shared/previews/web-embed-address.ts';
 import { isAllowedPdfResource, isEmbeddedPdfFrame, isPdfViewerAddress } from './pdf-containment.ts';
 import { isTrustedApplicationFrameUrl } from '../trusted-ipc.ts';
 
@@ -15,8 +16,24 @@ export function installEmbeddedContentSessionSecurity(session: WebSession, appli
       isApplication(page.mainFrame.address) &&
       isApplication(address),
     download: () => true,
-    request: ({ address, frame, referrer }) =>
+    request({ address, kind, frame, referrer }) {
       // The frame of a late request may be gone; its referrer still tells where it came from.
-      !(isEmbeddedPdfFrame(frame) || isPdfViewerAddress(referrer)) || isAllowedPdfResource(address),
+      if (isEmbeddedPdfFrame(frame) || isPdfViewerAddress(referrer)) return isAllowedPdfResource(address);
+      return !isPictureOfPage(kind, frame) || isAllowedPicture(address, applicationUrl);
+    },
   });
+}
+
+function isPictureOfPage(kind: RequestKind, frame: Frame | null): boolean {
+  return (kind === 'image' || kind === 'media') && !frame?.parent;
+}
+
+/**
+ * Documents name pictures of the web, which load as soon as they are opened. Their servers can lead on to anywhere: never
+ * to this machine and its network, where a request alone may change something.
+ */
+function isAllowedPicture(address: string, applicationUrl: string): boolean {
+  const url = URL.parse(address);
+  const isFromWeb = url && /^https?:$/.test(url.protocol) && url.origin !== new URL(applicationUrl).origin;
+  return !isFromWeb || parseWebEmbedAddress(address) !== null;
 }
