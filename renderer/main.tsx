@@ -19,37 +19,42 @@ const desktop = globalThis.marrovekDesktop;
 const answers = globalThis.marrovekFirstAnswers;
 const workspaces = desktop && createWindowWorkspaces(desktop, answers?.workspaces);
 const root = createRoot(document.querySelector('#root')!);
-try {
-  const { state, catalog, fallbackCatalog, loadCatalog, client } = await bootstrapRendererLocalization(
-    desktop,
-    answers?.localization,
-  );
-  bindMarkdownFormatShortcutBridge(desktop);
-  connectNativeSurfaces(desktop);
-  connectDiagrams(desktop);
-  connectWebEmbeds(desktop?.markdownWebEmbed);
-  if (desktop) saveDocumentsOnRequest(desktop);
-  root.render(
-    <LocalizationProvider
-      initialState={state}
-      initialCatalog={catalog}
-      fallbackCatalog={fallbackCatalog}
-      loadCatalog={loadCatalog}
-      client={client}
-    >
-      <Application />
-    </LocalizationProvider>,
-  );
-} catch (error) {
-  console.error('MarroVek could not load its texts:', error);
-  root.render(
-    <ApplicationFailure
-      title="MarroVek couldn’t start"
-      description="Its texts couldn’t be loaded. Reload the window to try again."
-      refreshLabel="Reload"
-      unsavedWarning="Some changes couldn’t be saved. If you reload now, they are lost."
-    />,
-  );
+// This module doesn't wait for it: the texts of a language are loaded behind it.
+void showApplication();
+
+async function showApplication(): Promise<void> {
+  try {
+    const { state, catalog, fallbackCatalog, loadCatalog, client } = await bootstrapRendererLocalization(
+      desktop,
+      answers?.localization,
+    );
+    bindMarkdownFormatShortcutBridge(desktop);
+    connectNativeSurfaces(desktop);
+    connectDiagrams(desktop);
+    connectWebEmbeds(desktop?.markdownWebEmbed);
+    if (desktop) saveDocumentsOnRequest(desktop);
+    root.render(
+      <LocalizationProvider
+        initialState={state}
+        initialCatalog={catalog}
+        fallbackCatalog={fallbackCatalog}
+        loadCatalog={loadCatalog}
+        client={client}
+      >
+        <Application />
+      </LocalizationProvider>,
+    );
+  } catch (error) {
+    console.error('MarroVek could not load its texts:', error);
+    root.render(
+      <ApplicationFailure
+        title="MarroVek couldn’t start"
+        description="Its texts couldn’t be loaded. Reload the window to try again."
+        refreshLabel="Reload"
+        unsavedWarning="Some changes couldn’t be saved. If you reload now, they are lost."
+      />,
+    );
+  }
 }
 
 function Application(): ReactNode {
