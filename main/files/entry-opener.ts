@@ -3,6 +3,8 @@ import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { explained } from '#local-api/files/explained-failure.ts';
 import { resolveExistingWorkspacePath } from '#local-api/files/path-policy.ts';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { revealControls } from '#localization/reveal-controls.ts';
 import type { DesktopRuntime, Page } from '#runtime/port.ts';
 import type { NativeTranslator } from '../localization/native-catalog-loader.ts';
 import { isPotentiallyExecutableFile } from './potentially-executable-file.ts';
@@ -52,7 +54,8 @@ export function createEntryOpener(
     return { ok: true } as const;
   }
 
-  async function confirm(page: Page, fileName: string): Promise<boolean> {
+  async function confirm(page: Page, name: string): Promise<boolean> {
+    const fileName = bidiIsolate(revealControls(name));
     const box = {
       kind: 'warning',
       buttons: [t('native.executable.open.confirm'), t('native.executable.open.cancel')],

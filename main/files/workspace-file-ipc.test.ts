@@ -31,7 +31,7 @@ beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   registerWorkspaceFileIpcHandlers(fake.runtime.requests, {
     runtime: fake.runtime,
-    t: (id) => id,
+    t: (id, values = {}) => [id, ...Object.values(values)].join(' '),
     authorizeWorkspaceRoot: async () => rootPath,
     localFiles: files,
     followers: {
@@ -180,6 +180,13 @@ test('the user is asked before a file may run', async () => {
 
   expect(await open('a.md')).toEqual({ ok: true });
   expect(fake.opened).toEqual([{ kind: 'path', target: path.join(rootPath, 'a.md') }]);
+});
+
+test('a script cannot pass itself off as a picture with letters that turn its name around', async () => {
+  await write('photo\u202Egpj.sh', '#!/bin/sh');
+  fake.user.answerNext('native.executable.open.cancel');
+  await open('photo\u202Egpj.sh');
+  expect(fake.user.boxes[0]?.message).toContain('photo\\u202Egpj.sh');
 });
 
 test('a page runs two conversions at a time, and they end with it', async () => {

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { revealControls } from '#localization/reveal-controls.ts';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentApproval, AgentDisplay } from '#shared/agents/contract/display.ts';
 import { usableText } from '#shared/fields.ts';
@@ -81,20 +82,4 @@ function subjectsOf(
     .slice(0, MAX_ACTIONS)
     .map((action) => [action['type'], action['path'] ?? action['command']].map(usableText).join(' ').trim());
   return [...new Set([...changes.map(({ path }) => path), ...actions])].filter((subject) => subject !== '');
-}
-
-const HIDDEN = /(?![\t\n])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu;
-/** No indentation is so deep, and no program leaves so many lines free. Some letters show nothing either. */
-const EMPTY_STRETCH = /(?:[^\S\n]|[\u115f\u1160\u2800\u3164\uffa0]){60,}|\n(?:[^\S\n]*\n){5,}/gu;
-
-/**
- * Nobody can allow what they cannot see: characters that hide or turn others around are written as their codes, and
- * stretches of blanks, behind which the rest would be out of sight, as their length.
- */
-function revealControls(text: string): string {
-  return text
-    .replaceAll(EMPTY_STRETCH, (blanks) => ` [\u2423 × ${blanks.length}] `)
-    .replaceAll(HIDDEN, (character) => {
-      return `\\u${character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')}`;
-    });
 }
