@@ -1,6 +1,6 @@
 import { syntaxTree } from '@codemirror/language';
 import type { EditorState } from '@codemirror/state';
-import { IterMode, type SyntaxNode } from '@lezer/common';
+import { IterMode, type SyntaxNodeRef } from '@lezer/common';
 import type { MarkdownElement, MarkdownPlainElementKind, SourceRange } from '../contract/elements.ts';
 import { markdownFeatureCompositionFacet } from '../contract/feature.ts';
 import { getFrontMatterEnd } from './front-matter.ts';
@@ -11,7 +11,8 @@ import { getMarkdownTaskLine } from './task-line.ts';
  * document can be read again by itself and gives what a reading of the whole would give.
  */
 
-type ReadNode = (node: SyntaxNode, state: EditorState) => readonly MarkdownElement[];
+/** Most say all by their range; to ask for the node or its children costs more than the rest. */
+type ReadNode = (node: SyntaxNodeRef, state: EditorState) => readonly MarkdownElement[];
 
 const NONE: readonly MarkdownElement[] = [];
 
@@ -24,12 +25,12 @@ const READERS: Readonly<Record<string, ReadNode>> = {
   ],
   CodeBlock: ({ from, to }) => [{ kind: 'indentedCode', from, to, markerRanges: [] }],
   HorizontalRule: ({ from, to }) => [{ kind: 'rule', from, to, markerRanges: [{ from, to }] }],
-  StrongEmphasis: readDelimited('strong'),
-  Emphasis: readDelimited('emphasis'),
-  Strikethrough: readDelimited('strike'),
+  StrongEmphasis: readDelimited('strong', 2),
+  Emphasis: readDelimited('emphasis', 1),
+  Strikethrough: readDelimited('strike', 2),
   InlineCode: readDelimited('inlineCode'),
   WikiLink: readDelimited('wikiLink'),
-  Autolink: readDelimited('link'),
+  Autolink: readDelimited('link', 1),
   Link: readLink,
   Escape: ({ from, to }) => [
     {
@@ -85,7 +86,7 @@ export function getMarkdownElementsInRange(
         claimedTo = claimed.to;
         return claimed.to < cursor.to; // what the feature leaves is text
       }
-      if (read) elements.push(...read(cursor.node, state));
+      if (read) elements.push(...read(cursor, state));
       if (features && isContainer) {
         const inline = features.collectInline(cursor, state);
         elements.push(...inline.filter((element) => element.from <= to && element.to >= from));
@@ -98,7 +99,7 @@ export function getMarkdownElementsInRange(
 
 function readHeading(level: number): ReadNode {
   return (node, state) => {
-    const marker = withSpace(node.firstChild!, state);
+    const marker = withSpace({ from: node.from, to: node.from + level }, state);
     return [
       {
         kind: 'heading',
@@ -112,21 +113,24 @@ function readHeading(level: number): ReadNode {
   };
 }
 
+/** Its mark and one space, and what begins a box. */
+const ITEM_START = /^([-*+]|\d+[.)])( ?)\s*(\[?)/;
+
 /** A task is two elements: the item, and the line with its checkbox. */
-function readListItem(node: SyntaxNode, state: EditorState): readonly MarkdownElement[] {
-  const mark = node.firstChild!;
-  const marker = withSpace(mark, state);
+function readListItem({ from, to }: SyntaxNodeRef, { doc }: EditorState): readonly MarkdownElement[] {
+  const [, mark = '', space = '', box] = ITEM_START.exec(doc.sliceString(from, from + 20)) ?? [];
+  const textFrom = from + mark.length + space.length;
   const item: MarkdownElement = {
     kind: 'list',
-    from: node.from,
-    to: node.to,
-    markerRanges: [marker],
-    contentRange: { from: Math.min(marker.to, node.to), to: node.to },
+    from,
+    to,
+    markerRanges: [{ from, to: textFrom }],
+    contentRange: { from: Math.min(textFrom, to), to },
   };
-  if (!/^\s*\[/.test(state.doc.sliceString(mark.to, mark.to + 8))) return [item];
-  const line = state.doc.lineAt(mark.from);
+  if (!box) return [item];
+  const line = doc.lineAt(from);
   const task = getMarkdownTaskLine(line);
-  if (!task || task.checkboxFrom < mark.to) return [item];
+  if (!task || task.checkboxFrom < from) return [item];
   return [
     item,
     {
@@ -143,17 +147,25 @@ function readListItem(node: SyntaxNode, state: EditorState): readonly MarkdownEl
   ];
 }
 
-/** What its first and last signs enclose. */
-function readDelimited(kind: MarkdownPlainElementKind): ReadNode {
-  return ({ from, to, firstChild, lastChild }) => {
-    const opening = { from, to: firstChild!.to };
-    const closing = { from: lastChild!.from, to };
-    const contentRange = { from: opening.to, to: closing.from };
-    return [{ kind, from, to, markerRanges: [opening, closing], contentRange }];
+/** What two marks enclose. Without a length the tree is asked for them. */
+function readDelimited(kind: MarkdownPlainElementKind, length?: number): ReadNode {
+  return (ref) => {
+    const { from, to } = ref;
+    const node = length === undefined ? ref.node : null;
+    const contentRange = {
+      from: node?.firstChild!.to ?? from + length!,
+      to: node?.lastChild!.from ?? to - length!,
+    };
+    const markerRanges = [
+      { from, to: contentRange.from },
+      { from: contentRange.to, to },
+    ];
+    return [{ kind, from, to, markerRanges, contentRange }];
   };
 }
 
-function readLink({ from, to, firstChild: opening, lastChild }: SyntaxNode): readonly MarkdownElement[] {
+function readLink({ from, to, node }: SyntaxNodeRef): readonly MarkdownElement[] {
+  const { firstChild: opening, lastChild } = node;
   let closing = opening?.nextSibling;
   while (closing && closing.name !== 'LinkMark') closing = closing.nextSibling;
   if (!opening || !closing) return NONE;

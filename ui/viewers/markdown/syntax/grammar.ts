@@ -1,5 +1,5 @@
 import { tags } from '@lezer/highlight';
-import type { MarkdownConfig } from '@lezer/markdown';
+import { Autolink, type MarkdownConfig } from '@lezer/markdown';
 import { readWikiLinkToken } from '../links/link-syntax.ts';
 import { isEscapedInlineToken } from './inline-delimiters.ts';
 import { mediaGrammar } from './media-syntax.ts';
@@ -57,8 +57,32 @@ const longParagraphs: MarkdownConfig = {
   ],
 };
 
+/** What every address in a text has, also that of a person. */
+const ADDRESS = /:\/\/|www\.|@/;
+const findAddress = Autolink.parseInline![0]!.parse;
+let lastRead = '';
+let hasAddress = false;
+
+/** Each of them would be looked for at every letter. */
+const rareSyntax: MarkdownConfig = {
+  remove: ['Subscript', 'Superscript', 'Emoji'], // they are drawn as they were typed
+  parseInline: [
+    {
+      name: 'Autolink',
+      parse(context, next, position) {
+        if (context.text !== lastRead) {
+          lastRead = context.text;
+          hasAddress = ADDRESS.test(lastRead);
+        }
+        return hasAddress ? findAddress(context, next, position) : -1;
+      },
+    },
+  ],
+};
+
 export const markdownCoreGrammar: readonly MarkdownConfig[] = Object.freeze([
   wikiLinks,
   mediaGrammar,
   longParagraphs,
+  rareSyntax,
 ]);
