@@ -167,7 +167,7 @@ export function ConversationPane({
             key={hindrance}
             hindrance={hindrance}
             agentName={agentName}
-            detail={failure!.message}
+            detail={failure?.code === 'PROTOCOL_UNAVAILABLE' ? failure.message : ''}
             agent={installed.getLook()?.results.find((each) => each.runtimeId === runtimeId) ?? null}
             setup={setup}
             onRetry={() => void conversation.start()}

@@ -12,7 +12,7 @@ import type { AgentHindrance } from './hindrance.ts';
 interface HindranceCardProps {
   readonly hindrance: AgentHindrance;
   readonly agentName: string;
-  /** What the agent or its program has said. */
+  /** What its program has said; often nothing. */
   readonly detail: string;
   /** Null for one that nobody installs. */
   readonly agent: LocalAgentInstallationResult | null;
@@ -53,7 +53,7 @@ export function HindranceCard(props: HindranceCardProps): ReactNode {
       }
     >
       <p>{t(`agent.hindrance.${hindrance}.advice`)}</p>
-      {(hindrance === 'outdated' || hindrance === 'unconfigured') && <small dir="auto">{detail}</small>}
+      {detail !== '' && <small dir="auto">{detail}</small>}
       {agent && setup && isSettingUp && (
         <AgentSetupDialog setup={setup} setupId={agent.agentId} onClose={() => setSettingUp(false)} />
       )}

@@ -1,7 +1,13 @@
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 
 /** What keeps an agent from working, as far as its user can do something about it. */
-export type AgentHindrance = 'missing' | 'outdated' | 'signedOut' | 'unconfigured' | 'withoutModel';
+export type AgentHindrance =
+  | 'missing'
+  | 'outdated'
+  | 'signedOut'
+  | 'unconfigured'
+  | 'withoutKey'
+  | 'withoutModel';
 
 const HINDRANCES = new Map<string, AgentHindrance>([
   ['RUNTIME_NOT_INSTALLED', 'missing'],
@@ -10,6 +16,7 @@ const HINDRANCES = new Map<string, AgentHindrance>([
   ['PROTOCOL_UNAVAILABLE', 'outdated'],
   ['AUTHENTICATION_REQUIRED', 'signedOut'],
   ['RUNTIME_SETUP_REQUIRED', 'unconfigured'],
+  ['KEY_REQUIRED', 'withoutKey'],
 ]);
 
 /** Null for any other failure. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isPicture } from '#shared/agents/contract/reference-input.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { isSameOrInsidePath } from '../../../files/path-policy.ts';
 import { textOf } from '../../protocols/agent-records.ts';
 import { MAX_PICTURE_BYTES } from '../../protocols/prompt-files.ts';
@@ -10,7 +11,6 @@ import { expectGreeting, type AgentConnection } from '../../transports/agent-con
 import { createAgentPrograms } from '../../transports/agent-programs.ts';
 import {
   conversationGone,
-  setupRequired,
   type AgentAdapter,
   type AgentAdapterOptions,
   type AgentChoices,
@@ -19,7 +19,7 @@ import {
 import { createStoredCheck } from '../agent-history.ts';
 import { claudeDialect, claudeRefusal } from './claude-dialect.ts';
 import { readClaudeHistory } from './claude-history.ts';
-import { CLAUDE_MODES, claudeCommands, claudeModels, missingSetup } from './claude-models.ts';
+import { CLAUDE_MODES, claudeCommands, claudeModels, hasUsableKey } from './claude-models.ts';
 import { buildClaudePrompt } from './claude-prompt.ts';
 import { createClaudeRequests } from './claude-requests.ts';
 import { createServerCheck } from './claude-servers.ts';
@@ -107,8 +107,9 @@ export function createClaudeAdapter(
         throw GONE.test(String(error)) ? conversationGone('Claude Code') : error;
       }),
     );
-    const missing = missingSetup(about['account'], program.environment);
-    if (missing !== null) throw setupRequired(missing);
+    if (!hasUsableKey(about['account'], program.environment)) {
+      throw hostError('KEY_REQUIRED', 'Claude Code has no key that it could use here.');
+    }
     // Older versions cannot tell their settings.
     const settings = await connection.request('get_settings').catch(() => ({}));
     const applied = fieldsOf(fieldsOf(settings)['applied']);

@@ -53,23 +53,15 @@ export function claudeCommands(list: unknown): AgentCommand[] {
 
 /** Keys that Anthropic or a gateway accepts from other programs. */
 const KEY_SOURCES = ['ANTHROPIC_AUTH_TOKEN', 'apiKeyHelper'];
-const CONFIGURE = 'Configure an Anthropic API key or a supported cloud provider';
 
-/** What is missing for its use here; null when it can be used. */
-export function missingSetup(about: unknown, environment: Environment): string | null {
-  const { apiProvider, apiKeySource, tokenSource, subscriptionType, email, organization } = fieldsOf(about);
-  const provider = textOf(apiProvider);
-  const hasKey =
-    isSet(apiKeySource) ||
+/** The user's subscription is only for Claude Code itself: here it needs a key, or another provider. */
+export function hasUsableKey(about: unknown, environment: Environment): boolean {
+  const { apiProvider, apiKeySource, tokenSource } = fieldsOf(about);
+  const [provider, source] = [textOf(apiProvider), textOf(apiKeySource)];
+  return (
+    (source !== '' && source !== 'none') ||
     Boolean(environment['ANTHROPIC_API_KEY']) ||
-    KEY_SOURCES.includes(textOf(tokenSource));
-  if (hasKey || (provider !== '' && provider !== 'firstParty')) return null;
-  const isSignedIn = [tokenSource, subscriptionType, email, organization].some(isSet);
-  return isSignedIn
-    ? `Claude subscription OAuth cannot be used by a third-party product. ${CONFIGURE}, then refresh.`
-    : `${CONFIGURE} for Claude Code, then refresh.`;
-}
-
-function isSet(value: unknown): boolean {
-  return textOf(value) !== '' && value !== 'none';
+    KEY_SOURCES.includes(textOf(tokenSource)) ||
+    (provider !== '' && provider !== 'firstParty')
+  );
 }

@@ -12,9 +12,7 @@ export const HERMES_RUNTIME: AgentRuntime = {
   async checkProgram(ask) {
     const { code, text } = await ask(['acp', '--check'], SELF_CHECK_MS);
     if (code === 0 && /Hermes ACP check OK/i.test(text)) return;
-    const message =
-      'Hermes Agent is installed, but its official ACP dependencies are unavailable. Run `hermes acp --check` in a terminal.';
-    throw hostError('PROTOCOL_UNAVAILABLE', message);
+    throw hostError('PROTOCOL_UNAVAILABLE', text.trim());
   },
   createAdapter: (options) =>
     createAcpAdapter(HERMES_RUNTIME, options, {

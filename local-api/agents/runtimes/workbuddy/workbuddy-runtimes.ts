@@ -49,8 +49,7 @@ function defineWorkBuddy(edition: Edition): AgentRuntime {
     async checkProgram(ask) {
       const { code, text } = await ask(['--help']);
       if (code === 0 && /(?:^|\s)--acp(?=[\s,]|$)/u.test(text)) return;
-      const message = `This ${displayName} installation does not expose a usable Agent Client Protocol endpoint.`;
-      throw hostError('PROTOCOL_UNAVAILABLE', message);
+      throw hostError('RUNTIME_VERSION_UNSUPPORTED', `${displayName} does not know --acp.`);
     },
     createAdapter(options) {
       const folder = agentFolder(options.program.environment, folderVariables, edition.folder);
