@@ -21,6 +21,13 @@ test('a window names its folder, and a second start hands its own over', async (
   await expect.poll(() => secondWindow.title()).toContain('kitchen');
 });
 
+test('a window speaks the language of its system', async () => {
+  const environment = { LC_ALL: 'de_DE.UTF-8', LANGUAGE: 'de' };
+  const application = await startApplication({ arguments: [makeProject('garden')], environment });
+  const window = await application.window();
+  await window.getByText('Dieses Projekt ist leer').waitFor();
+});
+
 test('whoever names a folder that is not there hears of it', async () => {
   const application = await startApplication({ arguments: ['/nowhere/garden'] });
   const window = await application.window();
