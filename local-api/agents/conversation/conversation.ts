@@ -78,11 +78,11 @@ export async function startConversation(start: ConversationStart) {
   const privatePaths = new Map<string, string>();
   const createdAt = stored?.createdAt ?? new Date().toISOString();
   const untitled = `${label} session`;
-  /** What the agent says before the conversation has begun; null afterwards. */
-  let early: AgentEvent[] | null = [];
+  /** What happens before the conversation has begun, to be told then; null afterwards. */
+  let early: (() => void)[] | null = [];
   let updatedAt = createdAt;
   let isConfirmed = stored !== undefined;
-  let interruptTimer: NodeJS.Timeout | undefined;
+  let stopping: { readonly turnId: string; readonly timer: NodeJS.Timeout } | null = null;
   let closing: Promise<void> | null = null;
 
   const words = createWholeWords(receive);
@@ -92,8 +92,7 @@ export async function startConversation(start: ConversationStart) {
     modelConnections,
     onEvent: words.hear,
     onExit({ expected, diagnostics, error }) {
-      if (expected || early) return;
-      retire('exited', diagnostics || error || '');
+      if (!expected) retire('exited', diagnostics || error || '');
     },
     onStored() {
       isConfirmed = true;
@@ -106,9 +105,9 @@ export async function startConversation(start: ConversationStart) {
   });
   let title = stored?.title ?? opened.title ?? untitled;
   let choices = settleChoices(start.choices, opened);
-  const heard = early;
+  const missed = early;
   early = null;
-  heard.forEach(receive);
+  for (const tell of missed) tell();
   start.onChanged(record());
 
   async function begin(): Promise<OpenedConversation> {
@@ -124,7 +123,7 @@ export async function startConversation(start: ConversationStart) {
   }
 
   function receive(event: AgentEvent): void {
-    if (early) return void early.push(event);
+    if (early) return void early.push(() => receive(event));
     if (isOver()) return;
     if (event.providerSessionId && event.providerSessionId !== opened.providerSessionId) {
       return retire('exited', 'The agent has changed to another conversation.');
@@ -145,7 +144,7 @@ export async function startConversation(start: ConversationStart) {
   }
 
   function endTurn(): void {
-    clearTimeout(interruptTimer);
+    clearTimeout(stopping?.timer);
     finishReferences();
     start.onChanged(record());
   }
@@ -157,6 +156,7 @@ export async function startConversation(start: ConversationStart) {
 
   /** The agent is no longer to be spoken to; the conversation stays to be read, and can be resumed. */
   function retire(problem: AgentProblem, diagnostic: string): void {
+    if (early) return void early.push(() => retire(problem, diagnostic));
     if (isOver()) return;
     words.release();
     const detail = redactSecretText(diagnostic);
@@ -168,14 +168,16 @@ export async function startConversation(start: ConversationStart) {
     });
   }
 
-  /** An agent that does not stop when it is asked to is stopped. */
+  /** An agent that does not stop when it is asked to is stopped. Asking again gives it no more time. */
   function expectInterrupt(turnId: string): void {
-    clearTimeout(interruptTimer);
-    interruptTimer = setTimeout(() => {
+    if (stopping?.turnId === turnId) return;
+    clearTimeout(stopping?.timer);
+    const timer = setTimeout(() => {
       if (display.get().runningTurnId !== turnId || closing) return;
       adapter.terminate(`${label} did not confirm the interrupt in time.`);
       retire('unstoppable', '');
     }, INTERRUPT_MS).unref();
+    stopping = { turnId, timer };
   }
 
   function metadata(): AgentSessionMetadata {
@@ -214,7 +216,7 @@ export async function startConversation(start: ConversationStart) {
 
   async function close(): Promise<void> {
     closing ??= (async () => {
-      clearTimeout(interruptTimer);
+      clearTimeout(stopping?.timer);
       start.onChanged(record());
       display.change(loseAgent);
       finishReferences();

@@ -120,8 +120,9 @@ export function createAgentTurns(conversation: Conversation) {
     try {
       const input = { ...choices, prompt, clientUserMessageId: commandId, references };
       const { turnId } = await adapter.startTurn(input);
-      // Most agents have told of the turn by now.
-      if (turnOf() === null) display.apply(eventsOfTurn(turnId)('turn.started', {}));
+      // Most agents have told of the turn by now, and some have ended since.
+      if (turnOf() === null && !display.get().hasExited)
+        display.apply(eventsOfTurn(turnId)('turn.started', {}));
     } catch (error) {
       const turnId = turnOf();
       if (isDeliveryUnknown(error)) {
@@ -158,23 +159,24 @@ export function createAgentTurns(conversation: Conversation) {
 
   async function steerTurn(request: Given<'steer'>): Promise<void> {
     const { turnId, message, promptMentions = [], preparedReferences: references = [] } = request;
-    // The turn has just ended, so this begins the next one.
-    if (display.get().runningTurnId !== turnId)
-      return startTurn({ ...request, kind: 'start', prompt: message });
+    const startNext = () => dispatch({ ...request, kind: 'start', prompt: message });
+    if (display.get().runningTurnId !== turnId) return startNext(); // it has just ended
     requireSupported(references);
     const { steer, steerWithFiles } = conversation.capabilities;
     if (references.length > 0 ? !steerWithFiles : !steer) {
       throw new Error(`${conversation.label} does not hear this during a turn.`);
     }
-    notePrivatePaths(references);
     const text = compilePrompt(message, promptMentions, references, adapter);
     try {
       await adapter.steerTurn?.({ turnId, message: text, references });
     } catch (error) {
-      if (isDeliveryUnknown(error)) return;
-      forgetPrivatePaths(references);
+      if (isDeliveryUnknown(error)) {
+        return showPrompt(request, { text: message, turnId, deliveryStatus: 'outcome-unknown' });
+      }
+      if (display.get().runningTurnId !== turnId) return startNext(); // it has ended meanwhile
       throw error;
     }
+    notePrivatePaths(references);
     showPrompt(request, { text: message, turnId });
   }
 

@@ -18,11 +18,18 @@ export function showDelivery(
   );
 }
 
+/** The one that is on its way to the agent. */
+export function findSentPrompt({ parts }: AgentDisplay): AgentPrompt | undefined {
+  return parts.find(
+    (part): part is AgentPrompt => part.kind === 'user' && part.deliveryStatus === 'dispatching',
+  );
+}
+
 /** The turn answers the prompt that is on its way, which takes its place now if it had to wait. */
 export function placePrompt(display: AgentDisplay, event: AgentEventOf<'turn.started'>): AgentDisplay {
   const { turnId = null, payload } = event;
-  const sent = display.parts.find((part) => part.kind === 'user' && part.deliveryStatus === 'dispatching');
-  if (sent?.kind === 'user') {
+  const sent = findSentPrompt(display);
+  if (sent) {
     const others = display.parts.filter((part) => part !== sent);
     return { ...display, parts: [...others, { ...sent, turnId, deliveryStatus: 'accepted' }] };
   }

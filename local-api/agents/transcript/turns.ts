@@ -2,7 +2,7 @@ import type { AgentActivity, AgentDisplay, AgentTurnOutcome } from '#shared/agen
 import type { AgentEventOf } from '../agent-events/agent-event.ts';
 import { sealAnswers } from './answers.ts';
 import { changeParts, putPart } from './parts.ts';
-import { placePrompt } from './prompts.ts';
+import { findSentPrompt, placePrompt } from './prompts.ts';
 import { closeRequests } from './requests.ts';
 
 /* Where a turn begins and ends. Nothing of one that has ended is still under way. */
@@ -16,11 +16,15 @@ export function beginTurn(display: AgentDisplay, event: AgentEventOf<'turn.start
 }
 
 export function endTurn(
-  display: AgentDisplay,
+  before: AgentDisplay,
   { turnId, payload }: AgentEventOf<'turn.completed' | 'turn.failed' | 'turn.interrupted'>,
   outcome: AgentTurnOutcome,
 ): AgentDisplay {
-  if (!turnId) return display;
+  if (!turnId) return before;
+  // It may be over before the agent has said that it has begun.
+  const display = findSentPrompt(before)
+    ? beginTurn(before, { type: 'turn.started', payload: {}, turnId })
+    : before;
   const recovery = 'recovery' in payload ? payload.recovery : undefined;
   const isRunning = turnId === display.runningTurnId;
   // One plan serves all turns.

@@ -408,9 +408,10 @@ export function createAgentConversation(options: AgentConversationOptions) {
       change({});
       void attempt(() => moveTo(next.model));
     },
-    async stop() {
+    /** Answers whether the agent was told: then it stops, or is stopped. */
+    async stop(): Promise<boolean> {
       const turnId = state.snapshot?.display.runningTurnId;
-      if (turnId) await attempt(() => tell({ kind: 'interrupt', turnId }));
+      return Boolean(turnId) && attempt(() => tell({ kind: 'interrupt', turnId: turnId! }));
     },
     async answerApproval({ requestId, turnId }: AgentApproval, decision: AgentApprovalDecision) {
       await attempt(() => tell({ kind: 'approval', requestId, turnId, decision }));

@@ -212,7 +212,7 @@ function PrimaryAction({ conversation, state, agentName, isDisabled }: PrimaryAc
         onClick={() => {
           if (performance.now() - changedAt.current < REST_MS) return;
           setStopped(turnId);
-          void conversation.stop().finally(() => setStopped(null));
+          void conversation.stop().then((isHeard) => isHeard || setStopped(null));
         }}
       />
     </>

@@ -60,6 +60,34 @@ test(
   },
 );
 
+test(
+  'Pi does not keep a word to itself that comes when its turn has just ended',
+  { timeout: 60_000 },
+  async () => {
+    const { connect } = await startPi(({ messages }) => ({ text: `${messages.length}` }));
+    const { adapter, display, open, texts, say, ended } = connect();
+    await open();
+    const refusal = new Promise((resolve) => {
+      const stop = display.subscribe(() => {
+        const { runningTurnId, turn } = display.get();
+        if (runningTurnId !== null || !turn) return;
+        stop();
+        adapter.steerTurn!({ turnId: turn.id, message: 'Not the roses', references: [] }).then(
+          resolve,
+          resolve,
+        );
+      });
+    });
+    await say('One');
+    await ended();
+    expect(String(await refusal)).toContain('no longer running');
+    await say('Two');
+    await ended();
+    // One, its answer, Two, and what Pi itself says to the model.
+    expect(texts()).toEqual(['2', '4']);
+  },
+);
+
 test('an answer that has come in the end is no failure', { timeout: 60_000 }, async () => {
   const { connect } = await startPi((_, index) => (index === 0 ? { isBroken: true } : { text: 'Here.' }));
   const { open, texts, say, ended } = connect();

@@ -259,6 +259,14 @@ export function createPiRpcAdapter(
   const steerTurn: AgentAdapter['steerTurn'] = async ({ turnId, message, references }) => {
     turnThatRuns(turnId);
     await connected().request('steer', await buildPiTurnInput(message, references));
+    if (turn?.turnId === turnId) return;
+    // It had just ended, and Pi would keep the word to itself until the next prompt.
+    const { steering } = fieldsOf(
+      await connected()
+        .request('clear_queue')
+        .catch(() => null),
+    );
+    if (Array.isArray(steering) && steering.length > 0) turnThatRuns(turnId);
   };
 
   async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<void> {

@@ -1,0 +1,113 @@
+import { setImmediate as settled } from 'node:timers/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { converseWithScriptedAgent } from './scripted-agent.ts';
+
+/** The same numbers for the same seed. */
+function createDice(seed: number) {
+  let state = seed;
+  return (sides: number): number => {
+    state = (state * 1_103_515_245 + 12_345) % 2 ** 31;
+    return Math.floor((state / 2 ** 31) * sides);
+  };
+}
+
+const ROUNDS = 300;
+
+test('in whatever order user and agent act, nothing is lost, said twice or left waiting', async () => {
+  for (let seed = 1; seed <= ROUNDS; seed += 1) {
+    const roll = createDice(seed);
+    const { agent, say, steer, stop, allow, ...conversation } = await converseWithScriptedAgent();
+    const said: string[] = [];
+    const refused: string[] = [];
+    const speak = (tell: (words: string) => Promise<void>) => {
+      const words = `word ${said.length}`;
+      said.push(words);
+      tell(words).catch(() => refused.push(words));
+    };
+    const steps = [
+      () => speak(say),
+      () => speak(steer),
+      () => void stop().catch(() => {}),
+      () => void allow().catch(() => {}),
+      agent.accept,
+      agent.accept,
+      agent.refuse,
+      () => agent.tell('turn.started'),
+      () => {
+        const request = { requestId: crypto.randomUUID(), kind: 'tool', title: '', availableDecisions: [] };
+        if (conversation.display().runningTurnId !== null) agent.tell('approval.requested', request);
+      },
+      () => agent.tell('turn.completed'),
+      () => agent.tell('turn.interrupted'),
+      () => roll(10) === 0 && !conversation.isDead() && agent.die(),
+    ];
+    for (let step = 0; step < 40; step += 1) {
+      steps[roll(steps.length)]!();
+      if (roll(3) > 0) await settled();
+    }
+    await settled();
+    while (!conversation.isDead() && conversation.isBusy()) {
+      agent.accept();
+      await settled();
+      agent.tell('turn.completed');
+      await settled();
+    }
+
+    const { prompts, display, taken, isDead } = conversation;
+    const context = `seed ${seed}`;
+    expect(display(), context).toMatchObject({
+      hasExited: isDead(),
+      runningTurnId: null,
+      approvals: [],
+    });
+    const waiting = prompts().filter(({ deliveryStatus = '' }) =>
+      ['queued', 'dispatching'].includes(deliveryStatus),
+    );
+    expect(waiting, context).toEqual([]);
+    expect(new Set(taken).size, context).toBe(taken.length);
+    const shown = prompts().map(({ text }) => text);
+    for (const words of said.filter((each) => !refused.includes(each))) {
+      expect(
+        shown.filter((text) => text === words),
+        context,
+      ).toHaveLength(1);
+    }
+  }
+});
+
+test('a word that comes when its turn has just ended begins the next one', async () => {
+  const { agent, say, steer, taken, prompts } = await converseWithScriptedAgent();
+  const first = say('Cut all');
+  agent.tell('turn.started');
+  agent.accept();
+  await first;
+  const word = steer('Not the roses');
+  agent.tell('turn.completed');
+  agent.refuse();
+  await settled();
+  agent.accept();
+  await word;
+  expect(taken).toEqual(['Cut all', 'Not the roses']);
+  expect(prompts().map(({ turnId }) => turnId)).toEqual(['t1', 't2']);
+});
+
+test('an agent that does not stop is ended, however often it is asked', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { agent, say, stop, display } = await converseWithScriptedAgent();
+  void say('Go on for ever');
+  agent.tell('turn.started');
+  agent.accept();
+  for (const pause of [3_000, 3_000]) {
+    const stopping = stop();
+    agent.accept();
+    await stopping;
+    await vi.advanceTimersByTimeAsync(pause);
+  }
+  expect(display()).toMatchObject({ hasExited: true, runningTurnId: null });
+});
+
+test('an agent that ends while its conversation is read is not taken for a living one', async () => {
+  const { display } = await converseWithScriptedAgent({ isStored: true, diesEarly: true });
+  expect(display().hasExited).toBe(true);
+});
