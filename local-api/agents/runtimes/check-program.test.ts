@@ -38,7 +38,7 @@ test.each([
   ['hermes', version('0.16.2', 'echo "hermes acp check ok"'), '0.16.2'],
   ['hermes', version('0.16.2', 'echo "missing: acp"; exit 1'), 'PROTOCOL_UNAVAILABLE'],
   ['workbuddy-china', version('v2.117.0', 'echo "  --acp, speak it"'), '2.117.0'],
-  ['workbuddy-china', version('v2.117.0', 'echo "  --acp-port"'), 'PROTOCOL_UNAVAILABLE'],
+  ['workbuddy-china', version('v2.117.0', 'echo "  --acp-port"'), 'RUNTIME_VERSION_UNSUPPORTED'],
 ])('%s, which does %j, is %s', async (runtimeId, script, expected) => {
   expect((await check(runtimeId, script)).outcome).toBe(expected);
 });
