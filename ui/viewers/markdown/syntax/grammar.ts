@@ -80,9 +80,28 @@ const rareSyntax: MarkdownConfig = {
   ],
 };
 
+/** The last line of a part that git could not merge: no quote in six others, which would take in the text below. */
+const conflictMarkers: MarkdownConfig = {
+  defineNodes: [{ name: 'ConflictMarker', block: true }],
+  parseBlock: [
+    {
+      name: 'ConflictMarker',
+      before: 'Blockquote',
+      parse(context, { text, pos }) {
+        if (pos > 0 || !/^>{7}(?: |$)/.test(text)) return false;
+        const from = context.lineStart;
+        context.nextLine();
+        context.addElement(context.elt('ConflictMarker', from, from + text.length));
+        return true;
+      },
+    },
+  ],
+};
+
 export const markdownCoreGrammar: readonly MarkdownConfig[] = Object.freeze([
   wikiLinks,
   mediaGrammar,
+  conflictMarkers,
   longParagraphs,
   rareSyntax,
 ]);
