@@ -2,6 +2,7 @@ import { EditorSelection, Prec, type EditorState, type Extension } from '@codemi
 import { Direction, EditorView, keymap, type Command, type KeyBinding } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { markdownProjectionField } from '../live-preview/projection.ts';
+import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
 
 /*
  * A block that is drawn leaves the caret only its two edges. There one must still be able to write, and no key may join
@@ -79,6 +80,35 @@ export function leaveBlock(view: EditorView, position: number | null, side: 'bef
     selection: EditorSelection.cursor(Math.max(0, Math.min(target, state.doc.length))),
     scrollIntoView: true,
   });
+}
+
+/** Makes the line that is missing below a block that ends the text, while that still stands there as source. */
+function leaveLastSource(view: EditorView): boolean {
+  const { doc, readOnly } = view.state;
+  if (readOnly || getMarkdownReveal(view.state).block?.to !== doc.length) return false;
+  // Not as input: with that a table would go on.
+  view.dispatch({
+    changes: { from: doc.length, insert: '\n' },
+    selection: { anchor: doc.length + 1 },
+    scrollIntoView: true,
+  });
+  return true;
+}
+
+const leaveLastSourceLine: Command = (view) => {
+  const { doc, selection } = view.state;
+  const { main } = selection;
+  const isLastLine = main.empty && doc.lineAt(main.head).to === doc.length;
+  return isLastLine && view.moveVertically(main, true).head === doc.length && leaveLastSource(view);
+};
+
+/** A press below the text goes there to write, and not into the last mark of a block. */
+function leaveByPress({ button, detail, shiftKey, clientY }: MouseEvent, view: EditorView): boolean {
+  if (button !== 0 || detail !== 1 || shiftKey) return false;
+  const end = view.coordsAtPos(view.state.doc.length);
+  if (!end || clientY <= end.bottom || !leaveLastSource(view)) return false;
+  view.focus();
+  return true;
 }
 
 /** Takes the block away and leaves the caret in its place. */
@@ -209,6 +239,7 @@ export const markdownBlockEdges: Extension = [
         if (isCharacter || event.keyCode === COMPOSING_KEY) makeRoom(view);
         return false;
       },
+      mousedown: leaveByPress,
       // Not every letter comes from a key.
       beforeinput({ inputType, data }, view) {
         if (inputType !== 'insertText' || !data || view.composing || !makeRoom(view)) return false;
@@ -225,6 +256,7 @@ export const markdownBlockEdges: Extension = [
       // A copy of its first or last line would begin a block of its own.
       { key: 'Shift-Alt-ArrowUp', run: isAtBlock },
       { key: 'Shift-Alt-ArrowDown', run: isAtBlock },
+      { key: 'ArrowDown', run: leaveLastSourceLine },
       ...(['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'] as const).map((key) => ({
         key,
         run: enterBlock(key),

@@ -202,6 +202,20 @@ test('code is written in its block: indentation, undo, and the ways out', async 
   expect(view.state.doc.toString()).toBe('Above\n\n\n\nBelow');
 });
 
+test.each(['```\na‸\n```', '$$\na‸\n$$', '| a |\n|---|\n| b‸ |'])(
+  'below %j, which somebody still types at the end, the text goes on',
+  async (block) => {
+    for (const way of ['key', 'press']) {
+      const { view } = await open(block);
+      await type('c');
+      if (way === 'key') await userEvent.keyboard('{Control>}{End}{/Control}{ArrowDown}');
+      else await userEvent.click(view.contentDOM, { position: { x: 300, y: view.contentHeight - 5 } });
+      await type('z');
+      expect(view.state.doc.toString(), way).toMatch(/[`$|]\n+z$/);
+    }
+  },
+);
+
 test('who writes in a block writes on when the source takes its place, or when it leaves', async () => {
   const editor = await open('Above‸\n\n> ```js\n> one\n> two\n> ```\n\nBelow');
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowDown}{Home}{ArrowRight}');

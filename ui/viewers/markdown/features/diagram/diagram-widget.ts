@@ -1,3 +1,4 @@
+import { textViewViewportLayout } from '../../../text/viewport-layout.ts';
 import { leaveBlock } from '../../blocks/block-edges.ts';
 import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
 import { connectCodeField } from '../../blocks/code/code-field.ts';
@@ -28,6 +29,8 @@ const diagramBlock: BlockKind<Diagram> = {
     toolbar.append(preview.zoomControls, edit);
     panel.append(toolbar, source, ...preview.elements);
     const field = connectCodeField(source, block);
+    const stopObserving = view.plugin(textViewViewportLayout)?.layout.observe(element);
+    signal.addEventListener('abort', () => stopObserving?.());
 
     function showEditing(isEditing: boolean): void {
       panel.classList.toggle('is-editing', isEditing);

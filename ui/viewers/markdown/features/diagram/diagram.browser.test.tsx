@@ -89,6 +89,25 @@ test('what is typed in its source is in the document at once, and is drawn soon'
   );
 });
 
+test('arrows lead through it and on from line to line, in a text shorter than its pane', async () => {
+  const content = '```mermaid\ngraph LR\nA\n```\nB\n\nC\n\nD\n\nE';
+  render(
+    <div style={{ display: 'flex', height: 800 }}>
+      <MarkdownEditor content={content} readOnly={false} livePreview />
+    </div>,
+  );
+  const view = EditorView.findFromDOM(document.querySelector('.cm-editor')!)!;
+  await expect.poll(() => document.querySelector('.cm-md-diagram-preview > div')).not.toBeNull();
+  await userEvent.click(document.querySelector('.cm-md-diagram-preview')!);
+  await userEvent.keyboard('{Control>}{End}{/Control}');
+  const lines: number[] = [];
+  for (let step = 0; step < 4; step += 1) {
+    await userEvent.keyboard('{ArrowDown}');
+    lines.push(view.state.doc.lineAt(view.state.selection.main.head).number);
+  }
+  expect(lines).toEqual([5, 6, 7, 8]);
+});
+
 test('without something that draws it is code like any other', () => {
   diagrams.configure(null);
   render(<MarkdownEditor content={'```mermaid\ngraph LR\n```'} readOnly={false} livePreview />);
