@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
@@ -209,6 +209,31 @@ test(
       JSON.stringify(JSON.stringify(path.join(workspaceRoot, 'docs/plan.md'))).slice(1, -1),
     );
     expect(read!.content).toBe('Sow the beans.');
+  },
+);
+
+test(
+  'a prompt that had to wait and cannot be sent says why, and comes back whole',
+  { timeout: 90_000 },
+  async () => {
+    const { window, field, conversation, workspaceRoot } = await talkToPi(
+      () => ({ text: 'Word after word '.repeat(25), pauseMs: 60 }),
+      { 'photo.png': 'Roses' },
+    );
+    await field.fill('Tell me');
+    await field.press('Enter');
+    await conversation.getByText('Word after word Word').waitFor();
+    await field.click();
+    await window.keyboard.type('Look at this');
+    await window.getByRole('treeitem', { name: 'photo' }).dragTo(field);
+    await field.press('Enter');
+    await conversation.getByText('Look at this').waitFor();
+    expect(await field.innerText()).not.toContain('Look at this');
+    rmSync(path.join(workspaceRoot, 'photo.png'));
+
+    await conversation.getByTitle('The picture photo.png could not be read.').waitFor();
+    await field.getByText('Look at this').waitFor();
+    await window.getByRole('button', { name: 'Remove photo.png' }).waitFor();
   },
 );
 

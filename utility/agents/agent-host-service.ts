@@ -57,7 +57,8 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
       runtime: findRuntime(request.runtimeId),
       modelConnections,
       onChanged: (record) => report('keepRecord', record),
-      onReferencesDone: (paths) => report('releaseReferences', paths),
+      onReferencesDone: (paths) => report('finishReferences', paths),
+      onReferencesRefused: (paths) => report('releaseReferences', paths),
       onWarning: (message) => console.warn(message),
     });
     started = { conversation, turns: createAgentTurns(conversation) };

@@ -39,6 +39,8 @@ export interface AgentHostAnswers {
 export interface AgentHostReports {
   keepRecord: [ConversationRecord];
   /** The turn has ended, and with it the need for the attachments at these paths. */
+  finishReferences: [readonly string[]];
+  /** The agent has refused the prompt with the attachments at these paths. */
   releaseReferences: [readonly string[]];
 }
 

@@ -35,6 +35,7 @@ async function prepare(answer: (request: ModelRequest, index: number) => ModelAn
       }),
       onChanged: (record) => records.push(record),
       onReferencesDone: () => {},
+      onReferencesRefused: () => {},
       onWarning: (message) => expect.unreachable(message),
     });
     onTestFinished(() => conversation.close());

@@ -33,6 +33,8 @@ export interface ConversationStart extends Pick<
   onChanged(record: ConversationRecord): void;
   /** The attachments at these paths are not needed any longer. */
   onReferencesDone(paths: readonly string[]): void;
+  /** A prompt that had to wait was refused with the files at these paths. */
+  onReferencesRefused(paths: readonly string[]): void;
   onWarning(message: string): void;
 }
 
@@ -256,6 +258,7 @@ export async function startConversation(start: ConversationStart) {
       if (title === untitled && firstLine !== '') title = firstLine.slice(0, MAX_TITLE_LENGTH);
     },
     expectInterrupt,
+    returnReferences: start.onReferencesRefused,
     close,
   };
 }

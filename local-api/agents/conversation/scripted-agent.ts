@@ -115,6 +115,7 @@ export async function converseWithScriptedAgent({ isStored = false, diesEarly = 
     ...(isStored && { stored: { providerSessionId: 'native' } }),
     onChanged() {},
     onReferencesDone() {},
+    onReferencesRefused() {},
     onWarning() {},
   });
   onTestFinished(() => conversation.close());

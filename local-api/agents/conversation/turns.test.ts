@@ -91,6 +91,26 @@ test('a word that comes when its turn has just ended begins the next one', async
   expect(prompts().map(({ turnId }) => turnId)).toEqual(['t1', 't2']);
 });
 
+test('a prompt that is refused after it has waited says why, and the next one runs', async () => {
+  const { agent, say, taken, prompts, display } = await converseWithScriptedAgent();
+  void say('One');
+  agent.accept();
+  await settled();
+  await say('Two');
+  await say('Three');
+  agent.tell('turn.completed');
+  await settled();
+  agent.refuse();
+  await settled();
+  expect(prompts().map(({ text, deliveryStatus }) => [text, deliveryStatus])).toEqual([
+    ['One', 'accepted'],
+    ['Two', 'rejected'],
+    ['Three', 'dispatching'],
+  ]);
+  expect(display().parts.at(-1)).toMatchObject({ kind: 'error', label: 'No.' });
+  expect(taken).toEqual(['One', 'Three']);
+});
+
 test('an agent that does not stop is ended, however often it is asked', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());

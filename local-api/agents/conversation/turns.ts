@@ -106,8 +106,15 @@ export function createAgentTurns(conversation: Conversation) {
 
   async function sendNext(): Promise<void> {
     if (isBusy() || display.get().hasExited) return;
-    const next = waiting.shift();
-    if (next) await deliver(next).catch(() => {}); // it shows what became of it
+    const start = waiting.shift();
+    if (!start) return;
+    try {
+      await deliver(start);
+    } catch (error) {
+      // Nobody waits for the answer any more.
+      conversation.returnReferences(start.references.map(({ path }) => path));
+      display.apply({ type: 'notice', payload: { kind: 'error', message: describeError(error) } });
+    }
   }
 
   async function deliver({ commandId, choices, references, prompt }: PreparedStart): Promise<void> {

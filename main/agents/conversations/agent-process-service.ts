@@ -200,7 +200,8 @@ export function createAgentProcessService(options: ServiceOptions) {
         keepRecord(record) {
           if (record.workspaceRoot === rootPath && record.id === sessionId) catalog.keep(record);
         },
-        releaseReferences: (paths) => references.finish(sessionId, paths),
+        finishReferences: (paths) => references.finish(sessionId, paths),
+        releaseReferences: (paths) => references.release(sessionId, paths),
       };
     const models =
       runtimeId === BUILT_IN_AGENT

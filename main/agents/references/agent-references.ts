@@ -66,7 +66,7 @@ export function startAgentReferences({ runtime, userDataPath, projects }: AgentR
     const release = () =>
       store.release(
         sessionId,
-        attached.map(({ token = '' }) => token),
+        attachments.map((attachment) => attachment.path),
       );
     try {
       for (const { draft } of attachments) spend(budget, draft.size);
@@ -98,8 +98,8 @@ export function startAgentReferences({ runtime, userDataPath, projects }: AgentR
     prepare,
     /** The agent has read these, or nobody will. */
     finish: store.finish,
-    /** The process of the conversation has gone. */
-    release: (sessionId: string) => store.release(sessionId),
+    /** The agent has refused these, or the process of the conversation has gone. */
+    release: store.release,
   });
 }
 

@@ -37,7 +37,7 @@ export interface AttachmentStore {
     sessionId: string,
   ): Promise<readonly AuthorizedReference<AgentStagedAttachmentReference>[]>;
   /** The conversation has not taken them, or has gone: they belong to their draft again. */
-  release(sessionId: string, tokens?: readonly string[]): void;
+  release(sessionId: string, paths?: readonly string[]): void;
   /** The conversation has read them. */
   finish(sessionId: string, paths: readonly string[]): void;
   /** Answers how many there were; those of a conversation stay. */
@@ -162,10 +162,10 @@ export function createAttachmentStore(rootFolder: string): AttachmentStore {
   return Object.freeze({
     stage,
     claim,
-    release(sessionId: string, tokens?: readonly string[]) {
-      for (const [token, attachment] of attachments) {
+    release(sessionId: string, paths?: readonly string[]) {
+      for (const attachment of attachments.values()) {
         if (attachment.sessionId !== sessionId) continue;
-        if (tokens === undefined || tokens.includes(token)) attachment.sessionId = null;
+        if (paths === undefined || paths.includes(attachment.path)) attachment.sessionId = null;
       }
     },
     finish: (sessionId: string, paths: readonly string[]) =>

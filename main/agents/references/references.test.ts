@@ -74,7 +74,7 @@ test('an attachment belongs to one draft, then to one turn, and is gone after it
   await expect(store.claim(owner, [notPicture!, pdf!], 's')).rejects.toMatchObject(GONE);
   expect(store.revoke(owner, [pdf!.token!])).toBe(0);
 
-  store.release('s', [pdf!.token!]); // the agent has refused the prompt
+  store.release('s', [claimed!.path]); // the agent has refused the prompt
   await store.claim(owner, [pdf!, notPicture!], 's');
   store.finish('s', [claimed!.path]);
   store.release('s');

@@ -193,13 +193,16 @@ export function createAgentConversation(options: AgentConversationOptions) {
             choices = others;
           }
           const { submissionId } = state.sent ?? {};
-          const isHeld = promptsOf(next).some((prompt) => prompt.submissionId === submissionId);
+          const prompts = promptsOf(next);
+          const isHeld = prompts.some((prompt) => prompt.submissionId === submissionId);
           change({
             phase: state.phase === 'ended' ? 'ended' : 'open',
             snapshot: next,
             ...(isHeld && { sent: null }),
           });
           if (state.phase === 'open') keepQueued(next);
+          const refused = delivery.takeRefused(prompts);
+          if (refused.length > 0) setDraft(joinDrafts(state.draft, ...refused));
         },
         onLost: () => lose(null),
       });

@@ -6,6 +6,14 @@ export function createPromptDelivery(giveBack: (draft: PromptDraft) => void) {
   const sent = new Map<string, PromptDraft>();
   /** For each prompt, the oldest first: completes when the agent has it, or the draft has it back. */
   const underWay = new Set<Promise<void>>();
+  /** The agent has these, or they wait for it. */
+  const taken = new Set<string>();
+
+  /** As it was written here, with its files; the words alone of one from elsewhere. */
+  function draftOf({ submissionId = '', text }: AgentPrompt): PromptDraft {
+    return sent.get(submissionId) ?? { ...EMPTY_DRAFT, text };
+  }
+
   return {
     /** `hand` answers whether the agent has the prompt, or will have it. */
     async deliver(draft: PromptDraft, hand: (commandId: string) => Promise<boolean>): Promise<void> {
@@ -19,12 +27,16 @@ export function createPromptDelivery(giveBack: (draft: PromptDraft) => void) {
         await Promise.all(all.slice(all.indexOf(isSettled) + 1));
         sent.delete(commandId);
         giveBack(draft);
-      }
+      } else taken.add(commandId);
       underWay.delete(isSettled);
       settle();
     },
-    /** As it was written here, with its files; the words alone of one from elsewhere. */
-    draftOf: ({ submissionId = '', text }: AgentPrompt): PromptDraft =>
-      sent.get(submissionId) ?? { ...EMPTY_DRAFT, text },
+    /** Those that waited, and were refused when their turn came. */
+    takeRefused(prompts: readonly AgentPrompt[]): readonly PromptDraft[] {
+      const isRefused = ({ submissionId = '', deliveryStatus }: AgentPrompt) =>
+        deliveryStatus === 'rejected' && taken.delete(submissionId);
+      return prompts.filter(isRefused).map(draftOf);
+    },
+    draftOf,
   };
 }

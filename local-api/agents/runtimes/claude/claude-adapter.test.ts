@@ -70,6 +70,7 @@ test('after its plan was approved Claude Code plans no more, and it tells once o
     choices: { model: null },
     onChanged: () => {},
     onReferencesDone: () => {},
+    onReferencesRefused: () => {},
     onWarning: (message) => expect.unreachable(message),
   });
   onTestFinished(() => conversation.close());
