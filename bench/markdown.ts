@@ -26,6 +26,8 @@ const answer = 42;
 `;
 const OPENINGS = 9;
 const KEYS = 100;
+/** The browser compiles what runs often. */
+const WARM_UPS = 20;
 const MOST_TIMES = 3;
 const FRAME_MS = 1000 / 60;
 /** What has been typed last is saved by then. */
@@ -37,19 +39,27 @@ const makeText = (kilobytes: number) => BLOCK.repeat(Math.ceil((kilobytes * 1000
 export async function measure(): Promise<readonly Figure[]> {
   const browser = await chromium.launch({ executablePath: findBrowser() });
   try {
-    const page = await browser.newPage();
-    await page.setContent(await buildPage('ui/fixtures/markdown-editors.tsx'));
-    await page.waitForFunction(() => 'markdownEditors' in globalThis);
-    return [...(await measureEditors(page)), await measureSave()];
+    const html = await buildPage('ui/fixtures/markdown-editors.tsx');
+    const openPage = async () => {
+      const page = await browser.newPage();
+      await page.setContent(html);
+      await page.waitForFunction(() => 'markdownEditors' in globalThis);
+      return page;
+    };
+    // In one page chance decides for which of the two the browser compiles the parser that both use.
+    const pages = { ours: await openPage(), bare: await openPage() };
+    return [...(await measureEditors(pages)), await measureSave()];
   } finally {
     await browser.close();
   }
 }
 
-async function measureEditors(page: Page): Promise<readonly Figure[]> {
-  const openings = await takeInTurns(page, makeText(100), OPENINGS, 'open');
-  const keys = await takeInTurns(page, makeText(1000), KEYS, 'type');
-  const [few = 0, many = 0] = await page.evaluate(
+type Pages = Readonly<Record<'ours' | 'bare', Page>>;
+
+async function measureEditors(pages: Pages): Promise<readonly Figure[]> {
+  const openings = await takeInTurns(pages, makeText(100), OPENINGS, 'open');
+  const keys = await takeInTurns(pages, makeText(1000), KEYS, 'type');
+  const [few = 0, many = 0] = await pages.ours.evaluate(
     (texts) =>
       texts.map((text) => {
         markdownEditors.open('ours', text);
@@ -88,23 +98,24 @@ async function measureEditors(page: Page): Promise<readonly Figure[]> {
   ];
 }
 
-/** So that a busy moment of the machine meets both editors. The first ones only warm up. */
-function takeInTurns(page: Page, text: string, rounds: number, what: 'open' | 'type') {
-  return page.evaluate(
-    async ([content, count, name]) => {
-      const times = { ours: [] as number[], bare: [] as number[] };
-      for (const kind of ['ours', 'bare'] as const) markdownEditors.open(kind, content);
-      for (let round = -3; round < count; round += 1) {
-        for (const kind of ['ours', 'bare'] as const) {
-          const time = markdownEditors[name](kind, content);
-          if (round >= 0) times[kind].push(time);
-          await new Promise(requestAnimationFrame);
-        }
-      }
-      return times;
-    },
-    [text, rounds, what] as const,
-  );
+/** So that a busy moment of the machine meets both editors. */
+async function takeInTurns(pages: Pages, text: string, rounds: number, what: 'open' | 'type') {
+  const times = { ours: [] as number[], bare: [] as number[] };
+  const act = (kind: keyof Pages, name: typeof what, content: string) =>
+    pages[kind].evaluate(([editor, action, given]) => markdownEditors[action](editor, given), [
+      kind,
+      name,
+      content,
+    ] as const);
+  await act('ours', 'open', text);
+  await act('bare', 'open', text);
+  for (let round = -WARM_UPS; round < rounds; round += 1) {
+    for (const kind of ['ours', 'bare'] as const) {
+      const time = await act(kind, what, what === 'open' ? text : '');
+      if (round >= 0) times[kind].push(time);
+    }
+  }
+  return times;
 }
 
 function slowest(times: readonly number[]): number {
