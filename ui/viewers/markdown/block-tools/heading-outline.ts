@@ -1,3 +1,4 @@
+import { syntaxTree } from '@codemirror/language';
 import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view';
 import { scrollTextViewIntoView } from '../../text/navigation-intent.ts';
 import { getMarkdownLocalization } from '../contract/localization.ts';
@@ -45,8 +46,8 @@ class HeadingOutline {
     view.dom.append(this.#layer);
     const { signal } = this.#listening;
     view.scrollDOM.addEventListener('scroll', () => this.#measure(), { passive: true, signal });
-    for (const event of ['pointerenter', 'focusin']) {
-      this.#layer.addEventListener(event, () => this.#open(), { signal });
+    for (const event of ['pointerover', 'focusin']) {
+      this.#layer.addEventListener(event, ({ target }) => this.#open(target), { signal });
     }
     for (const event of ['pointerleave', 'focusout']) {
       this.#layer.addEventListener(event, () => this.#closeSoon(), { signal });
@@ -55,8 +56,9 @@ class HeadingOutline {
     this.#read();
   }
 
-  update({ docChanged, geometryChanged, transactions }: ViewUpdate): void {
-    if (docChanged || transactions.some(({ reconfigured }) => reconfigured)) {
+  /** Of a long text the parser reads the end after it is shown. */
+  update({ geometryChanged, startState, state }: ViewUpdate): void {
+    if (syntaxTree(startState) !== syntaxTree(state)) {
       clearTimeout(this.#reading);
       this.#reading = setTimeout(() => this.#read(), READ_DELAY_MS);
     } else if (geometryChanged) this.#measure();
@@ -70,23 +72,29 @@ class HeadingOutline {
   }
 
   #read(): void {
+    const before = this.#headings;
     this.#headings = getMarkdownHeadings(this.#view.state);
-    const create = (heading: MarkdownHeading, className: string): HTMLButtonElement => {
+    if (!isSameOutline(before, this.#headings)) this.#draw();
+    this.#measure();
+  }
+
+  #draw(): void {
+    const create = (index: number, className: string): HTMLButtonElement => {
       const button = document.createElement('button');
       button.type = 'button';
       button.className = className;
       button.dataset['mvInteraction'] = 'navigation';
-      button.addEventListener('click', () => this.#goTo(heading));
+      button.addEventListener('click', () => this.#goTo(this.#headings[index]!));
       return button;
     };
-    this.#ticks = this.#headings.map((heading) => {
-      const tick = create(heading, 'cm-md-heading-outline-tick');
+    this.#ticks = this.#headings.map((heading, index) => {
+      const tick = create(index, 'cm-md-heading-outline-tick');
       tick.ariaLabel = heading.text;
       tick.dataset['level'] = String(Math.min(heading.level, 3));
       return tick;
     });
-    this.#items = this.#headings.map((heading) => {
-      const item = create(heading, 'cm-md-heading-outline-item');
+    this.#items = this.#headings.map((heading, index) => {
+      const item = create(index, 'cm-md-heading-outline-item');
       item.textContent = heading.text;
       item.tabIndex = -1; // the ticks say the same to the keyboard
       item.style.setProperty('--cm-md-heading-indent', String(Math.min(heading.level - 1, 3)));
@@ -94,7 +102,6 @@ class HeadingOutline {
     });
     this.#list.replaceChildren(...this.#items);
     this.#layer.replaceChildren(...this.#ticks, this.#list);
-    this.#measure();
   }
 
   #measure(): void {
@@ -130,9 +137,14 @@ class HeadingOutline {
     this.#view.focus();
   }
 
-  #open(): void {
+  /** Beside a tick one reads its name. */
+  #open(target: EventTarget | null): void {
     clearTimeout(this.#closing);
     this.#list.hidden = false;
+    const index = this.#ticks.indexOf(target as HTMLButtonElement);
+    for (const [place, item] of this.#items.entries()) item.classList.toggle('is-pointed', place === index);
+    const item = this.#items[index];
+    if (item) this.#list.scrollTop = item.offsetTop - (this.#list.clientHeight - item.offsetHeight) / 2;
   }
 
   #closeSoon(): void {
@@ -155,6 +167,12 @@ class HeadingOutline {
     if (target === undefined) this.#view.focus();
     else this.#ticks[target]!.focus();
   }
+}
+
+function isSameOutline(before: readonly MarkdownHeading[], after: readonly MarkdownHeading[]): boolean {
+  const isSame = ({ level, text }: MarkdownHeading, index: number) =>
+    before[index]!.level === level && before[index]!.text === text;
+  return before.length === after.length && after.every(isSame);
 }
 
 export const markdownHeadingOutline = ViewPlugin.fromClass(HeadingOutline);

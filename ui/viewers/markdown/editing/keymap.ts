@@ -5,6 +5,7 @@ import { moveMarkdownBlock } from '../block-tools/move-block.ts';
 import { findDrawnBlock } from '../blocks/block-edges.ts';
 import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
+import { markdownProjectionField } from '../live-preview/projection.ts';
 import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
 import {
   getCollapsedMarkerDeletionUnit,
@@ -24,12 +25,17 @@ import { toggleMarkdownFormat, wrapMarkdownLink } from './inline-formats.ts';
 import { getNextMarker, readListPrefix, readQuotePrefix, type ListPrefix } from './line-shapes.ts';
 import { withOrderedNumbers } from './renumber-lists.ts';
 
+/** Otherwise all marks are seen, and are letters like any others. */
+function isDrawn(state: EditorState): boolean {
+  return state.field(markdownProjectionField, false) !== undefined;
+}
+
 /** Goes on with the list or the quote; in an empty item it ends it. */
 const continueBlock: Command = (view) => {
   const { state } = view;
   const { main, ranges } = state.selection;
   if (state.readOnly || ranges.length > 1) return false;
-  const atom = getExpandableInlineAtomAtSelection(state, main.from, main.to);
+  const atom = isDrawn(state) ? getExpandableInlineAtomAtSelection(state, main.from, main.to) : null;
   if (atom) {
     const source = { ...atom.sourceRange, presentation: 'inline' } as const;
     view.dispatch({
@@ -41,7 +47,7 @@ const continueBlock: Command = (view) => {
   if (!main.empty || isInCode(state, main.head)) return false;
 
   const line = state.doc.lineAt(main.head);
-  if (isBeforeHeading(state, main.head)) {
+  if (isDrawn(state) && isBeforeHeading(state, main.head)) {
     view.dispatch({ changes: { from: line.from, insert: '\n' }, scrollIntoView: true, userEvent: 'input' });
     return true;
   }
@@ -120,7 +126,7 @@ function deleteMarker(direction: 'backward' | 'forward'): Command {
     const { main, ranges } = state.selection;
     const line = state.doc.lineAt(main.head);
     const isTypingMarker = getMarkdownReveal(state).line?.from === line.from;
-    if (state.readOnly || ranges.length > 1 || !main.empty || isTypingMarker) return false;
+    if (!isDrawn(state) || state.readOnly || ranges.length > 1 || !main.empty || isTypingMarker) return false;
     const block = direction === 'backward' ? getBlockMarkerBefore(state, main.head) : null;
     const unit = block ?? getCollapsedMarkerDeletionUnit(state, main.head, direction);
     if (!unit) return false;

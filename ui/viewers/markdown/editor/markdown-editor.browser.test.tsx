@@ -461,6 +461,44 @@ test('a press means the text that is nearest', async () => {
   expect(view.state.doc.toString()).toMatch(/```\nmore$/);
 });
 
+test.each([
+  ['dblClick', 'a **bold** b', 'old', 'a **xy** b'],
+  ['dblClick', '- one two\n- three', 'two', '- one xy\n- three'],
+  ['tripleClick', '- one two\n- three', 'two', '- xy\n- three'],
+  ['tripleClick', '# **Head**\nBelow', 'He', '# xy\nBelow'],
+] as const)('a %s in %j takes what one sees there, and nothing more', async (press, text, word, result) => {
+  const { view } = await open(`‸Above\n\n${text}`);
+  const { left, top, bottom } = view.coordsAtPos(view.state.doc.toString().indexOf(word), 1)!;
+  await userEvent[press](document.body, { position: { x: left + 3, y: (top + bottom) / 2 } });
+  await type('xy');
+  expect(view.state.doc.toString()).toBe(`Above\n\n${result}`);
+});
+
+test('in the source, keys go on with lists and take formats away, and marks are letters', async () => {
+  const editor = await open('- one‸\n- **two**');
+  editor.showSource(true);
+  await userEvent.keyboard('{Enter}x{ArrowDown}{Control>}b{/Control}');
+  expect(editor.text).toBe('- one\n- x\n- ‸two');
+  await userEvent.keyboard('{Control>}b{/Control}{End}{Backspace}');
+  expect(editor.text).toBe('- one\n- x\n- **two*‸');
+});
+
+test('the outline names all headings of a long text, and leads to them', async () => {
+  const part = (name: string) => `## ${name}\n\n${'Some *words* of text.\n\n'.repeat(200)}`;
+  const names = Array.from({ length: 20 }, (_, index) => `Part ${index}`);
+  const { view } = await open(`‸${names.map(part).join('')}`, 900, { headingOutlineEnabled: true });
+  const ticks = () => [...document.querySelectorAll<HTMLElement>('.cm-md-heading-outline-tick')];
+  await expect.poll(() => ticks().map(({ ariaLabel }) => ariaLabel)).toEqual(names);
+  await userEvent.hover(ticks()[18]!);
+  const item = document.querySelector<HTMLElement>('.is-pointed')!;
+  expect(item.textContent).toBe('Part 18');
+  const list = item.parentElement!.getBoundingClientRect();
+  expect(item.getBoundingClientRect().bottom).toBeLessThan(list.bottom);
+  await userEvent.click(item);
+  await expect.poll(() => ticks()[18]!.ariaCurrent).toBe('location');
+  expect(view.hasFocus).toBe(true);
+});
+
 test('lines break between words alone, and run as their text does', async () => {
   const { view } = await open('‸Some text with a [link](a.md) and **bold** words.\n\n- [x] שלום');
   const lines = new Set<string>();

@@ -26,6 +26,7 @@ import {
   markdownLinkCommandsFacet,
   markdownLinkGraphFacet,
 } from '../contract/host-context.ts';
+import type { MarkdownFeatureComposition } from '../contract/feature.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
 import { markdownOverlayFacet } from '../contract/overlay-host.ts';
 import { markdownEmptiedFormats } from '../editing/emptied-formats.ts';
@@ -33,6 +34,7 @@ import { markdownEmbeds } from '../embeds/asset-broker.ts';
 import { markdownFormatHotkeys } from '../editing/format-hotkeys.ts';
 import { markdownEditingKeymap } from '../editing/keymap.ts';
 import { markdownPastedLines } from '../editing/pasted-lines.ts';
+import { repeatedPressSelection } from '../live-preview/repeated-press.ts';
 import { trailingSpaceSelection } from '../live-preview/trailing-space.ts';
 import { markdownVisibleCarets } from '../live-preview/visible-carets.ts';
 import { markdownLinkOpening } from '../links/open-links.ts';
@@ -74,15 +76,24 @@ const textDirections = ownLineDirections((line) =>
   line.slice(0, 500).replace(/^[\s>]*(?:[-*+]|\d+[.)])\s+\[x\]|<[^<>]*>/gi, ''),
 );
 
-const LIVE_PREVIEWS: Readonly<Record<MarkdownDialectId, Extension>> = {
-  'marro-gfm': createLivePreview('marro-gfm'),
-  'dervalin-mdx': createLivePreview('dervalin-mdx'),
+interface Dialect {
+  /** Keys need it also where the text is seen as it was typed. */
+  readonly language: Extension;
+  readonly livePreview: Extension;
+}
+
+const DIALECTS: Readonly<Record<MarkdownDialectId, Dialect>> = {
+  'marro-gfm': createDialect('marro-gfm'),
+  'dervalin-mdx': createDialect('dervalin-mdx'),
 };
 
-function createLivePreview(dialect: MarkdownDialectId): Extension {
+function createDialect(dialect: MarkdownDialectId): Dialect {
   const features = getMarkdownFeatureComposition(dialect);
+  return { language: markdownLanguageExtension(features), livePreview: createLivePreview(features) };
+}
+
+function createLivePreview(features: MarkdownFeatureComposition): Extension {
   return [
-    markdownLanguageExtension(features),
     markdownPointerSelectionExtension,
     markdownFocusExtension,
     markdownEmbeds,
@@ -94,6 +105,7 @@ function createLivePreview(dialect: MarkdownDialectId): Extension {
     markdownPastedLines,
     markdownVisibleCarets,
     trailingSpaceSelection,
+    repeatedPressSelection,
     markdownBlockEdges,
     markdownWholeBlocks,
     markdownUnwrittenFields,
@@ -137,9 +149,10 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
       markdownOverlayFacet.of(showOverlay),
       context,
       aiEdits,
+      DIALECTS[dialect].language,
       livePreview
         ? [
-            LIVE_PREVIEWS[dialect],
+            DIALECTS[dialect].livePreview,
             blockDragEnabled ? markdownBlockDrag : [],
             headingOutlineEnabled ? markdownHeadingOutline : [],
           ]
