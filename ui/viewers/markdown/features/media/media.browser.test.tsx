@@ -79,6 +79,8 @@ test('the line that somebody reads stays where it is when the pictures above it 
   expect(pictures().length).toBeGreaterThan(0);
   await new Promise(requestAnimationFrame); // the text is moved before anybody sees it
   expect(Math.abs(top('The line') - before)).toBeLessThan(2);
+  const known = view.lineBlockAt(view.state.doc.toString().indexOf('The line')).top;
+  expect(Math.abs(top('The line') - view.documentTop - known)).toBeLessThan(2); // or presses would mean other lines
 });
 
 test('writing above, below and beside a picture leaves it as it is', async () => {
