@@ -68,6 +68,9 @@ test(
   },
 );
 
+const nameOf = (pid: number) =>
+  execFileSync('ps', ['-o', 'command=', '-p', `${pid}`], { encoding: 'utf8' }).trim();
+
 test(
   'half an answer and all that waits survive the death of the process of a conversation',
   { timeout: 90_000 },
@@ -88,8 +91,6 @@ test(
     await field.getByText(waiting.at(-1)!).waitFor();
     expect((await field.innerText()).split(/\n+/)).toEqual(waiting.slice(20));
     await window.getByRole('alert').getByText('Too many messages are waiting').waitFor();
-    const nameOf = (pid: number) =>
-      execFileSync('ps', ['-o', 'command=', '-p', `${pid}`], { encoding: 'utf8' }).trim();
     const named = application.processes().map((pid) => [nameOf(pid), pid] as const);
     const killed = [/^MarroVek agent/, /^pi$/].map((name) => named.find(([each]) => name.test(each))![1]);
     for (const pid of killed) process.kill(pid, 'SIGKILL');
@@ -142,6 +143,31 @@ test('a conversation goes on in a copy, and a draft with another agent', { timeo
   await window.getByRole('tab', { name: 'One', exact: true }).click();
   await conversation.getByText('One').first().waitFor();
   expect(await conversation.getByText('Two').count()).toBe(0);
+});
+
+test('what an agent forgets when it dies goes back to the draft', { timeout: 90_000 }, async () => {
+  const home = makeTestFolder();
+  installOpenCode(home);
+  const { application, window, field, conversation } = await talkTo('OpenCode', home, makeTestFolder());
+  const killAgentDuring = async (prompt: string) => {
+    await field.fill(prompt);
+    await window.keyboard.press('Enter');
+    await window.getByRole('button', { name: /^Stop/ }).waitFor();
+    const agent = application.processes().find((pid) => nameOf(pid).includes('test-protocol-agent'));
+    process.kill(agent!, 'SIGKILL');
+    await window.getByRole('button', { name: 'Continue' }).click();
+    await field.getByText(prompt).waitFor();
+  };
+  await killAgentDuring('wait for the rain'); // it has kept nothing at all
+  await window.getByRole('button', { name: 'New conversation' }).click();
+  await conversation.getByText('wait for the rain').waitFor({ state: 'detached' });
+  await field.fill('One');
+  await window.keyboard.press('Enter');
+  await conversation.getByText('One').nth(1).waitFor();
+
+  await killAgentDuring('wait for the sun');
+  expect(await conversation.getByText('One').count()).toBe(2);
+  expect(await conversation.getByText('wait for the sun').count()).toBe(0);
 });
 
 test(

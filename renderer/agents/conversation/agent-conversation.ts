@@ -58,6 +58,11 @@ const NOT_KEPT: AgentOperationFailure = {
   message: 'This conversation was not kept.',
 };
 
+/** The agent has nothing of the conversation any more. */
+export function isForgotten(failure: AgentOperationFailure | null): boolean {
+  return failure?.code === NOT_KEPT.code || failure?.code === 'CONVERSATION_GONE';
+}
+
 interface AgentConversationOptions {
   readonly desktop: AgentDesktop;
   readonly project: ProjectSessionContext;
@@ -148,19 +153,25 @@ export function createAgentConversation(options: AgentConversationOptions) {
       .map(delivery.draftOf);
   }
 
-  function keepQueued(snapshot: AgentSessionSnapshot): void {
+  function keepPrompts(snapshot: AgentSessionSnapshot): void {
     const queued = joinDrafts(...queuedPrompts(snapshot)).text;
-    if (queued === kept.queued) return;
-    kept = { ...kept, queued, instanceId: snapshot.session.instanceId };
+    const asked = unfinishedPrompt(snapshot);
+    if (queued === kept.queued && asked === kept.asked) return;
+    kept = { ...kept, queued, asked, instanceId: snapshot.session.instanceId };
     remember();
   }
 
-  /** What waited for an agent that is gone, and what was written in a tab that is closed. */
-  function bringBack({ session }: AgentSessionSnapshot): void {
-    const queued = session.instanceId === kept.instanceId ? '' : kept.queued;
-    const texts = [queued, hasDraft ? '' : kept.draft].map((text) => ({ ...EMPTY_DRAFT, text }));
+  /**
+   * What an agent that is gone has forgotten, what waited for it, and what was written in a tab that is closed. Null: it
+   * has forgotten the whole conversation.
+   */
+  function bringBack(snapshot: AgentSessionSnapshot | null): void {
+    const isSame = snapshot !== null && snapshot.session.instanceId === kept.instanceId;
+    const isKnown = promptsOf(snapshot).at(-1)?.text.trim() === kept.asked.trim();
+    const lost = isSame ? [] : [isKnown ? '' : kept.asked, kept.queued];
+    const texts = [...lost, hasDraft ? '' : kept.draft].map((text) => ({ ...EMPTY_DRAFT, text }));
     hasDraft = true;
-    if (queued !== '') kept = { ...kept, queued: '' };
+    if (!isSame) kept = { ...kept, asked: '', queued: '' };
     setDraft(joinDrafts(...texts, state.draft));
   }
 
@@ -200,7 +211,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
             snapshot: next,
             ...(isHeld && { sent: null }),
           });
-          if (state.phase === 'open') keepQueued(next);
+          if (state.phase === 'open') keepPrompts(next);
           const refused = delivery.takeRefused(prompts);
           if (refused.length > 0) setDraft(joinDrafts(state.draft, ...refused));
         },
@@ -211,6 +222,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     } catch (error) {
       const draft = joinDrafts(state.waiting, state.draft);
       change({ phase: 'failed', failure: failureOf(error), draft, waiting: null });
+      if (isForgotten(state.failure)) bringBack(null);
     }
   }
 
@@ -447,6 +459,16 @@ export function createAgentConversation(options: AgentConversationOptions) {
 
 function promptsOf(snapshot: AgentSessionSnapshot | null): readonly AgentPrompt[] {
   return (snapshot?.display.parts ?? []).filter((part) => part.kind === 'user');
+}
+
+/** Empty when the agent has done what it was asked. */
+function unfinishedPrompt(snapshot: AgentSessionSnapshot): string {
+  const { turn } = snapshot.display;
+  const isUnfinished = ({ turnId, deliveryStatus }: AgentPrompt) =>
+    turnId === null
+      ? deliveryStatus === 'dispatching' || deliveryStatus === 'outcome-unknown'
+      : turnId === turn?.id && turn.outcome === null;
+  return promptsOf(snapshot).find(isUnfinished)?.text ?? '';
 }
 
 function joinTexts({ text, ...draft }: PromptDraft, added: string): PromptDraft {

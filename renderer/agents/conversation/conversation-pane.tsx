@@ -25,7 +25,12 @@ import { HindranceCard } from '../setup/hindrance-card.tsx';
 import { hindranceOf } from '../setup/hindrance.ts';
 import { ConversationContext } from '../transcript/conversation-context.ts';
 import { Transcript } from '../transcript/transcript.tsx';
-import { createAgentConversation, type AgentConversation, type AgentDesktop } from './agent-conversation.ts';
+import {
+  createAgentConversation,
+  isForgotten,
+  type AgentConversation,
+  type AgentDesktop,
+} from './agent-conversation.ts';
 import './conversation-pane.css';
 import { useReturnedFocus } from './use-returned-focus.ts';
 
@@ -129,7 +134,7 @@ export function ConversationPane({
     }),
     [desktop, agentName, project, onOpenDocument],
   );
-  const isKept = !failure || !['CONVERSATION_NOT_KEPT', 'CONVERSATION_GONE'].includes(failure.code);
+  const isKept = !isForgotten(failure);
   const approval = snapshot?.display.approvals[0];
   const question = snapshot?.display.questions[0];
   return (
