@@ -102,6 +102,7 @@ test.each([
   ['- a\n- b|\n  - c\n\n  d\n- e', ['Tab'], '- a\n  - b|\n    - c\n\n    d\n- e'],
   ['- a\n  - b|\n    - c', ['Shift-Tab'], '- a\n- b|\n  - c'],
   ['> - a\n> - b|', ['Tab'], '> - a\n>   - b|'],
+  ['1. a\n2. b|\n   - c\n3. d', ['Alt-ArrowUp'], '1. b|\n   - c\n2. a\n3. d'],
   ['|Title', ['Mod-2'], '## |Title'],
   ['> - a|', ['Mod-2'], '> - ## a|'],
   ['### Tit|le', ['Mod-0'], 'Tit|le'],

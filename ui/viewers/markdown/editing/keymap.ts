@@ -1,6 +1,7 @@
 import { syntaxTree } from '@codemirror/language';
-import { EditorSelection, type EditorState, type Line } from '@codemirror/state';
+import type { EditorState, Line } from '@codemirror/state';
 import { Direction, type Command, type KeyBinding } from '@codemirror/view';
+import { getMarkdownMovableBlockGroup } from '../block-tools/movable-blocks.ts';
 import { moveMarkdownBlock } from '../block-tools/move-block.ts';
 import { findDrawnBlock } from '../blocks/block-edges.ts';
 import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
@@ -155,30 +156,30 @@ function getBlockMarkerBefore(
   return null;
 }
 
-const moveToVisibleLineStart: Command = ({ state, dispatch }) => {
-  const { main, ranges } = state.selection;
-  const line = state.doc.lineAt(main.head);
-  const start = getHiddenLineStart(state, line);
-  if (ranges.length > 1 || !main.empty || start === line.from || start === main.head) return false;
-  dispatch(state.update({ selection: EditorSelection.cursor(start), scrollIntoView: true }));
-  return true;
-};
-
 /** Where the caret may not stand in a hidden marker, the next place before the text is the line above. */
 const moveToLineAbove =
-  (direction: Direction): Command =>
+  (direction: Direction, isSelecting: boolean): Command =>
   (view) => {
     const { state } = view;
     const { main, ranges } = state.selection;
+    if (ranges.length > 1 || (!main.empty && !isSelecting)) return false;
     if (view.textDirectionAt(main.head) !== direction) return false;
     const line = state.doc.lineAt(main.head);
     const start = getHiddenLineStart(state, line);
-    if (ranges.length > 1 || !main.empty || start === line.from || start !== main.head || line.number === 1) {
-      return false;
-    }
-    view.dispatch({ selection: EditorSelection.cursor(line.from - 1), scrollIntoView: true });
+    if (start === line.from || start !== main.head || line.number === 1) return false;
+    const head = line.from - 1;
+    view.dispatch({ selection: { anchor: isSelecting ? main.anchor : head, head }, scrollIntoView: true });
     return true;
   };
+
+/** By letters and by words. */
+function keysToLineAbove(arrow: 'ArrowLeft' | 'ArrowRight', direction: Direction): readonly KeyBinding[] {
+  const commands = { run: moveToLineAbove(direction, false), shift: moveToLineAbove(direction, true) };
+  return [
+    { key: arrow, ...commands },
+    { key: `Mod-${arrow}`, mac: `Alt-${arrow}`, ...commands },
+  ];
+}
 
 const closeRevealedSource: Command = ({ state, dispatch }) => {
   const { source } = getMarkdownReveal(state);
@@ -189,12 +190,15 @@ const closeRevealedSource: Command = ({ state, dispatch }) => {
   return true;
 };
 
-/** A line goes past a drawn block, and a block at the caret goes as a whole. */
-const moveBesideBlock =
+/** An item takes along what it holds; a line goes past a drawn block, and a block at the caret goes as a whole. */
+const moveWholeBlock =
   (direction: 'up' | 'down'): Command =>
   (view) => {
     const { doc, selection } = view.state;
     const line = doc.lineAt(selection.main.head);
+    const group = selection.main.empty ? getMarkdownMovableBlockGroup(view.state, selection.main.head) : null;
+    const isItem = group?.areItems === true && group.blocks[group.sourceIndex]!.from === line.from;
+    if (isItem && moveMarkdownBlock(direction)(view)) return true;
     const neighbour = direction === 'up' ? line.from - 1 : line.to + 1;
     const places = [line.to, Math.max(0, Math.min(neighbour, doc.length))];
     if (!selection.main.empty || !places.some((place) => findDrawnBlock(view.state, place))) return false;
@@ -232,12 +236,10 @@ export const markdownEditingKeymap: readonly KeyBinding[] = [
   { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteSeenWord('backward') },
   { key: 'Mod-Delete', mac: 'Alt-Delete', run: deleteSeenWord('forward') },
   { key: 'Enter', run: continueBlock },
-  { key: 'ArrowLeft', run: moveToLineAbove(Direction.LTR) },
-  { key: 'ArrowRight', run: moveToLineAbove(Direction.RTL) },
-  { key: 'Home', run: moveToVisibleLineStart },
-  { mac: 'Cmd-ArrowLeft', run: moveToVisibleLineStart },
-  { key: 'Alt-ArrowUp', run: moveBesideBlock('up') },
-  { key: 'Alt-ArrowDown', run: moveBesideBlock('down') },
+  ...keysToLineAbove('ArrowLeft', Direction.LTR),
+  ...keysToLineAbove('ArrowRight', Direction.RTL),
+  { key: 'Alt-ArrowUp', run: moveWholeBlock('up') },
+  { key: 'Alt-ArrowDown', run: moveWholeBlock('down') },
   { key: 'Tab', run: indentMarkdownListItem, shift: outdentMarkdownListItem },
   ...[0, 1, 2, 3, 4, 5, 6].map((level) => format(`Mod-${level}`, setMarkdownHeadingLevel(level))),
   format('Mod-Shift-7', toggleMarkdownList('ordered')),

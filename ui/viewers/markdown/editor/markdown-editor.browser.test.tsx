@@ -474,6 +474,18 @@ test.each([
   expect(view.state.doc.toString()).toBe(`Above\n\n${result}`);
 });
 
+test.each([
+  ['- one\n- two‸', '{Shift>}{Home}{/Shift}x', '- one\n- x‸'],
+  ['- one\n- ‸two', '{Shift>}{ArrowLeft}{ArrowLeft}{/Shift}x', '- onx‸two'],
+  ['- one\n- ‸two', '{Control>}{ArrowLeft}{/Control}x', '- onex‸\n- two'],
+  [`- ${'word '.repeat(40)}wo‸rd`, '{Home}{Home}x', `- x‸${'word '.repeat(40)}word`],
+  ['# Head‸', '{Control>}a{/Control}x', 'x‸'],
+])('keys pass the hidden marks of a line, and leave them where they are: %j', async (before, keys, after) => {
+  const editor = await open(before);
+  await userEvent.keyboard(keys);
+  expect(editor.text).toBe(after);
+});
+
 test('in the source, keys go on with lists and take formats away, and marks are letters', async () => {
   const editor = await open('- one‸\n- **two**');
   editor.showSource(true);

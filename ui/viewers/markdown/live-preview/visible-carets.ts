@@ -17,14 +17,21 @@ export function getHiddenLineStart(state: EditorState, line: Line): number {
   return start;
 }
 
-/** One place for the eye is one place for the caret. */
+/** One place for the eye is one place for the caret. What somebody selects in a line is what one sees of it. */
 export const markdownVisibleCarets = EditorState.transactionFilter.of((transaction) => {
   const { startState: state, newSelection, selection, docChanged } = transaction;
   if (!selection || docChanged) return transaction; // who types knows where
+  const isByHand = transaction.isUserEvent('select');
   const ranges = newSelection.ranges.map((range) => {
-    if (!range.empty) return range;
-    const start = getHiddenLineStart(state, state.doc.lineAt(range.head));
-    return range.head < start ? EditorSelection.cursor(start, 1, undefined, range.goalColumn) : range;
+    const line = state.doc.lineAt(range.from);
+    const isAll = range.anchor === 0 && range.head === state.doc.length;
+    const isWithinLine = isByHand && range.to <= line.to && !isAll;
+    const start = range.empty || isWithinLine ? getHiddenLineStart(state, line) : 0;
+    if (range.from >= start) return range;
+    const [anchor, head] = [Math.max(range.anchor, start), Math.max(range.head, start)];
+    return anchor === head
+      ? EditorSelection.cursor(start, 1, undefined, range.goalColumn)
+      : EditorSelection.range(anchor, head, range.goalColumn);
   });
   const isSame = ranges.every((range, index) => range === newSelection.ranges[index]);
   if (isSame) return transaction;
