@@ -19,17 +19,22 @@ export function captureReadingAnchor(view: EditorView): ReadingAnchor | null {
   if (!view.inView || clientWidth === 0 || clientHeight === 0) return null;
   const box = scroller.getBoundingClientRect();
   const top = box.top + scroller.clientTop;
-  // A position in a widget's source would lead to the widget's edge.
-  if (view.elementAtHeight(top + 1 - view.documentTop).type !== BlockType.Text) return null;
-
+  const first = view.elementAtHeight(top + 1 - view.documentTop);
   const style = getComputedStyle(contentDOM);
   const left = box.left + scroller.clientLeft;
   const x =
     view.textDirection === Direction.LTR
       ? left + (Number.parseFloat(style.paddingLeft) || 0) + 1
       : left + clientWidth - (Number.parseFloat(style.paddingRight) || 0) - 1;
-  const position = view.posAtCoords({ x, y: top + 1 });
-  const character = position === null ? null : view.coordsAtPos(position, 1);
+  // A position in a widget's source would lead to the widget's edge.
+  let position = first.type === BlockType.Text ? view.posAtCoords({ x, y: top + 1 }) : null;
+  let character = position === null ? null : view.coordsAtPos(position, 1);
+  if (!character || character.bottom <= top) {
+    // The end of a picture or of another block, which may still grow: what is read is the text below.
+    const below = findTextBelow(view, first.to, top + clientHeight);
+    position = below ?? position;
+    character = position === null ? null : view.coordsAtPos(position, 1);
+  }
   if (position === null || !character) return null;
 
   const isAtStart = scrollTop <= 1;
@@ -41,6 +46,17 @@ export function captureReadingAnchor(view: EditorView): ReadingAnchor | null {
     edge: isAtStart ? 'start' : isAtEnd ? 'end' : null,
     snapshot: isAtStart ? view.scrollSnapshot() : null,
   };
+}
+
+/** The first line of text behind the position, if it begins above the lower edge of the view. */
+function findTextBelow(view: EditorView, position: number, bottom: number): number | null {
+  for (let next = position + 1; next <= view.state.doc.length;) {
+    const block = view.lineBlockAt(next);
+    if (view.documentTop + block.top >= bottom) return null;
+    if (block.type === BlockType.Text && block.length > 0) return block.from;
+    next = block.to + 1;
+  }
+  return null;
 }
 
 /** The same place after a change of the text; null when that text has gone. */

@@ -1,4 +1,5 @@
 import type { EditorView } from '@codemirror/view';
+import { commitEditorLayout } from '../../layout/editor-layout.ts';
 import type { MarkdownPictureModel } from '../contract/feature-data.ts';
 import { followMarkdownAsset } from './asset-broker.ts';
 import './picture.css';
@@ -38,8 +39,7 @@ export function showMarkdownPicture(
 
   function put(content: HTMLElement): void {
     if (signal.aborted) return;
-    element.replaceChildren(content);
-    view.requestMeasure();
+    commitEditorLayout(view.dom, () => element.replaceChildren(content));
   }
 
   function fail(): void {

@@ -1,3 +1,4 @@
+import { commitEditorLayout } from '../../../layout/editor-layout.ts';
 import { findDrawnBlock } from '../../blocks/block-edges.ts';
 import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
 import { listenToDrawing } from '../../blocks/drawing-gestures.ts';
@@ -28,8 +29,7 @@ const videoBlock: BlockKind<Video> = {
       const change = (state: 'ready' | 'error', content: HTMLElement) => {
         if (signal.aborted || content.isConnected) return;
         element.dataset['previewState'] = state;
-        element.replaceChildren(content);
-        view.requestMeasure();
+        commitEditorLayout(view.dom, () => element.replaceChildren(content));
       };
       const words = document.createElement('div');
       words.className = 'cm-md-video-placeholder';
