@@ -104,6 +104,32 @@ test(
   },
 );
 
+test('a prompt with which its agent has died is not lost, nor sent again', { timeout: 90_000 }, async () => {
+  const { application, window, field, conversation, requests } = await talkToPi(() => ({ text: 'Here.' }));
+  await field.fill('Are you there?');
+  await field.press('Enter');
+  await conversation.getByText('Here.').waitFor();
+  const find = (name: RegExp) => application.processes().find((pid) => name.test(nameOf(pid)))!;
+  for (const [dying, prompt] of [
+    [/^pi$/, 'A long thought'],
+    [/^MarroVek agent/, 'Another one'],
+  ] as const) {
+    process.kill(find(/^pi$/), 'SIGSTOP'); // so that it does not read what comes
+    await field.fill(prompt);
+    await field.press('Enter');
+    await conversation.getByText(prompt).waitFor();
+    process.kill(find(dying), 'SIGKILL');
+    const resume = window.getByRole('button', { name: 'Continue' });
+    await resume.waitFor();
+    expect(await conversation.getByText('Pi is thinking').count()).toBe(0);
+    await resume.click();
+    await resume.waitFor({ state: 'detached' });
+    await conversation.getByText(prompt).waitFor({ state: 'detached' });
+    expect((await field.innerText()).trim()).toBe(prompt);
+  }
+  expect(requests).toHaveLength(1);
+});
+
 /** An agent that does what its prompt says, in the place of OpenCode. */
 function installOpenCode(home: string): void {
   const agent = fileURLToPath(

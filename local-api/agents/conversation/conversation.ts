@@ -2,13 +2,14 @@ import { randomUUID } from 'node:crypto';
 import type { AgentSessionMetadata, AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import type { AgentProblem } from '#shared/agents/contract/display.ts';
 import type { LastWords } from '#shared/agents/last-words.ts';
+import { loseAgent } from '#shared/agents/lose-agent.ts';
 import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { AgentEvent } from '../agent-events/agent-event.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import type { AgentAdapterOptions, AgentChoices, OpenedConversation } from '../runtimes/agent-adapter.ts';
 import type { AgentRuntime } from '../runtimes/agent-runtime.ts';
+import { sealAnswers } from '../transcript/answers.ts';
 import { createLiveDisplay } from '../transcript/live-display.ts';
-import { loseAgent } from '../transcript/turns.ts';
 import { showAdapterEvent } from './adapter-events.ts';
 import { requireModel, settleChoices, type Choices } from './choices.ts';
 import { addLastWords } from './last-words.ts';
@@ -163,7 +164,7 @@ export async function startConversation(start: ConversationStart) {
     words.release();
     const detail = redactSecretText(diagnostic);
     display.apply({ type: 'notice', payload: { kind: 'error', problem, message: '', detail } });
-    display.change(loseAgent);
+    display.change((shown) => loseAgent(sealAnswers(shown)));
     endTurn();
     adapter.dispose().catch((error: unknown) => {
       start.onWarning(`Unable to release exited Agent adapter: ${redactSecretText(error)}`);
@@ -220,7 +221,7 @@ export async function startConversation(start: ConversationStart) {
     closing ??= (async () => {
       clearTimeout(stopping?.timer);
       start.onChanged(record());
-      display.change(loseAgent);
+      display.change((shown) => loseAgent(sealAnswers(shown)));
       finishReferences();
       await adapter.dispose();
     })();

@@ -111,6 +111,16 @@ test('a prompt that is refused after it has waited says why, and the next one ru
   expect(taken).toEqual(['One', 'Three']);
 });
 
+test('a prompt with which its agent has died is not taken for a heard one', async () => {
+  const { agent, say, prompts, display } = await converseWithScriptedAgent();
+  const prompt = say('One');
+  agent.tell('turn.started'); // some say so before they have read it
+  agent.die();
+  await prompt;
+  expect(prompts()).toMatchObject([{ deliveryStatus: 'outcome-unknown' }]);
+  expect(display()).toMatchObject({ hasExited: true, runningTurnId: null });
+});
+
 test('an agent that does not stop is ended, however often it is asked', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());

@@ -131,12 +131,9 @@ export function createAgentTurns(conversation: Conversation) {
       if (turnOf() === null && !display.get().hasExited)
         display.apply(eventsOfTurn(turnId)('turn.started', {}));
     } catch (error) {
+      // The agent is gone too, and nothing else is sent.
+      if (isDeliveryUnknown(error)) return show('outcome-unknown');
       const turnId = turnOf();
-      if (isDeliveryUnknown(error)) {
-        // The agent is gone too, and nothing else is sent.
-        if (turnId === null) show('outcome-unknown');
-        return;
-      }
       // Some agents tell of a turn before they refuse it.
       if (turnId !== null) display.apply(eventsOfTurn(turnId)('turn.failed', {}));
       forgetPrivatePaths(references);

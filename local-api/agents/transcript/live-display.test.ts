@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import type { AgentPart } from '#shared/agents/contract/display.ts';
 import { applyAgentDisplayPatch } from '#shared/agents/contract/display-patch.ts';
+import { loseAgent } from '#shared/agents/lose-agent.ts';
 import { eventsOfTurn, type AgentEvent } from '../agent-events/agent-event.ts';
 import { createLiveDisplay, type LiveDisplay } from './live-display.ts';
 import { putPart } from './parts.ts';
 import { showDelivery } from './prompts.ts';
 import { closeRequests, markAnswered } from './requests.ts';
-import { loseAgent } from './turns.ts';
 
 const secret = 'sk-abcdefghijklmnop1234';
 const event = eventsOfTurn('t1');

@@ -1,11 +1,12 @@
 import { EMPTY_AGENT_DISPLAY, type AgentDisplay } from '#shared/agents/contract/display.ts';
 import { createAgentDisplayPatch, type AgentDisplayPatch } from '#shared/agents/contract/display-patch.ts';
+import { loseAgent } from '#shared/agents/lose-agent.ts';
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
 import type { AgentEvent } from '../agent-events/agent-event.ts';
 import { cleanEvent } from '../agent-events/clean-event.ts';
 import { applyAgentEvent } from './apply-event.ts';
+import { sealAnswers } from './answers.ts';
 import { createDisplayWindow } from './display-window.ts';
-import { settleAll } from './turns.ts';
 
 /*
  * What one live conversation shows. Each change is worked out without waiting for anything and makes the next revision,
@@ -43,7 +44,7 @@ export function createLiveDisplay() {
     applyHistory: (events: readonly AgentEvent[], isPartial: boolean) =>
       change((before) => {
         const told = events.reduce((shown, event) => applyAgentEvent(shown, place(event, shown)), before);
-        return { ...settleAll(told), isPartial };
+        return { ...loseAgent(sealAnswers(told)), hasExited: false, isPartial };
       }),
     subscribe(listener: (change: AgentDisplayChange) => void): Unsubscribe {
       listeners.add(listener);

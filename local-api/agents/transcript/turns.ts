@@ -49,19 +49,3 @@ function settleActivities(display: AgentDisplay, isOver: (activity: AgentActivit
     'output' in part && part.status === 'running' && isOver(part) ? { ...part, status: 'unknown' } : part,
   );
 }
-
-/** The agent says nothing more: whatever was under way has an unknown end. */
-export function settleAll(display: AgentDisplay): AgentDisplay {
-  const settled = settleActivities(sealAnswers(display), () => true);
-  return { ...settled, runningTurnId: null, connectionStatus: null, approvals: [], questions: [] };
-}
-
-export function loseAgent(display: AgentDisplay): AgentDisplay {
-  const ends = { dispatching: 'outcome-unknown', queued: 'cancelled' } as const;
-  const lost = changeParts(settleAll(display), (part) => {
-    if (part.kind !== 'user') return part;
-    const { deliveryStatus: status } = part;
-    return status === 'dispatching' || status === 'queued' ? { ...part, deliveryStatus: ends[status] } : part;
-  });
-  return { ...lost, hasExited: true };
-}

@@ -5,6 +5,7 @@ import type { AgentApproval, AgentPrompt, AgentQuestion } from '#shared/agents/c
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
 import type { AgentCommandRequest, AgentOperationFailure } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
+import { loseAgent } from '#shared/agents/lose-agent.ts';
 import { lastWordsOf } from '#shared/agents/last-words.ts';
 import { parseFields, usableText } from '#shared/fields.ts';
 import type { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
@@ -96,7 +97,10 @@ export function createAgentConversation(options: AgentConversationOptions) {
   let kept = sessionId === null ? NO_WORDS : readKeptWords(sessionId);
   /** A tab that is loaded again has its own draft, with the files in it. */
   let hasDraft = stored['draft'] !== undefined;
-  const delivery = createPromptDelivery((draft) => setDraft(joinDrafts(draft, state.draft)));
+  const delivery = createPromptDelivery((draft) => {
+    if (draft.text === kept.asked) kept = { ...kept, asked: '' }; // it is back already
+    setDraft(joinDrafts(draft, state.draft));
+  });
   let state: ConversationState = {
     runtimeId,
     phase: 'starting',
@@ -282,11 +286,13 @@ export function createAgentConversation(options: AgentConversationOptions) {
 
   /** Prompts that no agent has taken existed only there: they go back to where they were written. */
   function lose(reason: AgentOperationFailure | null): void {
-    if (state.phase === 'ended' || state.phase === 'failed') return;
+    const { phase, snapshot } = state;
+    if (phase === 'ended' || phase === 'failed') return;
     change({
       phase: 'ended',
       sent: null,
-      draft: joinDrafts(...queuedPrompts(state.snapshot), state.draft),
+      snapshot: snapshot && { ...snapshot, display: loseAgent(snapshot.display) },
+      draft: joinDrafts(...queuedPrompts(snapshot), state.draft),
       failure: reason ?? state.failure,
     });
     kept = { ...kept, queued: '' };
