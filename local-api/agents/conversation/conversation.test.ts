@@ -30,6 +30,7 @@ async function prepare(answer: (request: ModelRequest, index: number) => ModelAn
           providerSessionId: stored.providerSessionId,
           title: stored.title,
           createdAt: stored.createdAt,
+          updatedAt: stored.updatedAt,
           ...(lastWords && { lastWords }),
         },
       }),
@@ -88,6 +89,8 @@ test(
     const again = await open(last);
     expect(again.texts()).toEqual(['One', 'Answer 1.', 'Two', 'Answer 2.']);
     expect(again.conversation.snapshot().session.title).toBe(last?.title);
+    // Who only looks at it does not change it.
+    expect(records.at(-1)).toEqual(last);
   },
 );
 

@@ -43,6 +43,7 @@ export interface StoredConversation {
   readonly providerSessionId: string;
   readonly title?: string;
   readonly createdAt?: string;
+  readonly updatedAt?: string;
   readonly modelBindingRevision?: string;
   /** Of its agent, which has died. */
   readonly lastWords?: LastWords;
@@ -83,7 +84,7 @@ export async function startConversation(start: ConversationStart) {
   const untitled = `${label} session`;
   /** What happens before the conversation has begun, to be told then; null afterwards. */
   let early: (() => void)[] | null = [];
-  let updatedAt = createdAt;
+  let updatedAt = stored?.updatedAt ?? createdAt;
   let isConfirmed = stored !== undefined;
   let stopping: { readonly turnId: string; readonly timer: NodeJS.Timeout } | null = null;
   let closing: Promise<void> | null = null;
@@ -138,8 +139,10 @@ export async function startConversation(start: ConversationStart) {
     }
     const { runningTurnId } = display.get();
     showAdapterEvent(display, event, { workspaceRoot, privatePaths });
-    updatedAt = new Date().toISOString();
-    if (runningTurnId !== null && display.get().runningTurnId === null) endTurn();
+    const isWorking = display.get().runningTurnId !== null;
+    // Some agents say something whenever a conversation is opened.
+    if (runningTurnId !== null || isWorking) updatedAt = new Date().toISOString();
+    if (runningTurnId !== null && !isWorking) endTurn();
   }
 
   function isOver(): boolean {

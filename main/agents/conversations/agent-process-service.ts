@@ -91,7 +91,7 @@ export function createAgentProcessService(options: ServiceOptions) {
     }
     if (!record?.providerSessionId) return null;
     if (known) await lifecycle.close(known.execution);
-    const { providerSessionId, title, createdAt, modelBindingRevision } = record;
+    const { providerSessionId, title, createdAt, updatedAt, modelBindingRevision } = record;
     return begin(record.id, request, operation, {
       runtimeId: record.provider,
       choices: {
@@ -103,6 +103,7 @@ export function createAgentProcessService(options: ServiceOptions) {
         providerSessionId,
         title,
         createdAt,
+        updatedAt,
         ...(modelBindingRevision && { modelBindingRevision }),
         ...(lastWords && { lastWords }),
       },
