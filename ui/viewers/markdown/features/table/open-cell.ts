@@ -1,3 +1,4 @@
+import { EditorState } from '@codemirror/state';
 import { connectBlockField, type BlockField } from '../../blocks/block-field.ts';
 import { drawInlineText } from '../../blocks/inline-text.ts';
 import { CellField } from './cell-field.ts';
@@ -38,6 +39,7 @@ export class OpenCell {
       signal,
     });
     element.addEventListener('compositionend', () => this.#text.redraw(), { signal });
+    element.addEventListener('mousedown', (event) => this.#selectPressedWord(event), { signal });
     element.addEventListener('paste', (event) => this.#paste(event, table), { signal });
     element.addEventListener(
       'blur',
@@ -79,6 +81,19 @@ export class OpenCell {
   awaitPress(): void {
     const { signal } = this.#end;
     document.addEventListener('mouseup', () => this.#text.redraw(), { once: true, signal });
+  }
+
+  /** The marks that show since the first press have moved it. */
+  #selectPressedWord(event: MouseEvent): void {
+    if (event.button !== 0 || event.detail !== 2 || event.shiftKey) return;
+    const { value, selectionStart: pressed } = this.#text;
+    const state = EditorState.create({ doc: value });
+    const behindMarks = pressed + /^[*_~`]*/.exec(value.slice(pressed))![0].length;
+    const beforeMarks = value.slice(0, pressed).replace(/[*_~`]*$/, '').length;
+    const word = state.wordAt(pressed) ?? state.wordAt(behindMarks) ?? state.wordAt(beforeMarks);
+    if (!word) return;
+    event.preventDefault();
+    this.#text.setSelectionRange(word.from, word.to);
   }
 
   end(): void {

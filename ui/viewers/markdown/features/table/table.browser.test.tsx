@@ -106,6 +106,14 @@ test('a press on a picture in a cell means the cell', async () => {
   expect(editor.text).toContain('| ![b](c.png)! |');
 });
 
+test('a double click in a cell takes the word that one sees there', async () => {
+  const editor = await open('| a |\n|---|\n| some **bold** text |');
+  const strong = document.querySelector('td .cm-md-syntax-strong')!;
+  await userEvent.dblClick(strong, { position: { x: 4, y: 8 } });
+  await press('new');
+  expect(editor.text).toContain('| some **new** text |');
+});
+
 test('formats work on the text of the cell', async () => {
   const editor = await open(TABLE);
   await userEvent.click(cell(1, 1));
