@@ -111,8 +111,10 @@ export function createAgentConversation(options: AgentConversationOptions) {
     sent: null,
   };
 
-  const stopListening = desktop.onSessionRuntimeFailure(({ kind, id, code, message }) => {
-    if (kind === 'agent' && id === sessionId) lose(code === 'HOST_EXITED' ? null : { code, message });
+  const stopListening = desktop.onSessionRuntimeFailure(({ kind, id, instanceId, code, message }) => {
+    // The news of an earlier life may come when the next one has begun.
+    if (kind !== 'agent' || id !== sessionId || instanceId !== state.snapshot?.session.instanceId) return;
+    lose(code === 'HOST_EXITED' ? null : { code, message });
   });
 
   function change(next: Partial<ConversationState>): void {
@@ -287,7 +289,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   /** Prompts that no agent has taken existed only there: they go back to where they were written. */
   function lose(reason: AgentOperationFailure | null): void {
     const { phase, snapshot } = state;
-    if (phase === 'ended' || phase === 'failed') return;
+    if (phase !== 'open') return;
     change({
       phase: 'ended',
       sent: null,
