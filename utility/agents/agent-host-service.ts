@@ -82,11 +82,7 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
     discover,
     snapshot: () => require().conversation.snapshot(),
     command: (request) => require().turns.dispatch(request),
-    async compact() {
-      const { conversation } = require();
-      conversation.requireConnected();
-      await conversation.adapter.compactSession?.();
-    },
+    compact: () => require().turns.compact(),
     fork() {
       const { conversation } = require();
       conversation.requireConnected();

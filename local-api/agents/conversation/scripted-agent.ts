@@ -20,7 +20,7 @@ const MODEL = {
 };
 
 interface Asked extends PromiseWithResolvers<void> {
-  readonly kind: 'start' | 'steer' | 'interrupt' | 'approval';
+  readonly kind: 'start' | 'steer' | 'interrupt' | 'approval' | 'compact';
   readonly words: string;
 }
 
@@ -78,6 +78,7 @@ export async function converseWithScriptedAgent({ isStored = false, diesEarly = 
     interruptTurn: (turn) => askInTurn('interrupt', turn.turnId, crypto.randomUUID()),
     resolveApproval: (requestId) => ask('approval', requestId),
     resolveQuestion() {},
+    compactSession: () => ask('compact', 'compact'),
     namesPath: () => false,
     terminate() {},
     dispose: async () => {},
@@ -119,7 +120,7 @@ export async function converseWithScriptedAgent({ isStored = false, diesEarly = 
     onWarning() {},
   });
   onTestFinished(() => conversation.close());
-  const { dispatch } = createAgentTurns(conversation);
+  const { dispatch, compact } = createAgentTurns(conversation);
   const ids = () => ({ sessionId: 's', instanceId: conversation.instanceId, commandId: crypto.randomUUID() });
   const display = conversation.display.get;
 
@@ -144,6 +145,7 @@ export async function converseWithScriptedAgent({ isStored = false, diesEarly = 
     steer: async (message: string) =>
       dispatch({ kind: 'steer', ...ids(), turnId: display().runningTurnId ?? 'over', message }),
     stop: async () => dispatch({ kind: 'interrupt', ...ids(), turnId: display().runningTurnId ?? 'over' }),
+    compact,
     async allow() {
       const [approval] = display().approvals;
       if (!approval) return;

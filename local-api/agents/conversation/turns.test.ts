@@ -121,6 +121,17 @@ test('a prompt with which its agent has died is not taken for a heard one', asyn
   expect(display()).toMatchObject({ hasExited: true, runningTurnId: null });
 });
 
+test('a prompt waits until the agent has summarised what was said', async () => {
+  const { agent, say, compact, taken } = await converseWithScriptedAgent();
+  const compaction = compact();
+  await say('One');
+  expect(taken).toEqual(['compact']);
+  agent.accept();
+  await compaction;
+  await settled();
+  expect(taken).toEqual(['compact', 'One']);
+});
+
 test('an agent that does not stop is ended, however often it is asked', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());

@@ -42,6 +42,7 @@ export function createAgentTurns(conversation: Conversation) {
   /** A prompt is on its way to the agent. */
   let isStarting = false;
   let isStopping = false;
+  let isCompacting = false;
   display.subscribe(() => queueMicrotask(() => void sendNext()));
 
   /** Completes when the agent has taken it, or it waits for its turn. */
@@ -65,7 +66,7 @@ export function createAgentTurns(conversation: Conversation) {
     }
   }
 
-  const isBusy = () => display.get().runningTurnId !== null || isStarting || isStopping;
+  const isBusy = () => display.get().runningTurnId !== null || isStarting || isStopping || isCompacting;
   const findPrompt = (commandId: string) =>
     display.get().parts.find((part) => part.kind === 'user' && part.submissionId === commandId) as
       | AgentPrompt
@@ -217,7 +218,20 @@ export function createAgentTurns(conversation: Conversation) {
     display.change((shown) => closeRequests(shown, (each) => each.requestId === requestId));
   }
 
-  return { dispatch };
+  /** Has the agent summarise what was said. It takes no prompt meanwhile. */
+  async function compact(): Promise<void> {
+    conversation.requireConnected();
+    if (isCompacting) return;
+    isCompacting = true;
+    try {
+      await adapter.compactSession?.();
+    } finally {
+      isCompacting = false;
+      void sendNext();
+    }
+  }
+
+  return { dispatch, compact };
 }
 
 /** Whether the agent may have done what it did not confirm. */
