@@ -49,6 +49,12 @@ test('macros that multiply a long text hold up nobody', async () => {
   expect(view.dom.querySelectorAll('.katex')).toHaveLength(1);
 });
 
+test('a formula that is nested so deeply that it would end the page stays as it was typed', async () => {
+  const deep = `${'\\sqrt{'.repeat(200)}x${'}'.repeat(200)}`;
+  const { dom } = await open(`$x$ $${deep}$`);
+  expect(dom.querySelector('.is-invalid')?.textContent).toBe(`$${deep}$`);
+});
+
 test('a formula wider than the window leaves the text where it is', async () => {
   const { scrollDOM } = await open('text $\\rule{400em}{1em}$\n\n$$\n\\rule{400em}{1em}\n$$');
   expect(scrollDOM.scrollWidth).toBe(scrollDOM.clientWidth);

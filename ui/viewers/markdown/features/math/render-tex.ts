@@ -4,6 +4,8 @@ const MAX_EXPANSIONS = 1000;
 /** A macro may repeat whatever the formula holds: a few hundred times 3 KB take minutes. */
 const MAX_EXPANDED_LENGTH = 20_000;
 const MACRO = /\\(?:[gex]?def|(?:re|provide)?newcommand|(?:re)?newenvironment|let|futurelet)(?![a-z])/i;
+/** Laying out takes a part of the stack for each element in another; 900 of them end the whole page. */
+const MAX_DEPTH = 300;
 /** In em */
 const MAX_SIZE = 500;
 
@@ -36,4 +38,9 @@ export function renderTex(source: string, element: HTMLElement, isBlock: boolean
     maxSize: MAX_SIZE,
     output: 'htmlAndMathml',
   });
+  let level: readonly Element[] = [element];
+  for (let depth = 0; level.length > 0; depth += 1) {
+    if (depth > MAX_DEPTH) throw new Error('The formula is nested too deeply.');
+    level = level.flatMap(({ children }) => [...children]);
+  }
 }
