@@ -23,8 +23,9 @@ async function talkToPi(
 }
 
 /** The application in this project, with an open conversation. */
-async function talkTo(agent: string, home: string, project: string) {
+async function talkTo(agent: string, home: string, project: string, folder = makeTestFolder()) {
   const application = await startApplication({
+    folder,
     arguments: [project],
     environment: { HOME: home, SHELL: '/bin/bash' },
   });
@@ -169,6 +170,18 @@ test('a conversation goes on in a copy, and a draft with another agent', { timeo
   await window.getByRole('tab', { name: 'One', exact: true }).click();
   await conversation.getByText('One').first().waitFor();
   expect(await conversation.getByText('Two').count()).toBe(0);
+});
+
+test('a new conversation has what was written in one that has gone unsaid', { timeout: 90_000 }, async () => {
+  const [home, project, folder] = [makeTestFolder(), makeTestFolder(), makeTestFolder()];
+  installOpenCode(home);
+  const { application, window, field } = await talkTo('OpenCode', home, project, folder);
+  await field.fill('Half a thought');
+  await window.getByRole('button', { name: 'Terminal', exact: true }).click(); // as it was at the start
+  await application.end();
+
+  const { field: next } = await talkTo('OpenCode', home, project, folder);
+  await next.getByText('Half a thought').waitFor();
 });
 
 test('what an agent forgets when it dies goes back to the draft', { timeout: 90_000 }, async () => {

@@ -26,7 +26,7 @@ import {
 } from '../references/prompt-draft.ts';
 import { createReferenceDrafts, type ReferenceDesktop } from '../references/reference-drafts.ts';
 import { answerOf, failureOf } from './agent-answers.ts';
-import { keepWords, NO_WORDS, readKeptWords } from './kept-words.ts';
+import { keepNewDraft, keepWords, NO_WORDS, readKeptWords, takeNewDrafts } from './kept-words.ts';
 import { createPromptDelivery } from './prompt-delivery.ts';
 import { linkConversation, type ConversationLink } from './conversation-link.ts';
 
@@ -83,7 +83,8 @@ type Wish = AgentCommandRequest extends infer Each
 /** The conversation of a tab, from its first word to its last, over every reload of the page. */
 export function createAgentConversation(options: AgentConversationOptions) {
   const { desktop, project, itemId, target, storage } = options;
-  const storageKey = `marrovek-agent:${itemId}`;
+  const keyOf = (item: string) => `marrovek-agent:${item}`;
+  const storageKey = keyOf(itemId);
   const stored = parseFields(storage.getItem(storageKey)) ?? {};
   const listeners = new Set<() => void>();
   let runtimeId = usableText(stored['runtimeId']) ?? options.runtimeId;
@@ -94,6 +95,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
   /** Set while a conversation begins, also by the page before this one. */
   let creationId = usableText(stored['creationId']);
   let isDisposed = false;
+  /** Nothing was said in it. */
+  let isNew = sessionId === null;
   let kept = sessionId === null ? NO_WORDS : readKeptWords(sessionId);
   /** A tab that is loaded again has its own draft, with the files in it. */
   let hasDraft = stored['draft'] !== undefined;
@@ -147,7 +150,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
   function remember(): void {
     const draft = joinDrafts(state.waiting, state.draft);
     storage.setItem(storageKey, JSON.stringify({ runtimeId, sessionId, creationId, draft }));
-    if (sessionId === null || !hasDraft) return;
+    keepNewDraft(itemId, project.rootPath, isNew ? draft.text : '');
+    if (sessionId === null || isNew || !hasDraft) return;
     kept = { ...kept, draft: draft.text };
     keepWords(sessionId, kept);
   }
@@ -162,6 +166,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   function keepPrompts(snapshot: AgentSessionSnapshot): void {
     const queued = joinDrafts(...queuedPrompts(snapshot)).text;
     const asked = unfinishedPrompt(snapshot);
+    isNew &&= snapshot.display.turn === null;
     if (queued === kept.queued && asked === kept.asked) return;
     kept = { ...kept, queued, asked, instanceId: snapshot.session.instanceId };
     remember();
@@ -184,6 +189,11 @@ export function createAgentConversation(options: AgentConversationOptions) {
   async function start(): Promise<void> {
     link?.close();
     change({ phase: 'starting', failure: null });
+    if (isNew && !hasDraft) {
+      hasDraft = true;
+      const lost = takeNewDrafts(project.rootPath, (item) => storage.getItem(keyOf(item)) !== null);
+      setDraft(joinDrafts(...lost.map((text) => ({ ...EMPTY_DRAFT, text })), state.draft));
+    }
     try {
       if (state.snapshot?.capabilities.readOnly) await endSession(); // to see whether it can go on by now
       if (creationId !== null) await endCreation(creationId); // nobody can be told how it went
@@ -196,6 +206,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
       creationId = null;
       const { id, instanceId } = snapshot.session;
       sessionId = id;
+      isNew = snapshot.display.turn === null;
       bringBack(snapshot);
       change({ phase: 'open', snapshot });
       link = await linkConversation({
@@ -246,6 +257,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     if (sessionId !== null && !(await attempt(() => endSession()))) return;
     if (sessionId !== null) keepWords(sessionId, NO_WORDS);
     sessionId = null;
+    isNew = true;
     runtimeId = agent;
     choices = agentRoutes.get()[runtimeId] ?? {};
     kept = NO_WORDS;
@@ -454,6 +466,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
         await endCreation(creationId);
       } else if (sessionId !== null) await endSession();
       storage.removeItem(storageKey);
+      keepNewDraft(itemId, project.rootPath, '');
     },
     /** Lets go of it; the agent works on. */
     dispose() {

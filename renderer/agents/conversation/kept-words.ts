@@ -37,3 +37,25 @@ export function keepWords(sessionId: string, words: KeptWords): void {
     // too much to be kept: who writes it must not notice
   }
 }
+
+const NEW = 'marrovek-agent-new-words:';
+
+/** Of a conversation in which nothing was said, and which nobody can open again. */
+export function keepNewDraft(itemId: string, rootPath: string, draft: string): void {
+  if (draft === '') return localStorage.removeItem(NEW + itemId);
+  try {
+    localStorage.setItem(NEW + itemId, JSON.stringify({ rootPath, draft }));
+  } catch {
+    // as above
+  }
+}
+
+/** What was written in new conversations of this project that have gone with their window. */
+export function takeNewDrafts(rootPath: string, isOpen: (itemId: string) => boolean): readonly string[] {
+  return Object.keys(localStorage).flatMap((key) => {
+    const kept = key.startsWith(NEW) ? parseFields(localStorage.getItem(key)) : null;
+    if (kept?.['rootPath'] !== rootPath || isOpen(key.slice(NEW.length))) return [];
+    localStorage.removeItem(key);
+    return [usableText(kept['draft']) ?? ''];
+  });
+}
