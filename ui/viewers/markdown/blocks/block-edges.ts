@@ -231,12 +231,16 @@ function findFieldPosition(field: HTMLTextAreaElement, isFirstLine: boolean, x?:
 /** Of an input method only the code is known before it writes. */
 const COMPOSING_KEY = 229;
 
+/** Whether it is about to write a letter. */
+export function isWritingKey({ key, ctrlKey, metaKey, keyCode }: KeyboardEvent): boolean {
+  return (key.length === 1 && !ctrlKey && !metaKey) || keyCode === COMPOSING_KEY;
+}
+
 export const markdownBlockEdges: Extension = [
   Prec.highest(
     EditorView.domEventHandlers({
       keydown(event, view) {
-        const isCharacter = event.key.length === 1 && !event.ctrlKey && !event.metaKey;
-        if (isCharacter || event.keyCode === COMPOSING_KEY) makeRoom(view);
+        if (isWritingKey(event)) makeRoom(view);
         return false;
       },
       mousedown: leaveByPress,

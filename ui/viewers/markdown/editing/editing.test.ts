@@ -91,9 +91,6 @@ test.each([
   ['**bold**| x', ['Backspace'], '**bold| x'],
   ['a |**bold**', ['Delete'], 'a |bold**'],
   ['a\\*|b', ['Backspace'], 'a|b'],
-  ['text|\n# Title', ['Delete'], 'text|Title'],
-  ['- a|\n- [ ] b', ['Delete'], '- a|b'],
-  ['|\n# Title', ['Delete'], '|\n# Title'],
 
   // lines
   ['- a\n- |b', ['Tab'], '- a\n  - |b'],

@@ -108,19 +108,6 @@ function readItem(state: EditorState, line: Line, offset: number): ListPrefix | 
   return mark.name === 'ListMark' ? item : null;
 }
 
-/** The line below comes without its hidden marks: within a line they would be text. */
-const joinLineBelow: Command = ({ state, dispatch }) => {
-  const { main, ranges } = state.selection;
-  const line = state.doc.lineAt(main.head);
-  if (state.readOnly || ranges.length > 1 || !main.empty || main.head !== line.to) return false;
-  if (line.text === '' || line.number === state.doc.lines) return false;
-  const below = state.doc.line(line.number + 1);
-  const start = getHiddenLineStart(state, below);
-  if (start === below.from) return false;
-  dispatch(state.update({ changes: { from: line.to, to: start }, userEvent: 'delete.forward' }));
-  return true;
-};
-
 /** What is hidden goes as a whole: the marks of a heading, the box of a task, the stars behind bold text. */
 function deleteMarker(direction: 'backward' | 'forward'): Command {
   return ({ state, dispatch }) => {
@@ -142,6 +129,8 @@ function deleteMarker(direction: 'backward' | 'forward'): Command {
   };
 }
 
+const LINE_MARKERS: ReadonlySet<string> = new Set(['heading', 'list', 'task', 'quoteMark']);
+
 /** Of a task first the box, then the bullet. */
 function getBlockMarkerBefore(
   state: EditorState,
@@ -149,11 +138,39 @@ function getBlockMarkerBefore(
 ): { readonly from: number; readonly to: number } | null {
   const line = state.doc.lineAt(caret);
   for (const { element } of getMarkdownPlansInRange(state, line.from, line.to).toReversed()) {
-    const isMarker = ['heading', 'list', 'task', 'quoteMark'].includes(element.kind);
-    const marker = isMarker ? element.markerRanges.findLast(({ to }) => to === caret) : undefined;
+    const marker = LINE_MARKERS.has(element.kind)
+      ? element.markerRanges.findLast(({ to }) => to === caret)
+      : undefined;
     if (marker && marker.from >= line.from) return marker;
   }
   return null;
+}
+
+/** Also while the markers are seen, since somebody types at them, the text begins behind them. */
+const moveToTextStart =
+  (isSelecting: boolean): Command =>
+  (view) => {
+    const { state } = view;
+    const { main, ranges } = state.selection;
+    const line = state.doc.lineAt(main.head);
+    const start = getTextStart(state, line);
+    if (!isDrawn(state) || ranges.length > 1 || start === line.from || start === main.head) return false;
+    if (view.moveToLineBoundary(main, false).head > start) return false; // a later row of the line
+    const selection = { anchor: isSelecting ? main.anchor : start, head: start };
+    view.dispatch({ selection, scrollIntoView: true });
+    return true;
+  };
+
+function getTextStart(state: EditorState, line: Line): number {
+  let start = line.from;
+  for (const { element } of getMarkdownPlansInRange(state, line.from, line.to)) {
+    if (!LINE_MARKERS.has(element.kind)) continue;
+    for (const { from, to } of element.markerRanges) {
+      const isNext = from >= start && to <= line.to && state.doc.sliceString(start, from).trim() === '';
+      if (isNext) start = to;
+    }
+  }
+  return start;
 }
 
 /** Where the caret may not stand in a hidden marker, the next place before the text is the line above. */
@@ -231,11 +248,12 @@ export const markdownFormatKeymap: readonly KeyBinding[] = [
 export const markdownEditingKeymap: readonly KeyBinding[] = [
   { key: 'Escape', run: closeRevealedSource },
   { key: 'Backspace', run: deleteMarker('backward') },
-  { key: 'Delete', run: joinLineBelow },
   { key: 'Delete', run: deleteMarker('forward') },
   { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteSeenWord('backward') },
   { key: 'Mod-Delete', mac: 'Alt-Delete', run: deleteSeenWord('forward') },
   { key: 'Enter', run: continueBlock },
+  { key: 'Home', run: moveToTextStart(false), shift: moveToTextStart(true) },
+  { mac: 'Cmd-ArrowLeft', run: moveToTextStart(false), shift: moveToTextStart(true) },
   ...keysToLineAbove('ArrowLeft', Direction.LTR),
   ...keysToLineAbove('ArrowRight', Direction.RTL),
   { key: 'Alt-ArrowUp', run: moveWholeBlock('up') },

@@ -480,6 +480,17 @@ test.each([
   ['- one\n- ‸two', '{Control>}{ArrowLeft}{/Control}x', '- onex‸\n- two'],
   [`- ${'word '.repeat(40)}wo‸rd`, '{Home}{Home}x', `- x‸${'word '.repeat(40)}word`],
   ['# Head‸', '{Control>}a{/Control}x', 'x‸'],
+  ['‸', '- item{Home}x', '- x‸item'],
+  // lines that become one
+  ['text‸\n# Title', '{Delete}', 'text‸Title'],
+  ['- a‸\n- [ ] b', '{Delete}', '- a‸b'],
+  ['‸\n# Title', '{Delete}', '‸# Title'],
+  ['text‸\n\n- a', '{Shift>}{ArrowDown}{ArrowDown}{Home}{/Shift}x', 'textx‸a'],
+  // and those that stay apart
+  ['‸text\n- a', '{Shift>}{ArrowDown}{/Shift}xy', 'xy‸\n- a'],
+  ['- ‸a\n- b', '{Shift>}{ArrowDown}{/Shift}xy', '- xy‸\n- b'],
+  ['‸a\n\nb', '{Shift>}{ArrowDown}{ArrowDown}{/Shift}x', 'x‸\n\nb'],
+  ['‸a\n- b', '{Shift>}{ArrowDown}{/Shift}{Backspace}', '‸- b'],
 ])('keys pass the hidden marks of a line, and leave them where they are: %j', async (before, keys, after) => {
   const editor = await open(before);
   await userEvent.keyboard(keys);

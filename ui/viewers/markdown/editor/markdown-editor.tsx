@@ -33,6 +33,7 @@ import { markdownEmptiedFormats } from '../editing/emptied-formats.ts';
 import { markdownEmbeds } from '../embeds/asset-broker.ts';
 import { markdownFormatHotkeys } from '../editing/format-hotkeys.ts';
 import { markdownEditingKeymap } from '../editing/keymap.ts';
+import { markdownJoinedLines } from '../editing/joined-lines.ts';
 import { markdownPastedLines } from '../editing/pasted-lines.ts';
 import { repeatedPressSelection } from '../live-preview/repeated-press.ts';
 import { trailingSpaceSelection } from '../live-preview/trailing-space.ts';
@@ -102,6 +103,7 @@ function createLivePreview(features: MarkdownFeatureComposition): Extension {
     markdownLinkOpening,
     markdownFormatHotkeys,
     markdownEmptiedFormats,
+    markdownJoinedLines,
     markdownPastedLines,
     markdownVisibleCarets,
     trailingSpaceSelection,
