@@ -205,7 +205,7 @@ test('what an agent forgets when it dies goes back to the draft', { timeout: 90_
   await conversation.getByText('One').nth(1).waitFor();
 
   await killAgentDuring('wait for the sun');
-  expect(await conversation.getByText('One').count()).toBe(2);
+  await conversation.getByText('One').nth(1).waitFor();
   expect(await conversation.getByText('wait for the sun').count()).toBe(0);
 });
 

@@ -7,8 +7,11 @@ export interface LastWords {
 }
 
 export function lastWordsOf({ parts }: AgentDisplay): LastWords | null {
-  const answered = parts.findLast(({ kind }) => kind === 'assistant');
-  const asked = parts.find(({ kind, turnId }) => kind === 'user' && turnId === answered?.turnId);
+  const place = parts.findLastIndex(({ kind }) => kind === 'assistant');
+  const answered = parts[place];
+  const asked = parts
+    .slice(0, Math.max(0, place))
+    .findLast(({ kind, turnId }) => kind === 'user' && turnId === answered?.turnId);
   if (asked?.kind !== 'user' || answered?.kind !== 'assistant') return null;
   return { prompt: asked.text, answer: answered.text };
 }

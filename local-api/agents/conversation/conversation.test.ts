@@ -47,7 +47,15 @@ async function prepare(answer: (request: ModelRequest, index: number) => ModelAn
     const texts = () => textsOf(conversation.display.get());
     return { conversation, turns, say, texts };
   }
-  return { open, workspaceRoot, requests, records };
+  /** Ends the agent in the middle of whatever it does, and goes on with its conversation. */
+  async function reopen({ conversation }: Awaited<ReturnType<typeof open>>) {
+    conversation.adapter.terminate('test');
+    await expect.poll(() => conversation.display.get().hasExited, patience).toBe(true);
+    const lastWords = lastWordsOf(conversation.display.get());
+    await conversation.close();
+    return open(records.at(-1), lastWords);
+  }
+  return { open, reopen, workspaceRoot, requests, records };
 }
 
 const patience = { timeout: 20_000 };
@@ -121,25 +129,18 @@ test(
 );
 
 test('what an agent said until it died comes back with it, once', { timeout: 60_000 }, async () => {
-  const { open, records } = await prepare((_, index) =>
+  const { open, reopen } = await prepare((_, index) =>
     index === 0 ? { text: 'The whole answer.' } : { text: 'Word after word '.repeat(200), pauseMs: 20 },
   );
   const first = await open();
-  const die = async ({ conversation }: typeof first) => {
-    conversation.adapter.terminate('test');
-    await expect.poll(() => conversation.display.get().hasExited, patience).toBe(true);
-    const lastWords = lastWordsOf(conversation.display.get());
-    await conversation.close();
-    return open(records.at(-1), lastWords);
-  };
   await first.say('One');
   await expect.poll(() => first.conversation.display.get().turn?.outcome, patience).toBe('completed');
-  const second = await die(first);
+  const second = await reopen(first);
   expect(second.texts()).toEqual(['One', 'The whole answer.']);
 
   await second.say('Two');
   await expect.poll(() => second.texts().at(-1), patience).toContain('Word after word Word');
-  const third = await die(second);
+  const third = await reopen(second);
   expect(third.texts()).toEqual([
     'One',
     'The whole answer.',
@@ -149,17 +150,20 @@ test('what an agent said until it died comes back with it, once', { timeout: 60_
 });
 
 test('an agent hears a word in the middle of its work', { timeout: 60_000 }, async () => {
-  const { open, requests } = await prepare((_, index) =>
+  const { open, reopen, requests } = await prepare((_, index) =>
     index === 0
       ? { text: 'Wait.', tools: [{ name: 'bash', arguments: { command: 'touch begun; sleep 1' } }] }
-      : { text: 'The roses stay.' },
+      : { text: 'The roses stay. '.repeat(200), pauseMs: 20 },
   );
-  const { conversation, turns, say, texts } = await open();
+  const first = await open();
+  const { conversation, turns, say, texts } = first;
   await say('Cut all');
   await expect.poll(() => activitiesOf(conversation.display.get()).length, patience).toBe(1);
   const turnId = conversation.display.get().runningTurnId!;
   const ids = { sessionId: 's', instanceId: conversation.instanceId, commandId: 'word' };
   await turns.dispatch({ kind: 'steer', ...ids, turnId, message: 'Not the roses' });
-  await expect.poll(texts, patience).toEqual(['Cut all', 'Wait.', 'Not the roses', 'The roses stay.']);
+  const answer = expect.stringMatching(/^The roses stay/);
+  await expect.poll(texts, patience).toEqual(['Cut all', 'Wait.', 'Not the roses', answer]);
   expect(JSON.stringify(requests[1]!.messages)).toContain('Not the roses');
+  expect((await reopen(first)).texts()).toEqual(['Cut all', 'Wait.', 'Not the roses', answer]);
 });

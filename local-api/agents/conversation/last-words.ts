@@ -14,7 +14,11 @@ export function addLastWords(
   const start = history.findLastIndex(({ type }) => type === 'turn.started');
   const turn = history.slice(Math.max(0, start));
   const [begun] = turn;
-  if (begun?.type !== 'turn.started' || begun.payload.text !== prompt) return history;
+  const isAsked = turn.some(
+    ({ type, payload }) =>
+      (type === 'turn.started' || type === 'user.message') && 'text' in payload && payload.text === prompt,
+  );
+  if (!begun || !isAsked) return history;
   const isKnown = turn.some((event) => {
     if (event.type !== 'assistant.delta' && event.type !== 'assistant.completed') return false;
     const [told, known] = [event.payload.text.trim(), answer.trim()];

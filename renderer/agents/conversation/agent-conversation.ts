@@ -101,7 +101,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   /** A tab that is loaded again has its own draft, with the files in it. */
   let hasDraft = stored['draft'] !== undefined;
   const delivery = createPromptDelivery((draft) => {
-    if (draft.text === kept.asked) kept = { ...kept, asked: '' }; // it is back already
+    kept = { ...kept, asked: kept.asked.filter((text) => text !== draft.text) }; // it is back already
     setDraft(joinDrafts(draft, state.draft));
   });
   let state: ConversationState = {
@@ -165,9 +165,9 @@ export function createAgentConversation(options: AgentConversationOptions) {
 
   function keepPrompts(snapshot: AgentSessionSnapshot): void {
     const queued = joinDrafts(...queuedPrompts(snapshot)).text;
-    const asked = unfinishedPrompt(snapshot);
+    const asked = unfinishedPrompts(snapshot);
     isNew &&= snapshot.display.turn === null;
-    if (queued === kept.queued && asked === kept.asked) return;
+    if (queued === kept.queued && asked.join() === kept.asked.join()) return;
     kept = { ...kept, queued, asked, instanceId: snapshot.session.instanceId };
     remember();
   }
@@ -178,11 +178,14 @@ export function createAgentConversation(options: AgentConversationOptions) {
    */
   function bringBack(snapshot: AgentSessionSnapshot | null): void {
     const isSame = snapshot !== null && snapshot.session.instanceId === kept.instanceId;
-    const isKnown = promptsOf(snapshot).at(-1)?.text.trim() === kept.asked.trim();
-    const lost = isSame ? [] : [isKnown ? '' : kept.asked, kept.queued];
+    const known = promptsOf(snapshot)
+      .slice(-kept.asked.length)
+      .map(({ text }) => text.trim());
+    const forgotten = kept.asked.filter((text) => !known.includes(text.trim()));
+    const lost = isSame ? [] : [...forgotten, kept.queued];
     const texts = [...lost, hasDraft ? '' : kept.draft].map((text) => ({ ...EMPTY_DRAFT, text }));
     hasDraft = true;
-    if (!isSame) kept = { ...kept, asked: '', queued: '' };
+    if (!isSame) kept = { ...kept, asked: [], queued: '' };
     setDraft(joinDrafts(...texts, state.draft));
   }
 
@@ -482,14 +485,16 @@ function promptsOf(snapshot: AgentSessionSnapshot | null): readonly AgentPrompt[
   return (snapshot?.display.parts ?? []).filter((part) => part.kind === 'user');
 }
 
-/** Empty when the agent has done what it was asked. */
-function unfinishedPrompt(snapshot: AgentSessionSnapshot): string {
+/** None when the agent has done what it was asked. */
+function unfinishedPrompts(snapshot: AgentSessionSnapshot): readonly string[] {
   const { turn } = snapshot.display;
   const isUnfinished = ({ turnId, deliveryStatus }: AgentPrompt) =>
     turnId === null
       ? deliveryStatus === 'dispatching' || deliveryStatus === 'outcome-unknown'
       : turnId === turn?.id && turn.outcome === null;
-  return promptsOf(snapshot).find(isUnfinished)?.text ?? '';
+  return promptsOf(snapshot)
+    .filter(isUnfinished)
+    .map(({ text }) => text);
 }
 
 function joinTexts({ text, ...draft }: PromptDraft, added: string): PromptDraft {

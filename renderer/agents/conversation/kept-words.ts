@@ -8,13 +8,13 @@ import { parseFields, usableText } from '#shared/fields.ts';
 export interface KeptWords {
   readonly draft: string;
   readonly queued: string;
-  /** The prompt that the agent is at, which it may not have stored yet. */
-  readonly asked: string;
+  /** What the agent was told in the turn that it is at, and may not have stored yet. */
+  readonly asked: readonly string[];
   /** The life of the conversation in which the prompts wait. */
   readonly instanceId: string | null;
 }
 
-export const NO_WORDS: KeptWords = { draft: '', queued: '', asked: '', instanceId: null };
+export const NO_WORDS: KeptWords = { draft: '', queued: '', asked: [], instanceId: null };
 
 const keyOf = (sessionId: string) => `marrovek-agent-words:${sessionId}`;
 
@@ -23,13 +23,13 @@ export function readKeptWords(sessionId: string): KeptWords {
   return {
     draft: usableText(draft) ?? '',
     queued: usableText(queued) ?? '',
-    asked: usableText(asked) ?? '',
+    asked: Array.isArray(asked) ? asked.map(String) : [],
     instanceId: usableText(instanceId),
   };
 }
 
 export function keepWords(sessionId: string, words: KeptWords): void {
-  const isEmpty = words.draft === '' && words.queued === '' && words.asked === '';
+  const isEmpty = words.draft === '' && words.queued === '' && words.asked.length === 0;
   if (isEmpty) return localStorage.removeItem(keyOf(sessionId));
   try {
     localStorage.setItem(keyOf(sessionId), JSON.stringify(words));
