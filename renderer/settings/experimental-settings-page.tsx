@@ -17,6 +17,8 @@ const EXPERIMENTAL_SETTING_ROWS = [
   ['obsidianImport', 'enableObsidianImport'],
   ['airtableImport', 'enableAirtableImport'],
   ['editorSaveStatus', 'enableEditorSaveStatus'],
+  ['markdownBlockDrag', 'enableMarkdownBlockDrag'],
+  ['markdownHeadingOutline', 'enableMarkdownHeadingOutline'],
   ['projectsHome', 'enableAssetLibraryHome'],
 ] as const satisfies readonly (readonly [string, keyof ExperimentalSettings])[];
 
