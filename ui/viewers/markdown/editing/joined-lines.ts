@@ -27,8 +27,9 @@ function keepLineBelow({ state, dispatch }: EditorView): void {
   const { doc, selection } = state;
   const { from, to } = selection.main;
   const line = doc.lineAt(to);
+  if (selection.ranges.length > 1 || from >= line.from) return;
   const textFrom = getHiddenLineStart(state, line);
-  if (selection.ranges.length > 1 || from >= line.from || to > textFrom) return;
+  if (to > textFrom) return;
   const areWhole = from <= getHiddenLineStart(state, doc.lineAt(from));
   const head = areWhole ? from + doc.sliceString(from, line.from).trimEnd().length : textFrom;
   if (head !== to) dispatch({ selection: { anchor: from, head } });
