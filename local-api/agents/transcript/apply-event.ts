@@ -23,13 +23,12 @@ export function applyAgentEvent(display: AgentDisplay, event: AgentEvent): Agent
       return growAnswer(display, event);
     case 'assistant.completed':
       return completeAnswer(display, event);
-    // Whatever stands between two pieces of an answer ends the first.
     case 'activity.updated':
-      return showActivity(sealAnswers(display), event);
+      return endAnswers(display, showActivity(display, event));
     case 'activity.output':
-      return growActivity(sealAnswers(display), event);
+      return endAnswers(display, growActivity(display, event));
     case 'notice':
-      return showNotice(sealAnswers(display), event);
+      return endAnswers(display, showNotice(display, event));
     case 'approval.requested':
     case 'question.requested':
       return showRequest(sealAnswers(display), event);
@@ -40,6 +39,11 @@ export function applyAgentEvent(display: AgentDisplay, event: AgentEvent): Agent
     case 'session.updated':
       return display; // its title stands beside it
   }
+}
+
+/** Whatever comes to stand between two pieces of an answer ends the first. */
+function endAnswers(before: AgentDisplay, display: AgentDisplay): AgentDisplay {
+  return display.parts.length > before.parts.length ? sealAnswers(display) : display;
 }
 
 type ConnectionNews = Extract<AgentEvent, { type: 'connection.updated' }>['payload'];

@@ -112,6 +112,24 @@ describe('a turn', () => {
     expect(transcript(display)).toEqual(['user: Go', 'error']);
   });
 
+  test('says on what it says while a command above it still writes', () => {
+    const display = createLiveDisplay();
+    const command = { kind: 'command', status: 'running' } as const;
+    say(
+      display,
+      event('turn.started', {}),
+      event('activity.updated', command, 'server'),
+      event('assistant.delta', { text: 'The ro' }, 'a'),
+      event('activity.output', { kind: 'command', output: 'GET /' }, 'server'),
+      event('activity.updated', { ...command, status: 'completed' }, 'server'),
+      event('assistant.delta', { text: 'ses' }, 'a'),
+      event('activity.updated', command, 'next'),
+      event('assistant.delta', { text: ' stay.' }, 'a'),
+    );
+    const expected = ['command', 'assistant: The roses', 'command', 'assistant:  stay.'];
+    expect(transcript(display)).toEqual(expected);
+  });
+
   test('does not count the time in which it waits for the user', () => {
     const display = createLiveDisplay();
     const ask = (requestId: string) => event('question.requested', { requestId, questions: [] });
