@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { useDocumentAssetImport } from '../../document-services.tsx';
 import { TextEditorFrame, type TextEditorControls } from '../../text/text-editor-frame.tsx';
 import { useConflictBanner } from '../../text/use-conflict-banner.tsx';
 import type { PresetViewerRenderContext } from '../../viewer-contract.ts';
@@ -15,6 +16,7 @@ export default function MarkdownViewer({
   markdownEnvironment,
 }: PresetViewerRenderContext): ReactNode {
   const conflicts = useConflictBanner(canEdit);
+  const pictureImport = useDocumentAssetImport();
   const renderAs = (livePreview: boolean) => (text: string, controls: TextEditorControls) => (
     <>
       {conflicts.draw(text)}
@@ -29,6 +31,7 @@ export default function MarkdownViewer({
         headingOutlineEnabled={editorInteractionPreferences.markdownHeadingOutlineEnabled === true}
         aiEditFile={aiEditFile}
         environment={markdownEnvironment}
+        pictureImport={pictureImport}
         onSourceRevisionChange={controls.onSourceRevisionChange}
         onSnapshotPortChange={(port) => {
           controls.onSnapshotPortChange(port);
