@@ -178,12 +178,12 @@ export function createAgentConversation(options: AgentConversationOptions) {
    */
   function bringBack(snapshot: AgentSessionSnapshot | null): void {
     const isSame = snapshot !== null && snapshot.session.instanceId === kept.instanceId;
-    const known = promptsOf(snapshot)
-      .slice(-kept.asked.length)
-      .map(({ text }) => text.trim());
-    const forgotten = kept.asked.filter((text) => !known.includes(text.trim()));
-    const lost = isSame ? [] : [...forgotten, kept.queued];
-    const texts = [...lost, hasDraft ? '' : kept.draft].map((text) => ({ ...EMPTY_DRAFT, text }));
+    // After a crash of the computer, what is kept here may be a minute old, and sent by now.
+    const said = promptsOf(snapshot).map(({ text }) => text.trim());
+    const lost = isSame ? [] : [...kept.asked, kept.queued];
+    const texts = [...lost, hasDraft ? '' : kept.draft]
+      .filter((text) => !said.includes(text.trim()))
+      .map((text) => ({ ...EMPTY_DRAFT, text }));
     hasDraft = true;
     if (!isSame) kept = { ...kept, asked: [], queued: '' };
     setDraft(joinDrafts(...texts, state.draft));
