@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { installPi, installPrograms, preparePi } from '#local-api/agents/test-pi.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
-import { startApplication } from './application.ts';
+import { killBrowser, startApplication } from './application.ts';
 import { connectModel } from './connect-model.ts';
 
 /** The application with the real Pi, whose model answers as told, and an open conversation with it. */
@@ -182,6 +182,25 @@ test('a new conversation has what was written in one that has gone unsaid', { ti
 
   const { field: next } = await talkTo('OpenCode', home, project, folder);
   await next.getByText('Half a thought').waitFor();
+});
+
+test('an open conversation and its draft outlive the browser', { timeout: 90_000 }, async () => {
+  const home = makeTestFolder();
+  installOpenCode(home);
+  const { application, window, field, conversation } = await talkTo('OpenCode', home, makeTestFolder());
+  await field.fill('One');
+  await window.keyboard.press('Enter');
+  await conversation.getByText('One').nth(1).waitFor();
+  await field.fill('Half a thought');
+  const loads = () => application.log().split('renderer finished loading').length - 1;
+  await killBrowser(window);
+  await expect.poll(loads).toBe(2);
+  const [next] = (await application.connect()).contexts().flatMap((context) => context.pages());
+  await next!.getByRole('log', { name: 'Conversation' }).getByText('One').nth(1).waitFor();
+  await next!
+    .getByRole('textbox', { name: /^Message/ })
+    .getByText('Half a thought')
+    .waitFor();
 });
 
 test('what an agent forgets when it dies goes back to the draft', { timeout: 90_000 }, async () => {

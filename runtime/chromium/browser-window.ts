@@ -5,6 +5,7 @@ import type { AppWindow, ChildView, Size, WindowEvents, WindowOptions } from '..
 import type { BlankWindow, BrowserEngine } from './browser-engine.ts';
 import type { BrowserPage } from './browser-page.ts';
 import { findTab, type BrowserWindowInfo, type Controller } from './controller.ts';
+import type { LastingStorage } from './lasting-storage.ts';
 import { answerDialogs } from './page-dialogs.ts';
 import { atLeast, findPlace } from './window-place.ts';
 
@@ -23,6 +24,7 @@ export interface BrowserWindow {
 interface WindowParts {
   readonly page: BrowserPage;
   readonly life: ApplicationLife;
+  readonly storage: LastingStorage;
   addView(view: ChildView): void;
   removeView(view: ChildView): void;
 }
@@ -33,7 +35,7 @@ const REST_MS = 60;
 const NO_TITLE = '\u200b';
 
 export function createBrowserWindow(options: WindowOptions, parts: WindowParts): BrowserWindow {
-  const { page, life } = parts;
+  const { page, life, storage } = parts;
   const events = createEventSource<WindowEvents>();
   let { title, minimumSize } = options;
   let size = atLeast(options.size, minimumSize);
@@ -88,6 +90,7 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
     };
     await Promise.all([
       place(),
+      storage.enter(session),
       page.enter({
         kind: 'page',
         session,

@@ -34,6 +34,7 @@ import { createChildView, type OwnView } from './child-view.ts';
 import { createKeyClaims } from './claimed-keys.ts';
 import { createDocumentLinks } from './document-links.ts';
 import { BrowserError, findBrowser } from './find-browser.ts';
+import { createLastingStorage, type StoredItems } from './lasting-storage.ts';
 import { startLastingEngine, type LastingEngine } from './lasting-engine.ts';
 import { showMessageBox } from './message-box.ts';
 import { serveNativePaths } from './native-paths.ts';
@@ -57,6 +58,7 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
   let colorMode: ChosenColorMode = 'system';
   let claim: InstanceClaim | null = null;
   let sessions: WebSessions | null = null;
+  const sharedStorage: StoredItems = new Map();
   let server: PageServer | null = null;
   let engine: LastingEngine | null = null;
   let running: BrowserEngine | null = null;
@@ -133,6 +135,7 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
     const window = createBrowserWindow(options, {
       page: createPage(options),
       life,
+      storage: createLastingStorage(sharedStorage),
       addView: (view) => views.get(view)?.addTo(window),
       removeView: (view) => views.get(view)?.remove(),
     });
