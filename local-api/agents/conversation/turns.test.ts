@@ -1,6 +1,6 @@
 import { setImmediate as settled } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { converseWithScriptedAgent } from './scripted-agent.ts';
+import { converseWithScriptedAgent } from './test-scripted-agent.ts';
 
 /** The same numbers for the same seed. */
 function createDice(seed: number) {
@@ -130,6 +130,18 @@ test('a prompt waits until the agent has summarised what was said', async () => 
   await compaction;
   await settled();
   expect(taken).toEqual(['compact', 'One']);
+});
+
+test('to stop what has just ended is no failure', async () => {
+  const { agent, say, stop } = await converseWithScriptedAgent();
+  const prompt = say('One');
+  agent.tell('turn.started');
+  agent.accept();
+  await prompt;
+  const stopping = stop();
+  agent.tell('turn.completed');
+  agent.refuse();
+  await stopping;
 });
 
 test('an agent that does not stop is ended, however often it is asked', async () => {

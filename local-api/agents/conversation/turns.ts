@@ -193,7 +193,7 @@ export function createAgentTurns(conversation: Conversation) {
       await adapter.interruptTurn({ turnId });
       display.change((shown) => closeRequests(shown, (request) => request.turnId === turnId));
     } catch (error) {
-      if (!isDeliveryUnknown(error)) throw error;
+      if (!isDeliveryUnknown(error) && display.get().runningTurnId === turnId) throw error;
     } finally {
       isStopping = false;
       void sendNext();

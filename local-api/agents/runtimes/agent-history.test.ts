@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { readHistoryPage } from './agent-history.ts';
+import { eventsOfTurn } from '../agent-events/agent-event.ts';
+import { joinTurns, MAX_HISTORY_EVENTS, readHistoryPage } from './agent-history.ts';
 
 test('one conversation that cannot be read fails its page of the history', () => {
   const good = {
@@ -20,4 +21,14 @@ test('one conversation that cannot be read fails its page of the history', () =>
     nextCursor: null,
   });
   expect(() => readHistoryPage([good, { ...good, updatedAt: null }], '2')).toThrow('cannot be read');
+});
+
+test('of too many turns the newest stays, however long it is', () => {
+  const turnOf = (id: string, length: number) =>
+    Array.from({ length }, (_, index) =>
+      eventsOfTurn(id)('assistant.completed', { text: 'Word' }, `${index}`),
+    );
+  const newest = turnOf('t3', MAX_HISTORY_EVENTS + 1);
+  const read = joinTurns([turnOf('t1', 1), turnOf('t2', 2), newest]);
+  expect(read).toEqual({ events: newest, isPartial: true });
 });

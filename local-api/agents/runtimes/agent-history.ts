@@ -65,7 +65,7 @@ export function joinTurns(turns: readonly (readonly AgentEvent[])[]): AgentHisto
   const told = turns.map(tellActivitiesOnce);
   let count = told.reduce((sum, events) => sum + events.length, 0);
   const isPartial = count > MAX_HISTORY_EVENTS;
-  while (count > MAX_HISTORY_EVENTS) count -= told.shift()?.length ?? count;
+  while (count > MAX_HISTORY_EVENTS && told.length > 1) count -= told.shift()!.length;
   return { events: told.flat(), isPartial };
 }
 
