@@ -21,10 +21,10 @@ import {
   toggleMarkdownList,
   toggleMarkdownQuote,
 } from './block-commands.ts';
-import { deleteSeenWord } from './delete-words.ts';
 import { toggleMarkdownFormat, wrapMarkdownLink } from './inline-formats.ts';
 import { getNextMarker, readListPrefix, readQuotePrefix, type ListPrefix } from './line-shapes.ts';
 import { withOrderedNumbers } from './renumber-lists.ts';
+import { deleteSeenWord, moveBySeenWord } from './seen-words.ts';
 
 /** Otherwise all marks are seen, and are letters like any others. */
 function isDrawn(state: EditorState): boolean {
@@ -190,11 +190,17 @@ const moveToLineAbove =
   };
 
 /** By letters and by words. */
-function keysToLineAbove(arrow: 'ArrowLeft' | 'ArrowRight', direction: Direction): readonly KeyBinding[] {
+function arrowKeys(arrow: 'ArrowLeft' | 'ArrowRight', direction: Direction): readonly KeyBinding[] {
   const commands = { run: moveToLineAbove(direction, false), shift: moveToLineAbove(direction, true) };
   return [
     { key: arrow, ...commands },
     { key: `Mod-${arrow}`, mac: `Alt-${arrow}`, ...commands },
+    {
+      key: `Mod-${arrow}`,
+      mac: `Alt-${arrow}`,
+      run: moveBySeenWord(arrow, false),
+      shift: moveBySeenWord(arrow, true),
+    },
   ];
 }
 
@@ -254,8 +260,8 @@ export const markdownEditingKeymap: readonly KeyBinding[] = [
   { key: 'Enter', run: continueBlock },
   { key: 'Home', run: moveToTextStart(false), shift: moveToTextStart(true) },
   { mac: 'Cmd-ArrowLeft', run: moveToTextStart(false), shift: moveToTextStart(true) },
-  ...keysToLineAbove('ArrowLeft', Direction.LTR),
-  ...keysToLineAbove('ArrowRight', Direction.RTL),
+  ...arrowKeys('ArrowLeft', Direction.LTR),
+  ...arrowKeys('ArrowRight', Direction.RTL),
   { key: 'Alt-ArrowUp', run: moveWholeBlock('up') },
   { key: 'Alt-ArrowDown', run: moveWholeBlock('down') },
   { key: 'Tab', run: indentMarkdownListItem, shift: outdentMarkdownListItem },

@@ -481,6 +481,8 @@ test.each([
   [`- ${'word '.repeat(40)}wo‸rd`, '{Home}{Home}x', `- x‸${'word '.repeat(40)}word`],
   ['# Head‸', '{Control>}a{/Control}x', 'x‸'],
   ['‸', '- item{Home}x', '- x‸item'],
+  ['a ‸**bold** c', '{Control>}{ArrowRight}{/Control}x', 'a **boldx‸** c'],
+  ['a **bold**‸ c', '{Control>}{Shift>}{ArrowLeft}{/Shift}{/Control}x', 'a **x‸** c'],
   // lines that become one
   ['text‸\n# Title', '{Delete}', 'text‸Title'],
   ['- a‸\n- [ ] b', '{Delete}', '- a‸b'],
@@ -495,6 +497,26 @@ test.each([
   const editor = await open(before);
   await userEvent.keyboard(keys);
   expect(editor.text).toBe(after);
+});
+
+test.each([
+  ['a **bold** c‸d', 5, 'a **bo‸**d', 'a **boxy‸**d'],
+  ['a‸b **bold** c', -5, 'a‸**ld** c', 'axy‸**ld** c'],
+  ['a **_bold_** c‸d', 8, 'a ‸d', 'a **_xy‸_**d'],
+  ['a [link](b.md) c‸d', 5, 'a [li‸](b.md)d', 'a [lixy‸](b.md)d'],
+] as const)('a format of which a part goes keeps its marks: %j', async (before, steps, deleted, typed) => {
+  const editor = await open(before);
+  const start = editor.view.state.selection;
+  const arrow = steps > 0 ? '{ArrowLeft}' : '{ArrowRight}';
+  const select = `{Shift>}${arrow.repeat(Math.abs(steps))}{/Shift}`;
+  await userEvent.keyboard(`${select}{Backspace}`);
+  expect(editor.text).toBe(deleted);
+  undo(editor.view);
+  editor.view.dispatch({ selection: start });
+  await userEvent.keyboard(`${select}xy`);
+  expect(editor.text).toBe(typed);
+  undo(editor.view);
+  expect(editor.view.state.doc.toString()).toBe(before.replace('‸', ''));
 });
 
 test('in the source, keys go on with lists and take formats away, and marks are letters', async () => {

@@ -32,6 +32,7 @@ import type { MarkdownFeatureComposition } from '../contract/feature.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
 import { markdownOverlayFacet } from '../contract/overlay-host.ts';
 import { markdownDroppedPictures } from '../editing/dropped-pictures.ts';
+import { markdownCutFormats } from '../editing/cut-formats.ts';
 import { markdownEmptiedFormats } from '../editing/emptied-formats.ts';
 import { markdownEmbeds } from '../embeds/asset-broker.ts';
 import { markdownFormatHotkeys } from '../editing/format-hotkeys.ts';
@@ -109,6 +110,7 @@ function createLivePreview(features: MarkdownFeatureComposition): Extension {
     markdownFormatHotkeys,
     markdownEmptiedFormats,
     markdownJoinedLines,
+    markdownCutFormats,
     markdownPastedLines,
     markdownDroppedPictures,
     markdownVisibleCarets,

@@ -1,5 +1,5 @@
 import type { ChangeSpec, EditorState } from '@codemirror/state';
-import type { Command } from '@codemirror/view';
+import { Direction, type Command } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { markdownProjectionField } from '../live-preview/projection.ts';
 import { LINE_SYNTAX } from '../live-preview/widgets.ts';
@@ -14,11 +14,9 @@ export function deleteSeenWord(direction: 'backward' | 'forward'): Command {
   return ({ state, dispatch }) => {
     const { main, ranges } = state.selection;
     if (state.readOnly || ranges.length > 1 || !main.empty) return false;
-    const seen = findSeenWord(state, main.head, direction);
+    const seen = findWordBehindMarks(state, main.head, direction);
     const [first, last] = [seen.at(0), seen.at(-1)];
     if (!first || !last) return false;
-    const isBesideCaret = direction === 'backward' ? last.to === main.head : first.from === main.head;
-    if (seen.length === 1 && isBesideCaret) return false; // no marks are in the way
     const from = Math.min(first.from, main.head);
     const to = Math.max(last.to, main.head);
     const emptied = getMarkdownPlansInRange(state, from, to).flatMap(({ plan }) => {
@@ -31,6 +29,32 @@ export function deleteSeenWord(direction: 'backward' | 'forward'): Command {
     dispatch(state.update({ changes, selection, scrollIntoView: true, userEvent: `delete.${direction}` }));
     return true;
   };
+}
+
+/** Passes a word as it is seen. By itself the editor would stop at its hidden marks, and seem not to move. */
+export function moveBySeenWord(arrow: 'ArrowLeft' | 'ArrowRight', isSelecting: boolean): Command {
+  return (view) => {
+    const { main, ranges } = view.state.selection;
+    if (ranges.length > 1 || (!main.empty && !isSelecting)) return false;
+    const isForward = (arrow === 'ArrowRight') === (view.textDirectionAt(main.head) === Direction.LTR);
+    const seen = findWordBehindMarks(view.state, main.head, isForward ? 'forward' : 'backward');
+    const head = isForward ? seen.at(-1)?.to : seen[0]?.from;
+    if (head === undefined) return false;
+    const selection = { anchor: isSelecting ? main.anchor : head, head };
+    view.dispatch({ selection, scrollIntoView: true, userEvent: 'select' });
+    return true;
+  };
+}
+
+/** Empty where no marks are in the way. */
+function findWordBehindMarks(
+  state: EditorState,
+  caret: number,
+  direction: 'backward' | 'forward',
+): readonly SourceRange[] {
+  const seen = findSeenWord(state, caret, direction);
+  const isBesideCaret = direction === 'backward' ? seen[0]?.to === caret : seen[0]?.from === caret;
+  return seen.length === 1 && isBesideCaret ? [] : seen;
 }
 
 /** Its pieces between hidden marks. Empty where the line ends, or where a picture is next. */
