@@ -38,8 +38,9 @@ export function showMarkdownPicture(
   let latest: HTMLImageElement | null = null;
 
   function put(content: HTMLElement): void {
-    if (signal.aborted) return;
-    commitEditorLayout(view.dom, () => element.replaceChildren(content));
+    changeInNextFrame(view, () => {
+      if (!signal.aborted) element.replaceChildren(content);
+    });
   }
 
   function fail(): void {
@@ -83,6 +84,20 @@ export function showMarkdownPicture(
       if (url === null) fail();
       else void load(url);
     },
+  });
+}
+
+const nextChanges = new WeakMap<EditorView, (() => void)[]>();
+
+/** A page may have hundreds of badges: all that have come by then lay out the text once. */
+function changeInNextFrame(view: EditorView, change: () => void): void {
+  const known = nextChanges.get(view);
+  if (known) return void known.push(change);
+  const changes = [change];
+  nextChanges.set(view, changes);
+  requestAnimationFrame(() => {
+    nextChanges.delete(view);
+    commitEditorLayout(view.dom, () => changes.forEach((each) => each()));
   });
 }
 
