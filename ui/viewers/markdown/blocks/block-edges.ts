@@ -2,6 +2,7 @@ import { EditorSelection, Prec, type EditorState, type Extension } from '@codemi
 import { Direction, EditorView, keymap, type Command, type KeyBinding } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { markdownProjectionField } from '../live-preview/projection.ts';
+import { beforeWriting } from './before-writing.ts';
 import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
 
 /*
@@ -228,31 +229,8 @@ function findFieldPosition(field: HTMLTextAreaElement, isFirstLine: boolean, x?:
   return place?.offsetNode === field ? place.offset : end;
 }
 
-/** Of an input method only the code is known before it writes. */
-const COMPOSING_KEY = 229;
-
-/** Whether it is about to write a letter. */
-export function isWritingKey({ key, ctrlKey, metaKey, keyCode }: KeyboardEvent): boolean {
-  return (key.length === 1 && !ctrlKey && !metaKey) || keyCode === COMPOSING_KEY;
-}
-
 export const markdownBlockEdges: Extension = [
-  Prec.highest(
-    EditorView.domEventHandlers({
-      keydown(event, view) {
-        if (isWritingKey(event)) makeRoom(view);
-        return false;
-      },
-      mousedown: leaveByPress,
-      // Not every letter comes from a key.
-      beforeinput({ inputType, data }, view) {
-        if (inputType !== 'insertText' || !data || view.composing || !makeRoom(view)) return false;
-        const edit = view.state.replaceSelection(data);
-        view.dispatch(view.state.update(edit, { scrollIntoView: true, userEvent: 'input.type' }));
-        return true;
-      },
-    }),
-  ),
+  Prec.highest([beforeWriting(makeRoom), EditorView.domEventHandlers({ mousedown: leaveByPress })]),
   Prec.high(
     keymap.of([
       ...deletingKeys('Backspace', selectBeforeDeleting('after')),

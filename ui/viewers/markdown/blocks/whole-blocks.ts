@@ -18,6 +18,7 @@ export const markdownWholeBlocks = EditorState.transactionFilter.of((transaction
   let areWhole = true;
   changes.iterChangedRanges((changedFrom, changedTo) => {
     for (const block of getDrawnBlocks(startState, changedFrom, changedTo)) {
+      if (changedFrom <= block.from && block.to <= changedTo) continue; // something takes its place
       const from = changes.mapPos(block.from, 1);
       const to = changes.mapPos(block.to, -1);
       const left = from < to ? newDoc.sliceString(from, to) : '';

@@ -1,6 +1,6 @@
 import { EditorState, type ChangeSpec, type Extension } from '@codemirror/state';
-import { EditorView } from '@codemirror/view';
-import { isWritingKey } from '../blocks/block-edges.ts';
+import type { EditorView } from '@codemirror/view';
+import { beforeWriting } from '../blocks/before-writing.ts';
 import type { SourceRange } from '../contract/elements.ts';
 import { markdownProjectionField } from '../live-preview/projection.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
@@ -56,39 +56,32 @@ function readMarks({ doc }: EditorState, formats: readonly CutFormat[]): string 
 }
 
 /** The marks stay around what is left, and go with the last letter between them. */
-const deletedParts = EditorState.transactionFilter.of((transaction) => {
+const cutFormats = EditorState.transactionFilter.of((transaction) => {
   const { startState, changes, docChanged } = transaction;
-  if (!docChanged || !transaction.isUserEvent('delete')) return transaction;
+  const isPasted = transaction.isUserEvent('input.paste');
+  if (!docChanged || !(isPasted || transaction.isUserEvent('delete'))) return transaction;
   const mended: ChangeSpec[] = [];
-  changes.iterChanges((from, to, newFrom) => {
-    const formats = findCutFormats(startState, from, to);
-    const kept = readMarks(
-      startState,
-      formats.filter(({ isEmptied }) => !isEmptied),
-    );
-    if (kept !== '') mended.push({ from: newFrom, insert: kept });
-    for (const { other, isEmptied } of formats) {
-      if (isEmptied) mended.push({ from: changes.mapPos(other.from, 1), to: changes.mapPos(other.to, -1) });
+  changes.iterChanges((from, to, _, newTo, { lines }) => {
+    const formats = lines > 1 ? [] : findCutFormats(startState, from, to);
+    const kept = formats.filter(({ isEmptied }) => isPasted || !isEmptied);
+    if (kept.length > 0) mended.push({ from: newTo, insert: readMarks(startState, kept) });
+    for (const format of formats) {
+      const { from: start, to: end } = format.other;
+      if (!kept.includes(format))
+        mended.push({ from: changes.mapPos(start, 1), to: changes.mapPos(end, -1) });
     }
   });
   return mended.length === 0 ? transaction : [transaction, { changes: mended, sequential: true }];
 });
 
 /** What is typed over them looks like their first letter. So they go before it comes, all but the marks. */
-function makeRoomInFormats({ state, dispatch }: EditorView): void {
+function makeRoomInFormats({ state, dispatch }: EditorView): boolean {
   const { main, ranges } = state.selection;
   const formats = ranges.length > 1 || state.readOnly ? [] : findCutFormats(state, main.from, main.to);
-  if (formats.length === 0) return;
+  if (formats.length === 0) return false;
   const changes = { from: main.from, to: main.to, insert: readMarks(state, formats) };
   dispatch({ changes, selection: { anchor: main.from }, userEvent: 'input.type' });
+  return true;
 }
 
-export const markdownCutFormats: Extension = [
-  deletedParts,
-  EditorView.domEventHandlers({
-    keydown(event, view) {
-      if (isWritingKey(event)) makeRoomInFormats(view);
-      return false;
-    },
-  }),
-];
+export const markdownCutFormats: Extension = [cutFormats, beforeWriting(makeRoomInFormats)];

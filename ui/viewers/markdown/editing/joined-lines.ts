@@ -1,6 +1,6 @@
 import { EditorState, type ChangeSpec, type Extension } from '@codemirror/state';
-import { EditorView } from '@codemirror/view';
-import { isWritingKey } from '../blocks/block-edges.ts';
+import type { EditorView } from '@codemirror/view';
+import { beforeWriting } from '../blocks/before-writing.ts';
 import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
 
 /*
@@ -11,36 +11,42 @@ import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
 /** Where two lines become one, the second comes without its marks. */
 const joinedLines = EditorState.transactionFilter.of((transaction) => {
   const { startState, changes, newDoc, docChanged } = transaction;
-  if (!docChanged || !transaction.isUserEvent('delete')) return transaction;
-  const marks: ChangeSpec[] = [];
+  const isPasted = transaction.isUserEvent('input.paste');
+  if (!docChanged || !(isPasted || transaction.isUserEvent('delete'))) return transaction;
+  const { doc } = startState;
+  const mended: ChangeSpec[] = [];
   changes.iterChanges((from, to, _, newTo) => {
-    const line = startState.doc.lineAt(to);
-    const textFrom = getHiddenLineStart(startState, line);
-    const isJoined = from < line.from && newDoc.lineAt(newTo).from < newTo;
-    if (isJoined && to < textFrom) marks.push({ from: newTo, to: newTo + textFrom - to });
+    if (newDoc.lineAt(newTo).from === newTo) return;
+    const end = isPasted ? getReplacedEnd(startState, from, to) : getJoinedEnd(startState, from, to);
+    if (end < to) mended.push({ from: newTo, insert: doc.slice(end, to) });
+    else if (end > to) mended.push({ from: newTo, to: newTo + end - to });
   });
-  return marks.length === 0 ? transaction : [transaction, { changes: marks, sequential: true }];
+  return mended.length === 0 ? transaction : [transaction, { changes: mended, sequential: true }];
 });
 
-/** What is typed over whole lines takes the place of their text, and runs into no line below. */
-function keepLineBelow({ state, dispatch }: EditorView): void {
-  const { doc, selection } = state;
-  const { from, to } = selection.main;
-  const line = doc.lineAt(to);
-  if (selection.ranges.length > 1 || from >= line.from) return;
-  const textFrom = getHiddenLineStart(state, line);
-  if (to > textFrom) return;
-  const areWhole = from <= getHiddenLineStart(state, doc.lineAt(from));
-  const head = areWhole ? from + doc.sliceString(from, line.from).trimEnd().length : textFrom;
-  if (head !== to) dispatch({ selection: { anchor: from, head } });
+function getJoinedEnd(state: EditorState, from: number, to: number): number {
+  const line = state.doc.lineAt(to);
+  return from < line.from ? Math.max(to, getHiddenLineStart(state, line)) : to;
 }
 
-export const markdownJoinedLines: Extension = [
-  joinedLines,
-  EditorView.domEventHandlers({
-    keydown(event, view) {
-      if (isWritingKey(event)) keepLineBelow(view);
-      return false;
-    },
-  }),
-];
+/** What takes the place of whole lines takes that of their text, and runs into no line below. */
+function getReplacedEnd(state: EditorState, from: number, to: number): number {
+  const { doc } = state;
+  const line = doc.lineAt(to);
+  const end = getJoinedEnd(state, from, to);
+  const areWhole =
+    from < line.from &&
+    to <= getHiddenLineStart(state, line) &&
+    from <= getHiddenLineStart(state, doc.lineAt(from));
+  return areWhole ? from + doc.sliceString(from, line.from).trimEnd().length : end;
+}
+
+function keepLineBelow({ state, dispatch }: EditorView): boolean {
+  const { main, ranges } = state.selection;
+  const head = ranges.length > 1 ? main.to : getReplacedEnd(state, main.from, main.to);
+  if (head === main.to) return false;
+  dispatch({ selection: { anchor: main.from, head } });
+  return true;
+}
+
+export const markdownJoinedLines: Extension = [joinedLines, beforeWriting(keepLineBelow)];

@@ -287,6 +287,17 @@ test.each([
   expect(editor.text).toBe(after);
 });
 
+test('a selected block stays when a key means the window, and goes for what is pasted', async () => {
+  const editor = await open('a‸\n```\nb\n```\nc');
+  await userEvent.keyboard('{Delete}{Alt>}f{/Alt}');
+  expect(editor.view.state.doc.toString()).toBe('a\n```\nb\n```\nc');
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', 'x');
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+  editor.view.contentDOM.dispatchEvent(paste);
+  expect(editor.text).toBe('a\nx‸\nc');
+});
+
 test('no key changes a part of a block that is drawn', async () => {
   const block = '```js\nlet a;\n```';
   const text = `Above\n${block}\nBelow`;
