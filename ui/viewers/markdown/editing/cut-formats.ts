@@ -1,7 +1,7 @@
 import { EditorState, type ChangeSpec, type Extension } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import { beforeWriting } from '../blocks/before-writing.ts';
-import type { SourceRange } from '../contract/elements.ts';
+import type { MarkdownElement, SourceRange } from '../contract/elements.ts';
 import { markdownProjectionField } from '../live-preview/projection.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
 
@@ -11,20 +11,26 @@ import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
  */
 
 interface CutFormat {
-  /** Hidden in the selection. */
+  /** In the selection. */
   readonly cut: SourceRange;
   /** Outside of it. */
   readonly other: SourceRange;
   readonly isEmptied: boolean;
 }
 
-function findCutFormats(state: EditorState, from: number, to: number): readonly CutFormat[] {
+/** Formats that begin or end within a text, but not both. */
+export function findCutFormats(
+  state: EditorState,
+  from: number,
+  to: number,
+  concerns: (element: MarkdownElement, cut: SourceRange) => boolean,
+): readonly CutFormat[] {
   const found: CutFormat[] = [];
   if (from === to) return found;
   /** Marks around what goes as a whole go with it, from the inside out. */
   let [emptiedFrom, emptiedTo] = [from, to];
   const holds = (range: SourceRange) => from <= range.from && range.to <= to;
-  for (const { plan } of getMarkdownPlansInRange(state, from, to).toReversed()) {
+  for (const { element, plan } of getMarkdownPlansInRange(state, from, to).toReversed()) {
     if (plan.presentation !== 'inlineMark') continue;
     const { sourceRange, contentRange } = plan;
     const opening = { from: sourceRange.from, to: contentRange.from };
@@ -32,7 +38,7 @@ function findCutFormats(state: EditorState, from: number, to: number): readonly 
     if (holds(opening) === holds(closing)) continue;
     const [cut, other] = holds(opening) ? [opening, closing] : [closing, opening];
     const isMeant = cut.from <= from && to <= cut.to;
-    if (isMeant || !isHidden(state, cut)) continue;
+    if (isMeant || !concerns(element, cut)) continue;
     const isEmptied = emptiedFrom <= contentRange.from && contentRange.to <= emptiedTo;
     if (isEmptied) {
       emptiedFrom = Math.min(emptiedFrom, other.from);
@@ -41,6 +47,11 @@ function findCutFormats(state: EditorState, from: number, to: number): readonly 
     found.push({ cut, other, isEmptied });
   }
   return found.toSorted((one, next) => one.cut.from - next.cut.from);
+}
+
+/** Marks that are seen are letters like any others. */
+function findHiddenCuts(state: EditorState, start: number, end: number): readonly CutFormat[] {
+  return findCutFormats(state, start, end, (_, cut) => isHidden(state, cut));
 }
 
 function isHidden(state: EditorState, { from, to }: SourceRange): boolean {
@@ -55,6 +66,11 @@ function readMarks({ doc }: EditorState, formats: readonly CutFormat[]): string 
   return formats.map(({ cut }) => doc.sliceString(cut.from, cut.to)).join('');
 }
 
+/** What comes in the place of a selection looks like its first letter. */
+function staysWithText({ cut, other, isEmptied }: CutFormat): boolean {
+  return !isEmptied || other.from < cut.from;
+}
+
 /** The marks stay around what is left, and go with the last letter between them. */
 const cutFormats = EditorState.transactionFilter.of((transaction) => {
   const { startState, changes, docChanged } = transaction;
@@ -62,8 +78,8 @@ const cutFormats = EditorState.transactionFilter.of((transaction) => {
   if (!docChanged || !(isPasted || transaction.isUserEvent('delete'))) return transaction;
   const mended: ChangeSpec[] = [];
   changes.iterChanges((from, to, _, newTo, { lines }) => {
-    const formats = lines > 1 ? [] : findCutFormats(startState, from, to);
-    const kept = formats.filter(({ isEmptied }) => isPasted || !isEmptied);
+    const formats = lines > 1 ? [] : findHiddenCuts(startState, from, to);
+    const kept = formats.filter((format) => (isPasted ? staysWithText(format) : !format.isEmptied));
     if (kept.length > 0) mended.push({ from: newTo, insert: readMarks(startState, kept) });
     for (const format of formats) {
       const { from: start, to: end } = format.other;
@@ -74,13 +90,18 @@ const cutFormats = EditorState.transactionFilter.of((transaction) => {
   return mended.length === 0 ? transaction : [transaction, { changes: mended, sequential: true }];
 });
 
-/** What is typed over them looks like their first letter. So they go before it comes, all but the marks. */
+/** A selection goes before the letter comes that is typed over it, all but the marks. */
 function makeRoomInFormats({ state, dispatch }: EditorView): boolean {
   const { main, ranges } = state.selection;
-  const formats = ranges.length > 1 || state.readOnly ? [] : findCutFormats(state, main.from, main.to);
+  const formats = ranges.length > 1 || state.readOnly ? [] : findHiddenCuts(state, main.from, main.to);
   if (formats.length === 0) return false;
-  const changes = { from: main.from, to: main.to, insert: readMarks(state, formats) };
-  dispatch({ changes, selection: { anchor: main.from }, userEvent: 'input.type' });
+  const kept = formats.filter(staysWithText);
+  const emptied = formats.filter((format) => !kept.includes(format)).map(({ other }) => other);
+  dispatch({
+    changes: [{ from: main.from, to: main.to, insert: readMarks(state, kept) }, ...emptied],
+    selection: { anchor: main.from },
+    userEvent: 'input.type',
+  });
   return true;
 }
 

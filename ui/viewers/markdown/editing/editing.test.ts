@@ -118,6 +118,9 @@ test.each([
   ['a | b', ['Mod-b'], 'a **|** b'],
   ['| bold |', ['Mod-b'], ' **|bold|** '],
   ['a |b **c| d** e', ['Mod-b'], 'a **|b c|** d e'],
+  ['a **bo|ld** c|d', ['Mod-i'], 'a **bo*|ld*** *c|*d'],
+  ['|a [li|nk](u)', ['Mod-b'], '**|a** [**li|**nk](u)'],
+  ['|a **b** c|', ['Mod-i'], '*|a **b** c|*'],
   ['|- one\n- two|', ['Mod-b'], '- **|one**\n- **two|**'],
   ['see do|cs', ['Mod-k'], 'see [docs](|)'],
 ] as const)('%j and %j', (before, keys, after) => {

@@ -4,6 +4,7 @@ import { findDrawnBlock } from '../blocks/block-edges.ts';
 import type { MarkdownElement, SourceRange } from '../contract/elements.ts';
 import type { MarkdownFormatCommand } from '../markdown-format-events.ts';
 import { getMarkdownElementsInRange } from '../syntax/collect-elements.ts';
+import { findCutFormats } from './cut-formats.ts';
 import { readListPrefix, readQuotePrefix } from './line-shapes.ts';
 
 type InlineFormat = MarkdownFormatCommand | 'inlineCode';
@@ -44,7 +45,7 @@ export function toggleMarkdownFormat(format: InlineFormat): Command {
     const formatted = getFormattedRanges(state, range, format);
     const removed: ChangeSpec[] = formatted.flatMap(({ markerRanges }) => markerRanges);
     const isCovered = formatted.some(({ from, to }) => from <= range.from && range.to <= to);
-    const added = isCovered ? [] : wrapLines(state, range, FORMATS[format]);
+    const added = isCovered ? [] : wrapLines(state, range, format);
     const changes = state.changes([...removed, ...added]);
     const wrapped = { from: added[0]?.from ?? main.from, to: added.at(-1)?.from ?? main.to };
     const isCaret = main.empty && !isCovered;
@@ -103,23 +104,38 @@ interface Insertion {
 function wrapLines(
   state: EditorState,
   { from, to }: SourceRange,
-  { opening, closing }: FormatMarks,
+  format: InlineFormat,
 ): readonly Insertion[] {
   const { doc } = state;
+  const { opening, closing } = FORMATS[format];
   if (from === to) return [{ from, insert: opening + closing }];
   const changes: Insertion[] = [];
   for (let line = doc.lineAt(from); ; line = doc.line(line.number + 1)) {
     const prefix = readQuotePrefix(line.text).length;
     const textFrom = line.from + prefix + (readListPrefix(line.text.slice(prefix))?.text.length ?? 0);
     const start = Math.max(from, textFrom);
-    const text = doc.sliceString(start, Math.max(start, Math.min(to, line.to)));
-    if (text.trim() !== '' && !findDrawnBlock(state, line.to)) {
+    const end = Math.max(start, Math.min(to, line.to));
+    for (const part of findDrawnBlock(state, line.to) ? [] : splitAtFormats(state, start, end, format)) {
+      const text = doc.sliceString(part.from, part.to);
+      if (text.trim() === '') continue;
       const spaceBefore = text.length - text.trimStart().length;
-      changes.push({ from: start + spaceBefore, insert: opening });
-      changes.push({ from: start + text.trimEnd().length, insert: closing });
+      changes.push({ from: part.from + spaceBefore, insert: opening });
+      changes.push({ from: part.from + text.trimEnd().length, insert: closing });
     }
     if (line.to >= to) return changes;
   }
+}
+
+/** No format reaches from the inside of another one to its outside. */
+function splitAtFormats(
+  state: EditorState,
+  from: number,
+  to: number,
+  format: InlineFormat,
+): readonly SourceRange[] {
+  const marks = findCutFormats(state, from, to, ({ kind }) => kind !== format).map(({ cut }) => cut);
+  const starts = [from, ...marks.map((mark) => mark.to)];
+  return starts.map((start, index) => ({ from: start, to: marks[index]?.from ?? to }));
 }
 
 /** Of somebody who has begun a format and thinks better of it. */

@@ -514,6 +514,7 @@ test.each([
   ['a **bold** c‸d', 5, 'a **bo‸**d', 'a **boxy‸**d'],
   ['a‸b **bold** c', -5, 'a‸**ld** c', 'axy‸**ld** c'],
   ['a **_bold_** c‸d', 8, 'a ‸d', 'a **_xy‸_**d'],
+  ['‸a **bo** cd', -5, '‸ cd', 'xy‸ cd'],
   ['a [link](b.md) c‸d', 5, 'a [li‸](b.md)d', 'a [lixy‸](b.md)d'],
 ] as const)('a format of which a part goes keeps its marks: %j', async (before, steps, deleted, typed) => {
   const editor = await open(before);
