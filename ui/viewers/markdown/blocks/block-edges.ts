@@ -1,9 +1,13 @@
-import { EditorSelection, Prec, type EditorState, type Extension } from '@codemirror/state';
+import { syntaxTree } from '@codemirror/language';
+import { EditorSelection, Prec, type EditorState, type Extension, type Line } from '@codemirror/state';
 import { Direction, EditorView, keymap, type Command, type KeyBinding } from '@codemirror/view';
+import type { SyntaxNode } from '@lezer/common';
 import type { SourceRange } from '../contract/elements.ts';
+import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
 import { markdownProjectionField } from '../live-preview/projection.ts';
 import { beforeWriting } from './before-writing.ts';
 import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
+import { closestNode } from '../syntax/closest-node.ts';
 
 /*
  * A block that is drawn leaves the caret only its two edges. There one must still be able to write, and no key may join
@@ -143,7 +147,8 @@ function selectBeforeDeleting(side: 'before' | 'after'): Command {
           ? findDrawnBlock(state, neighbour)
           : null;
     if (!block) return false;
-    if (line.text === '' && !edge) {
+    const above = line.number > 1 ? state.doc.line(line.number - 1) : null;
+    if (line.text === '' && !edge && !isNeeded(state, block, side === 'after' ? below : above)) {
       // An empty line beside a block goes away by itself.
       const from = side === 'after' ? line.from - 1 : line.from;
       view.dispatch({
@@ -156,6 +161,13 @@ function selectBeforeDeleting(side: 'before' | 'after'): Command {
     view.dispatch({ selection: EditorSelection.range(block.from, block.to), scrollIntoView: true });
     return true;
   };
+}
+
+/** Without an empty line between them, many a block would take in the text beside it, or be none any more. */
+function isNeeded(state: EditorState, block: SourceRange, neighbour: Line | null): boolean {
+  if (!neighbour || neighbour.text.trim() === '') return false;
+  const isFenced = ({ name }: SyntaxNode) => name === 'FencedCode' || name === 'MathBlock';
+  return closestNode(syntaxTree(state).resolveInner(block.to, -1), isFenced) === null;
 }
 
 /** Alone, and with what makes them delete a word or a line. */
@@ -229,8 +241,39 @@ function findFieldPosition(field: HTMLTextAreaElement, isFirstLine: boolean, x?:
   return place?.offsetNode === field ? place.offset : end;
 }
 
+/** Marks at the beginning of a formula or a picture, behind which somebody begins to edit. */
+const OPENING_MARKS = /^(?:!?\[+|\$+\s*)?/;
+
+/** What a click and Enter do with a drawing, for those who have selected it with the keyboard. */
+const openSelected: Command = (view) => {
+  const { state } = view;
+  const { from, to } = state.selection.main;
+  const { atomicRanges } = state.field(markdownProjectionField, false) ?? {};
+  let presentation: 'block' | 'inline' | null = null;
+  atomicRanges?.between(from, to, (start, end, { spec }) => {
+    if (start === from && end === to && spec.widget && !spec.syntax) {
+      presentation = spec.block ? 'block' : 'inline';
+    }
+  });
+  if (from === to || state.readOnly || !presentation) return false;
+  const element = presentation === 'block' ? findElement(view, { from, to }) : undefined;
+  const field = element?.querySelector<HTMLElement>('[data-md-block-field]');
+  if (field) {
+    field.focus();
+    return true;
+  }
+  const [marks] = OPENING_MARKS.exec(state.sliceDoc(from, to))!;
+  view.dispatch({
+    effects: markdownRevealedSourceEffect.of({ from, to, presentation }),
+    selection: { anchor: from + marks.length },
+    scrollIntoView: true,
+  });
+  return true;
+};
+
 export const markdownBlockEdges: Extension = [
   Prec.highest([beforeWriting(makeRoom), EditorView.domEventHandlers({ mousedown: leaveByPress })]),
+  Prec.highest(keymap.of([{ key: 'Enter', run: openSelected }])),
   Prec.high(
     keymap.of([
       ...deletingKeys('Backspace', selectBeforeDeleting('after')),

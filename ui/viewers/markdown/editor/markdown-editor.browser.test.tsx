@@ -266,6 +266,8 @@ test.each([
   ['a\n```\nb\n```\n‸c', 'Backspace', 'a\n‸\nc'],
   ['a‸\n```\nb\n```\nc', 'Delete', 'a\n‸\nc'],
   ['```\na\n```\n\n‸\n\nb', 'Backspace', '```\na\n```\n‸\n\nb'],
+  ['<p>a</p>\n‸\nb', 'Backspace', '‸\n\nb'], // b would become a part of the block
+  ['a\n‸\n---', 'Delete', 'a\n\n‸'], // a would become a heading
 ])('beside a block, %j and %s select it before they delete it', async (before, key, after) => {
   const editor = await open(before);
   await userEvent.keyboard(`{${key}}`);
@@ -276,6 +278,18 @@ test.each([
     await userEvent.keyboard(`{${key}}`);
   }
   expect(editor.text).toBe(after);
+});
+
+test.each([
+  ['a\n\n$$\nb\n$$\n‸', 'a\n\n$$\nzb\n$$'],
+  ['a\n\n```\nb\n```\n‸', 'a\n\n```\nbz\n```'],
+  ['a\n\n<p>b</p>\n‸\nc', 'a\n\nz<p>b</p>\n\nc'],
+])('Enter opens the block that is selected in %j', async (before, after) => {
+  const { view } = await open(before);
+  await userEvent.keyboard('{Backspace}');
+  if (view.state.selection.main.empty) await userEvent.keyboard('{Backspace}');
+  await userEvent.keyboard('{Enter}z');
+  expect(view.state.doc.toString()).toBe(after);
 });
 
 test.each([
