@@ -1,13 +1,13 @@
 import type { AgentDisplay } from './contract/display.ts';
 
-/** What an agent has answered last, and to which prompt. It may have died before it could store that. */
+/** What an agent has said in its last turn, and to which prompt. It may have died before it could store that. */
 export interface LastWords {
   readonly prompt: string;
   readonly answer: string;
 }
 
-export function lastWordsOf({ parts }: AgentDisplay): LastWords | null {
-  const place = parts.findLastIndex(({ kind }) => kind === 'assistant');
+export function lastWordsOf({ parts, turn }: AgentDisplay): LastWords | null {
+  const place = parts.findLastIndex(({ kind, turnId }) => kind === 'assistant' && turnId === turn?.id);
   const answered = parts[place];
   const asked = parts
     .slice(0, Math.max(0, place))

@@ -129,9 +129,11 @@ test(
 );
 
 test('what an agent said until it died comes back with it, once', { timeout: 60_000 }, async () => {
-  const { open, reopen } = await prepare((_, index) =>
-    index === 0 ? { text: 'The whole answer.' } : { text: 'Word after word '.repeat(200), pauseMs: 20 },
-  );
+  const { open, reopen } = await prepare((_, index) => {
+    if (index === 0) return { text: 'The whole answer.' };
+    if (index === 1) return { text: 'Word after word '.repeat(200), pauseMs: 20 };
+    return { tools: [{ name: 'bash', arguments: { command: 'sleep 30' } }] };
+  });
   const first = await open();
   await first.say('One');
   await expect.poll(() => first.conversation.display.get().turn?.outcome, patience).toBe('completed');
@@ -141,12 +143,13 @@ test('what an agent said until it died comes back with it, once', { timeout: 60_
   await second.say('Two');
   await expect.poll(() => second.texts().at(-1), patience).toContain('Word after word Word');
   const third = await reopen(second);
-  expect(third.texts()).toEqual([
-    'One',
-    'The whole answer.',
-    'Two',
-    expect.stringMatching(/^Word after word/),
-  ]);
+  const all = ['One', 'The whole answer.', 'Two', expect.stringMatching(/^Word after word/)];
+  expect(third.texts()).toEqual(all);
+
+  await third.say('Two');
+  await expect.poll(() => activitiesOf(third.conversation.display.get()).length, patience).toBe(1);
+  const fourth = await reopen(third);
+  expect(fourth.texts()).toEqual([...all, 'Two']); // nothing was said to that
 });
 
 test('an agent hears a word in the middle of its work', { timeout: 60_000 }, async () => {
