@@ -206,3 +206,9 @@ test('code at the beginning of the text is none without its indentation', () => 
   const state = edit(create('    1. a'), { changes: { from: 0, to: 4 } });
   expect(describeDrawing(state)).toEqual(describeDrawing(create('1. a')));
 });
+
+test('what git writes below a conflict ends a quote, and the text behind it stays text', () => {
+  const text = '> theirs\n>>>>>>> branch\ntext';
+  const quoted = describeDrawing(create(text)).filter((each) => each.includes('cm-md-blockquote'));
+  expect(quoted).toEqual([expect.stringMatching(/^0-0 /)]);
+});

@@ -1,5 +1,5 @@
 import { tags } from '@lezer/highlight';
-import { Autolink, type MarkdownConfig } from '@lezer/markdown';
+import { Autolink, type Line, type MarkdownConfig } from '@lezer/markdown';
 import { readWikiLinkToken } from '../links/link-syntax.ts';
 import { isEscapedInlineToken } from './inline-delimiters.ts';
 import { mediaGrammar } from './media-syntax.ts';
@@ -80,6 +80,10 @@ const rareSyntax: MarkdownConfig = {
   ],
 };
 
+export function isConflictMarker({ text, pos }: Pick<Line, 'text' | 'pos'>): boolean {
+  return pos === 0 && /^>{7}(?: |$)/.test(text);
+}
+
 /** The last line of a part that git could not merge: no quote in six others, which would take in the text below. */
 const conflictMarkers: MarkdownConfig = {
   defineNodes: [{ name: 'ConflictMarker', block: true }],
@@ -87,8 +91,9 @@ const conflictMarkers: MarkdownConfig = {
     {
       name: 'ConflictMarker',
       before: 'Blockquote',
-      parse(context, { text, pos }) {
-        if (pos > 0 || !/^>{7}(?: |$)/.test(text)) return false;
+      parse(context, line) {
+        if (!isConflictMarker(line)) return false;
+        const { text } = line;
         const from = context.lineStart;
         context.nextLine();
         context.addElement(context.elt('ConflictMarker', from, from + text.length));
