@@ -203,6 +203,20 @@ test('an open conversation and its draft outlive the browser', { timeout: 90_000
     .waitFor();
 });
 
+test('a new conversation that has died begins again, also after a reload', { timeout: 90_000 }, async () => {
+  const home = makeTestFolder();
+  installOpenCode(home);
+  const { application, window, field, conversation } = await talkTo('OpenCode', home, makeTestFolder());
+  await conversation.waitFor();
+  const host = application.processes().find((pid) => nameOf(pid).startsWith('MarroVek agent'));
+  process.kill(host!, 'SIGKILL');
+  await window.getByRole('button', { name: 'Continue' }).waitFor();
+  await window.evaluate(() => location.reload());
+  await field.fill('One');
+  await window.keyboard.press('Enter');
+  await conversation.getByText('One').nth(1).waitFor();
+});
+
 test('what an agent forgets when it dies goes back to the draft', { timeout: 90_000 }, async () => {
   const home = makeTestFolder();
   installOpenCode(home);

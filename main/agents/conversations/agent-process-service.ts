@@ -89,8 +89,9 @@ export function createAgentProcessService(options: ServiceOptions) {
       if (!snapshot.display.hasExited) return snapshot;
       lastWords = lastWordsOf(snapshot.display);
     }
-    if (!record?.providerSessionId) return null;
+    // First: its tab can have no other as long as this one counts.
     if (known) await lifecycle.close(known.execution);
+    if (!record?.providerSessionId) return null;
     const { providerSessionId, title, createdAt, updatedAt, modelBindingRevision } = record;
     return begin(record.id, request, operation, {
       runtimeId: record.provider,
