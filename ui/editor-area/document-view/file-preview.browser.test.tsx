@@ -11,7 +11,7 @@ import { withEditorDocumentOperations } from '../../documents/editing/document-r
 import type { EditorSaveMode } from '../../documents/editing/document-session-types.ts';
 import { render } from '../../fixtures/render.tsx';
 import '../../kit/styles/index.css';
-import { useDocumentAssetImport, useEditorPreviewServices } from '../../viewers/document-services.tsx';
+import { useDocumentAssetImport, useEditorPreviewServices } from './document-services.tsx';
 import { DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
 import { FilePreview } from './file-preview.tsx';
 import { useVisibleFrameReadiness } from './use-visible-frame-readiness.ts';

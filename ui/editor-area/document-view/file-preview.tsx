@@ -13,10 +13,7 @@ import type { MarkdownWorkspaceEnvironment } from '../../viewers/markdown-worksp
 import type { ViewerEnvironment, ViewerSurroundings } from '../../viewers/viewer-contract.ts';
 import { resolveViewerSurfacePreparationForDocument } from '../../viewers/viewer-pack-routing.ts';
 import { DataNodeEditorHost } from './data-node-editor-host.tsx';
-import {
-  DocumentAssetImportBoundary,
-  EditorPreviewServicesBoundary,
-} from '../../viewers/document-services.tsx';
+import { DocumentAssetImportBoundary, EditorPreviewServicesBoundary } from './document-services.tsx';
 import { DocumentSurfaceHost } from './document-surface-host.tsx';
 import { DocumentSurfacePending, DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
 import type { EditorDocumentHostProps } from './editor-document-host.tsx';

@@ -1,5 +1,4 @@
 import { Facet } from '@codemirror/state';
-import type { DocumentAssetImportPort } from '../../../core/viewer-services.ts';
 import {
   EMPTY_MARKDOWN_LINK_COMMANDS,
   type MarkdownAssetUrlResolver,
@@ -16,8 +15,6 @@ export const markdownLinkGraphFacet = lastOr<MarkdownLinkGraph | null>(null);
 export const markdownLinkCommandsFacet = lastOr<MarkdownLinkCommands>(EMPTY_MARKDOWN_LINK_COMMANDS);
 export const markdownDocumentPathFacet = lastOr('');
 export const markdownAssetUrlResolverFacet = lastOr<MarkdownAssetUrlResolver | null>(null);
-/** Null where no picture can be stored. */
-export const markdownPictureImportFacet = lastOr<DocumentAssetImportPort | null>(null);
 
 function lastOr<Value>(otherwise: Value): Facet<Value, Value> {
   return Facet.define<Value, Value>({

@@ -2,7 +2,6 @@ import { defaultKeymap, indentWithTab } from '@codemirror/commands';
 import type { Extension } from '@codemirror/state';
 import { drawSelection, dropCursor, EditorView, keymap, placeholder } from '@codemirror/view';
 import { useMemo, useState, type ReactNode } from 'react';
-import type { DocumentAssetImportPort } from '../../../core/viewer-services.ts';
 import type { AiEditFile } from '#shared/files/ai-edits/ai-edit-records.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import {
@@ -26,12 +25,10 @@ import {
   markdownDocumentPathFacet,
   markdownLinkCommandsFacet,
   markdownLinkGraphFacet,
-  markdownPictureImportFacet,
 } from '../contract/host-context.ts';
 import type { MarkdownFeatureComposition } from '../contract/feature.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
 import { markdownOverlayFacet } from '../contract/overlay-host.ts';
-import { markdownDroppedPictures } from '../editing/dropped-pictures.ts';
 import { markdownCutFormats } from '../editing/cut-formats.ts';
 import { markdownEmptiedFormats } from '../editing/emptied-formats.ts';
 import { markdownEmbeds } from '../embeds/asset-broker.ts';
@@ -65,8 +62,6 @@ interface MarkdownEditorProps extends TextViewProps {
   /** A rail beside the text leads to its headings. */
   readonly headingOutlineEnabled?: boolean;
   readonly environment?: MarkdownWorkspaceEnvironment | null | undefined;
-  /** Stores pictures that are dropped from outside. */
-  readonly pictureImport?: DocumentAssetImportPort | null;
   /** What an agent has changed in the text, to be looked through. */
   readonly aiEditFile?: AiEditFile | null | undefined;
 }
@@ -112,7 +107,6 @@ function createLivePreview(features: MarkdownFeatureComposition): Extension {
     markdownJoinedLines,
     markdownCutFormats,
     markdownPastedLines,
-    markdownDroppedPictures,
     markdownVisibleCarets,
     trailingSpaceSelection,
     repeatedPressSelection,
@@ -130,7 +124,7 @@ function createLivePreview(features: MarkdownFeatureComposition): Extension {
 /** Writes markdown: what is written looks as it will read, and its marks show only around the caret. */
 export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
   const { readOnly = true, livePreview, documentPath = '', markdownDialect } = props;
-  const { blockDragEnabled = false, headingOutlineEnabled = false, pictureImport = null } = props;
+  const { blockDragEnabled = false, headingOutlineEnabled = false } = props;
   const environment = props.environment ?? EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT;
   const { linkGraph, linkCommands, assetUrlResolver } = environment;
   const [overlay, showOverlay] = useState<ReactNode>(null);
@@ -146,9 +140,8 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
       markdownLinkCommandsFacet.of(linkCommands),
       markdownDocumentPathFacet.of(documentPath),
       markdownAssetUrlResolverFacet.of(assetUrlResolver),
-      markdownPictureImportFacet.of(pictureImport),
     ],
-    [linkGraph, linkCommands, documentPath, assetUrlResolver, pictureImport],
+    [linkGraph, linkCommands, documentPath, assetUrlResolver],
   );
   const { aiEditFile } = props;
   const aiEdits = useMemo(() => markdownAiEditExtension(aiEditFile), [aiEditFile]);

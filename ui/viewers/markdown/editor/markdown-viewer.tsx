@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react';
-import { useDocumentAssetImport } from '../../document-services.tsx';
 import { TextEditorFrame, type TextEditorControls } from '../../text/text-editor-frame.tsx';
 import { useConflictBanner } from '../../text/use-conflict-banner.tsx';
 import type { PresetViewerRenderContext } from '../../viewer-contract.ts';
@@ -16,7 +15,6 @@ export default function MarkdownViewer({
   markdownEnvironment,
 }: PresetViewerRenderContext): ReactNode {
   const conflicts = useConflictBanner(canEdit);
-  const pictureImport = useDocumentAssetImport();
   const renderAs = (livePreview: boolean) => (text: string, controls: TextEditorControls) => (
     <>
       {conflicts.draw(text)}
@@ -31,7 +29,6 @@ export default function MarkdownViewer({
         headingOutlineEnabled={editorInteractionPreferences.markdownHeadingOutlineEnabled === true}
         aiEditFile={aiEditFile}
         environment={markdownEnvironment}
-        pictureImport={pictureImport}
         onSourceRevisionChange={controls.onSourceRevisionChange}
         onSnapshotPortChange={(port) => {
           controls.onSnapshotPortChange(port);

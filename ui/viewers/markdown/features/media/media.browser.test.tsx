@@ -135,32 +135,6 @@ test('what is missing says so, and is shown as soon as it is there', async () =>
   );
 });
 
-test('a picture that is dropped is stored, and stands where it was dropped however the text goes on meanwhile', async () => {
-  const stored = Promise.withResolvers<{ path: string }>();
-  const importImage = vi.fn<(document: string, file: File) => typeof stored.promise>(() => stored.promise);
-  render(
-    <MarkdownEditor
-      content={'one\n\ntwo'}
-      documentPath="notes/a.md"
-      readOnly={false}
-      livePreview
-      pictureImport={{ importImage }}
-    />,
-  );
-  const view = EditorView.findFromDOM(document.querySelector('.cm-editor')!)!;
-  const { left, top: y } = view.coordsAtPos(view.state.doc.length)!;
-  for (const type of ['text/plain', 'image/png']) {
-    const dataTransfer = new DataTransfer();
-    dataTransfer.items.add(new File(['text'], 'a', { type }));
-    const drop = { dataTransfer, clientX: left, clientY: y + 5, bubbles: true, cancelable: true };
-    view.contentDOM.dispatchEvent(new DragEvent('drop', drop));
-  }
-  expect(importImage).toHaveBeenCalledExactlyOnceWith('notes/a.md', expect.any(File));
-  view.dispatch({ changes: { from: 0, insert: 'zero\n\n' } });
-  stored.resolve({ path: 'notes/image-1.png' });
-  await vi.waitFor(() => expect(view.state.doc.toString()).toBe('zero\n\none\n\ntwo![](image-1.png)'));
-});
-
 test('a page of the web is loaded by a click, follows its place, and ends with it', async () => {
   const ended = Promise.withResolvers<{ readonly id: string }>();
   const port = {

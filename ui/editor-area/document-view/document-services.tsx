@@ -1,5 +1,5 @@
 import { createContext, useContext, useMemo, type ReactNode } from 'react';
-import type { DocumentAssetImportPort, EditorPreviewServices } from '../core/viewer-services.ts';
+import type { DocumentAssetImportPort, EditorPreviewServices } from '../../core/viewer-services.ts';
 
 interface EditorPreviewServicesValue {
   readonly services?: EditorPreviewServices | undefined;
@@ -38,7 +38,11 @@ export function DocumentAssetImportBoundary({
   return <AssetImportContext value={port}>{children}</AssetImportContext>;
 }
 
-/** Null where no image can be stored: then none is offered. */
+/**
+ * Null where no image can be stored: then none is offered.
+ *
+ * @public for viewers that edit pages
+ */
 export function useDocumentAssetImport(): DocumentAssetImportPort | null {
   return useContext(AssetImportContext);
 }
