@@ -15,6 +15,9 @@ interface OpenDialog {
 }
 
 const DIALOG_METHODS: readonly unknown[] = ['select', 'confirm', 'input', 'editor'];
+/** The card scrolls. */
+const MAX_OPTIONS = 500;
+const MAX_LABEL = 300;
 const YES = ['yes', 'true', 'confirm', 'continue'];
 
 export function isDialog(request: Fields): boolean {
@@ -59,7 +62,7 @@ function replyOf(method: unknown, options: readonly string[], answer: string): o
 }
 
 function shortOption(option: string): string {
-  return option.trim().slice(0, 120);
+  return option.trim().slice(0, MAX_LABEL);
 }
 
 function questionOf(request: Fields, options: readonly string[], label: string): AgentQuestionPrompt {
@@ -74,7 +77,7 @@ function questionOf(request: Fields, options: readonly string[], label: string):
         ...asked,
         header: `${label} extension`,
         custom: false,
-        options: choices(options.slice(0, 20).map(shortOption)),
+        options: choices(options.slice(0, MAX_OPTIONS).map(shortOption)),
       };
     case 'confirm':
       return {

@@ -1,6 +1,7 @@
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import type { AgentQuestion } from '#shared/agents/contract/display.ts';
 import { PI_RUNTIME } from '../../runtimes/pi/pi-runtime.ts';
 import { connectAgent } from '../../test-conversation.ts';
 import type { ModelAnswer, ModelRequest } from '../../test-model-server.ts';
@@ -9,7 +10,8 @@ import { preparePi } from '../../test-pi.ts';
 /** The real Pi, with a model on this machine, and a conversation that listens to it. */
 async function startPi(answer: (request: ModelRequest, index: number) => ModelAnswer) {
   const { program, workspaceRoot } = await preparePi(answer);
-  return { connect: () => connectAgent(PI_RUNTIME, program, workspaceRoot), workspaceRoot };
+  const connect = () => connectAgent(PI_RUNTIME, program, workspaceRoot);
+  return { connect, workspaceRoot, home: program.environment['HOME']! };
 }
 
 test(
@@ -96,3 +98,34 @@ test('an answer that has come in the end is no failure', { timeout: 60_000 }, as
   await ended();
   expect(texts()).toEqual(['Here.']);
 });
+
+/** An extension of Pi whose tool asks the user which file is meant. */
+const PICKER = `export default (pi) => pi.registerTool({
+  name: 'pick', label: 'Pick', description: 'Asks', parameters: { type: 'object', properties: {} },
+  async execute(id, input, signal, onUpdate, { ui }) {
+    const files = Array.from({ length: 40 }, (_, index) => 'a folder with a long name/'.repeat(6) + index);
+    return { content: [{ type: 'text', text: String(await ui.select('Which file?', files)) }], details: {} };
+  },
+})`;
+
+test(
+  'Pi learns what its user has chosen from a long list of much the same',
+  { timeout: 60_000 },
+  async () => {
+    const { connect, home } = await startPi(({ messages }) => {
+      const { role, content } = messages.at(-1)!;
+      return role === 'tool' ? { text: String(content) } : { tools: [{ name: 'pick', arguments: {} }] };
+    });
+    const extensions = path.join(home, '.pi/agent/extensions');
+    mkdirSync(extensions, { recursive: true });
+    writeFileSync(path.join(extensions, 'pick.ts'), PICKER);
+    const { adapter, display, open, texts, say, ended } = connect();
+    await open();
+    await say('Ask me');
+    await expect.poll(() => display.get().questions.length, { timeout: 20_000 }).toBe(1);
+    const [{ requestId, questions }] = display.get().questions as [AgentQuestion];
+    await adapter.resolveQuestion(requestId, [[questions[0]!.options.at(-1)!.label]]);
+    await ended();
+    expect(texts().at(-1)).toMatch(/\/39$/);
+  },
+);
