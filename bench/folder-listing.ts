@@ -6,8 +6,6 @@ import { listFolderChildren } from '#local-api/workspace/workspace-nodes.ts';
 import { median, type Figure } from './parts/figure.ts';
 
 const FILES = 50_000;
-/** Of so many names the answer holds the first. */
-const NAMES = 10_000;
 const ROUNDS = 101;
 const MOST = 1.5;
 
@@ -49,12 +47,9 @@ async function time(work: () => Promise<unknown>): Promise<number> {
  * process must not wait for a disk, so these calls don't either.
  */
 async function callSystem(folder: string, count: number): Promise<void> {
-  const files: string[] = [];
-  for await (const { name } of await opendir(folder, { bufferSize: NAMES })) {
-    files.push(path.join(folder, name));
-    if (files.length === NAMES) break;
-  }
-  await Promise.all(files.slice(0, count).map(readSmallFile));
+  const names: string[] = [];
+  for await (const { name } of await opendir(folder, { bufferSize: 2000 })) names.push(name);
+  await Promise.all(names.slice(0, count).map((name) => readSmallFile(path.join(folder, name))));
 }
 
 function readSmallFile(file: string): Promise<void> {
