@@ -33,6 +33,13 @@ const FRAME_MS = 1000 / 60;
 /** What has been typed last is saved by then. */
 const SAVED_MS = 2500;
 
+const PROSE = 'A paragraph with **bold** words, *others* and a [link](notes.md) to somewhere.\n\n'.repeat(60);
+const CODE = '```js\nconst answer = 42;\n```\n\n';
+const TABLE = '| Name | Size |\n| --- | --- |\n| One | 1 |\n| Two | 2 |\n\n';
+/** 1 MB with 200 blocks of code and 50 tables. */
+const BLOCKS = `${(PROSE + CODE).repeat(4)}${TABLE}`.repeat(50);
+const MOST_TIMES_WITH_BLOCKS = 1.3;
+
 const makeText = (kilobytes: number) => BLOCK.repeat(Math.ceil((kilobytes * 1000) / BLOCK.length));
 
 /** What it costs to see markdown as it reads, beside an editor that only knows the language. */
@@ -59,6 +66,7 @@ type Pages = Readonly<Record<'ours' | 'bare', Page>>;
 async function measureEditors(pages: Pages): Promise<readonly Figure[]> {
   const openings = await takeInTurns(pages, makeText(100), OPENINGS, 'open');
   const keys = await takeInTurns(pages, makeText(1000), KEYS, 'type');
+  const between = await takeInTurns(pages, BLOCKS, KEYS, 'type');
   const [few = 0, many = 0] = await pages.ours.evaluate(
     (texts) =>
       texts.map((text) => {
@@ -69,6 +77,7 @@ async function measureEditors(pages: Pages): Promise<readonly Figure[]> {
   );
   const bare = 'with the language alone';
   const [key, bareKey] = [slowest(keys.ours), slowest(keys.bare)];
+  const [blocks, bareBlocks] = [median(between.ours), median(between.bare)];
   const [opening, bareOpening] = [median(openings.ours), median(openings.bare)];
   return [
     {
@@ -79,6 +88,16 @@ async function measureEditors(pages: Pages): Promise<readonly Figure[]> {
       wanted: {
         text: `at most ${MOST_TIMES} times that, and within a frame`,
         reached: key <= MOST_TIMES * bareKey && key <= FRAME_MS,
+      },
+    },
+    {
+      name: 'A key in 1 MB with 200 blocks of code and 50 tables',
+      unit: 'ms',
+      value: blocks,
+      limit: { value: bareBlocks, of: bare },
+      wanted: {
+        text: `at most ${MOST_TIMES_WITH_BLOCKS} times that`,
+        reached: blocks <= MOST_TIMES_WITH_BLOCKS * bareBlocks,
       },
     },
     {
