@@ -54,7 +54,7 @@ export function keepNewDraft(itemId: string, rootPath: string, draft: string): v
 export function takeNewDrafts(rootPath: string, isOpen: (itemId: string) => boolean): readonly string[] {
   return Object.keys(localStorage).flatMap((key) => {
     const kept = key.startsWith(NEW) ? parseFields(localStorage.getItem(key)) : null;
-    if (kept?.['rootPath'] !== rootPath || isOpen(key.slice(NEW.length))) return [];
+    if (!kept || kept['rootPath'] !== rootPath || isOpen(key.slice(NEW.length))) return [];
     localStorage.removeItem(key);
     return [usableText(kept['draft']) ?? ''];
   });
