@@ -1,3 +1,5 @@
+import { posix } from 'node:path';
+import { isTemporaryName } from '../files/temporary-path.ts';
 import type { GitStatusEntry } from '#shared/git/workspace-git-status.ts';
 
 interface PorcelainStatus {
@@ -29,8 +31,8 @@ export function parseGitPorcelainV2Status(output: string): PorcelainStatus {
       if (key && value !== undefined) headers.set(key, value);
     } else if (kind === '?') {
       const path = record.slice(2);
-      // A "/" at its end marks a repository of its own, whose files are its own affair.
-      if (path && !path.endsWith('/'))
+      // A "/" at its end marks a repository of its own, whose files are its own affair. What is half-written is no change.
+      if (path && !path.endsWith('/') && !isTemporaryName(posix.basename(path)))
         entries.push({ path, oldPath: null, staged: '?', unstaged: '?', status: 'untracked' });
     } else {
       const fields = record.split(' ');

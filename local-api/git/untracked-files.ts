@@ -38,5 +38,6 @@ export async function listUntrackedFiles(
 /** Names everything below the folder but the repositories inside it. */
 export async function specifyOwnFiles(rootPath: string): Promise<readonly string[]> {
   const { repositories } = await listUntrackedFiles(rootPath);
-  return ['.', ...repositories.map((name) => `:(exclude,literal)${name}`)];
+  const halfWritten = ':(exclude,glob)**/.*.marrovek-*.tmp';
+  return ['.', halfWritten, ...repositories.map((name) => `:(exclude,literal)${name}`)];
 }
