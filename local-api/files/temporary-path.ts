@@ -6,6 +6,9 @@ import { shortenName } from './shorten-name.ts';
 const MAX_TEMPORARY_NAME_BYTES = 143;
 const TEMPORARY_NAME = /^\..+\.marrovek-(\d+)-[0-9a-f-]+\.tmp$/i;
 
+/** The same for git. */
+export const TEMPORARY_NAME_GLOB = '.*.marrovek-*.tmp';
+
 /** A fresh hidden name in the folder of `targetPath`, where a rename can publish what was prepared under it. */
 export function temporaryPathBeside(targetPath: string): string {
   const ending = `.marrovek-${process.pid}-${randomUUID()}.tmp`;

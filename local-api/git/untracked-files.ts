@@ -1,3 +1,5 @@
+import { posix } from 'node:path';
+import { isTemporaryName, TEMPORARY_NAME_GLOB } from '../files/temporary-path.ts';
 import { GIT_MUTATION_TIMEOUT_MS, execGitStreaming } from './git-command.ts';
 import { UNASKED } from './ask-git.ts';
 
@@ -14,8 +16,8 @@ interface UntrackedFiles {
 const MOST_PATHS = 100;
 
 /**
- * All that git does not know in the folder and is not told to ignore, by its path from there. With `wanted`, what is
- * not among these may be missing.
+ * All that git does not know in the folder and is not told to ignore, by its path from there, but for what is
+ * half-written. With `wanted`, what is not among these may be missing.
  */
 export async function listUntrackedFiles(
   rootPath: string,
@@ -28,16 +30,16 @@ export async function listUntrackedFiles(
     { ...UNASKED, timeout: GIT_MUTATION_TIMEOUT_MS, maxBytes: 256 * 1024 * 1024 },
   );
   if (didHitLimit) throw new Error('There are too many new files.');
-  const names = stdout.split('\0').filter(Boolean);
+  const names = stdout.split('\0').filter((name) => name && !isTemporaryName(posix.basename(name)));
   return {
     files: names.filter((name) => !name.endsWith('/')),
     repositories: names.filter((name) => name.endsWith('/')).map((name) => name.slice(0, -1)),
   };
 }
 
-/** Names everything below the folder but the repositories inside it. */
+/** Names everything below the folder but the repositories inside it, and what is half-written by then. */
 export async function specifyOwnFiles(rootPath: string): Promise<readonly string[]> {
   const { repositories } = await listUntrackedFiles(rootPath);
-  const halfWritten = ':(exclude,glob)**/.*.marrovek-*.tmp';
+  const halfWritten = `:(exclude,glob)**/${TEMPORARY_NAME_GLOB}`;
   return ['.', halfWritten, ...repositories.map((name) => `:(exclude,literal)${name}`)];
 }
