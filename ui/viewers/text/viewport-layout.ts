@@ -108,6 +108,11 @@ function createTextViewViewportLayout(view: EditorView): TextViewViewportLayout 
   const hasScrolled = () => Math.abs(scroller.scrollTop - expectedScrollTop) > 0.5;
   const noteChange = () => void (revision += 1);
 
+  /** Somebody may have scrolled, and the event comes only after this. */
+  function forgetOtherPlace(): void {
+    if (hasSettledSize() && hasScrolled()) anchor = null;
+  }
+
   function capture(): void {
     anchor = captureReadingAnchor(view);
     expectedScrollTop = scroller.scrollTop;
@@ -147,8 +152,7 @@ function createTextViewViewportLayout(view: EditorView): TextViewViewportLayout 
     }
     const start = performance.now();
     committing = true;
-    // Somebody has scrolled, and the event comes only after this.
-    if (hasSettledSize() && hasScrolled()) anchor = null;
+    forgetOtherPlace();
     try {
       if (anchor) restoreReadingAnchor(view, anchor);
       engine.flush(anchor?.position ?? view.state.selection.main.head);
@@ -171,7 +175,9 @@ function createTextViewViewportLayout(view: EditorView): TextViewViewportLayout 
 
   const registration = registerEditorLayoutParticipant(view.dom, {
     prepare() {
-      if (isActive() && !anchor) capture();
+      if (!isActive()) return;
+      forgetOtherPlace();
+      if (!anchor) capture();
     },
     read,
     write() {

@@ -1,6 +1,7 @@
 import { EditorView } from '@codemirror/view';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { commitEditorLayout } from '../../../layout/editor-layout.ts';
 import { render } from '../../../../fixtures/render.tsx';
 import '../../../../kit/styles/index.css';
 import {
@@ -81,6 +82,12 @@ test('the line that somebody reads stays where it is when the pictures above it 
   expect(Math.abs(top('The line') - before)).toBeLessThan(2);
   const known = view.lineBlockAt(view.state.doc.toString().indexOf('The line')).top;
   expect(Math.abs(top('The line') - view.documentTop - known)).toBeLessThan(2); // or presses would mean other lines
+
+  view.scrollDOM.scrollTop -= 20;
+  const scrolled = top('The line');
+  const last = [...pictures()].at(-1)!;
+  commitEditorLayout(view.dom, () => last.style.setProperty('height', '400px')); // before the event of scrolling
+  expect(Math.abs(top('The line') - scrolled)).toBeLessThan(2);
 });
 
 test('writing above, below and beside a picture leaves it as it is', async () => {
