@@ -1,5 +1,5 @@
 import { PanelLeft, X } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import { useDeferredValue, useState, type ReactNode } from 'react';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
@@ -49,6 +49,8 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const [feedbackOpen, setFeedbackOpen] = useState(false);
   const projectEntry = useProjectEntryFlow();
   const { report } = workspaces;
+  /** The name of the project is there a moment before all that it holds. */
+  const hasContent = useDeferredValue(true, false);
   const showFileList = () => explorerPane.set({ collapsed: false });
   const openSettings = (section: string) => {
     setSettingsSection(section);
@@ -116,49 +118,51 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
             aria-label={t('shell.navigation.ariaLabel')}
           />
         )}
-        <div className="desktop-shell-workbench">
-          <div className="desktop-shell-below-header">
-            {enableProjectSwitcherRail && (
-              <ProjectRail
-                desktop={desktop}
-                shownProjects={shown.workspace.folders.map(({ workspace }) => workspace)}
-                recentProjects={recentProjects}
-                report={report}
-                onOpen={(path) => report(workspaces.openRecent(path))}
-                onCreate={projectEntry.openLauncher}
-              />
-            )}
-            <div className="desktop-shell-workspace-column">
-              <NavigationToolbarHostContext value={toolbar}>
-                <WorkbenchComposition
-                  key={shown.workspace.id}
+        {hasContent && (
+          <div className="desktop-shell-workbench">
+            <div className="desktop-shell-below-header">
+              {enableProjectSwitcherRail && (
+                <ProjectRail
                   desktop={desktop}
-                  workspace={shown.workspace}
-                  openIntent={shown.openIntent}
-                  onIntentConsumed={workspaces.consumeIntent}
-                  onRemoveFolder={
-                    shown.workspace.folders.length > 1
-                      ? (path) => report(workspaces.removeFolder(path))
-                      : undefined
-                  }
-                  onNavigate={(view) => (view === 'git' ? features.git?.open() : showFileList())}
-                  features={features}
-                  settingsOpen={settingsOpen}
-                  onOpenSettings={() => setSettingsOpen(true)}
-                  utilitySlot={
-                    desktop.submitFeedback && (
-                      <FeedbackNavigationButton
-                        buttonClassName="desktop-sidebar-footer-button"
-                        onOpenFeedback={() => setFeedbackOpen(true)}
-                      />
-                    )
-                  }
+                  shownProjects={shown.workspace.folders.map(({ workspace }) => workspace)}
+                  recentProjects={recentProjects}
+                  report={report}
+                  onOpen={(path) => report(workspaces.openRecent(path))}
+                  onCreate={projectEntry.openLauncher}
                 />
-              </NavigationToolbarHostContext>
+              )}
+              <div className="desktop-shell-workspace-column">
+                <NavigationToolbarHostContext value={toolbar}>
+                  <WorkbenchComposition
+                    key={shown.workspace.id}
+                    desktop={desktop}
+                    workspace={shown.workspace}
+                    openIntent={shown.openIntent}
+                    onIntentConsumed={workspaces.consumeIntent}
+                    onRemoveFolder={
+                      shown.workspace.folders.length > 1
+                        ? (path) => report(workspaces.removeFolder(path))
+                        : undefined
+                    }
+                    onNavigate={(view) => (view === 'git' ? features.git?.open() : showFileList())}
+                    features={features}
+                    settingsOpen={settingsOpen}
+                    onOpenSettings={() => setSettingsOpen(true)}
+                    utilitySlot={
+                      desktop.submitFeedback && (
+                        <FeedbackNavigationButton
+                          buttonClassName="desktop-sidebar-footer-button"
+                          onOpenFeedback={() => setFeedbackOpen(true)}
+                        />
+                      )
+                    }
+                  />
+                </NavigationToolbarHostContext>
+              </div>
+              {features.rightSidebar}
             </div>
-            {features.rightSidebar}
           </div>
-        </div>
+        )}
       </div>
       <ProjectEntryFlow
         controller={projectEntry}
