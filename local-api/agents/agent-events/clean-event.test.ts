@@ -112,9 +112,4 @@ describe('an event', () => {
   ])('that asks for permission says for what: %j', (subject, shown) => {
     expect(cleanEvent(event('approval.requested', { ...request, ...subject })).payload).toMatchObject(shown);
   });
-
-  test('that nobody could answer is refused', () => {
-    const asked = event('question.requested', { requestId: '', questions: [] });
-    expect(() => cleanEvent(asked)).toThrow('no usable name');
-  });
 });

@@ -1,5 +1,4 @@
 import { agentContractLimits } from '#shared/agents/contract/constants.ts';
-import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import type { Fields } from '#shared/fields.ts';
 import type { AgentApprovalRequest, AgentEvent } from './agent-event.ts';
 import { boundRendererValue, MAX_BOUNDED_TEXT } from './bound-value.ts';
@@ -11,9 +10,6 @@ export const MAX_OUTPUT = 64 * 1024;
 /** The event with its texts bounded and without secrets. */
 export function cleanEvent(event: AgentEvent): AgentEvent {
   const { type, payload } = event;
-  if ('requestId' in payload && !isOpaqueId(payload.requestId)) {
-    throw new TypeError(`The agent's request has no usable name: ${type}`);
-  }
   const cleaned =
     type === 'approval.requested' ? cleanApproval(payload) : cleanPayload(type, payload as Fields);
   return { ...event, payload: cleaned } as AgentEvent;

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
@@ -40,7 +41,7 @@ export function createClaudeRequests(send: (record: object) => void, onEvent: (e
     const turn = turnOf();
     const item = request['tool_use_id'];
     const itemId = isOpaqueId(item) ? item : null;
-    const requestId = `${turn.turnId}:${textOf(nativeId, 160)}`;
+    const requestId = randomUUID();
     open.add(requestId, { nativeId, request, turn, call });
     if (toolName === 'AskUserQuestion') {
       const questions = questionsOf(input).map(questionPayload);

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import type { AgentEvent } from '../../agent-events/agent-event.ts';
 import { createCodexRequests } from './codex-requests.ts';
 
@@ -13,8 +14,9 @@ test('a question of a helper outlives the turn in which it came, and only the ve
   const lastId = () => (events.at(-1)!.payload as { requestId: string }).requestId;
   const command = 'item/commandExecution/requestApproval';
   requests.ask(1, command, { threadId: 'ours', command: 'one' }, () => 'first');
-  requests.ask(2, command, { threadId: 'helper', command: 'two' }, () => 'first');
+  requests.ask('two/2', command, { threadId: 'helper', command: 'two' }, () => 'first');
   const former = lastId();
+  expect(isOpaqueId(former)).toBe(true); // whatever Codex calls it, a page can answer
   requests.askAgain(() => 'second');
   expect(events.map(({ turnId }) => turnId)).toEqual(['first', 'first', 'second']);
   expect(() => requests.decide(former, 'accept')).toThrow('stale');
@@ -36,7 +38,7 @@ test('a question of a helper outlives the turn in which it came, and only the ve
   requests.answer(lastId(), [['Red']]);
   expect(requests.isWaiting()).toBe(false);
   expect(replies).toEqual([
-    [2, { decision: 'accept' }],
+    ['two/2', { decision: 'accept' }],
     [3, { action: 'accept', content: {}, _meta: null }],
     [5, { action: 'accept', content: {}, _meta: null }],
     [6, { action: 'decline' }],

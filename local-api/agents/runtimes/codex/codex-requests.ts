@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { AGENT_APPROVAL_DECISIONS, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
@@ -42,7 +43,7 @@ export function createCodexRequests(
     if (method === MCP_REQUEST && allowed.has(call)) return reply(nativeId, ACCEPTED);
     const turnId = turnOf();
     const itemId = isOpaqueId(params['itemId']) ? params['itemId'] : null;
-    const requestId = `${turnId}:${String(nativeId)}`;
+    const requestId = randomUUID();
     const event = eventsOfTurn(turnId);
     open.add(requestId, { nativeId, method, params, turnId });
     if (method === QUESTION) {
