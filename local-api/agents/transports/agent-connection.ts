@@ -133,9 +133,14 @@ export function startAgentConnection(options: AgentConnectionOptions) {
     const text = hideSensitiveValues(line);
     const record = text.startsWith('{') ? parseFields(text) : null;
     if (!record) return keepDiagnostics(`${text}\n`); // a greeting, or a program's own log
-    const answer = dialect.readAnswer(record);
-    if (answer) receiveAnswer(answer);
-    else options.onRecord(record);
+    try {
+      const answer = dialect.readAnswer(record);
+      if (answer) receiveAnswer(answer);
+      else options.onRecord(record);
+    } catch (error) {
+      // It makes no sense, or asks something while its program ends. What comes next is read all the same.
+      keepDiagnostics(`${describeError(error)}\n`);
+    }
   }
 
   function receiveAnswer({ id, value, error }: AgentAnswer): void {
@@ -240,7 +245,8 @@ export function startAgentConnection(options: AgentConnectionOptions) {
     close,
     closed,
     getDiagnostics,
-    isOpen: () => closing === null,
+    /** A program that ends can still say something, and hears nothing more. */
+    isOpen: () => closing === null && program.stdin.writable,
   });
 }
 
