@@ -32,7 +32,11 @@ interface EventPayloads {
   /** Follows what the activity has written so far. */
   'activity.output': Pick<AgentActivity, 'kind' | 'output' | 'truncated'>;
   'approval.requested': AgentApprovalRequest;
-  'question.requested': { readonly requestId: string; readonly questions: readonly AgentQuestionPrompt[] };
+  'question.requested': {
+    readonly requestId: string;
+    readonly reason?: string;
+    readonly questions: readonly AgentQuestionPrompt[];
+  };
   /** The agent no longer waits for an answer. */
   'request.closed': { readonly requestId: string };
   'connection.updated':

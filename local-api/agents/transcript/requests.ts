@@ -19,7 +19,8 @@ export function showRequest(
   const { turn, approvals, questions } = display;
   const waiting = turn && { ...turn, waitingSinceMs: turn.waitingSinceMs ?? Date.now() };
   if ('questions' in payload) {
-    const question = { requestId, turnId, isAnswered: false, questions: payload.questions };
+    const { reason = null, questions: asked } = payload;
+    const question = { requestId, turnId, isAnswered: false, reason, questions: asked };
     return { ...display, turn: waiting, questions: [...questions, question] };
   }
   const {

@@ -219,7 +219,10 @@ export function ConversationPane({
             approval={approval}
             display={snapshot.display}
             agentName={agentName}
-            onDecide={(decision) => void conversation.answerApproval(approval, decision)}
+            onDecide={(decision) => {
+              if (approval.kind === 'link' && decision === 'accept') surroundings.openLink(approval.command!);
+              void conversation.answerApproval(approval, decision);
+            }}
           />
         )}
         {phase === 'open' && snapshot && question && (

@@ -1,6 +1,6 @@
-import { useState, type ReactNode } from 'react';
+import { useId, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AgentQuestion } from '#shared/agents/contract/display.ts';
+import type { AgentQuestion, AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { Input } from '#ui/kit/controls/field.tsx';
 import { RequestCard } from './request-card.tsx';
@@ -22,14 +22,14 @@ interface Answer {
 /** What the agent wants to know. */
 export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQuestionDockProps): ReactNode {
   const { t } = useLocalization();
-  const { requestId, questions, isAnswered } = request;
-  const [answers, setAnswers] = useState<readonly Answer[]>(() =>
-    questions.map(() => ({ chosen: [], written: '' })),
-  );
+  const { requestId, reason, questions, isAnswered } = request;
+  const form = useId();
+  const [answers, setAnswers] = useState<readonly Answer[]>(() => questions.map(presetAnswer));
   const change = (index: number, next: Partial<Answer>) =>
     setAnswers(answers.with(index, { ...answers[index]!, ...next }));
   const rows = answers.map(({ chosen, written }) => (written.trim() === '' ? chosen : [...chosen, written]));
-  const isComplete = rows.length > 0 && rows.every((row) => row.length > 0);
+  const isComplete =
+    rows.length > 0 && rows.every((row, index) => row.length > 0 || questions[index]?.optional);
 
   return (
     <RequestCard
@@ -44,54 +44,67 @@ export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQues
             {t('agent.question.skip')}
           </Button>
           <span />
-          <Button tone="primary" disabled={isAnswered || !isComplete} onClick={() => onResolve(rows)}>
+          <Button type="submit" form={form} tone="primary" disabled={isAnswered || !isComplete}>
             {t('agent.question.continue')}
           </Button>
         </>
       }
     >
-      {questions.map(({ header, question, options, multiple, custom, masked }, index) => {
-        const { chosen, written } = answers[index]!;
-        const hasOptions = options.length > 0;
-        return (
-          // oxlint-disable-next-line react/no-array-index-key -- they never change their places
-          <fieldset key={index} disabled={isAnswered}>
-            <legend dir="auto">{header || t('agent.question.number', { number: index + 1 })}</legend>
-            <p dir="auto">{question}</p>
-            {options.map(({ label, description }) => (
-              <label key={label}>
-                <input
-                  type={multiple ? 'checkbox' : 'radio'}
-                  name={`agent-question-${requestId}-${index}`}
-                  checked={chosen.includes(label)}
-                  onChange={({ target }) => {
-                    const others = chosen.filter((each) => each !== label);
-                    if (multiple) change(index, { chosen: target.checked ? [...others, label] : others });
-                    else change(index, { chosen: [label], written: '' });
-                  }}
+      {reason !== null && <p dir="auto">{reason}</p>}
+      <form
+        id={form}
+        onSubmit={(event) => {
+          event.preventDefault();
+          onResolve(rows);
+        }}
+      >
+        {questions.map(({ header, question, options, multiple, custom, masked, input }, index) => {
+          const { chosen, written } = answers[index]!;
+          const hasOptions = options.length > 0;
+          return (
+            // oxlint-disable-next-line react/no-array-index-key -- they never change their places
+            <fieldset key={index} disabled={isAnswered}>
+              {(header || question) && (
+                <legend dir="auto">{header || t('agent.question.number', { number: index + 1 })}</legend>
+              )}
+              {question !== '' && <p dir="auto">{question}</p>}
+              {options.map(({ label, description }) => (
+                <label key={label}>
+                  <input
+                    type={multiple ? 'checkbox' : 'radio'}
+                    name={`agent-question-${requestId}-${index}`}
+                    checked={chosen.includes(label)}
+                    onChange={({ target }) => {
+                      const others = chosen.filter((each) => each !== label);
+                      if (multiple) change(index, { chosen: target.checked ? [...others, label] : others });
+                      else change(index, { chosen: [label], written: '' });
+                    }}
+                  />
+                  <span dir="auto">{label}</span>
+                  {description !== '' && <small dir="auto">{description}</small>}
+                </label>
+              ))}
+              {(custom || !hasOptions) && (
+                <Input
+                  type={masked ? 'password' : 'text'}
+                  {...input}
+                  dir="auto"
+                  value={written}
+                  aria-label={hasOptions ? t('agent.question.otherFor', { question }) : question || header}
+                  placeholder={t(hasOptions ? 'agent.question.other' : 'agent.question.typeAnswer')}
+                  onChange={({ target }) =>
+                    change(index, { written: target.value, ...(!multiple && { chosen: [] }) })
+                  }
                 />
-                <span dir="auto">{label}</span>
-                {description !== '' && <small dir="auto">{description}</small>}
-              </label>
-            ))}
-            {(custom || !hasOptions) && (
-              <Input
-                type={masked ? 'password' : 'text'}
-                dir="auto"
-                value={written}
-                aria-label={hasOptions ? t('agent.question.otherFor', { question }) : question}
-                placeholder={t(hasOptions ? 'agent.question.other' : 'agent.question.typeAnswer')}
-                onChange={({ target }) =>
-                  change(index, { written: target.value, ...(!multiple && { chosen: [] }) })
-                }
-                onKeyDown={({ key, nativeEvent }) => {
-                  if (key === 'Enter' && !nativeEvent.isComposing && isComplete) onResolve(rows);
-                }}
-              />
-            )}
-          </fieldset>
-        );
-      })}
+              )}
+            </fieldset>
+          );
+        })}
+      </form>
     </RequestCard>
   );
+}
+
+function presetAnswer({ given = [], options }: AgentQuestionPrompt): Answer {
+  return options.length > 0 ? { chosen: given, written: '' } : { chosen: [], written: given[0] ?? '' };
 }

@@ -58,9 +58,18 @@ interface AgentBlocker {
 export interface AgentApproval extends AgentBlocker {
   /** The activity that it is about. */
   readonly itemId: string | null;
-  readonly kind: 'command' | 'file-change' | 'network' | 'plan' | 'plug-ins' | 'tool';
+  readonly kind:
+    | 'command'
+    | 'file-change'
+    | 'link'
+    | 'network'
+    | 'permissions'
+    | 'plan'
+    | 'plug-ins'
+    | 'tool';
   /** In the agent's words; empty where its kind says enough. */
   readonly title: string;
+  /** Of a "link" its address, which is opened when the user allows it. */
   readonly command: string | null;
   readonly cwd: string | null;
   readonly commandActions: readonly Readonly<Record<string, unknown>>[];
@@ -71,6 +80,8 @@ export interface AgentApproval extends AgentBlocker {
 }
 
 export interface AgentQuestion extends AgentBlocker {
+  /** Who asks for all of it, and why. */
+  readonly reason: string | null;
   readonly questions: readonly AgentQuestionPrompt[];
 }
 
@@ -83,7 +94,22 @@ export interface AgentQuestionPrompt {
   readonly custom: boolean;
   /** Nobody else should see the answer, such as a password. */
   readonly masked?: true;
+  /** It may stay without an answer. */
+  readonly optional?: true;
+  /** The answer, unless the user gives another one. */
+  readonly given?: readonly string[];
+  /** What an answer of one's own must be like. */
+  readonly input?: AgentAnswerInput;
   readonly options: readonly { readonly label: string; readonly description: string }[];
+}
+
+export interface AgentAnswerInput {
+  readonly type: 'text' | 'number' | 'email' | 'url' | 'date' | 'datetime-local';
+  readonly min?: number;
+  readonly max?: number;
+  readonly step?: 'any';
+  readonly minLength?: number;
+  readonly maxLength?: number;
 }
 
 export type AgentPart = AgentPrompt | AgentAnswer | AgentActivity | AgentTurnEnd;

@@ -21,7 +21,7 @@ import { claudeDialect, claudeRefusal } from './claude-dialect.ts';
 import { readClaudeHistory } from './claude-history.ts';
 import { CLAUDE_MODES, claudeCommands, claudeModels, hasUsableKey } from './claude-models.ts';
 import { buildClaudePrompt } from './claude-prompt.ts';
-import { createClaudeRequests } from './claude-requests.ts';
+import { claudeServerRequest, createClaudeRequests } from './claude-requests.ts';
 import { createServerCheck } from './claude-servers.ts';
 import { copyClaudeTranscript, findClaudeTranscript, listClaudeSessions } from './claude-sessions.ts';
 import type { ClaudeTool } from './claude-tools.ts';
@@ -175,7 +175,7 @@ export function createClaudeAdapter(
   }
 
   function answer(id: unknown, request: Fields): void {
-    if (request['subtype'] !== 'can_use_tool') {
+    if (request['subtype'] !== 'can_use_tool' && claudeServerRequest(request) === null) {
       connected().send(claudeRefusal(id, 'This client does not answer such requests.'));
       return;
     }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import type { AgentEvent } from '../../agent-events/agent-event.ts';
-import { createCodexRequests } from './codex-requests.ts';
+import { createCodexRequests, isCodexQuestion } from './codex-requests.ts';
 
 test('a question of a helper outlives the turn in which it came, and only the very call that was allowed is made again', () => {
   const events: AgentEvent[] = [];
@@ -37,11 +37,41 @@ test('a question of a helper outlives the turn in which it came, and only the ve
   requests.ask(4, 'item/tool/requestUserInput', { threadId: 'ours', questions: [question] }, () => 'third');
   requests.answer(lastId(), [['Red']]);
   expect(requests.isWaiting()).toBe(false);
+
+  const fileSystem = { read: ['/etc'], entries: [{ path: { type: 'path', path: '/etc' }, access: 'read' }] };
+  const permissions = { network: { enabled: true }, fileSystem };
+  for (const [id, decision] of [
+    [7, 'acceptForSession'],
+    [8, 'decline'],
+  ] as const) {
+    requests.ask(id, 'item/permissions/requestApproval', { reason: 'To look', permissions }, () => 'third');
+    expect(events.at(-1)!.payload).toMatchObject({
+      kind: 'permissions',
+      reason: 'To look\nnetwork\nread: /etc',
+    });
+    requests.decide(lastId(), decision);
+  }
+
+  const requestedSchema = { type: 'object', properties: { count: { type: 'integer' } } };
+  const form = { mode: 'form', serverName: 'shop', message: 'How many?', requestedSchema };
+  expect(isCodexQuestion('mcpServer/elicitation/request', form)).toBe(true);
+  expect(isCodexQuestion('mcpServer/elicitation/request', { ...form, mode: 'other' })).toBe(false);
+  for (const [id, rows] of [
+    [9, [['3']]],
+    [10, null],
+  ] as const) {
+    requests.ask(id, 'mcpServer/elicitation/request', form, () => 'third');
+    requests.answer(lastId(), rows);
+  }
   expect(replies).toEqual([
     ['two/2', { decision: 'accept' }],
     [3, { action: 'accept', content: {}, _meta: null }],
     [5, { action: 'accept', content: {}, _meta: null }],
     [6, { action: 'decline' }],
     [4, { answers: { colour: { answers: ['Red'] } } }],
+    [7, { permissions, scope: 'session' }],
+    [8, { permissions: {}, scope: 'turn' }],
+    [9, { action: 'accept', content: { count: 3 }, _meta: null }],
+    [10, { action: 'decline' }],
   ]);
 });

@@ -6,6 +6,12 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentApprovalRequest, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 import { createAllowedCalls, createOpenRequests, type AgentCall } from '../../protocols/open-requests.ts';
+import {
+  fillForm,
+  readServerRequest,
+  tellServerRequest,
+  type ServerRequest,
+} from '../../protocols/server-requests.ts';
 import { commandInShell } from './shell-command.ts';
 
 /* What Codex asks during a turn, also for its helpers, which have threads of their own. It waits for each answer. */
@@ -19,14 +25,24 @@ interface OpenRequest {
 
 const COMMAND = 'item/commandExecution/requestApproval';
 const FILE_CHANGE = 'item/fileChange/requestApproval';
+const PERMISSIONS = 'item/permissions/requestApproval';
 const QUESTION = 'item/tool/requestUserInput';
-const MCP_REQUEST = 'mcpServer/elicitation/request';
+/** Of a tool server, or of Codex before it uses one of its tools. */
+const SERVER_REQUEST = 'mcpServer/elicitation/request';
 const ACCEPTED = { action: 'accept', content: {}, _meta: null };
 
 /** What people here can answer. */
 export function isCodexQuestion(method: string, params: Fields): boolean {
-  const isTool = fieldsOf(params['_meta'])['codex_approval_kind'] === 'mcp_tool_call';
-  return [COMMAND, FILE_CHANGE, QUESTION].includes(method) || (method === MCP_REQUEST && isTool);
+  if (method === SERVER_REQUEST) return isToolCall(params) || serverRequestOf(params) !== null;
+  return [COMMAND, FILE_CHANGE, PERMISSIONS, QUESTION].includes(method);
+}
+
+function isToolCall({ _meta }: Fields): boolean {
+  return fieldsOf(_meta)['codex_approval_kind'] === 'mcp_tool_call';
+}
+
+function serverRequestOf(params: Fields): ServerRequest | null {
+  return readServerRequest(params['serverName'], params, params['requestedSchema']);
 }
 
 export function createCodexRequests(
@@ -39,8 +55,8 @@ export function createCodexRequests(
   const allowed = createAllowedCalls();
 
   function ask(nativeId: unknown, method: string, params: Fields, turnOf: () => string): void {
-    const call = callOf(params);
-    if (method === MCP_REQUEST && allowed.has(call)) return reply(nativeId, ACCEPTED);
+    const call = isToolCall(params) ? callOf(params) : null;
+    if (call && allowed.has(call)) return reply(nativeId, ACCEPTED);
     const turnId = turnOf();
     const itemId = isOpaqueId(params['itemId']) ? params['itemId'] : null;
     const requestId = randomUUID();
@@ -50,24 +66,35 @@ export function createCodexRequests(
       const questions = questionsOf(params).map(questionOf);
       return onEvent(event('question.requested', { requestId, questions }, itemId));
     }
-    const approval =
-      method === MCP_REQUEST
-        ? ({
-            kind: 'tool',
-            title: textOf(params['message'], 300) || `Use a tool of ${textOf(params['serverName'], 160)}`,
-            input: call.input,
-            availableDecisions: allowed.decisions(call),
-          } as const)
-        : approvalOf(params, method === FILE_CHANGE ? 'file-change' : 'command');
+    const asked = method === SERVER_REQUEST && !call && serverRequestOf(params);
+    if (asked) return onEvent(tellServerRequest(requestId, asked, event));
+    const approval = call
+      ? ({
+          kind: 'tool',
+          title: textOf(params['message'], 300) || `Use a tool of ${textOf(params['serverName'], 160)}`,
+          input: call.input,
+          availableDecisions: allowed.decisions(call),
+        } as const)
+      : approvalOf(method, params);
     return onEvent(event('approval.requested', { requestId, ...approval }, itemId));
   }
 
   function decide({ nativeId, method, params }: OpenRequest, decision: AgentApprovalDecision): void {
-    if (method === QUESTION) return reply(nativeId, { answers: {} });
-    if (method !== MCP_REQUEST) return reply(nativeId, { decision });
-    if (decision === 'acceptForSession') allowed.add(callOf(params));
     const isAccepted = decision === 'accept' || decision === 'acceptForSession';
-    return reply(nativeId, isAccepted ? ACCEPTED : { action: decision });
+    const isForSession = decision === 'acceptForSession';
+    switch (method) {
+      case QUESTION:
+        return reply(nativeId, { answers: {} });
+      case PERMISSIONS: {
+        const permissions = isAccepted ? params['permissions'] : {};
+        return reply(nativeId, { permissions, scope: isForSession ? 'session' : 'turn' });
+      }
+      case SERVER_REQUEST:
+        if (isForSession) allowed.add(callOf(params));
+        return reply(nativeId, isAccepted ? ACCEPTED : { action: decision });
+      default:
+        return reply(nativeId, { decision });
+    }
   }
 
   return {
@@ -75,12 +102,15 @@ export function createCodexRequests(
     decide: (requestId: string, decision: AgentApprovalDecision) => decide(open.take(requestId), decision),
     answer(requestId: string, rows: readonly (readonly string[])[] | null): void {
       const request = open.take(requestId);
-      if (!rows) return decide(request, 'cancel');
-      const answers = questionsOf(request.params).map(({ id }, index) => [
+      const { nativeId, params } = request;
+      if (!rows) return decide(request, 'decline');
+      const server = request.method === SERVER_REQUEST && serverRequestOf(params);
+      if (server) return reply(nativeId, { ...ACCEPTED, content: fillForm(server.form, rows) });
+      const answers = questionsOf(params).map(({ id }, index) => [
         textOf(id) || `question-${index + 1}`,
         { answers: rows[index] ?? [] },
       ]);
-      return reply(request.nativeId, { answers: Object.fromEntries(answers) });
+      return reply(nativeId, { answers: Object.fromEntries(answers) });
     },
     cancelAll(): void {
       for (const request of open.takeAll()) decide(request, 'cancel');
@@ -111,19 +141,19 @@ function callOf({ message, _meta }: Fields): AgentCall {
   return { tool: textOf(message), input: fieldsOf(fieldsOf(_meta)['tool_params']) };
 }
 
-function approvalOf(
-  params: Fields,
-  kind: 'command' | 'file-change',
-): Omit<AgentApprovalRequest, 'requestId'> {
+const KINDS = { [FILE_CHANGE]: 'file-change', [PERMISSIONS]: 'permissions' } as const;
+
+function approvalOf(method: string, params: Fields): Omit<AgentApprovalRequest, 'requestId'> {
   const { command, cwd, reason, grantRoot, commandActions } = params;
   const { host, protocol } = fieldsOf(params['networkApprovalContext']);
   const network = { host: textOf(host), protocol: textOf(protocol) };
+  const wanted = permissionsOf(fieldsOf(params['additionalPermissions'] ?? params['permissions']));
   return {
-    kind: network.host === '' ? kind : 'network',
+    kind: network.host === '' ? (KINDS[method as keyof typeof KINDS] ?? 'command') : 'network',
     title: '',
     command: commandInShell(textOf(command, Infinity)) || null,
-    cwd: textOf(cwd) || null,
-    reason: [textOf(reason), ...permissionsOf(fieldsOf(params['additionalPermissions']))].join('\n') || null,
+    cwd: method === COMMAND ? textOf(cwd) || null : null,
+    reason: [textOf(reason), ...wanted].join('\n') || null,
     grantRoot: textOf(grantRoot) || null,
     commandActions: recordsOf(commandActions),
     networkApprovalContext: network.host === '' ? null : network,
@@ -132,13 +162,18 @@ function approvalOf(
   };
 }
 
-/** What a command may do besides, in a line each. */
+/** What the agent may do besides, in a line each. */
 function permissionsOf({ network, fileSystem }: Fields): readonly string[] {
-  const places = recordsOf(fieldsOf(fileSystem)['entries']).map(({ access, path }) => {
+  const { entries, read, write } = fieldsOf(fileSystem);
+  const places = recordsOf(entries).map(({ access, path }) => {
     const { path: place, pattern, value } = fieldsOf(path);
     return `${textOf(access)}: ${textOf(place) || textOf(pattern) || JSON.stringify(value)}`;
   });
-  return [...(fieldsOf(network)['enabled'] === true ? ['network'] : []), ...places];
+  // Older versions know only these.
+  const former = Object.entries({ read, write }).flatMap(([access, paths]) =>
+    [paths ?? []].flat().map((place) => `${access}: ${textOf(place)}`),
+  );
+  return [...(fieldsOf(network)['enabled'] === true ? ['network'] : []), ...new Set([...places, ...former])];
 }
 
 function questionOf(
