@@ -40,6 +40,12 @@ test('who has followed the guide has the agent found', async () => {
   expect(stateOf(await service.read())).toEqual(['claude ready']);
 });
 
+test('an agent that turns out to be nowhere to be had is left to its guide', async () => {
+  const { service, seen } = start(makeTestFolder(), { install: async () => false });
+  await service.start('codex');
+  await vi.waitFor(() => expect(seen.at(-1)).toBe('setup-required'));
+});
+
 test('an installation can be stopped at any time, and one that fails says why', async () => {
   const { service, seen } = start(makeTestFolder(), { install: installing });
   const [operation] = (await service.start('codex')).operations;

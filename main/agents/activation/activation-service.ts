@@ -24,8 +24,8 @@ export interface ActivationService {
 
 /** An agent that this computer can have. */
 export interface ActivationRoute {
-  /** Null for an agent that the application cannot install itself. */
-  readonly install: ((progress: InstallProgress) => Promise<void>) | null;
+  /** Null for an agent that the application cannot install itself; false when that turns out only now. */
+  readonly install: ((progress: InstallProgress) => Promise<boolean>) | null;
   isInstalled(): Promise<boolean>;
 }
 
@@ -131,14 +131,13 @@ export function createActivationService(options: ActivationServiceOptions): Acti
       change(setupId, { status: 'preparing', stepsDone: 0 });
       if (await isThere()) {
         onInstalled();
-      } else if (install) {
-        change(setupId, { status: 'installing', stepsDone: 1 });
-        await install(progress);
+      } else {
+        if (install) change(setupId, { status: 'installing', stepsDone: 1 });
+        const isDone = await install?.(progress);
         signal.throwIfAborted();
+        if (!isDone) return change(setupId, { status: 'setup-required', stepsDone: 1 });
         change(setupId, { status: 'verifying', stepsDone: 2 });
         if (!(await isThere())) throw new ActivationError('installation');
-      } else {
-        return change(setupId, { status: 'setup-required', stepsDone: 1 });
       }
       change(setupId, { status: 'ready' });
     } catch (error) {

@@ -22,7 +22,8 @@ import { ActivationError } from './activation-error.ts';
 import { createActivationJournal } from './activation-journal.ts';
 import { createActivationService, type ActivationRoute } from './activation-service.ts';
 import { createManagedInstaller } from './managed-installer.ts';
-import { findManagedRecipe } from './managed-recipes.ts';
+import { findManagedRecipe, type ManagedArtifact } from './managed-recipes.ts';
+import { findPackageRegistry } from './package-registry.ts';
 import { verifyProgram } from './verify-program.ts';
 
 interface AgentActivationSetup {
@@ -56,7 +57,14 @@ export function startAgentActivation(setup: AgentActivationSetup): void {
     if (!LOCAL_AGENT_CATALOG[setupId].platforms.includes(nodePlatform)) return null;
     const recipe = recipeOf(setupId);
     return {
-      install: recipe && ((progress) => installer.install(setupId, recipe, progress)),
+      install:
+        recipe &&
+        (async (progress) => {
+          const place = await placeArtifact(recipe.artifact, progress.signal);
+          if (place === null) return false;
+          await installer.install(setupId, { ...recipe, artifact: place }, progress);
+          return true;
+        }),
       async isInstalled() {
         const found = await agents.find(setupId);
         if (found.status === 'found') {
@@ -71,6 +79,16 @@ export function startAgentActivation(setup: AgentActivationSetup): void {
         throw new ActivationError('installation-check');
       },
     };
+  }
+
+  /** Null for a package when npm gets none. */
+  async function placeArtifact(
+    artifact: ManagedArtifact,
+    signal: AbortSignal,
+  ): Promise<ManagedArtifact | null> {
+    if (URL.canParse(artifact.url)) return artifact;
+    const registry = await findPackageRegistry(platform.executableDiscovery, signal);
+    return registry === null ? null : { ...artifact, url: registry + artifact.url };
   }
 
   async function listOffers(): Promise<readonly AgentSetupOffer[]> {

@@ -11,17 +11,13 @@ export interface ManagedRecipe {
 }
 
 export interface ManagedArtifact {
+  /** Of a package its path, which begins at the place where npm gets them. */
   readonly url: string;
   readonly algorithm: 'sha256' | 'sha512';
   /** In Base64. */
   readonly digest: string;
 }
 
-/**
- * Where Codex is published as a package. Whoever publishes the application names the host here; until then, its maker's
- * guide tells how to install it.
- */
-const CODEX_PACKAGE_HOST: string | null = null;
 const CODEX_VERSION = '0.155.1';
 const CODEX_BUILDS = {
   arm64: {
@@ -52,9 +48,9 @@ export function findManagedRecipe(
     const artifact = { url, algorithm: 'sha256', digest: CURSOR_DIGESTS[architecture] } as const;
     return { version: CURSOR_VERSION, entry: 'cursor-agent', binary: 'cursor-agent', artifact };
   }
-  if (setupId !== 'codex' || CODEX_PACKAGE_HOST === null) return null;
+  if (setupId !== 'codex') return null;
   const { target, digest } = CODEX_BUILDS[architecture];
-  const url = `https://${CODEX_PACKAGE_HOST}/@openai/codex/-/codex-${CODEX_VERSION}-darwin-${architecture}.tgz`;
+  const url = `@openai/codex/-/codex-${CODEX_VERSION}-darwin-${architecture}.tgz`;
   const artifact = { url, algorithm: 'sha512', digest } as const;
   return { version: CODEX_VERSION, entry: 'codex', binary: `vendor/${target}/bin/codex`, artifact };
 }

@@ -1,0 +1,23 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { findPackageRegistry } from './package-registry.ts';
+
+test.each([
+  ['https://packages.example/', 'https://packages.example/'],
+  ['https://company.example/mirrors/npm', 'https://company.example/mirrors/npm/'],
+  ['http://packages.example/', null],
+  ['undefined', null],
+  [null, null], // no npm
+])('npm that is set to %s', async (setting, registry) => {
+  const homedir = makeTestFolder();
+  const npm = path.join(homedir, 'npm');
+  const script = `[ "$PWD" -ef "$HOME" ] && [ "$*" = 'config get registry' ] && echo '${setting}'`;
+  if (setting !== null) writeFileSync(npm, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  const environment = { PATH: homedir, HOME: homedir };
+  const captureEnvironment = async () =>
+    ({ environment, complete: true, source: 'shell-environment' }) as const;
+  const { signal } = new AbortController();
+  expect(await findPackageRegistry({ homedir, captureEnvironment }, signal)).toBe(registry);
+});
