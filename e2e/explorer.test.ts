@@ -111,12 +111,20 @@ test('entries are renamed and deleted with the keyboard alone', async () => {
   await expectFiles('aster.txt');
 });
 
-test('a file list that was pushed aside comes back from the title bar', async () => {
+test('a file list that was pushed aside, or by a tool in a narrow window, comes back from the title bar', async () => {
   const { window, row } = await openGarden();
   await window.getByRole('separator', { name: 'Resize the file list' }).press('Home');
   await row('beans.txt').waitFor({ state: 'detached' });
   await window.getByRole('button', { name: 'Files' }).click();
   await row('beans.txt').waitFor();
+
+  await window.setViewportSize({ width: 640, height: 520 });
+  await window.getByRole('button', { name: 'Terminal', exact: true }).click();
+  await row('beans.txt').waitFor({ state: 'detached' });
+  await window.getByRole('button', { name: 'Files' }).click();
+  await row('beans.txt').waitFor();
+  const documentWidth = () => window.getByRole('main').evaluate((main) => main.clientWidth);
+  await expect.poll(documentWidth).toBeGreaterThanOrEqual(300);
 });
 
 test('every file of a very large folder can be reached, and the list stays where it was scrolled to', async () => {

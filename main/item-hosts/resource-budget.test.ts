@@ -35,6 +35,15 @@ test('each project, each window and the application have room for so many proces
   start(100, { ownerId: 3 });
 });
 
+test('a project has room for a terminal in each of its tabs, whatever its agents take', () => {
+  const { start, failed } = setUp();
+  for (let pid = 1; pid <= 12; pid += 1) start(pid);
+  for (let pid = 101; pid <= 132; pid += 1) start(pid, { kind: 'terminal' }).uses(200);
+  expect(() => start(200, { kind: 'terminal' })).toThrow('Close an unused tab');
+  vi.advanceTimersByTime(10_000);
+  expect(failed).toEqual([]);
+});
+
 test('when memory runs short the largest process ends, and the next one only when that has gone', () => {
   const { start, failed } = setUp();
   const [small, large, medium] = [start(1), start(2), start(3)];

@@ -41,6 +41,8 @@ export const itemHostBudgetDefaults = Object.freeze({
   window: 16,
   /** Of one window. */
   project: 12,
+  /** One for each tab. They are small: what agents may take is counted without them. */
+  projectTerminals: 32,
   utilityRssBytes: 768 * MIB,
   applicationRssBytes: 4_096 * MIB,
   windowRssBytes: 3_072 * MIB,
@@ -64,9 +66,9 @@ export function createItemHostBudget(
   const leases = new Map<string, LeaseEntry>();
   let sampler: NodeJS.Timeout | undefined;
 
-  /** Whom a process shares its memory with, from the smallest circle to the largest. */
+  /** Whom an agent shares its memory with, from the smallest circle to the largest. */
   const circlesOf = ({ ownerId, projectId }: HostIdentity) => {
-    const all = [...leases.values()];
+    const all = [...leases.values()].filter(({ kind }) => kind === 'agent');
     const inWindow = all.filter((lease) => lease.ownerId === ownerId);
     const inProject = inWindow.filter((lease) => lease.projectId === projectId);
     return [
@@ -78,15 +80,25 @@ export function createItemHostBudget(
   const bytesOf = (members: readonly LeaseEntry[]) =>
     members.reduce((sum, { rss }) => sum + Math.max(rss, policy.reservationBytes), 0);
 
+  function isFull(identity: HostIdentity): boolean {
+    if (identity.kind === 'agent') {
+      return circlesOf(identity).some(
+        ({ members, most, mostBytes }) =>
+          members.length >= most || bytesOf(members) + policy.reservationBytes > mostBytes,
+      );
+    }
+    const terminals = [...leases.values()].filter(
+      ({ kind, ownerId, projectId }) =>
+        kind === 'terminal' && ownerId === identity.ownerId && projectId === identity.projectId,
+    );
+    return terminals.length >= policy.projectTerminals;
+  }
+
   function reserve(identity: HostIdentity): HostLease {
     if (leases.has(identity.key)) {
       throw hostError('HOST_DUPLICATE', 'An instance already owns this resource lease.');
     }
-    const isFull = circlesOf(identity).some(
-      ({ members, most, mostBytes }) =>
-        members.length >= most || bytesOf(members) + policy.reservationBytes > mostBytes,
-    );
-    if (isFull) {
+    if (isFull(identity)) {
       const message = 'Instance process capacity is exhausted. Close an unused tab and try again.';
       throw hostError('HOST_BUDGET_EXHAUSTED', message);
     }
@@ -127,8 +139,10 @@ export function createItemHostBudget(
 
   /** Ends the largest process, and no second one before that is gone. */
   function relievePressure(): void {
-    const pressed = [...leases.values()].filter((lease) =>
-      circlesOf(lease).some(({ members, mostBytes }) => bytesOf(members) > mostBytes),
+    const pressed = [...leases.values()].filter(
+      (lease) =>
+        lease.kind === 'agent' &&
+        circlesOf(lease).some(({ members, mostBytes }) => bytesOf(members) > mostBytes),
     );
     if (pressed.some(({ failed }) => failed)) return;
     const [largest] = pressed.filter((lease) => lease.process).toSorted((one, other) => other.rss - one.rss);

@@ -22,6 +22,7 @@ import type { EditorInteractionPreferences } from '#ui/viewers/viewer-contract.t
 import { usePreference } from '../preferences/preference.ts';
 import { createNewMenuSettings, explorerPane, filesVisibilitySettings } from '../preferences/preferences.ts';
 import { useResourceDrags } from './transfer/use-resource-drags.ts';
+import { useSidePanes } from '../window/side-panes.ts';
 import { usePlatformCapabilities } from '../window/titlebar/window-state.ts';
 import type { WorkspaceOpenIntent } from '../projects/window-workspaces.ts';
 import './workbench-body.css';
@@ -153,7 +154,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
   );
   const drags = useResourceDrags(desktop, workspace, editors.openDocumentAtPaneEdge);
   const notice = describeFileClipboardNotice(clipboard.notice, t);
-  const pane = usePreference(explorerPane);
+  const { fileList, setFileListCollapsed } = useSidePanes();
 
   async function openAddress(href: string): Promise<void> {
     await desktop.openExternalUrl(href);
@@ -204,10 +205,10 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         minExplorerWidth={180}
         maxExplorerWidth={480}
         collapsedExplorerWidth={0}
-        explorerWidth={pane.width}
-        explorerCollapsed={pane.collapsed}
+        explorerWidth={fileList.width}
+        explorerCollapsed={fileList.collapsed}
         onExplorerWidthChange={(width) => explorerPane.set({ width })}
-        onExplorerCollapsedChange={(collapsed) => explorerPane.set({ collapsed })}
+        onExplorerCollapsedChange={setFileListCollapsed}
         {...entryActions.explorerProps}
         explorerNodeActionSlot={explorerNodeActionSlot}
         {...drags.explorer}

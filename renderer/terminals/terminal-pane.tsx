@@ -34,10 +34,9 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
   const { appearanceRevision } = useAppearance();
   const container = useRef<HTMLDivElement>(null);
   const session = useRef<TerminalSession | null>(null);
-  /** Tells it from the others of its project, which have the same title. */
-  const number = useRef(0);
   const [state, setState] = useState(TERMINAL_STARTS);
   const [dropFailed, setDropFailed] = useState(false);
+  const [projectName] = useState(context.snapshot.title);
   const { item, project, recipeId } = context;
   const { isVisible, isFocused, focusRequest } = presentation;
 
@@ -47,12 +46,12 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
       container: container.current!,
       project,
       itemId: item.id,
+      number: firstFreeNumber(sessions),
       launcherId: recipeId,
       t,
       onState: setState,
     });
     session.current = started;
-    number.current = sessions.size + 1;
     sessions.set(item.id, started);
     return () => {
       sessions.delete(item.id);
@@ -70,9 +69,11 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
   useEffect(() => takeKeys(), [isFocused, focusRequest]);
 
   const report = useEffectEvent(({ status, started, isBusy }: TerminalState) => {
-    const title = t('terminal.sessionTitle', { number: number.current });
+    const { number } = session.current!;
+    const title = t('terminal.sessionTitle', { number });
     context.updateSnapshot({
       ...context.snapshot,
+      title: number === 1 ? projectName : `${projectName} ${number}`,
       status,
       running: isBusy,
       detail: started && `${title} — ${started.shell} — ${t(`terminal.status.${status}`)}`,
@@ -117,4 +118,11 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
       </div>
     </div>
   );
+}
+
+function firstFreeNumber(sessions: ReadonlyMap<string, TerminalSession>): number {
+  const taken = new Set([...sessions.values()].map(({ number }) => number));
+  let number = 1;
+  while (taken.has(number)) number += 1;
+  return number;
 }

@@ -122,7 +122,7 @@ export function createTerminalScreen({
   return Object.freeze({
     show,
     notice: (text: string) =>
-      writeAtOnce(terminal, `\r\n\u001B[2m${text.replaceAll(/[\r\n]+/gu, ' ')}\u001B[0m\r\n`),
+      writeAtOnce(terminal, `\r\n\u001B[0;2m${text.replaceAll(/[\r\n]+/gu, ' ')}\u001B[0m\r\n`),
     measure() {
       if (container.clientWidth === 0 || container.clientHeight === 0) return null;
       const size = fit.proposeDimensions();

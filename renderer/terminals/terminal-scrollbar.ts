@@ -23,6 +23,7 @@ export function joinScrollbar(terminal: Terminal, scroller: HTMLElement): void {
   terminal.onRender(follow);
   new ResizeObserver(follow).observe(scroller); // while it is out of sight, the bar loses its place
   scroller.addEventListener('scroll', () => {
+    scroller.scrollLeft = 0; // the browser would bring what is typed at the end of a line further into sight
     if (scroller.scrollTop !== ownTop) terminal.scrollToLine(Math.round(scroller.scrollTop / LINE_PX));
   });
 }

@@ -25,6 +25,8 @@ export const TERMINAL_STARTS: TerminalState = { status: 'starting', started: nul
 
 /** The terminal of a tab: its screen in the page, and the way to its shell. */
 export interface TerminalSession {
+  /** Tells it from the others of its project. */
+  readonly number: number;
   readonly write: (data: string) => void;
   readonly focus: () => void;
   readonly setVisible: (isVisible: boolean) => void;
@@ -41,6 +43,7 @@ interface TerminalSessionOptions {
   readonly container: HTMLElement;
   readonly project: ProjectSessionContext;
   readonly itemId: string;
+  readonly number: number;
   readonly launcherId: string | null;
   readonly t: MessageFormatter;
   readonly onState: (state: TerminalState) => void;
@@ -54,6 +57,7 @@ export function createTerminalSession({
   container,
   project,
   itemId,
+  number,
   launcherId,
   t,
   onState,
@@ -147,6 +151,7 @@ export function createTerminalSession({
   void start();
 
   return Object.freeze({
+    number,
     write: client.write,
     focus: screen.focus,
     setVisible(isVisible) {

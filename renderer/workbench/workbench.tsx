@@ -11,12 +11,13 @@ import { FeedbackDialog } from '../feedback/feedback-dialog.tsx';
 import { FeedbackNavigationButton } from '../window/navigation/navigation-buttons.tsx';
 import { NavigationToolbarHostContext } from '../window/navigation/shell-navigation.tsx';
 import { usePreference } from '../preferences/preference.ts';
-import { experimentalSettings, explorerPane, titlebarActionsSettings } from '../preferences/preferences.ts';
+import { experimentalSettings, titlebarActionsSettings } from '../preferences/preferences.ts';
 import { connectProjectEntry } from '../projects/entry/connect-project-entry.ts';
 import { ProjectEntryFlow, useProjectEntryFlow } from '../projects/entry/project-entry-flow.tsx';
 import { ProjectRail } from '../projects/rail/project-rail.tsx';
 import { useRecentWorkspaces } from '../projects/recent/use-recent-workspaces.ts';
 import { buildTitlebarActionGroups, listTitlebarActions } from '../window/titlebar/titlebar-actions.tsx';
+import { useSidePanes } from '../window/side-panes.ts';
 import { DesktopTitlebar } from '../window/titlebar/desktop-titlebar.tsx';
 import { DesktopWorkspaceSwitcher } from '../projects/workspace-switcher.tsx';
 import type { WindowWorkspaces, WindowWorkspacesState } from '../projects/window-workspaces.ts';
@@ -41,7 +42,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const { enableMultiRootWorkspaces, enableProjectSwitcherRail } = usePreference(experimentalSettings);
   const [recent] = useRecentWorkspaces(desktop, workspaces);
   const recentProjects = recent?.workspaces ?? [];
-  const { collapsed: isFileListHidden } = usePreference(explorerPane);
+  const { fileList, setFileListCollapsed } = useSidePanes();
   const hasToolbar = useAppearance().composition.navigation === TOOLBAR_NAVIGATION_COMPOSITION;
   const [toolbar, setToolbar] = useState<HTMLElement | null>(null);
   const [settingsOpen, setSettingsOpen] = useState(false);
@@ -51,7 +52,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const { report } = workspaces;
   /** The name of the project is there a moment before all that it holds. */
   const hasContent = useDeferredValue(true, false);
-  const showFileList = () => explorerPane.set({ collapsed: false });
+  const showFileList = () => setFileListCollapsed(false);
   const openSettings = (section: string) => {
     setSettingsSection(section);
     setSettingsOpen(true);
@@ -89,7 +90,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
                 })}
               />
               {features.git?.branchMenu}
-              {isFileListHidden && !hasToolbar && (
+              {fileList.collapsed && !hasToolbar && (
                 <Button
                   tone="quiet"
                   leadingIcon={<PanelLeft className="mv-directional-icon" size={14} strokeWidth={1.75} />}

@@ -1,8 +1,7 @@
 import { createContext, use, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { usePreference } from '../../preferences/preference.ts';
-import { explorerPane } from '../../preferences/preferences.ts';
+import { useSidePanes } from '../side-panes.ts';
 import {
   PluginsNavigationButton,
   SettingsNavigationButton,
@@ -75,10 +74,10 @@ function NavigationItems({
   onOpenSettings,
   utilitySlot,
 }: WorkbenchNavigationState & { readonly look: NavigationButtonLook }): ReactNode {
-  const { collapsed: isFileListHidden } = usePreference(explorerPane);
+  const { fileList } = useSidePanes();
   const isThere: Record<ShellView, boolean> = { data: true, git: git !== null, cloud: cloudEnabled };
   const items = SHELL_NAVIGATION_ITEMS.filter(({ view }) => isThere[view]);
-  const activeView = isFileListHidden ? null : 'data';
+  const activeView = fileList.collapsed ? null : 'data';
   return (
     <>
       {/* Where one already is, a single button would lead nowhere. */}

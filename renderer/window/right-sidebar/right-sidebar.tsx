@@ -1,6 +1,7 @@
-import { useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { usePreference } from '../../preferences/preference.ts';
 import { rightSidebarPane } from '../../preferences/preferences.ts';
+import { MIN_TOOL_WIDTH, useSidePanes } from '../side-panes.ts';
 import type { ToggledTool } from '../titlebar/titlebar-actions.tsx';
 import { RightSidebarPanel } from './right-sidebar-panel.tsx';
 
@@ -29,14 +30,11 @@ interface RightSidebarProps {
   readonly terminal: ReactNode;
 }
 
-/** The least that the files and the documents need beside it. */
-const WIDTH_BESIDE = 600;
-const MIN_WIDTH = 320;
 const MAX_WIDTH = 760;
 
 export function RightSidebar({ changes, terminal }: RightSidebarProps): ReactNode {
   const { width, tool } = usePreference(rightSidebarPane);
-  const room = useSyncExternalStore(followWindowWidth, () => innerWidth) - WIDTH_BESIDE;
+  const { toolRoom } = useSidePanes();
   const available = (['terminal', 'changes'] as const).filter((id) => Boolean({ changes, terminal }[id]));
   // What was open last stays in sight while the pane closes, and comes back when it is pulled open.
   const [lastTool, setLastTool] = useState(tool);
@@ -48,8 +46,8 @@ export function RightSidebar({ changes, terminal }: RightSidebarProps): ReactNod
       resizable
       open={tool !== null}
       width={width}
-      minWidth={MIN_WIDTH}
-      maxWidth={Math.max(MIN_WIDTH, Math.min(MAX_WIDTH, room))}
+      minWidth={MIN_TOOL_WIDTH}
+      maxWidth={Math.max(MIN_TOOL_WIDTH, Math.min(MAX_WIDTH, toolRoom))}
       onOpenChange={(open) => rightSidebarPane.set({ tool: open ? shown : null })}
       onWidthChange={(next) => rightSidebarPane.set({ width: next })}
     >
@@ -65,9 +63,4 @@ export function RightSidebar({ changes, terminal }: RightSidebarProps): ReactNod
       )}
     </RightSidebarPanel>
   );
-}
-
-function followWindowWidth(onChange: () => void): () => void {
-  addEventListener('resize', onChange);
-  return () => removeEventListener('resize', onChange);
 }

@@ -1,4 +1,4 @@
-import { Check, CircleAlert, Save } from 'lucide-react';
+import { Check, RefreshCw, Save } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DocumentSessionStatus } from './document-session-types.ts';
@@ -64,8 +64,8 @@ export function EditorSaveButton({
           title={t('editor.save.retryHint', { shortcut })}
           onClick={onSave}
         >
-          <CircleAlert {...ICON} />
-          {t('editor.save.failed')}
+          <RefreshCw {...ICON} />
+          {t('editor.save.retry')}
         </button>
       );
   }
