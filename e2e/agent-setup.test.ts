@@ -47,7 +47,7 @@ test('who has no agent follows a guide, and talks with one', { timeout: 90_000 }
   await window.getByRole('log', { name: 'Conversation' }).getByText('Hello').first().waitFor();
 });
 
-test('looking for agents starts none, and one that is signed out says so', { timeout: 90_000 }, async () => {
+test('agents run only when used, or when the settings tell how they are', { timeout: 90_000 }, async () => {
   const names = [
     'codex',
     'claude',
@@ -63,16 +63,12 @@ test('looking for agents starts none, and one that is signed out says so', { tim
   const script = `# pi-coding-agent, hermes-agent
     echo "$PWD: $(basename "$0") $*" >> "$HOME/started"
     [ "$1" = --version ] && echo 2026.1.1 || { echo 'Not logged in'; exit 1; }`;
-  const { window, launcher, home } = await openLauncher(
+  const { window, launcher, home, install } = await openLauncher(
     Object.fromEntries(names.map((name) => [name, script])),
   );
   const cursor = launcher.getByRole('button', { name: 'Cursor Agent' });
   await cursor.waitFor();
   await launcher.getByRole('button', { name: 'Hermes Agent' }).waitFor();
-  await window.getByRole('button', { name: 'Settings', exact: true }).click();
-  await window.getByRole('button', { name: 'Local agents' }).click();
-  await window.getByText('Installed', { exact: true }).nth(5).waitFor();
-  await window.keyboard.press('Escape');
   expect(existsSync(path.join(home, 'started'))).toBe(false);
 
   await cursor.click();
@@ -83,4 +79,12 @@ test('looking for agents starts none, and one that is signed out says so', { tim
   ]);
   await window.getByRole('button', { name: 'New tab' }).click();
   await launcher.getByRole('button', { name: 'Cursor Agent Was signed out' }).waitFor();
+
+  await window.getByRole('button', { name: 'Settings', exact: true }).click();
+  await window.getByRole('button', { name: 'Local agents' }).click();
+  await window.getByText(/^Version 2026\.1\.1 · You are signed out of .*Cursor Agent/).waitFor();
+  await window.getByText('Version 2026.1.1 · Installed').first().waitFor();
+  install('cursor-agent', '[ "$1" = --version ] && echo 2026.1.2 || echo "Logged in"');
+  await window.getByRole('button', { name: 'Look again' }).click();
+  await window.getByText('Version 2026.1.2 · Ready for conversations').waitFor();
 });

@@ -68,7 +68,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   const files = startFiles({ runtime, ipc, applicationUrl, platform, locale, windows, projects, git });
   startAutoCommit({ ipc, userDataPath, windows, projects, git, files });
   const hosts = startItemHosts({ runtime, ipc, locale, projects });
-  const agents = startInstalledAgents({ runtime, ipc, platform, projects });
+  const agents = startInstalledAgents({ runtime, ipc, userDataPath, platform, projects });
   startAgentActivation({ runtime, ipc, userDataPath, platform, windows, agents });
   startTerminals({ runtime, ipc, userDataPath, locale, windows, projects, hosts, agents });
   const builtInAgent = startBuiltInAgent({ runtime, userDataPath, platform });

@@ -10,12 +10,12 @@ import { canSetUpAgents, createAgentSetup } from '../agents/setup/agent-setup.ts
 import { createTerminalContribution } from '../terminals/terminal-contribution.tsx';
 import type { RightSidebarState } from '../window/right-sidebar/right-sidebar.tsx';
 import type { ToggledTool } from '../window/titlebar/titlebar-actions.tsx';
+import type { WindowFeatures } from '../workbench/window-features.tsx';
 
 interface WorkbenchTools {
   readonly titlebar: ToggledTool;
   readonly panel: ReactNode;
-  /** On the page of local agents in the settings. */
-  readonly agentSetup: ReactNode;
+  readonly agentSetup: WindowFeatures['agentSetup'];
 }
 
 interface WorkbenchToolsOptions {
@@ -48,7 +48,15 @@ export function useWorkbenchTools({
     return {
       workbenches:
         contributions.length > 0 ? createProjectWorkbenches(desktop, contributions, sessionStorage) : null,
-      agentSetup: setup && <AgentSetupSettings setup={setup} installed={installed} />,
+      agentSetup:
+        setup &&
+        ((refreshes: number) => (
+          <AgentSetupSettings
+            setup={setup}
+            installed={installed}
+            inspection={{ discover: desktop.discoverAgentLocalConnection, refreshes }}
+          />
+        )),
     };
   });
   useEffect(() => workbenches?.dispose, [workbenches]);

@@ -6,6 +6,7 @@ import type { AgentActivityProviderStatus } from '#shared/agents/agent-activity-
 import { resolveAgentBrand } from '#ui/kit/agent-brands/agent-brand-catalog.ts';
 import { AgentBrandImage } from '#ui/kit/agent-brands/agent-brand-image.tsx';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
+import type { WindowFeatures } from '../workbench/window-features.tsx';
 import type { DesktopWith } from './desktop-members.ts';
 import { SettingsPage, SettingsSwitchRow } from './settings-parts.tsx';
 import { useRemoteState } from './use-remote-state.ts';
@@ -15,7 +16,7 @@ interface LocalAgentHooksSectionProps {
     'getAgentActivityEnrollment' | 'setAgentActivityEnrollment' | 'discoverLocalAgentInstallations'
   >;
   /** Stands below. */
-  readonly agentSetup?: ReactNode;
+  readonly agentSetup: WindowFeatures['agentSetup'];
 }
 
 interface LocalAgentHooks {
@@ -39,11 +40,13 @@ export function LocalAgentHooksSection({ desktop, agentSetup }: LocalAgentHooksS
   );
   const { state, phase, run } = useRemoteState(read);
   const [failedId, setFailedId] = useState<string | null>(null);
+  const [refreshes, setRefreshes] = useState(0);
   const isBusy = phase === 'busy';
   const { providers, installedIds } = state ?? { providers: [], installedIds: [] };
 
   function refresh(): void {
     setFailedId(null);
+    setRefreshes(refreshes + 1);
     run(() => read({ refresh: true }));
   }
 
@@ -95,7 +98,7 @@ export function LocalAgentHooksSection({ desktop, agentSetup }: LocalAgentHooksS
           {t(isBusy ? 'settings.localAgentHooks.loading' : 'settings.localAgentHooks.empty')}
         </p>
       )}
-      {agentSetup}
+      {agentSetup?.(refreshes)}
     </SettingsPage>
   );
 }

@@ -40,8 +40,8 @@ export interface WindowFeatures {
   } | null;
   readonly git: WindowGit | null;
   readonly terminals: { readonly titlebar: ToggledTool } | null;
-  /** On the page of local agents in the settings. */
-  readonly agentSetup: ReactNode;
+  /** On the page of local agents in the settings, which tells how often the user has refreshed it. */
+  readonly agentSetup: ((refreshes: number) => ReactNode) | null;
   /** With the tools that the title bar opens. */
   readonly rightSidebar: ReactNode;
 }
@@ -75,7 +75,7 @@ export function useWindowFeatures({
     cloud: null,
     git,
     terminals: tools && { titlebar: tools.titlebar },
-    agentSetup: tools?.agentSetup,
+    agentSetup: tools?.agentSetup ?? null,
     rightSidebar: <RightSidebar changes={git?.pane} terminal={tools?.panel} />,
   };
 }

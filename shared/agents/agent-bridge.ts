@@ -4,6 +4,7 @@ import type { ActivationSnapshot } from './activation/activation-snapshot.ts';
 import type { AgentSetupOffer } from './activation/agent-setup-offer.ts';
 import type { LocalAgentInstallationId } from './installed/installation-ids.ts';
 import type { LocalAgentInstallationSnapshot } from './installed/installation-snapshot.ts';
+import type { AgentLocalConnection } from './installed/local-connection.ts';
 import type { ModelConnectionErrorCode } from './models/connection-error.ts';
 import type {
   ModelConnectionTarget,
@@ -76,6 +77,11 @@ export const localAgentBridge = {
   onLocalAgentInstallationsChanged: subscription<LocalAgentInstallationSnapshot>(
     'local-agent-installation:changed',
   ),
+  /** Asks the program of an installed agent. A refresh does so whatever is known. */
+  discoverAgentLocalConnection: request<
+    { readonly agentId: LocalAgentInstallationId; readonly refresh: boolean },
+    AgentLocalConnection
+  >('agent:local-connections-discover'),
 };
 
 /** How such agents get onto this computer. */

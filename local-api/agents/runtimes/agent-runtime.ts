@@ -11,6 +11,13 @@ export interface AgentRuntime {
   readonly probeEnvironment?: Readonly<Record<string, string>>;
   /** Fails for a program that cannot be used, where it can say so itself before a conversation begins. */
   checkProgram?(ask: AskProgram): Promise<void>;
+  /**
+   * Whether it has an account, a key or a model to work with; false when it cannot tell. Fails as a conversation would
+   * that finds nothing of them. It neither signs in nor asks a server where the program can do without.
+   */
+  checkAccount?(ask: AskProgram, environment: Environment): Promise<boolean>;
+  /** Started without an account, it would open the page for signing in. So that is checked first. */
+  readonly signsInByItself?: boolean;
   createAdapter(options: AgentAdapterOptions): AgentAdapter;
 }
 

@@ -1,16 +1,52 @@
+import type { AgentLocalConnection } from '#shared/agents/installed/local-connection.ts';
 import { describeError } from '#shared/describe-error.ts';
+import { fieldsOf } from '#shared/fields.ts';
 import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { runBoundedProcessProbe } from '../../programs/process-probe.ts';
 import type { AgentProgram, AgentRuntime, AskProgram } from './agent-runtime.ts';
 
+const DISCOVERY_FAILED = 'RUNTIME_DISCOVERY_FAILED';
 const ANSWER_MS = 5_000;
 const MAX_ANSWER_BYTES = 64 * 1024;
 
+type FoundProgram = Pick<AgentProgram, 'executablePath' | 'environment'>;
+
 /** The user's own program of an agent, ready to be started. Fails with what the user can do about one that cannot be. */
-export async function checkAgentProgram(
-  { displayName: label, minimumVersion, probeEnvironment, checkProgram }: AgentRuntime,
-  { executablePath, environment: inherited }: Pick<AgentProgram, 'executablePath' | 'environment'>,
-): Promise<AgentProgram> {
+export async function checkAgentProgram(runtime: AgentRuntime, found: FoundProgram): Promise<AgentProgram> {
+  const { ask, environment } = approachProgram(runtime, found);
+  const version = await readVersion(runtime, ask);
+  await checkUse(runtime, version, ask);
+  if (runtime.signsInByItself) {
+    await runtime.checkAccount?.(ask, environment).catch((error: unknown) => {
+      if (codeOf(error) !== DISCOVERY_FAILED) throw error; // what it cannot tell, its start shows
+    });
+  }
+  return { executablePath: found.executablePath, environment, version };
+}
+
+/** What a program tells of itself while nobody needs it. It never fails: what is wrong is part of the answer. */
+export async function inspectAgentProgram(
+  runtime: AgentRuntime,
+  search: Promise<FoundProgram>,
+  signal: AbortSignal,
+): Promise<Omit<AgentLocalConnection, 'scannedAt'>> {
+  let version: string | null = null;
+  try {
+    const { ask, environment } = approachProgram(runtime, await search, signal);
+    version = await readVersion(runtime, ask);
+    await checkUse(runtime, version, ask);
+    const isReady = (await runtime.checkAccount?.(ask, environment)) ?? false;
+    return { version, isReady, failureCode: null };
+  } catch (error) {
+    return { version, isReady: false, failureCode: codeOf(error) };
+  }
+}
+
+function approachProgram(
+  { displayName: label, probeEnvironment }: AgentRuntime,
+  { executablePath, environment: inherited }: FoundProgram,
+  signal?: AbortSignal,
+) {
   const environment = { ...inherited, TERM: 'dumb', MARROVEK_AGENT: '1' };
   const ask: AskProgram = async (args, timeoutMs = ANSWER_MS) => {
     const { code, stdout, stderr } = await runBoundedProcessProbe(executablePath, args, {
@@ -18,24 +54,38 @@ export async function checkAgentProgram(
       timeoutMs,
       maxOutputBytes: MAX_ANSWER_BYTES,
       label,
+      signal,
     }).catch((error: unknown) => {
-      throw hostError('RUNTIME_DISCOVERY_FAILED', describeError(error));
+      throw hostError(DISCOVERY_FAILED, describeError(error));
     });
     return { code, text: `${stdout}\n${stderr}` };
   };
+  return { ask, environment };
+}
 
+async function readVersion({ displayName: label }: AgentRuntime, ask: AskProgram): Promise<string> {
   const { code, text } = await ask(['--version']);
   const version = /\d+\.\d+\.\d+/u.exec(text)?.[0];
-  if (code !== 0 || version === undefined) {
-    const message = `The installed ${label} version could not be verified. Update it and refresh.`;
-    throw hostError('RUNTIME_VERSION_UNVERIFIED', message);
-  }
+  if (code === 0 && version !== undefined) return version;
+  const message = `The installed ${label} version could not be verified. Update it and refresh.`;
+  throw hostError('RUNTIME_VERSION_UNVERIFIED', message);
+}
+
+async function checkUse(
+  { displayName: label, minimumVersion, checkProgram }: AgentRuntime,
+  version: string,
+  ask: AskProgram,
+): Promise<void> {
   if (minimumVersion !== undefined && isOlder(version, minimumVersion)) {
     const message = `${label} ${version} is older than the tested baseline ${minimumVersion}.`;
     throw hostError('RUNTIME_VERSION_UNSUPPORTED', message);
   }
   await checkProgram?.(ask);
-  return { executablePath, environment, version };
+}
+
+function codeOf(error: unknown): string {
+  const { code } = fieldsOf(error);
+  return typeof code === 'string' ? code : DISCOVERY_FAILED;
 }
 
 function isOlder(version: string, other: string): boolean {

@@ -6,6 +6,8 @@ import {
   createLocalAgentExecutableResolver,
   type ExecutableObservation,
 } from '#local-api/agents/catalog/executable-resolver.ts';
+import { findAgentRuntime } from '#local-api/agents/runtimes/agent-runtimes.ts';
+import { inspectAgentProgram } from '#local-api/agents/runtimes/check-program.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import { localAgentBridge } from '#shared/agents/agent-bridge.ts';
 import {
@@ -20,10 +22,12 @@ import type { Platform } from '../../platform/platform.ts';
 import type { Projects } from '../../projects/projects.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
 import { createInstallationScanner } from './installation-scanner.ts';
+import { createLocalAgentInventory } from './local-agent-inventory.ts';
 
 interface InstalledAgentsSetup {
   readonly runtime: DesktopRuntime;
   readonly ipc: TrustedIpcMain;
+  readonly userDataPath: string;
   readonly platform: Platform;
   readonly projects: Pick<Projects, 'isOpenWorkspaceRoot'>;
 }
@@ -42,6 +46,7 @@ export interface InstalledAgents {
 export function startInstalledAgents({
   runtime,
   ipc,
+  userDataPath,
   platform,
   projects,
 }: InstalledAgentsSetup): InstalledAgents {
@@ -55,8 +60,19 @@ export function startInstalledAgents({
   const scanner = createInstallationScanner(resolver, nodePlatform, (snapshot) => {
     tellWindows(runtime, localAgentBridge.onLocalAgentInstallationsChanged, snapshot);
   });
+  const inventory = createLocalAgentInventory(
+    path.join(userDataPath, 'agent-runtime-inventory.json'),
+    (agentId, signal) => {
+      const { runtimeId } = LOCAL_AGENT_CATALOG[agentId];
+      return inspectAgentProgram(findAgentRuntime(runtimeId)!, findRuntimeProgram(runtimeId), signal);
+    },
+  );
   answerRequests(ipc, localAgentBridge, {
     discoverLocalAgentInstallations: (_event, { refresh }) => scanner.discover(refresh === true),
+    discoverAgentLocalConnection(_event, { agentId, refresh }) {
+      if (!isLocalAgentInstallationId(agentId)) throw new TypeError('This agent is not known.');
+      return inventory.discover(agentId, refresh === true);
+    },
   });
 
   async function findTerminalAgent(launcherId: string): Promise<TerminalAgentLaunch> {

@@ -13,21 +13,26 @@ import { AgentBrandImage } from '#ui/kit/agent-brands/agent-brand-image.tsx';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import './agent-setup.css';
 import type { AgentSetup } from './agent-setup.ts';
+import { InstalledAgentState, type AgentInspection } from './installed-agent-state.tsx';
 import type { OfferedAgent } from './offered-agents.ts';
 
 interface AgentSetupRowsProps {
   readonly setup: AgentSetup;
   readonly agents: readonly OfferedAgent[];
+  /** Absent where nobody wants to know how the installed ones are. */
+  readonly inspection?: AgentInspection;
   readonly onOpen: (setupId: LocalAgentInstallationId) => void;
   readonly onDismiss?: (setupId: LocalAgentInstallationId) => void;
 }
 
 /** Agents with their states, each with its next step. */
-export function AgentSetupRows({ setup, agents, onOpen, onDismiss }: AgentSetupRowsProps): ReactNode {
+export function AgentSetupRows(props: AgentSetupRowsProps): ReactNode {
+  const { setup, agents, inspection, onOpen, onDismiss } = props;
   return agents.map((agent) => (
     <AgentSetupRow
       key={agent.offer.setupId}
       {...agent}
+      inspection={inspection}
       onOpen={() => onOpen(agent.offer.setupId)}
       onStop={(operation) => void setup.act(operation, 'cancel').catch(() => {})}
       onDismiss={onDismiss && (() => onDismiss(agent.offer.setupId))}
@@ -36,13 +41,14 @@ export function AgentSetupRows({ setup, agents, onOpen, onDismiss }: AgentSetupR
 }
 
 interface AgentSetupRowProps extends OfferedAgent {
+  readonly inspection: AgentInspection | undefined;
   readonly onOpen: () => void;
   readonly onStop: (operation: ActivationOperation) => void;
   readonly onDismiss: (() => void) | undefined;
 }
 
 function AgentSetupRow(props: AgentSetupRowProps): ReactNode {
-  const { offer, operation, state, onOpen, onStop, onDismiss } = props;
+  const { offer, operation, state, inspection, onOpen, onStop, onDismiss } = props;
   const { t } = useLocalization();
   const { setupId, displayName } = offer;
   const agent = bidiIsolate(displayName);
@@ -51,7 +57,11 @@ function AgentSetupRow(props: AgentSetupRowProps): ReactNode {
       <AgentBrandImage brandId={setupId} width={16} height={16} />
       <div>
         <span>{displayName}</span>
-        <small>{operation ? <OperationState operation={operation} /> : t(STATES[state])}</small>
+        {state === 'installed' && inspection ? (
+          <InstalledAgentState {...inspection} agentId={setupId} agent={agent} />
+        ) : (
+          <small>{operation ? <OperationState operation={operation} /> : t(STATES[state])}</small>
+        )}
       </div>
       {operation && isActivationActive(operation.status) && (
         <Button

@@ -10,16 +10,18 @@ import type { InstalledAgents } from '../installed-agents.ts';
 import { AgentSetupDialog } from './agent-setup-dialog.tsx';
 import { AgentSetupRows } from './agent-setup-rows.tsx';
 import type { AgentSetup } from './agent-setup.ts';
+import type { AgentInspection } from './installed-agent-state.tsx';
 import { listAgents } from './offered-agents.ts';
 import { changeSuggestions } from './setup-suggestions.ts';
 
 interface AgentSetupSettingsProps {
   readonly setup: AgentSetup;
   readonly installed: InstalledAgents;
+  readonly inspection: AgentInspection;
 }
 
 /** In the settings: all agents that this computer can have, and whether the launcher suggests some. */
-export function AgentSetupSettings({ setup, installed }: AgentSetupSettingsProps): ReactNode {
+export function AgentSetupSettings({ setup, installed, inspection }: AgentSetupSettingsProps): ReactNode {
   const { t } = useLocalization();
   const state = useSyncExternalStore(setup.subscribe, setup.getSnapshot);
   useSyncExternalStore(installed.subscribe, installed.getSnapshot);
@@ -28,7 +30,12 @@ export function AgentSetupSettings({ setup, installed }: AgentSetupSettingsProps
   const { enabled, dismissedSetupIds } = parseSetupSuggestionPreferences(setupSuggestions);
   return (
     <DesktopSettingsSubsection title={t('settings.agentSetup.all')}>
-      <AgentSetupRows setup={setup} agents={listAgents(state, installed)} onOpen={setOpenId} />
+      <AgentSetupRows
+        setup={setup}
+        agents={listAgents(state, installed)}
+        inspection={inspection}
+        onOpen={setOpenId}
+      />
       <SettingsSwitchRow
         label={t('settings.agentSetup.suggestions')}
         checked={enabled}

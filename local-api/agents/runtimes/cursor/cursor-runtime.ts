@@ -6,14 +6,15 @@ import { createCursorCompletionInspector } from './cursor-completion.ts';
 
 const SIGNED_OUT =
   /expired|not authenticated|not logged[ -]?in|signed[ -]?out|login required|please (?:log|sign)[ -]?in/i;
+const SIGNED_IN = /authenticated|logged[ -]?in|signed[ -]?in/i;
 
 export const CURSOR_RUNTIME: AgentRuntime = {
   id: 'cursor',
   displayName: 'Cursor Agent',
-  /** Without this, its start would open the sign-in page in the browser. What it cannot tell, the start shows. */
-  async checkProgram(ask) {
-    const { text } = await ask(['status']).catch(() => ({ text: '' }));
-    if (!SIGNED_OUT.test(text)) return;
+  signsInByItself: true,
+  async checkAccount(ask) {
+    const { code, text } = await ask(['status']);
+    if (!SIGNED_OUT.test(text)) return code === 0 && SIGNED_IN.test(text);
     throw hostError('AUTHENTICATION_REQUIRED', 'Cursor Agent is installed, but nobody is signed in.');
   },
   createAdapter: (options) =>
