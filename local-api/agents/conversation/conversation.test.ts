@@ -1,10 +1,9 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { EMPTY_AGENT_DISPLAY } from '#shared/agents/contract/display.ts';
+import { EMPTY_AGENT_DISPLAY, type AgentDisplay } from '#shared/agents/contract/display.ts';
 import { applyAgentDisplayPatch } from '#shared/agents/contract/display-patch.ts';
 import type { AgentSessionNews } from '#shared/agents/contract/session-snapshot.ts';
-import { lastWordsOf, type LastWords } from '#shared/agents/last-words.ts';
 import { PI_RUNTIME } from '../runtimes/pi/pi-runtime.ts';
 import { activitiesOf, textsOf } from '../test-conversation.ts';
 import type { ModelAnswer, ModelRequest } from '../test-model-server.ts';
@@ -17,7 +16,7 @@ async function prepare(answer: (request: ModelRequest, index: number) => ModelAn
   const { program, workspaceRoot, requests } = await preparePi(answer);
   const records: ConversationRecord[] = [];
 
-  async function open(stored?: ConversationRecord, lastWords: LastWords | null = null) {
+  async function open(stored?: ConversationRecord, shown: AgentDisplay = EMPTY_AGENT_DISPLAY) {
     const conversation = await startConversation({
       sessionId: 's',
       runtime: PI_RUNTIME,
@@ -31,7 +30,7 @@ async function prepare(answer: (request: ModelRequest, index: number) => ModelAn
           title: stored.title,
           createdAt: stored.createdAt,
           updatedAt: stored.updatedAt,
-          ...(lastWords && { lastWords }),
+          shown,
         },
       }),
       onChanged: (record) => records.push(record),
@@ -51,9 +50,9 @@ async function prepare(answer: (request: ModelRequest, index: number) => ModelAn
   async function reopen({ conversation }: Awaited<ReturnType<typeof open>>) {
     conversation.adapter.terminate('test');
     await expect.poll(() => conversation.display.get().hasExited, patience).toBe(true);
-    const lastWords = lastWordsOf(conversation.display.get());
+    const shown = conversation.display.get();
     await conversation.close();
-    return open(records.at(-1), lastWords);
+    return open(records.at(-1), shown);
   }
   return { open, reopen, workspaceRoot, requests, records };
 }

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentSessionMetadata, AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
-import type { AgentProblem } from '#shared/agents/contract/display.ts';
-import type { LastWords } from '#shared/agents/last-words.ts';
+import type { AgentDisplay, AgentProblem } from '#shared/agents/contract/display.ts';
 import { loseAgent } from '#shared/agents/lose-agent.ts';
 import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { AgentEvent } from '../agent-events/agent-event.ts';
@@ -12,8 +11,8 @@ import { sealAnswers } from '../transcript/answers.ts';
 import { createLiveDisplay } from '../transcript/live-display.ts';
 import { showAdapterEvent } from './adapter-events.ts';
 import { requireModel, settleChoices, type Choices } from './choices.ts';
-import { addLastWords } from './last-words.ts';
 import { restorePrompt } from './restore-prompt.ts';
+import { addShownBefore } from './shown-before.ts';
 import { createWholeWords } from './whole-words.ts';
 
 /*
@@ -45,8 +44,8 @@ export interface StoredConversation {
   readonly createdAt?: string;
   readonly updatedAt?: string;
   readonly modelBindingRevision?: string;
-  /** Of its agent, which has died. */
-  readonly lastWords?: LastWords;
+  /** What was there to be read until its agent died. */
+  readonly shown?: AgentDisplay;
 }
 
 /** What the list of conversations keeps. */
@@ -116,13 +115,12 @@ export async function startConversation(start: ConversationStart) {
 
   async function begin(): Promise<OpenedConversation> {
     const conversation = await adapter.open(stored?.providerSessionId ?? null, start.choices);
-    // What the agent remembers is the one source of what was said before.
-    const read = stored ? await adapter.readHistory() : null;
-    if (read) {
-      const history = read.events.map((event) => restorePrompt(event, workspaceRoot));
-      const { lastWords } = stored ?? {};
-      display.applyHistory(lastWords ? addLastWords(history, lastWords) : history, read.isPartial);
-    }
+    if (!stored) return conversation;
+    // What the agent remembers is the source of what was said before. Not all agents tell it.
+    const { events, isPartial } = (await adapter.readHistory()) ?? { events: [], isPartial: true };
+    const told = events.map((event) => restorePrompt(event, workspaceRoot));
+    const history = stored.shown ? addShownBefore(told, stored.shown) : told;
+    display.applyHistory(history, isPartial || history.length === 0);
     return conversation;
   }
 

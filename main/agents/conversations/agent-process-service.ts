@@ -8,7 +8,6 @@ import type { AgentHistoryPage } from '#local-api/agents/runtimes/agent-history.
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { AgentRequestOf } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
-import { lastWordsOf } from '#shared/agents/last-words.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-bridge.ts';
@@ -78,7 +77,7 @@ export function createAgentProcessService(options: ServiceOptions) {
   ): Promise<AgentSessionSnapshot | null> {
     const { ownerId, rootPath } = operation.context;
     const { sessionId } = request;
-    let { lastWords = null } = request;
+    let { shown } = request;
     const record = await catalog.find(sessionId, rootPath);
     const known = running.get(sessionId);
     if (known && !known.host?.exited) {
@@ -87,7 +86,7 @@ export function createAgentProcessService(options: ServiceOptions) {
       }
       const snapshot = await call(known.host, 'snapshot', []);
       if (!snapshot.display.hasExited) return snapshot;
-      lastWords = lastWordsOf(snapshot.display);
+      shown = snapshot.display;
     }
     // First: its tab can have no other as long as this one counts.
     if (known) await lifecycle.close(known.execution);
@@ -106,7 +105,7 @@ export function createAgentProcessService(options: ServiceOptions) {
         createdAt,
         updatedAt,
         ...(modelBindingRevision && { modelBindingRevision }),
-        ...(lastWords && { lastWords }),
+        ...(shown && { shown }),
       },
     });
   }

@@ -6,7 +6,6 @@ import type { AgentPromptReferenceMention } from '#shared/agents/contract/refere
 import type { AgentCommandRequest, AgentOperationFailure } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import { loseAgent } from '#shared/agents/lose-agent.ts';
-import { lastWordsOf } from '#shared/agents/last-words.ts';
 import { parseFields, usableText } from '#shared/fields.ts';
 import type { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
@@ -209,7 +208,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
       creationId = null;
       const { id, instanceId } = snapshot.session;
       sessionId = id;
-      isNew = snapshot.display.turn === null;
+      isNew = snapshot.display.turn === null && !snapshot.display.isPartial;
       bringBack(snapshot);
       change({ phase: 'open', snapshot });
       link = await linkConversation({
@@ -296,9 +295,9 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   async function resume(session: string, id: string): Promise<AgentSessionSnapshot | null> {
-    const lastWords = state.snapshot && lastWordsOf(state.snapshot.display);
+    const shown = state.snapshot?.display;
     const request = { sessionId: session, itemId, creationId: id, projectContext: project };
-    return answerOf(await desktop.resumeAgentSession({ ...request, ...(lastWords && { lastWords }) }));
+    return answerOf(await desktop.resumeAgentSession({ ...request, ...(shown && { shown }) }));
   }
 
   /** Prompts that no agent has taken existed only there: they go back to where they were written. */

@@ -176,8 +176,11 @@ export interface AgentActivity extends Part<
   readonly truncated?: boolean;
 }
 
-/** "unstoppable" was ended, "undrawable" is an entry that nobody can show, "server" a tool server that has not started. */
-export type AgentProblem = 'exited' | 'unstoppable' | 'undrawable' | 'server';
+/**
+ * "unstoppable" was ended, "undrawable" is an entry that nobody can show, "server" a tool server that has not started, and
+ * "forgotten" what the agent has not told again.
+ */
+export type AgentProblem = 'exited' | 'unstoppable' | 'undrawable' | 'server' | 'forgotten';
 
 /** What an edit looked like, to show it; git keeps the history. */
 export interface AgentFileChange {

@@ -1,5 +1,6 @@
 import type { Fields } from '../../fields.ts';
 import { AGENT_APPROVAL_DECISIONS, agentContractLimits } from './constants.ts';
+import type { AgentDisplay } from './display.ts';
 import { readAttachmentSources, readReadyReference, type AgentDraftReference } from './references.ts';
 import type { AgentSessionSnapshot } from './session-snapshot.ts';
 import {
@@ -35,6 +36,9 @@ const words = rawText(maxMessageLength);
 function ifGiven<Value>(rule: Rule<Value>): Rule<Value | undefined> {
   return (value, label) => (isNothing(value) ? undefined : rule(value, label));
 }
+
+/** A page has it from the conversation, and it only comes back to be drawn there. */
+const display = assertRecord as unknown as Rule<AgentDisplay>;
 
 /** The tab, and its attempt to open a conversation, by which it can be given up. */
 const attempt = { itemId: id, creationId: id };
@@ -90,8 +94,8 @@ const REQUESTS = {
   'agent:session-resume': {
     ...attempt,
     sessionId: id,
-    /** What the page still shows of a conversation whose process has died. */
-    lastWords: ifGiven((value, label) => readFields(value, label, { prompt: words, answer: words })),
+    /** What the page still shows of a conversation whose agent has died. */
+    shown: ifGiven(display),
   },
   'agent:session-close': { sessionId: id },
   'agent:session-compact': { sessionId: id },

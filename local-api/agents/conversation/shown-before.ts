@@ -1,0 +1,112 @@
+import { randomUUID } from 'node:crypto';
+import type { AgentDisplay, AgentPart } from '#shared/agents/contract/display.ts';
+import { eventsOfTurn, turnOutcomeOf, type AgentEvent, type TellEvent } from '../agent-events/agent-event.ts';
+
+/*
+ * An agent that dies has not always stored its last words, and some agents tell nothing of what they remember. But the
+ * user has read it, and perhaps waited long for it. So what was shown comes back with the agent, below all that it tells.
+ */
+
+/** A prompt, and what was shown below it. */
+type Section = readonly AgentPart[];
+
+/** A prompt to which nothing was said is left out: it goes back to where it was written. */
+export function addShownBefore(history: readonly AgentEvent[], shown: AgentDisplay): readonly AgentEvent[] {
+  const sections = splitSections(markUnfinished(shown));
+  const told = history.flatMap(promptsOf);
+  const last = findLastTold(told, sections.map(readPrompt));
+  if (told.length > 0 && last < 0) return history; // the user has gone on with it elsewhere
+  const untold = sections.slice(last + 1).filter((section) => section.some(isReply));
+  const known = last < 0 ? history : addLastWords(history, sections[last]!);
+  if (untold.length === 0) return known;
+  const doubt = { kind: 'warning', problem: 'forgotten', message: '' } as const;
+  return [...known, ...untold.flatMap(tellSection), { type: 'notice', payload: doubt }];
+}
+
+function isReply(part: AgentPart): boolean {
+  return part.kind === 'assistant' || ('output' in part && !part.problem);
+}
+
+/** The agent has died in the middle of a sentence. */
+function markUnfinished({ parts, turn }: AgentDisplay): readonly AgentPart[] {
+  const place = parts.findLastIndex(isReply);
+  const answer = parts[place];
+  const isCut = answer?.kind === 'assistant' && answer.turnId === turn?.id && turn.outcome === null;
+  return isCut ? parts.with(place, { ...answer, truncated: true }) : parts;
+}
+
+function splitSections(parts: readonly AgentPart[]): readonly Section[] {
+  const sections: AgentPart[][] = [];
+  for (const part of parts) {
+    if (part.kind === 'user' && part.turnId === null) continue; // no agent has taken it
+    if (part.kind === 'user' || sections.length === 0) sections.push([]);
+    sections.at(-1)!.push(part);
+  }
+  return sections;
+}
+
+function readPrompt([first]: Section): string {
+  return first?.kind === 'user' ? first.text.trim() : '';
+}
+
+function promptsOf({ type, payload }: AgentEvent): readonly string[] {
+  const isPrompt = (type === 'turn.started' || type === 'user.message') && 'text' in payload;
+  return isPrompt ? [(payload.text ?? '').trim()] : [];
+}
+
+/** Where the last of the prompts that the agent tells was shown. Some are the same: then those before them decide. */
+function findLastTold(told: readonly string[], shown: readonly string[]): number {
+  let best = { place: -1, length: 1 };
+  for (const place of shown.keys()) {
+    let length = 0;
+    while (length < Math.min(told.length, place + 1) && told.at(-1 - length) === shown[place - length]) {
+      length += 1;
+    }
+    if (length >= best.length) best = { place, length };
+  }
+  return best.place;
+}
+
+/** Nothing is added where the agent remembers the answer, if only its beginning. */
+function addLastWords(history: readonly AgentEvent[], section: Section): readonly AgentEvent[] {
+  const turn = history.slice(history.findLastIndex((event) => promptsOf(event).length > 0));
+  const replies = turn.filter(({ type }) => type.startsWith('assistant.') || type.startsWith('activity.'));
+  const missing =
+    replies.length === 0 ? section : section.filter(({ kind }) => kind === 'assistant').slice(-1);
+  if (missing.some((part) => part.kind === 'assistant' && isTold(part.text, replies))) return history;
+  const tell = eventsOfTurn(turn[0]?.turnId ?? null);
+  const end = turnOutcomeOf(turn.at(-1)!) ? history.length - 1 : history.length;
+  return history.toSpliced(end, 0, ...missing.flatMap((part) => tellReply(part, tell)));
+}
+
+function isTold(answer: string, replies: readonly AgentEvent[]): boolean {
+  const known = answer.trim();
+  return replies.some((event) => {
+    if (event.type !== 'assistant.delta' && event.type !== 'assistant.completed') return false;
+    const told = event.payload.text.trim();
+    return told !== '' && known.startsWith(told.slice(0, known.length));
+  });
+}
+
+function tellSection(section: Section): readonly AgentEvent[] {
+  const tell = eventsOfTurn(`before:${randomUUID()}`);
+  const [first] = section;
+  const end = section.find((part) => part.kind === 'turn-end');
+  const outcome = end && end.outcome !== 'degraded' ? end.outcome : 'completed';
+  return [
+    tell('turn.started', first?.kind === 'user' ? first : {}),
+    ...section.flatMap((part) => tellReply(part, tell)),
+    tell(`turn.${outcome}`, {}),
+  ];
+}
+
+function tellReply(part: AgentPart, tell: TellEvent): readonly AgentEvent[] {
+  if (part.kind === 'assistant') {
+    const { id, text, truncated } = part;
+    return [tell('assistant.completed', { text, ...(truncated && { truncated: true }) }, id)];
+  }
+  if (!('output' in part) || part.problem) return [];
+  const { id, turnId: _, itemId: __, ...activity } = part;
+  if (part.kind !== 'warning' && part.kind !== 'error') return [tell('activity.updated', activity, id)];
+  return [tell('notice', { kind: part.kind, message: part.label, detail: part.output })];
+}
