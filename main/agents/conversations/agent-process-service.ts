@@ -9,6 +9,7 @@ import type { DesktopRuntime } from '#runtime/port.ts';
 import type { AgentRequestOf } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
+import { fieldsOf } from '#shared/fields.ts';
 import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ItemHosts } from '../../item-hosts/item-hosts.ts';
@@ -152,6 +153,7 @@ export function createAgentProcessService(options: ServiceOptions) {
       return snapshot;
     } catch (error) {
       programs.forget(start.runtimeId);
+      if (fieldsOf(error)['code'] === 'CONVERSATION_GONE') catalog.miss(sessionId);
       await lifecycle.close(execution).catch(() => {}); // what has not ended stays listed, and can be ended from there
       throw error;
     }

@@ -19,12 +19,14 @@ export interface ConversationCatalog {
   /** Takes up what an agent keeps itself, and was never opened here. */
   addFound(runtimeId: string, rootPath: string, page: AgentHistoryPage): Promise<void>;
   remove(sessionId: string): void;
+  /** Its agent no longer has it: it is listed again when the agent tells of it. */
+  miss(sessionId: string): void;
   /** Completes when all is on the disk. */
   flush(): Promise<void>;
 }
 
 /** Of a removed one enough is kept to know it again when its agent tells of it. */
-type Entry = ConversationRecord & { readonly isRemoved?: boolean };
+type Entry = ConversationRecord & { readonly isRemoved?: boolean; readonly isMissing?: boolean };
 
 const VERSION = 1;
 /** Changes that come close together are written once. */
@@ -33,27 +35,37 @@ const MAX_RECORDS = 5_000;
 
 export function createConversationCatalog(filePath: string): ConversationCatalog {
   /** In the order of their last change, oldest first. */
-  const records = read();
+  const known = new Map<string, Entry>();
+  let isRead = false;
+  let isWritten = true;
+  const records = read()
+    .catch((error: unknown) => {
+      console.warn('The list of conversations could not be read:', describeError(error));
+    })
+    .then(() => known);
   let timer: NodeJS.Timeout | undefined;
   let writing = Promise.resolve();
 
-  async function read(): Promise<Map<string, Entry>> {
-    const known = new Map<string, Entry>();
-    try {
-      const text = await readFile(filePath, 'utf8').catch(allowMissing);
-      if (text === null) return known;
-      const stored = parseFields(text)?.['conversations'];
-      if (Array.isArray(stored)) {
-        for (const record of stored.filter(isRecord)) known.set(record.id, record);
-      } else await rename(filePath, `${filePath}.corrupt.${Date.now()}`);
-    } catch (error) {
-      console.warn('The list of conversations could not be read:', describeError(error));
-    }
-    return known;
+  /** What has changed since the start goes before what is stored. */
+  async function read(): Promise<void> {
+    const text = await readFile(filePath, 'utf8').catch(allowMissing);
+    const { version, conversations } = parseFields(text) ?? {};
+    if (Number(version) > VERSION) throw new Error('It was written by a newer version.');
+    if (Array.isArray(conversations)) {
+      const changed = [...known];
+      known.clear();
+      for (const record of conversations.filter(isRecord)) known.set(record.id, record);
+      for (const [id, record] of changed) {
+        known.delete(id);
+        known.set(id, record);
+      }
+    } else if (text !== null) await rename(filePath, `${filePath}.corrupt.${Date.now()}`);
+    isRead = true;
   }
 
-  function change(apply: (known: Map<string, Entry>) => void): void {
+  function change(apply: () => void): void {
     void records.then(apply);
+    isWritten = false;
     timer ??= setTimeout(() => void write(), WRITE_DELAY_MS);
   }
 
@@ -61,13 +73,25 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
     clearTimeout(timer);
     timer = undefined;
     writing = writing.then(async () => {
-      const conversations = [...(await records).values()].slice(-MAX_RECORDS);
-      await writeDurableFile(filePath, JSON.stringify({ version: VERSION, conversations })).catch(
-        (error: unknown) =>
-          console.warn('The list of conversations could not be written:', describeError(error)),
-      );
+      await records;
+      try {
+        if (!isRead) await read(); // to write over it would lose the list
+        isWritten = true;
+        const conversations = [...known.values()].slice(-MAX_RECORDS);
+        await writeDurableFile(filePath, JSON.stringify({ version: VERSION, conversations }));
+      } catch (error) {
+        isWritten = false;
+        console.warn('The list of conversations could not be written:', describeError(error));
+      }
     });
     return writing;
+  }
+
+  function mark(sessionId: string, sign: Pick<Entry, 'isRemoved' | 'isMissing'>): void {
+    change(() => {
+      const record = known.get(sessionId);
+      if (record) known.set(sessionId, { ...record, ...sign });
+    });
   }
 
   return Object.freeze({
@@ -76,15 +100,15 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
       return record?.workspaceRoot === rootPath && !record.isRemoved ? record : null;
     },
     async list(rootPath: string) {
-      const known = [...(await records).values()].filter(
-        ({ workspaceRoot, isRemoved }) => workspaceRoot === rootPath && !isRemoved,
+      const listed = [...(await records).values()].filter(
+        ({ workspaceRoot, isRemoved, isMissing }) => workspaceRoot === rootPath && !isRemoved && !isMissing,
       );
-      return known.toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt));
+      return listed.toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt));
     },
     keep(record: ConversationRecord) {
       // Before the agent has stored it, it cannot be opened again.
       if (!record.isConfirmed) return;
-      change((known) => {
+      change(() => {
         if (known.get(record.id)?.isRemoved) return; // its process tells of it while it ends
         const { providerSessionId } = record;
         for (const [id, other] of known) {
@@ -98,14 +122,16 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
       const native = new Map([...(await records).values()].map((each) => [each.providerSessionId, each]));
       const news = sessions.filter(({ providerSessionId, updatedAt }) => {
         const old = native.get(providerSessionId);
-        return !old || (!old.isRemoved && old.updatedAt < updatedAt);
+        return !old || (!old.isRemoved && (old.isMissing || old.updatedAt < updatedAt));
       });
       if (news.length === 0) return;
-      change((known) => {
+      change(() => {
         for (const { providerSessionId, title, createdAt, updatedAt } of news) {
           const old = native.get(providerSessionId);
           if (old) {
-            known.set(old.id, { ...old, updatedAt }); // somebody went on with it elsewhere
+            // Somebody went on with it elsewhere.
+            const latest = old.updatedAt < updatedAt ? updatedAt : old.updatedAt;
+            known.set(old.id, { ...old, updatedAt: latest, isMissing: false });
             continue;
           }
           const id = randomUUID();
@@ -123,12 +149,9 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
         }
       });
     },
-    remove: (sessionId: string) =>
-      change((known) => {
-        const record = known.get(sessionId);
-        if (record) known.set(sessionId, { ...record, isRemoved: true });
-      }),
-    flush: async () => (timer ? write() : writing),
+    remove: (sessionId: string) => mark(sessionId, { isRemoved: true }),
+    miss: (sessionId: string) => mark(sessionId, { isMissing: true }),
+    flush: async () => (isWritten ? writing : write()),
   });
 }
 

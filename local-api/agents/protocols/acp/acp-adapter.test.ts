@@ -62,6 +62,17 @@ test(
   },
 );
 
+test.each([{}, { TEST_WITHOUT_LIST: '1' }])(
+  'a conversation is known to be kept while the agent is still at its first turn: %j',
+  async (environment) => {
+    const { open, say, stored, asked } = prepareAgent(undefined, undefined, { environment })();
+    await open();
+    await say('run rm -rf build');
+    await stored;
+    await asked();
+  },
+);
+
 test('the effort that the user has configured stays, and another model need not have it', async () => {
   const { adapter, open, texts, ended } = prepareAgent()();
   const { models } = await open();

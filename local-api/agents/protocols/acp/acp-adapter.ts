@@ -66,6 +66,7 @@ interface Turn {
   readonly told: AcpTurn;
   readonly inspector: AcpCompletionInspector | undefined;
   readonly references: readonly AgentPreparedReference[];
+  isAnswered: boolean;
   isInterrupted: boolean;
 }
 
@@ -157,8 +158,11 @@ export function createAcpAdapter(
         break;
       }
     }
-    turn?.inspector?.observe(update);
-    if (turn) turn.told.receive(update).forEach(onEvent);
+    if (!turn) return;
+    turn.inspector?.observe(update);
+    turn.told.receive(update).forEach(onEvent);
+    if (!turn.isAnswered) void checkStored(); // it may work for hours, and nobody knows how that ends
+    turn.isAnswered = true;
   }
 
   /** In a turn, agents change it by themselves. */
@@ -201,9 +205,7 @@ export function createAcpAdapter(
   }
 
   async function openStored(started: AcpClient, storedId: string): Promise<void> {
-    const { capabilities } = started.agent;
-    const { resume } = fieldsOf(capabilities['sessionCapabilities']);
-    const method = capabilities['loadSession'] === true ? 'session/load' : resume ? 'session/resume' : null;
+    const method = openingMethod(started.agent);
     if (method === null) throw new Error(`${label} does not support session load or resume.`);
     sessionId = storedId;
     replay = createAcpReplay();
@@ -276,6 +278,7 @@ export function createAcpAdapter(
       told: createAcpTurn(turnId),
       inspector: settings.createCompletionInspector?.(),
       references,
+      isAnswered: false,
       isInterrupted: false,
     };
     turn = started;
@@ -343,9 +346,9 @@ export function createAcpAdapter(
   async function isStored(): Promise<boolean> {
     const connection = connected();
     const page = await listAcpSessions(connection.client, workspaceRoot, label, null);
-    return (
-      page?.sessions.some(({ providerSessionId }) => providerSessionId === connection.sessionId) ?? false
-    );
+    // Whether one that cannot say it has it shows when it is opened.
+    if (!page) return openingMethod(connection.client.agent) !== null;
+    return page.sessions.some(({ providerSessionId }) => providerSessionId === connection.sessionId);
   }
 
   return {
@@ -376,6 +379,12 @@ export function createAcpAdapter(
       await programs.dispose();
     },
   };
+}
+
+/** How it goes on with a conversation; null when it cannot. */
+function openingMethod({ capabilities }: AcpClient['agent']): string | null {
+  if (capabilities['loadSession'] === true) return 'session/load';
+  return fieldsOf(capabilities['sessionCapabilities'])['resume'] ? 'session/resume' : null;
 }
 
 function seesPictures({ capabilities }: AcpClient['agent']): boolean {

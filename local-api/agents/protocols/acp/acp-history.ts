@@ -24,10 +24,9 @@ export async function listAcpSessions(
   const { capabilities } = client.agent;
   const { list } = fieldsOf(capabilities['sessionCapabilities']);
   if (!list && capabilities['listSessions'] !== true) return null;
-  const page = await client.request('session/list', {
-    cwd: workspaceRoot,
-    ...(cursor !== null && { cursor }),
-  });
+  const params = { cwd: workspaceRoot, ...(cursor !== null && { cursor }) };
+  // An agent at work may answer only when it has done that.
+  const page = await client.request('session/list', params, { timeoutMs: 0 });
   const ours = recordsOf(page['sessions']).filter(({ cwd }) => (cwd ?? workspaceRoot) === workspaceRoot);
   const entries = ours.map(({ sessionId, title, createdAt, updatedAt }) => ({
     providerSessionId: sessionId,

@@ -162,8 +162,8 @@ export function createClaudeAdapter(
     if (isResult) turn = null;
     const providerSessionId = textOf(from) || sessionId;
     for (const event of told.receive(record)) onEvent({ ...event, providerSessionId });
+    if (isResult || type === 'assistant') void checkStored();
     if (!isResult) return;
-    void checkStored();
     requests.askAgain(() => (turn ??= beginOwnTurn()).told);
   }
 

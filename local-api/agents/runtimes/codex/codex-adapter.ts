@@ -58,7 +58,10 @@ export function createCodexAdapter({
     onEvent,
   );
   const checkStored = createStoredCheck(async () => {
-    const { sessions } = await listCodexThreads(connected().request, workspaceRoot, null);
+    const { connection } = connected();
+    const ask: CodexRequest = async (method, params) =>
+      fieldsOf(await connection.request(method, params, { timeoutMs: 0 })); // its work does not end for that
+    const { sessions } = await listCodexThreads(ask, workspaceRoot, null);
     return sessions.some(({ providerSessionId }) => providerSessionId === threadId);
   }, onStored);
   const tell = createCodexEvents();
@@ -159,9 +162,8 @@ export function createCodexAdapter({
         if (event.type === 'turn.started') activeTurnId = event.turnId ?? null;
         if (isEnd && activeTurnId === event.turnId) activeTurnId = null;
         onEvent(event);
-        if (!isEnd) continue;
-        void checkStored();
-        requests.askAgain(questionTurn);
+        if (isEnd || method === 'item/completed') void checkStored();
+        if (isEnd) requests.askAgain(questionTurn);
       }
     }
   }
