@@ -23,6 +23,16 @@ test('one conversation that cannot be read fails its page of the history', () =>
   expect(() => readHistoryPage([good, { ...good, updatedAt: null }], '2')).toThrow('cannot be read');
 });
 
+test('calls to which a model gave the same name are told one by one', () => {
+  const tell = eventsOfTurn('t');
+  const call = (command: string) =>
+    (['running', 'completed'] as const).map((status) =>
+      tell('activity.updated', { kind: 'command', command, status }, 'call_0'),
+    );
+  const [[, one], [, two]] = [call('one'), call('two')];
+  expect(joinTurns([[...call('one'), ...call('two')]]).events).toEqual([one, two]);
+});
+
 test('of too many turns the newest stays, however long it is', () => {
   const turnOf = (id: string, length: number) =>
     Array.from({ length }, (_, index) =>

@@ -69,16 +69,23 @@ export function joinTurns(turns: readonly (readonly AgentEvent[])[]): AgentHisto
   return { events: told.flat(), isPartial };
 }
 
-/** Of an activity only its end counts. It stands where that began. */
+/** Of an activity only its end counts. It stands where that began. Some models give the next one the same name. */
 function tellActivitiesOnce(turn: readonly AgentEvent[]): readonly AgentEvent[] {
-  const activities = turn.filter(({ type }) => type === 'activity.updated');
-  const last = new Map(activities.map((event) => [event.itemId, event]));
-  return turn.flatMap((event) => {
-    if (event.type !== 'activity.updated') return [event];
-    const end = last.get(event.itemId);
-    last.delete(event.itemId);
-    return end ? [end] : [];
-  });
+  const told: AgentEvent[] = [];
+  const places = new Map<AgentEvent['itemId'], number>();
+  for (const event of turn) {
+    if (event.type !== 'activity.updated') {
+      told.push(event);
+      continue;
+    }
+    const place = places.get(event.itemId) ?? told.length;
+    const known = told[place];
+    const isOver = known?.type === 'activity.updated' && known.payload.status !== 'running';
+    const isNext = isOver && event.payload.status === 'running';
+    places.set(event.itemId, isNext ? told.length : place);
+    told[isNext ? told.length : place] = event;
+  }
+  return told;
 }
 
 /** Tells once that the agent's store holds the conversation. The end of a turn alone does not prove it. */

@@ -7,6 +7,7 @@ import { putPart } from './parts.ts';
 
 /* What an agent does: its tools, commands, edits, plans and thoughts, and what goes wrong. */
 
+const ACTIVITY = 'activity:';
 type ActivityEvent = AgentEventOf<'activity.updated' | 'activity.output'>;
 
 export function showActivity(display: AgentDisplay, event: AgentEventOf<'activity.updated'>): AgentDisplay {
@@ -22,14 +23,24 @@ export function growActivity(display: AgentDisplay, event: AgentEventOf<'activit
   return putPart(display, { ...old, output: output.slice(-MAX_OUTPUT), ...(isCut && { truncated: true }) });
 }
 
-function findActivity(
-  { parts }: AgentDisplay,
-  { turnId = null, itemId = null, payload }: ActivityEvent,
-): AgentActivity {
-  const id = `activity:${itemId ?? turnId}`;
-  const known = parts.findLast((part) => part.id === id);
-  if (known && 'output' in known) return known;
+function findActivity({ parts }: AgentDisplay, event: ActivityEvent): AgentActivity {
+  const { turnId = null, itemId = null, payload } = event;
+  const named = parts.findLast(
+    (part): part is AgentActivity =>
+      'output' in part && part.id.startsWith(ACTIVITY) && part.itemId === itemId,
+  );
+  if (named && goesOn(named, event)) return named;
+  const id = ACTIVITY + randomUUID();
   return { kind: payload.kind, id, turnId, itemId, status: 'running', label: '', output: '' };
+}
+
+/** Some models number their calls anew with each answer. */
+function goesOn({ kind, status, turnId }: AgentActivity, event: ActivityEvent): boolean {
+  const isOver = status !== 'running' && status !== 'unknown';
+  const begins = 'status' in event.payload && event.payload.status === 'running';
+  if (turnId === (event.turnId ?? null)) return !isOver || !begins;
+  // A helper in the background may end in a later turn. Plans do not.
+  return event.itemId != null && kind !== 'plan' && !isOver && !begins;
 }
 
 /** A word on the agent's own life, which is told elsewhere. */

@@ -130,6 +130,35 @@ describe('a turn', () => {
     expect(transcript(display)).toEqual(expected);
   });
 
+  test('has its own plan and calls, also where a model gives them the names of earlier ones', () => {
+    const display = createLiveDisplay();
+    for (const turnId of ['t1', 't2']) {
+      const tell = eventsOfTurn(turnId);
+      const command = { kind: 'command', command: turnId } as const;
+      say(
+        display,
+        tell('turn.started', {}),
+        tell('activity.updated', { kind: 'plan', status: 'running', output: turnId }, 'plan'),
+        tell('activity.updated', { ...command, status: 'running' }, 'call_0'),
+        tell('activity.updated', { ...command, status: 'completed' }, 'call_0'),
+        tell('activity.updated', { ...command, status: 'running' }, 'call_0'),
+        tell('turn.completed', {}),
+      );
+    }
+    // A helper in the background has ended.
+    const ended = { kind: 'command', status: 'completed', output: 'Done' } as const;
+    display.apply(eventsOfTurn('t3')('activity.updated', ended, 'call_0'));
+    const rows = display.get().parts.map((part) => 'output' in part && [part.turnId, part.kind, part.status]);
+    expect(rows).toEqual([
+      ['t1', 'plan', 'unknown'],
+      ['t1', 'command', 'completed'],
+      ['t1', 'command', 'unknown'],
+      ['t2', 'plan', 'unknown'],
+      ['t2', 'command', 'completed'],
+      ['t2', 'command', 'completed'],
+    ]);
+  });
+
   test('does not count the time in which it waits for the user', () => {
     const display = createLiveDisplay();
     const ask = (requestId: string) => event('question.requested', { requestId, questions: [] });

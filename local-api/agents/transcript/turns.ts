@@ -1,4 +1,4 @@
-import type { AgentActivity, AgentDisplay, AgentTurnOutcome } from '#shared/agents/contract/display.ts';
+import type { AgentDisplay, AgentTurnOutcome } from '#shared/agents/contract/display.ts';
 import type { AgentEventOf } from '../agent-events/agent-event.ts';
 import { sealAnswers } from './answers.ts';
 import { changeParts, putPart } from './parts.ts';
@@ -27,11 +27,8 @@ export function endTurn(
     : before;
   const recovery = 'recovery' in payload ? payload.recovery : undefined;
   const isRunning = turnId === display.runningTurnId;
-  // One plan serves all turns.
-  const settled = settleActivities(
-    sealAnswers(closeRequests(display, (request) => request.turnId === turnId)),
-    (activity) => activity.turnId === turnId || (activity.kind === 'plan' && isRunning),
-  );
+  const closed = closeRequests(display, (request) => request.turnId === turnId);
+  const settled = settleActivities(sealAnswers(closed), turnId);
   const ended: AgentDisplay = {
     ...settled,
     ...(isRunning && { runningTurnId: null, connectionStatus: null }),
@@ -44,8 +41,10 @@ export function endTurn(
 }
 
 /** Nobody will say how these end. */
-function settleActivities(display: AgentDisplay, isOver: (activity: AgentActivity) => boolean): AgentDisplay {
+function settleActivities(display: AgentDisplay, turnId: string): AgentDisplay {
   return changeParts(display, (part) =>
-    'output' in part && part.status === 'running' && isOver(part) ? { ...part, status: 'unknown' } : part,
+    'output' in part && part.status === 'running' && part.turnId === turnId
+      ? { ...part, status: 'unknown' }
+      : part,
   );
 }

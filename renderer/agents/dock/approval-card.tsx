@@ -75,9 +75,8 @@ function subjectsOf(
   { commandActions, itemId }: AgentApproval,
   { parts }: ApprovalCardProps['display'],
 ): readonly string[] {
-  const changes = parts.flatMap((part) =>
-    itemId !== null && 'changes' in part && part.itemId === itemId ? (part.changes ?? []) : [],
-  );
+  const activity = parts.findLast((part) => 'output' in part && part.itemId === itemId);
+  const changes = (itemId !== null && activity && 'changes' in activity && activity.changes) || [];
   const actions = commandActions
     .slice(0, MAX_ACTIONS)
     .map((action) => [action['type'], action['path'] ?? action['command']].map(usableText).join(' ').trim());
