@@ -172,6 +172,36 @@ test('a conversation goes on in a copy, and a draft with another agent', { timeo
   expect(await conversation.getByText('Two').count()).toBe(0);
 });
 
+test('what was asked earlier is asked in other words, in a copy', { timeout: 90_000 }, async () => {
+  const home = makeTestFolder();
+  const program = fileURLToPath(
+    new URL('../local-api/agents/runtimes/claude/test-claude-program.ts', import.meta.url),
+  );
+  const script = `[ "$1" = --version ] && echo '2.1.0 (Claude Code)' || exec '${process.execPath}' '${program}' "$@"`;
+  installPrograms(home, { claude: script });
+  const { window, field, conversation } = await talkTo('Claude Code', home, makeTestFolder());
+  for (const [index, prompt] of ['One', 'Two', 'Three'].entries()) {
+    await field.fill(prompt);
+    await window.keyboard.press('Enter');
+    await conversation.getByText(`Answer ${index + 1}.`).waitFor();
+  }
+  const askAgain = async (prompt: string) => {
+    const said = conversation.getByRole('article', { name: 'You' }).filter({ hasText: prompt });
+    await said.getByRole('button', { name: 'Ask differently in a copy' }).click();
+    await field.getByText(prompt).waitFor();
+  };
+  await askAgain('Two');
+  await conversation.getByText('Answer 1.').waitFor();
+  await field.pressSequentially(' and a half');
+  await field.press('Enter');
+  await conversation.getByText('Answer 2.').waitFor();
+  expect(await conversation.getByText('Two and a half').count()).toBe(1);
+  expect(await conversation.getByText('Three').count()).toBe(0);
+
+  await askAgain('One'); // nothing came before
+  await conversation.getByText('Answer 1.').waitFor({ state: 'detached' });
+});
+
 test('a new conversation has what was written in one that has gone unsaid', { timeout: 90_000 }, async () => {
   const [home, project, folder] = [makeTestFolder(), makeTestFolder(), makeTestFolder()];
   installOpenCode(home);

@@ -143,6 +143,10 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
     commit({ items: new Map(state.items).set(itemId, { ...entry, snapshot }) });
   }
 
+  function openItem(kind: string, recipeId: string, target: string | null = null): void {
+    void create(kind, recipeId, { target });
+  }
+
   function itemContext(itemId: string): WorkbenchItemContext | null {
     const entry = state.items.get(itemId);
     return (
@@ -150,7 +154,7 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
         ...entry,
         project: context,
         updateSnapshot: (snapshot) => updateSnapshot(itemId, snapshot),
-        openItem: (kind, recipeId, target) => void create(kind, recipeId, { target: target ?? null }),
+        openItem,
       }) ??
       null
     );

@@ -7,10 +7,12 @@ import { startConversation, type Conversation } from '#local-api/agents/conversa
 import { feedPage } from '#local-api/agents/conversation/display-feed.ts';
 import { createAgentTurns, type AgentTurns } from '#local-api/agents/conversation/turns.ts';
 import { findAgentRuntime } from '#local-api/agents/runtimes/agent-runtimes.ts';
+import type { ForkPlace } from '#local-api/agents/runtimes/agent-adapter.ts';
 import type { AgentHistoryPage } from '#local-api/agents/runtimes/agent-history.ts';
 import type { AgentRuntime } from '#local-api/agents/runtimes/agent-runtime.ts';
 import { observeStartedPrograms } from '#local-api/programs/start-program.ts';
 import type { Port, Wire } from '#runtime/port.ts';
+import type { AgentPart } from '#shared/agents/contract/display.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import type { ModelConnectionPort } from '#shared/agents/models/model-lease.ts';
 import { fieldsOf } from '#shared/fields.ts';
@@ -83,13 +85,17 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
     snapshot: () => require().conversation.snapshot(),
     command: (request) => require().turns.dispatch(request),
     compact: () => require().turns.compact(),
-    fork() {
+    fork(beforeTurnId) {
       const { conversation } = require();
       conversation.requireConnected();
       const { adapter, display } = conversation;
-      const isIdle = display.get().runningTurnId === null;
-      if (!isIdle) throw new Error('Stop the active turn before copying this conversation.');
-      if (conversation.capabilities.fork && adapter.forkSession) return adapter.forkSession();
+      const { runningTurnId, parts } = display.get();
+      const isOver = runningTurnId === null || beforeTurnId !== null;
+      if (!isOver) throw new Error('Stop the active turn before copying this conversation.');
+      const { fork, forkBeforePrompt } = conversation.capabilities;
+      if (adapter.forkSession && (beforeTurnId === null ? fork : forkBeforePrompt)) {
+        return adapter.forkSession(beforeTurnId === null ? null : placeBefore(beforeTurnId, parts));
+      }
       throw new Error(`${conversation.label} does not copy conversations.`);
     },
   };
@@ -103,6 +109,13 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
     },
     closeAll: async () => started?.conversation.close(),
   });
+}
+
+function placeBefore(nextTurnId: string, parts: readonly AgentPart[]): ForkPlace {
+  const turnIds = [...new Set(parts.map(({ turnId }) => turnId))].filter((turnId) => turnId !== null);
+  const lastTurnId = turnIds[turnIds.indexOf(nextTurnId) - 1];
+  if (lastTurnId === undefined) throw new Error('Nothing is known of what was said before.');
+  return { lastTurnId, nextTurnId };
 }
 
 function findRuntime(id: string): AgentRuntime {

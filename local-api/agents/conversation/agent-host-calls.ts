@@ -23,8 +23,8 @@ export interface AgentHostCalls {
   /** With the references that the main process has authorised. */
   command: [AgentCommandRequest & { readonly preparedReferences?: readonly AgentPreparedReference[] }];
   compact: [];
-  /** The agent copies the conversation, and this one goes on. */
-  fork: [];
+  /** The agent copies the conversation, whole or up to a turn, and this one goes on. */
+  fork: [beforeTurnId: string | null];
 }
 
 export interface AgentHostAnswers {

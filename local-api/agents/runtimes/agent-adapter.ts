@@ -86,7 +86,8 @@ export interface AgentAdapter {
   resolveApproval(requestId: string, decision: AgentApprovalDecision): Promise<void> | void;
   /** A row for each question; null refuses to answer. */
   resolveQuestion(requestId: string, answers: readonly (readonly string[])[] | null): Promise<void> | void;
-  forkSession?(): Promise<{ readonly providerSessionId: string }>;
+  /** Copies the conversation, or what came before one of its turns. */
+  forkSession?(before: ForkPlace | null): Promise<{ readonly providerSessionId: string }>;
   compactSession?(): Promise<void>;
   /** Whether a file that the prompt mentions stands there with its path; else it travels beside the prompt. */
   namesPath(reference: AgentPreparedReference): boolean;
@@ -94,6 +95,12 @@ export interface AgentAdapter {
   terminate(reason: string): void;
   /** Completes when nothing of it is left running, and fails when that cannot be said. May be called again. */
   dispose(): Promise<void>;
+}
+
+/** Between two turns. */
+export interface ForkPlace {
+  readonly lastTurnId: string;
+  readonly nextTurnId: string;
 }
 
 /** A stored conversation is gone. That says nothing against the agent. */

@@ -137,7 +137,7 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
       const source = service.require(context.ownerId, context.rootPath, request);
       const record = await catalog.find(request.sessionId, context.rootPath);
       if (!record) throw hostError('SESSION_UNSAVED', 'The agent has not stored this conversation yet.');
-      const { providerSessionId } = await service.fork(source);
+      const { providerSessionId } = await service.fork(source, request.beforeTurnId ?? null);
       const sessionId = randomUUID();
       const title = t('native.agent.copiedConversation', { title: record.title });
       const now = new Date().toISOString();

@@ -281,7 +281,7 @@ export function createAgentProcessService(options: ServiceOptions) {
     command: ({ host }: RunningConversation, ...request: AgentHostCalls['command']) =>
       call(host, 'command', request),
     compact: ({ host }: RunningConversation) => call(host, 'compact', [], COMPACT_MS),
-    fork: ({ host }: RunningConversation) => call(host, 'fork', []),
+    fork: ({ host }: RunningConversation, beforeTurnId: string | null) => call(host, 'fork', [beforeTurnId]),
     close: ({ execution }: RunningConversation) => lifecycle.close(execution),
     isRunning: (sessionId: string) => running.has(sessionId),
     closeProject: (ownerId: number, rootPath: string) =>

@@ -255,6 +255,14 @@ export function createAgentConversation(options: AgentConversationOptions) {
     if (wasOpen) answerOf(answer);
   }
 
+  async function fork(place: { readonly beforeTurnId?: string }): Promise<string | null> {
+    let copy: string | null = null;
+    await attempt(async () => {
+      copy = answerOf(await desktop.forkAgentSession({ ...wholeSession(), ...place })).sessionId;
+    });
+    return copy;
+  }
+
   async function beginAnew(agent: string): Promise<void> {
     if (sessionId !== null && !(await attempt(() => endSession()))) return;
     if (sessionId !== null) keepWords(sessionId, NO_WORDS);
@@ -403,12 +411,22 @@ export function createAgentConversation(options: AgentConversationOptions) {
     /** Ends this one and begins another in its place, also with another agent. The draft stays. */
     beginAnew: (agent = runtimeId) => beginAnew(agent),
     /** A copy for a tab of its own; null when there is none. */
-    async copy(): Promise<string | null> {
-      let copy: string | null = null;
-      await attempt(async () => {
-        copy = answerOf(await desktop.forkAgentSession(wholeSession())).sessionId;
-      });
-      return copy;
+    copy: () => fork({}),
+    /**
+     * A copy of what came before a prompt, which takes its words as a draft. Without a target it is a new conversation, as
+     * nothing came before; null when there is none.
+     */
+    async copyBefore({ turnId, text }: AgentPrompt): Promise<{ readonly target?: string } | null> {
+      const { parts = [], isPartial } = state.snapshot?.display ?? {};
+      const isFirst = !isPartial && parts.find((part) => part.turnId !== null)?.turnId === turnId;
+      if (isFirst) {
+        keepNewDraft(crypto.randomUUID(), project.rootPath, text);
+        return {};
+      }
+      const copy = await fork({ beforeTurnId: turnId! });
+      if (copy === null) return null;
+      keepWords(copy, { ...NO_WORDS, draft: text });
+      return { target: copy };
     },
     /** Makes room by having the agent summarise what was said. */
     compact: () => compact(EMPTY_DRAFT),

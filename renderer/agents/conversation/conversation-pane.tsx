@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { AgentPrompt } from '#shared/agents/contract/display.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type {
@@ -123,16 +124,24 @@ export function ConversationPane({
     if (phase !== 'starting') installed.noteStart(runtimeId, hindrance);
   }, [installed, runtimeId, phase, hindrance]);
 
+  const canAskAgain = snapshot?.capabilities.forkBeforePrompt === true;
+  const { openItem } = context;
   const surroundings = useMemo(
     () => ({
       agentName,
+      askAgain: canAskAgain
+        ? async (prompt: AgentPrompt) => {
+            const copy = await conversation.copyBefore(prompt);
+            if (copy) openItem(item.kind, runtimeId, copy.target);
+          }
+        : null,
       openLink: (address: string) => void desktop.openExternalUrl(address).catch(() => {}),
       fileOpener(path: string) {
         const own = relativeHostPath(project.rootPath, path);
         return own === null ? null : () => onOpenDocument(project.rootPath, own);
       },
     }),
-    [desktop, agentName, project, onOpenDocument],
+    [desktop, agentName, canAskAgain, conversation, openItem, item.kind, runtimeId, project, onOpenDocument],
   );
   const isKept = !isForgotten(failure);
   const approval = snapshot?.display.approvals[0];

@@ -129,7 +129,9 @@ export function createPromptEditor(options: PromptEditorOptions): PromptEditor {
       view.dispatch({ effects: label.reconfigure(labelling), annotations });
     } else if (next.text !== text || !isSameMentions(next.mentions, mentions)) {
       const changes = findChange(text, next.text);
-      view.dispatch({ changes, effects: setMentions.of(next.mentions), annotations });
+      // Whoever has written nothing yet goes on behind it.
+      const selection = text === '' && { selection: { anchor: next.text.length } };
+      view.dispatch({ changes, ...selection, effects: setMentions.of(next.mentions), annotations });
     }
     if (!isSameReferences(references, known) || next.text === '')
       view.dispatch({ effects: setReferences.of(references), annotations });

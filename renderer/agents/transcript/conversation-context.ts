@@ -1,8 +1,11 @@
 import { createContext } from 'react';
+import type { AgentPrompt } from '#shared/agents/contract/display.ts';
 
 /** What the entries of a conversation know of where they stand. */
 interface ConversationContextValue {
   readonly agentName: string;
+  /** Asks it in other words, where nothing is known of what came since; null for an agent with which that can't be done. */
+  readonly askAgain: ((prompt: AgentPrompt) => void) | null;
   /** Opens a link outside of the application. */
   readonly openLink: (address: string) => void;
   /** Opens a file of the project; null for what lies elsewhere. */
@@ -11,6 +14,7 @@ interface ConversationContextValue {
 
 export const ConversationContext = createContext<ConversationContextValue>({
   agentName: '',
+  askAgain: null,
   openLink: () => {},
   fileOpener: () => null,
 });

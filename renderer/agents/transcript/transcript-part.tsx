@@ -1,7 +1,8 @@
-import { CircleAlert, Clock } from 'lucide-react';
+import { CircleAlert, Clock, Pencil } from 'lucide-react';
 import { use, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentPart, AgentPrompt } from '#shared/agents/contract/display.ts';
+import { IconButton } from '#ui/kit/controls/button.tsx';
 import { problemText } from '../failure-text.ts';
 import { ActivityDetail } from './activity-detail.tsx';
 import { AgentMarkdown } from './agent-markdown.tsx';
@@ -56,6 +57,7 @@ export function TranscriptPart({ part }: { readonly part: AgentPart }): ReactNod
 
 function UserMessage({ part }: { readonly part: AgentPrompt }): ReactNode {
   const { t } = useLocalization();
+  const { askAgain } = use(ConversationContext);
   const { text, deliveryStatus, references = [], promptMentions = [] } = part;
   const isMentioned = (id: string) => promptMentions.some(({ referenceId }) => referenceId === id);
   const beside = references.filter(({ id }) => !isMentioned(id));
@@ -67,6 +69,13 @@ function UserMessage({ part }: { readonly part: AgentPrompt }): ReactNode {
       aria-label={t('agent.message.you')}
       data-delivery={deliveryStatus}
     >
+      {askAgain && part.turnId !== null && (
+        <IconButton
+          label={t('agent.message.askAgain')}
+          icon={<Pencil size={14} strokeWidth={1.75} aria-hidden />}
+          onClick={() => askAgain(part)}
+        />
+      )}
       {isWaiting && (
         <small>
           <Clock size={13} strokeWidth={1.75} aria-hidden />

@@ -99,7 +99,8 @@ const REQUESTS = {
   },
   'agent:session-close': { sessionId: id },
   'agent:session-compact': { sessionId: id },
-  'agent:session-fork': { sessionId: id },
+  /** Whole, or what came before a turn. */
+  'agent:session-fork': { sessionId: id, beforeTurnId: ifGiven(id) },
   'agent:session-delete': { sessionId: id },
   'agent:sessions-list': {
     runtimeId: ifGiven(assertRuntimeId),

@@ -17,6 +17,8 @@ export interface AgentOffer {
 export interface AgentCapabilities {
   /** It copies conversations. */
   readonly fork: boolean;
+  /** It also copies only what came before a prompt. */
+  readonly forkBeforePrompt?: boolean;
   /** It makes room by summarising what was said. */
   readonly compaction: boolean;
   /** It hears what is said during a turn. */

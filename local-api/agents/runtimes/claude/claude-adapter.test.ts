@@ -147,7 +147,7 @@ test.skipIf(!claudeProgram)(
     expect(await again.recall()).toEqual(['Make files', ...said.slice(0, 2), 'Once more', ...said.slice(2)]);
 
     const copy = connect();
-    const { providerSessionId: copied } = await again.adapter.forkSession!();
+    const { providerSessionId: copied } = await again.adapter.forkSession!(null);
     await copy.open(copied, choices);
     await copy.say('Only here');
     await copy.ended();

@@ -55,6 +55,7 @@ const MERCY_MS = 5_000;
 const GONE = /no conversation found/iu;
 const CAPABILITIES = {
   fork: true,
+  forkBeforePrompt: true,
   compaction: false,
   steer: false,
   steerWithFiles: false,
@@ -198,8 +199,8 @@ export function createClaudeAdapter(
 
   const startTurn: AgentAdapter['startTurn'] = async ({ prompt, references, ...choices }) => {
     if (turn) throw new Error('A Claude Code turn is already running.');
-    const turnId = `claude:${randomUUID()}`;
     const promptId = randomUUID();
+    const turnId = `claude:${promptId}`; // as it is called when the conversation is read again
     const started: Turn = {
       told: createClaudeTurn(turnId, tools),
       promptId,
@@ -261,7 +262,10 @@ export function createClaudeAdapter(
       requests.answer(requestId, rows);
       endQuestion();
     },
-    forkSession: async () => ({ providerSessionId: await copyClaudeTranscript(await findTranscript()) }),
+    async forkSession(before) {
+      const promptId = before?.nextTurnId.replace(/^claude:/u, '') ?? null;
+      return { providerSessionId: await copyClaudeTranscript(await findTranscript(), promptId) };
+    },
     namesPath: (reference) => !isPicture(reference),
     terminate: programs.terminate,
     async dispose() {

@@ -5,6 +5,7 @@ import { makeTestFolder } from '../../../test-folder.ts';
 import { activitiesOf, textsOf } from '../../test-conversation.ts';
 import { createLiveDisplay } from '../../transcript/live-display.ts';
 import { readClaudeHistory } from './claude-history.ts';
+import { copyClaudeTranscript } from './claude-sessions.ts';
 
 const said = (id: string, text: string) => ({
   type: 'assistant',
@@ -89,4 +90,10 @@ test('a saved conversation is told as it was, without what was taken back or nev
   );
   const ends = events.filter(({ type }) => /^turn\.(?!started)/.test(type)).map(({ type }) => type);
   expect(ends.filter((type) => type === 'turn.interrupted')).toHaveLength(1);
+
+  const copied = await copyClaudeTranscript(file, 'a');
+  const before = await readClaudeHistory(path.join(folder, `${copied}.jsonl`));
+  const copy = createLiveDisplay();
+  copy.applyHistory(before.events, before.isPartial);
+  expect(textsOf(copy.get())).toEqual(['First', 'Two commands at once.', 'Both ran.']);
 });

@@ -124,7 +124,7 @@ function splitTurns(rows: readonly Fields[]): readonly (readonly Fields[])[] {
 
 function tellTurn(rows: readonly Fields[], tools: Map<string, ClaudeTool>): AgentEvent[] {
   const [first = {}] = rows;
-  const turn = createClaudeTurn(`claude:history:${textOf(first['uuid'], 160)}`, tools);
+  const turn = createClaudeTurn(`claude:${textOf(first['uuid'], 160)}`, tools);
   const said = rows.flatMap((row) => {
     const { message, toolUseResult, isApiErrorMessage, content, uuid } = row;
     if (isInterruption(row)) turn.interrupt();

@@ -25,15 +25,27 @@ export async function findClaudeTranscript(root: string, sessionId: string): Pro
   return files[found.findIndex((status) => status?.isFile() && status.size > 0)] ?? null;
 }
 
-/** Copies a conversation beside itself, and answers the id of the copy. */
-export async function copyClaudeTranscript(file: string): Promise<string> {
+/** Copies a conversation beside itself, or what came before a prompt, and answers the id of the copy. */
+export async function copyClaudeTranscript(file: string, promptId: string | null): Promise<string> {
   const id = randomUUID();
-  const text = await readFile(file, 'utf8');
+  const whole = await readFile(file, 'utf8');
+  const text = promptId === null ? whole : textBefore(whole, promptId);
   const nameOf = (sessionId: string) => `"sessionId":"${sessionId}"`;
   const copy = text.replaceAll(nameOf(path.basename(file, '.jsonl')), nameOf(id));
   const { mode } = await stat(file);
   await writeFile(path.join(path.dirname(file), `${id}.jsonl`), copy, { flag: 'wx', mode });
   return id;
+}
+
+/** Each message names the one before it. */
+function textBefore(transcript: string, promptId: string): string {
+  const lines = transcript.split('\n');
+  const find = (id: string) =>
+    lines.findIndex((line) => line.includes(id) && parseFields(line)?.['uuid'] === id);
+  const { parentUuid, logicalParentUuid } = parseFields(lines[find(promptId)]) ?? {};
+  const last = find(String(parentUuid ?? logicalParentUuid));
+  if (last < 0) throw new Error('Claude Code has nothing from before this prompt.');
+  return `${lines.slice(0, last + 1).join('\n')}\n`;
 }
 
 /** Those of one project, the newest first. */

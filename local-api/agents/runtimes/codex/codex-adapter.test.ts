@@ -67,11 +67,16 @@ test.skipIf(!codexProgram)(
     await again.open(providerSessionId);
     expect(await again.recall()).toEqual(kept);
     expect(toolsOf(again.activities()).slice(0, 3)).toEqual(done);
-    const { providerSessionId: copied } = await again.adapter.forkSession!();
+    const { providerSessionId: copied } = await again.adapter.forkSession!(null);
     const copy = connect();
     await copy.open(copied);
     expect(copied).not.toBe(providerSessionId);
     expect(await copy.recall()).toEqual(kept);
+    const [lastTurnId, nextTurnId] = new Set(again.display.get().parts.map(({ turnId }) => turnId!));
+    const beginning = connect();
+    const place = { lastTurnId: lastTurnId!, nextTurnId: nextTurnId! };
+    await beginning.open((await again.adapter.forkSession!(place)).providerSessionId);
+    expect(await beginning.recall()).toEqual(['Make files', 'I try it.', 'One was not wanted.']);
     const gone = connect().open('0190a0a0-0000-7000-8000-000000000000');
     await expect(gone).rejects.toMatchObject({ code: 'CONVERSATION_GONE' });
     expect(existsSync(path.join(workspaceRoot, 'ran-unasked'))).toBe(false);

@@ -33,6 +33,7 @@ const PERMISSIONS = { approvalPolicy: 'on-request', sandbox: 'workspace-write' }
 const GONE = /no rollout found for thread id/iu;
 const CAPABILITIES = {
   fork: true,
+  forkBeforePrompt: true,
   compaction: true,
   steer: true,
   steerWithFiles: false,
@@ -237,9 +238,10 @@ export function createCodexAdapter({
       requests.answer(requestId, rows);
       endQuestion();
     },
-    async forkSession() {
+    async forkSession(before) {
+      const params = { threadId, excludeTurns: true, ...(before && { lastTurnId: before.lastTurnId }) };
       // Who makes a copy keeps it to itself for as long as it runs.
-      const { thread } = await look((request) => request('thread/fork', { threadId, excludeTurns: true }));
+      const { thread } = await look((request) => request('thread/fork', params));
       return { providerSessionId: requireId(fieldsOf(thread)['id']) };
     },
     async compactSession() {
