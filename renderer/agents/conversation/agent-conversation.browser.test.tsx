@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { EMPTY_AGENT_DISPLAY } from '#shared/agents/contract/display.ts';
 import { SESSION_PORT_MESSAGE } from '#shared/item-hosts/session-connection.ts';
 import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-bridge.ts';
 import { createAgentConversation, type AgentDesktop } from './agent-conversation.ts';
 
-test('late news of the end of a process does not end the one that has taken its place', async () => {
+/** A conversation, and the news that one of its lives has ended. */
+function converse() {
   let lives = 0;
   const begin = async () => ({
     revision: 1,
@@ -13,6 +14,7 @@ test('late news of the end of a process does not end the one that has taken its 
     capabilities: {},
   });
   let tellFailure!: (failure: SessionRuntimeFailure) => void;
+  const heard: unknown[] = [];
   const conversation = createAgentConversation({
     desktop: {
       onSessionRuntimeFailure(listener) {
@@ -26,6 +28,9 @@ test('late news of the end of a process does not end the one that has taken its 
         window.postMessage({ type: SESSION_PORT_MESSAGE, binding }, '*', [new MessageChannel().port2]);
         return binding;
       },
+      async dispatchAgentCommand(request) {
+        heard.push([request.instanceId, 'prompt' in request && request.prompt]);
+      },
     } as Partial<AgentDesktop> as AgentDesktop,
     project: {} as never,
     itemId: crypto.randomUUID(),
@@ -33,9 +38,18 @@ test('late news of the end of a process does not end the one that has taken its 
     target: null,
     storage: sessionStorage,
   });
-  const phase = () => conversation.getState().phase;
-  const end = (life: number) =>
-    tellFailure({ kind: 'agent', id: 's', instanceId: `life ${life}`, code: 'HOST_EXITED', message: '' });
+  onTestFinished(conversation.dispose);
+  return {
+    conversation,
+    heard,
+    phase: () => conversation.getState().phase,
+    end: (life: number) =>
+      tellFailure({ kind: 'agent', id: 's', instanceId: `life ${life}`, code: 'HOST_EXITED', message: '' }),
+  };
+}
+
+test('late news of the end of a process does not end the one that has taken its place', async () => {
+  const { conversation, phase, end } = converse();
   await conversation.start();
   end(1);
   expect(phase()).toBe('ended');
@@ -48,5 +62,14 @@ test('late news of the end of a process does not end the one that has taken its 
   expect(phase()).toBe('open');
   end(2);
   expect(phase()).toBe('ended');
-  conversation.dispose();
+});
+
+test('what is sent to an agent that has ended brings it back, and reaches it', async () => {
+  const { conversation, heard, end } = converse();
+  await conversation.start();
+  end(1);
+  conversation.setDraft('Are you there?');
+  await conversation.send();
+  await expect.poll(() => heard).toEqual([['life 2', 'Are you there?']]);
+  expect(conversation.getState()).toMatchObject({ phase: 'open', waiting: null, draft: { text: '' } });
 });

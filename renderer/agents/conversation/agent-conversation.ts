@@ -44,7 +44,7 @@ export interface ConversationState {
   readonly snapshot: AgentSessionSnapshot | null;
   readonly failure: AgentOperationFailure | null;
   readonly draft: PromptDraft;
-  /** Was sent before the agent was ready. */
+  /** Was sent before the agent was ready, or when it had ended. */
   readonly waiting: PromptDraft | null;
   /** Was sent, as it will stand in the conversation. */
   readonly sent: AgentPrompt | null;
@@ -141,7 +141,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   function canSend(): boolean {
-    if (state.phase !== 'open' && state.phase !== 'starting') return false;
+    if (state.phase === 'failed') return false;
     if (state.phase === 'open' && state.snapshot?.capabilities.readOnly) return false;
     return state.draft.text.trim() !== '' && draftReferences().every(({ status }) => status === 'ready');
   }
@@ -370,6 +370,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     if (phase === 'open') return deliver(draft, steeredTurnId);
     change({ waiting: joinDrafts(waiting, draft) });
     setDraft(EMPTY_DRAFT);
+    if (phase === 'ended') await start();
   }
 
   async function deliver(draft: PromptDraft, steeredTurnId: string | null = null): Promise<void> {
