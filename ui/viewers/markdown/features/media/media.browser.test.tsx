@@ -70,13 +70,16 @@ const top = (text: string) => page.getByText(text).element().getBoundingClientRe
 test('the line that somebody reads stays where it is when the pictures above it arrive', async () => {
   const above = Array.from({ length: 6 }, (_, index) => `![${index}](a.png)\n\n`).join('');
   const { view, arrive } = await open(`${above}The line\n\n${'below\n\n'.repeat(60)}`, 'a.png');
-  view.scrollDOM.scrollTop = top('The line') - view.scrollDOM.getBoundingClientRect().top - 40;
-  await new Promise((resolve) => {
-    setTimeout(resolve, 100);
+  const waiting = () => document.querySelectorAll('.is-loading').length;
+  await expect.poll(waiting).toBe(6); // a slow parser shows their source first
+  const settled = new Promise((resolve) => {
+    view.scrollDOM.addEventListener('scrollend', resolve, { once: true });
   });
+  view.scrollDOM.scrollTop = top('The line') - view.scrollDOM.getBoundingClientRect().top - 40;
+  await settled;
   const before = top('The line');
   arrive();
-  await vi.waitFor(() => expect(document.querySelector('.is-loading')).toBeNull());
+  await expect.poll(waiting).toBe(0);
   expect(pictures().length).toBeGreaterThan(0);
   await new Promise(requestAnimationFrame); // the text is moved before anybody sees it
   expect(Math.abs(top('The line') - before)).toBeLessThan(2);

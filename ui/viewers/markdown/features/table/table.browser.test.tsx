@@ -253,9 +253,8 @@ test('a table that grows long keeps the cell in which somebody writes, and draws
   expect(row.isConnected).toBe(true);
   expect(editor.text).toContain('| more! |');
   const { top, bottom } = editor.view.scrollDOM.getBoundingClientRect();
-  const drawn = [...document.querySelectorAll('tr:not([aria-hidden])')].map((each) =>
-    each.getBoundingClientRect(),
-  );
-  const inView = drawn.filter((box) => box.bottom > top && box.top < bottom);
-  expect(inView.length).toBeGreaterThan(15);
+  const drawn = () =>
+    [...document.querySelectorAll('tr:not([aria-hidden])')].map((each) => each.getBoundingClientRect());
+  const inView = () => drawn().filter((box) => box.bottom > top && box.top < bottom).length;
+  await expect.poll(inView).toBeGreaterThan(15);
 });
