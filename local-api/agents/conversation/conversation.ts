@@ -2,10 +2,12 @@ import { randomUUID } from 'node:crypto';
 import type { AgentSessionMetadata, AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import type { AgentDisplay, AgentProblem } from '#shared/agents/contract/display.ts';
 import { loseAgent } from '#shared/agents/lose-agent.ts';
+import { describeError } from '#shared/describe-error.ts';
 import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { AgentEvent } from '../agent-events/agent-event.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import type { AgentAdapterOptions, AgentChoices, OpenedConversation } from '../runtimes/agent-adapter.ts';
+import type { AgentHistoryRead } from '../runtimes/agent-history.ts';
 import type { AgentRuntime } from '../runtimes/agent-runtime.ts';
 import { sealAnswers } from '../transcript/answers.ts';
 import { createLiveDisplay } from '../transcript/live-display.ts';
@@ -117,11 +119,21 @@ export async function startConversation(start: ConversationStart) {
     const conversation = await adapter.open(stored?.providerSessionId ?? null, start.choices);
     if (!stored) return conversation;
     // What the agent remembers is the source of what was said before. Not all agents tell it.
-    const { events, isPartial } = (await adapter.readHistory()) ?? { events: [], isPartial: true };
+    const { events, isPartial } = (await readHistory()) ?? { events: [], isPartial: true };
     const told = events.map((event) => restorePrompt(event, workspaceRoot));
     const history = stored.shown ? addShownBefore(told, stored.shown) : told;
     display.applyHistory(history, isPartial || history.length === 0);
     return conversation;
+  }
+
+  /** An agent that has opened it goes on, also with what can no longer be read. */
+  async function readHistory(): Promise<AgentHistoryRead | null> {
+    try {
+      return await adapter.readHistory();
+    } catch (error) {
+      const message = redactSecretText(describeError(error));
+      return { events: [{ type: 'notice', payload: { kind: 'warning', message } }], isPartial: true };
+    }
   }
 
   function receive(event: AgentEvent): void {

@@ -24,7 +24,8 @@ interface Asked extends PromiseWithResolvers<void> {
   readonly words: string;
 }
 
-export async function converseWithScriptedAgent({ isStored = false, diesEarly = false } = {}) {
+/** With `reading` the conversation is an old one, and that happens while it is read. */
+export async function converseWithScriptedAgent({ reading }: { reading?: 'dies' | 'fails' } = {}) {
   let options!: AgentAdapterOptions;
   let turns = 0;
   /** The turn that the agent is at. */
@@ -63,7 +64,8 @@ export async function converseWithScriptedAgent({ isStored = false, diesEarly = 
       },
     }),
     async readHistory() {
-      if (diesEarly) die();
+      if (reading === 'fails') throw new Error('The store is damaged.');
+      die();
       return null;
     },
     async startTurn({ prompt }) {
@@ -113,7 +115,7 @@ export async function converseWithScriptedAgent({ isStored = false, diesEarly = 
     program: { executablePath: '/agent', environment: {}, version: '1' },
     workspaceRoot: tmpdir(),
     choices: { model: null },
-    ...(isStored && { stored: { providerSessionId: 'native' } }),
+    ...(reading && { stored: { providerSessionId: 'native' } }),
     onChanged() {},
     onReferencesDone() {},
     onReferencesRefused() {},

@@ -161,6 +161,18 @@ test('an agent that does not stop is ended, however often it is asked', async ()
 });
 
 test('an agent that ends while its conversation is read is not taken for a living one', async () => {
-  const { display } = await converseWithScriptedAgent({ isStored: true, diesEarly: true });
+  const { display } = await converseWithScriptedAgent({ reading: 'dies' });
   expect(display().hasExited).toBe(true);
+});
+
+test('a conversation that can no longer be read says why, and goes on', async () => {
+  const { agent, say, display } = await converseWithScriptedAgent({ reading: 'fails' });
+  expect(display()).toMatchObject({
+    isPartial: true,
+    parts: [{ kind: 'warning', label: 'The store is damaged.' }],
+  });
+  const prompt = say('Go on');
+  agent.accept();
+  await prompt;
+  expect(display().runningTurnId).not.toBe(null);
 });
