@@ -1,9 +1,11 @@
 import { lstat, rm, rmdir } from 'node:fs/promises';
 import path from 'node:path';
 import { mapWithLimit } from '#shared/map-with-limit.ts';
-import { askGit } from './ask-git.ts';
+import { UNASKED } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { keepDiscarded } from './discarded-changes.ts';
+import { listFilesInTheWay, listFolders } from './files-in-the-way.ts';
+import { execGitBuffer, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
 import { normalizeGitPathList } from './git-paths.ts';
 import { listUntrackedFiles } from './untracked-files.ts';
@@ -17,10 +19,11 @@ export async function discardWorkspaceGitPaths(rootPath: string, paths: unknown)
     if (repository !== undefined) throw new Error(`"${repository}" is a repository of its own.`);
     const untracked = new Set(files);
     const changed = wanted.filter((name) => !untracked.has(name));
-    // A file that comes back takes the place of a folder with new files.
-    const known = new Set(wanted);
-    const created = files.filter((name) => [name, ...listFolders(name)].some((each) => known.has(each)));
-    await keepDiscarded(rootPath, { changed, created });
+    const created = wanted.filter((name) => untracked.has(name));
+    const known = new Set(changed);
+    const replaced = (await listReplacedFiles(rootPath)).filter((name) => known.has(name));
+    const inTheWay = await listFilesInTheWay(rootPath, replaced);
+    await keepDiscarded(rootPath, { changed, created: [...new Set([...created, ...inTheWay])] });
     if (changed.length > 0) await changeGit(rootPath, ['restore', '--worktree'], { paths: changed });
     await deleteFiles(rootPath, created);
   }
@@ -31,10 +34,11 @@ export async function discardWorkspaceGitPaths(rootPath: string, paths: unknown)
 export async function discardAllWorkspaceGitChanges(rootPath: string): Promise<void> {
   async function discard(): Promise<void> {
     const { files, repositories } = await listUntrackedFiles(rootPath);
-    const replaced = await askGit(rootPath, ['diff', '--name-only', '--diff-filter=DT', '--relative', '-z']);
-    const names = replaced.split('\0').filter(Boolean);
-    const others = await findPathsOfRepositories(rootPath, names, repositories);
-    await keepDiscarded(rootPath, { changed: null, created: files });
+    const replaced = await listReplacedFiles(rootPath);
+    const others = await findPathsOfRepositories(rootPath, replaced, repositories);
+    const restored = replaced.filter((name) => !others.includes(name));
+    const inTheWay = await listFilesInTheWay(rootPath, restored);
+    await keepDiscarded(rootPath, { changed: null, created: [...new Set([...files, ...inTheWay])] });
     // First what may fail, so that a failure has deleted nothing.
     const rest = others.map((name) => `:(exclude,literal)${name}`);
     await changeGit(rootPath, ['restore', '--worktree', '--ignore-unmerged', '--', '.', ...rest]).catch(
@@ -61,21 +65,25 @@ async function findPathsOfRepositories(
   return names.filter((name, index) => marks[index] !== null || around.has(name));
 }
 
-/** "a/b" and "a" of "a/b/c". */
-function listFolders(name: string): readonly string[] {
-  const folder = path.dirname(name);
-  return folder === '.' ? [] : [folder, ...listFolders(folder)];
+/** Those that are gone, or something else now. */
+async function listReplacedFiles(rootPath: string): Promise<readonly string[]> {
+  const args = ['diff', '--name-only', '--diff-filter=DT', '--relative', '-z'];
+  const limits = { timeout: GIT_MUTATION_TIMEOUT_MS, maxBytes: 256 * 1024 * 1024 };
+  return (await execGitBuffer(rootPath, args, { ...UNASKED, ...limits }))
+    .toString()
+    .split('\0')
+    .filter(Boolean);
 }
 
-function allowMissingFolder(error: NodeJS.ErrnoException): void {
-  if (error.code !== 'ENOTDIR') throw error;
+/** What was restored may stand where a new file or its folder was. */
+function allowRestored(error: NodeJS.ErrnoException): void {
+  if (error.code !== 'ENOTDIR' && error.code !== 'ERR_FS_EISDIR') throw error;
 }
 
 async function deleteFiles(rootPath: string, names: readonly string[]): Promise<void> {
   const folders = new Set<string>();
   for (const name of names) {
-    // Of a link, the link itself. What was restored may stand where a folder with new files was.
-    await rm(path.join(rootPath, name), { force: true }).catch(allowMissingFolder);
+    await rm(path.join(rootPath, name), { force: true }).catch(allowRestored); // of a link, the link itself
     for (const folder of listFolders(name)) folders.add(folder);
   }
   // Those that are empty now, the deepest first. Git would not even know of them.

@@ -36,10 +36,10 @@ export async function keepDiscarded(rootPath: string, { changed, created }: Disc
       await changeGit(rootPath, ['read-tree', staged], run);
     }
     if (changed === null) await changeGit(rootPath, ['add', '--update', '--', '.'], run);
-    else if (changed.length > 0) await changeGit(rootPath, ['add', '--all'], { ...run, paths: changed });
+    else if (changed.length > 0) await changeGit(rootPath, ['add', '--update'], { ...run, paths: changed });
     const files = await writeTree();
     await rm(indexFile, { force: true });
-    if (created.length > 0) await changeGit(rootPath, ['add'], { ...run, paths: created });
+    if (created.length > 0) await changeGit(rootPath, ['add', '--force'], { ...run, paths: created });
     const newFiles = await writeTree();
 
     const base = await commit(staged);

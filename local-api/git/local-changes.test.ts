@@ -166,6 +166,25 @@ test('a file that comes back takes the place of a folder, and never of a reposit
   expect(read('folder/new')).toBe('folder/new');
 });
 
+test.each([
+  ['a new file where a folder was', 'folder/old', 'folder'],
+  ['an ignored file where a file was', 'file', 'file/deep.log'],
+])('%s can be had again when it makes way for what is discarded', async (_, old, inTheWay) => {
+  write('.gitignore', '*.log');
+  commit(old);
+  for (const discard of [
+    () => discardWorkspaceGitPaths(root, [old]),
+    () => discardAllWorkspaceGitChanges(root),
+  ]) {
+    rmSync(path.join(root, old.split('/')[0]!), { recursive: true });
+    write(inTheWay, 'new');
+    await discard();
+    expect(read(old)).toBe(old);
+    expect(await restoreDiscardedGitChanges(root)).toBe(false);
+    expect(read(inTheWay)).toBe('new');
+  }
+});
+
 test('what was discarded can be had again, on top of what is staged', async () => {
   commit('a', 'in/b');
   write('a', 'staged');
@@ -288,6 +307,27 @@ test('a stash that the lock of an agent stops halfway begins anew', async () => 
   expect(status()).toEqual(['M a', 'M  b']);
 });
 
+test('a stash that cannot finish leaves the files as they were', async () => {
+  write('.gitignore', '*.log');
+  commit('a', 'b', 'm', 'z');
+  rmSync(path.join(root, 'm'));
+  write('m/kept.log'); // neither git nor the stash takes it away
+  write('a', 'staged');
+  git('add', 'a');
+  write('a', 'later');
+  write('z', 'changed');
+  const before = status();
+  await expect(stashWorkspaceGitChanges(root)).rejects.toThrow('Unable to stash changes');
+  expect([read('a'), read('b'), read('m/kept.log'), read('z')]).toEqual([
+    'later',
+    'b',
+    'm/kept.log',
+    'changed',
+  ]);
+  expect(status()).toEqual(before);
+  expect(git('stash', 'list')).toBe('');
+});
+
 test('a switch that does not come about leaves everything as it was, staged work too', async () => {
   commit('a', 'b');
   write('a', 'staged');
@@ -311,7 +351,7 @@ test('branches are switched with, without and around local changes', async () =>
   write('.git/info/exclude', '.env');
   write('.env', 'of this computer');
   await expect(checkoutWorkspaceGitBranch(root, { branchName: 'feature/x' })).rejects.toThrow(
-    'would be overwritten',
+    'in the way of others with the same names: .env',
   );
   expect(read('.env')).toBe('of this computer');
   rmSync(path.join(root, '.env'));

@@ -3,6 +3,7 @@ import { askGit } from './ask-git.ts';
 import { changeGit, findLock } from './change-git.ts';
 import { readCurrentSyncTarget } from './current-sync-target.ts';
 import { fetchRemote } from './fetch-remotes.ts';
+import { assertNothingInTheWay } from './files-in-the-way.ts';
 import { explainedByGit, getGitErrorOutput, GitFailure } from './git-failure.ts';
 import { giveUpGitOperation, assertNoInProgressGitOperation, readGitOperation } from './git-operation.ts';
 import { recoverChangesAside, withChangesAside } from './put-aside.ts';
@@ -40,6 +41,7 @@ async function pull(rootPath: string, { signal, isFetched = false }: PullOptions
   const hasCommits = Boolean(await askGit(rootPath, ['rev-parse', '--verify', '--quiet', 'HEAD']));
   const { ahead, behind } = await readGitAheadBehindCounts(rootPath, theirs);
   if (hasCommits && behind === 0) return !hasRecovered;
+  await assertNothingInTheWay(repository.topLevel, theirs);
   const fits =
     ahead > 0
       ? await withChangesAside(repository, () => rebase(repository, theirs))

@@ -78,6 +78,21 @@ test('open work that does not fit any more stays in the stash, and is not tried 
   expect(git('stash', 'list').split('\n')).toHaveLength(1);
 });
 
+test.each([[[]], [['mine']]])(
+  'a pull spares ignored files, whatever comes (own commits: %j)',
+  async (own) => {
+    write('.git/info/exclude', '.env');
+    receive('.env', 'theirs');
+    for (const name of own) commit(root, name, name);
+    write('.env', 'of this computer');
+    await expect(pullWorkspaceGit(root)).rejects.toThrow('in the way of others with the same names: .env');
+    expect(read('.env')).toBe('of this computer');
+    rmSync(path.join(root, '.env'));
+    await pullWorkspaceGit(root);
+    expect(read('.env')).toBe('theirs');
+  },
+);
+
 test('commits made here go on top, and a conflict can be given up or resolved with all open work', async () => {
   receive('a', lines('theirs'));
   commit(root, 'b', 'mine');

@@ -56,8 +56,12 @@ export async function pushStash(
         /: (?:does not match index|patch does not apply)$/m.test(reason) ||
         findLock(error) !== null ||
         (entry === before && /^Git exited with code 1\.$/.test(reason)); // all that it says of a lock at its start
-      if (!isUntouched) throw error; // whatever it is, the text is in the files or in the entry
-      if (entry !== null && entry !== before) {
+      const hasEntry = entry !== null && entry !== before;
+      if (!isUntouched) {
+        if (hasEntry) await undoHalfStash(rootPath, entry);
+        throw error;
+      }
+      if (hasEntry) {
         // Git has taken nothing out of the files, but all of them are staged now.
         await changeGit(rootPath, ['read-tree', `${entry}^2^{tree}`]);
         await dropStash(rootPath, entry);
@@ -66,6 +70,16 @@ export async function pushStash(
       await delay(100 * attempt);
     }
   }
+}
+
+/**
+ * Git deletes all changed files before it writes them as they were committed. What stops it in between, such as a folder
+ * that takes the place of a file, leaves them deleted, and what is staged hides that from git when it brings them back.
+ */
+async function undoHalfStash(rootPath: string, entry: string): Promise<void> {
+  await changeGit(rootPath, ['reset', '--quiet']);
+  await changeGit(rootPath, ['checkout-index', '--all', '--quiet']).catch(() => {}); // fails for those that are there
+  await popStash(rootPath, entry);
 }
 
 /** Git refuses to stash while new files are merely announced with "add --intent-to-add". */

@@ -1,6 +1,7 @@
 import { describeError } from '#shared/describe-error.ts';
 import { askGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
+import { createInTheWayFailure } from './files-in-the-way.ts';
 import { execGit } from './git-command.ts';
 import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
 import { assertNoInProgressGitOperation } from './git-operation.ts';
@@ -16,7 +17,7 @@ interface Branch {
 
 const REFUSALS: readonly (readonly [words: RegExp, message: string])[] = [
   [
-    /local changes.*overwritten|would be overwritten|commit your changes or stash/i,
+    /would be overwritten|would lose untracked files|commit your changes or stash/i,
     'Cannot switch branch because local changes would be overwritten. Commit or stash your changes before switching branches.',
   ],
   [
@@ -109,9 +110,18 @@ async function switchTo(rootPath: string, name: string, isRemote: boolean): Prom
   const isKnown =
     !isRemote || (await askGit(rootPath, ['rev-parse', '-q', '--verify', `refs/heads/${localName}`]));
   const target = isKnown ? [localName] : ['--track', name];
-  await changeGit(rootPath, [...args, ...target], { endsWhenSilent: true }).catch((error: unknown) => {
+  await changeGit(rootPath, [...args, ...target], { endsWhenSilent: true }).catch(async (error: unknown) => {
     const reason = getGitErrorOutput(error);
+    const inTheWay = Array.from(reason.matchAll(/^\t(.+)$/gm), ([, place]) => place!);
+    const ignored = await listIgnoredFiles(rootPath, inTheWay);
+    if (ignored.length > 0) throw createInTheWayFailure(ignored); // no stash takes them away
     const known = REFUSALS.find(([words]) => words.test(reason));
     throw new Error(known?.[1] ?? `Unable to checkout branch: ${reason}`, { cause: error });
   });
+}
+
+async function listIgnoredFiles(rootPath: string, names: readonly string[]): Promise<readonly string[]> {
+  const args = ['--literal-pathspecs', 'ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--'];
+  const files = names.length > 0 ? await askGit(rootPath, [...args, ...names]) : '';
+  return files.split('\0').filter(Boolean);
 }

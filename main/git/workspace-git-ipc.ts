@@ -2,6 +2,7 @@ import { getWorkspaceGitBranchGraph } from '#local-api/git/branch-graph.ts';
 import { disposeWorkspaceEditReview } from '#local-api/edit-review/edit-review.ts';
 import { prepareGitChanges } from '#local-api/git/change-git.ts';
 import { removeWorkspaceGitRemote } from '#local-api/git/cloud-remote-actions.ts';
+import { setWorkspaceGitAuthor } from '#local-api/git/commit-author.ts';
 import { commitWorkspaceGit } from '#local-api/git/commit-changes.ts';
 import { getWorkspaceGitCommitDetail } from '#local-api/git/diff/commit-detail.ts';
 import { getWorkspaceGitFileDiff } from '#local-api/git/diff/file-diff.ts';
@@ -170,6 +171,7 @@ export function registerWorkspaceGitIpcHandlers(
     commitGit: changing('both', (root, { message, allowEmpty, authorName, authorEmail }) =>
       commitWorkspaceGit(root, message, { allowEmpty: allowEmpty === true, authorName, authorEmail }),
     ),
+    setGitAuthor: changing('repository', setWorkspaceGitAuthor),
     stashGitChanges: changing('both', replacing(stashWorkspaceGitChanges)),
     restoreGitStash: changing('both', replacing(restoreWorkspaceGitStash)),
     continueGitOperation: changing('both', replacing(continueWorkspaceGitOperation)),

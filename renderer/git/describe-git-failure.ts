@@ -23,6 +23,7 @@ const SUMMARIES: Readonly<Record<GitErrorCode, PageMessageId>> = {
   'author-unknown': 'source-control.error.authorUnknown',
   'nothing-to-commit': 'source-control.error.nothingToCommit',
   unfinished: 'source-control.error.unfinished',
+  'in-the-way': 'source-control.error.inTheWay',
   locked: 'source-control.error.locked',
   interrupted: 'source-control.error.interrupted',
   'sign-in': 'source-control.error.signIn',

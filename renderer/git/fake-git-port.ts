@@ -61,6 +61,11 @@ export function createFakeGit(initial: FakeRepository) {
       staged: [...staged, ...changed],
       changed: [],
     })),
+    unstageAllGitChanges: answer('unstage all', ({ staged, changed }) => ({
+      staged: [],
+      changed: [...staged, ...changed],
+    })),
+    setGitAuthor: answer('author'),
     commitGit: ({ message = '' }: { message?: string }) =>
       answer(`commit ${message}`.trim(), ({ ahead }) => ({ staged: [], ahead: ahead + 1 }))(),
     fetchGit: answer('fetch'),

@@ -49,7 +49,7 @@ test('one can type while a pull fetches, but not while it writes the files', asy
   expect(readCalls()).toEqual(['save', 'fetch', 'freeze', 'pull', 'release']);
 });
 
-test('after a failure the list is read again, and says how far the change has come', async () => {
+test('a commit of everything that is refused leaves nothing staged, and the list is read again', async () => {
   const { controller, calls, failures } = start({ changed: ['notes.md'] });
   await vi.waitFor(() => expect(controller.getState().status).not.toBeNull());
   calls.length = 0;
@@ -59,8 +59,15 @@ test('after a failure the list is read again, and says how far the change has co
     operation: null,
     failure: { code: 'commit', detail: 'the hook says no', operation: 'stage-commit' },
   });
-  await vi.waitFor(() => expect(controller.getState().status?.stagedEntries).toEqual(['notes.md']));
-  expect(calls.at(-1)).toBe('status');
+  await vi.waitFor(() => expect(calls).toEqual(['save', 'stage all', 'commit', 'unstage all', 'status']));
+  expect(controller.getState().status?.stagedEntries).toEqual([]);
+});
+
+test('who has once told their name can do everything that makes commits, whatever git knows', async () => {
+  const { controller, readCalls, failures } = start({ behind: 2 });
+  failures.set('pull', 'Unable to pull changes: Committer identity unknown\n*** Please tell me who you are.');
+  expect(await controller.pull()).toBe(true);
+  expect(readCalls().filter((call) => /pull|author/.test(call))).toEqual(['pull', 'author', 'pull']);
 });
 
 test('changes in the way of a branch lead to a question, and then to the branch', async () => {

@@ -139,7 +139,12 @@ export function createGitController({
     const invalidation = createGitInvalidationReason(reason, 'mutation');
     try {
       await documents.save();
-      const { status, leftInStash } = await make(rootPath);
+      const { status, leftInStash } = await make(rootPath).catch(async (error: unknown) => {
+        const known = author.get();
+        if (!known || classifyGitOperationError(error, operation).code !== 'author-unknown') throw error;
+        await port.setGitAuthor({ rootPath, ...known });
+        return make(rootPath); // git asks before it changes anything, or takes it back
+      });
       store.set({ leftInStash });
       if (status) scheduler.applyMutationSnapshot(status, token, invalidation);
       else scheduler.refreshNow(invalidation);
@@ -179,31 +184,24 @@ export function createGitController({
     if (isMade) store.set({ hasDiscarded: store.getState().leftInStash });
   }
 
-  /** Commits what is staged, after `prepare`. */
-  async function commit(operation: 'commit' | 'stage-commit', prepare: Change | null): Promise<boolean> {
-    const { message } = store.getState();
-    const isMade = await change(
-      operation,
-      async (folder) => {
-        await prepare?.(folder);
-        const request = { rootPath: folder, message };
-        try {
-          return await port.commitGit(request);
-        } catch (error) {
-          const known = author.get();
-          if (!known || classifyGitOperationError(error, operation).code !== 'author-unknown') throw error;
-          return port.commitGit({ ...request, ...known });
-        }
-      },
-      'commit',
-    );
+  async function commit(operation: 'commit' | 'stage-commit'): Promise<boolean> {
+    const { message, status } = store.getState();
+    const stagesAll = operation === 'stage-commit';
+    const hadStaged = status !== null && status.stagedEntries.length > 0;
+    async function make(folder: string): Promise<GitChangeAnswer> {
+      if (stagesAll) await port.stageAllGitChanges({ rootPath: folder });
+      try {
+        return await port.commitGit({ rootPath: folder, message });
+      } catch (error) {
+        // Else the next commit would take the text that has just been refused, not the one that was mended since.
+        if (stagesAll && !hadStaged) await port.unstageAllGitChanges({ rootPath: folder }).catch(() => {});
+        throw error;
+      }
+    }
+    const isMade = await change(operation, make, 'commit');
     if (isMade && store.getState().message === message) store.set({ message: '' });
     return isMade;
   }
-
-  const commitStaged = (): Promise<boolean> => commit('commit', null);
-  const stageAndCommit = (): Promise<boolean> =>
-    commit('stage-commit', (folder) => port.stageAllGitChanges({ rootPath: folder }));
 
   async function checkout(branch: BranchChoice): Promise<boolean> {
     const isMade = await changeFiles('checkout', (folder) =>
@@ -298,12 +296,12 @@ export function createGitController({
     restoreStash: () => changeFiles('restore-stash', (folder) => port.restoreGitStash({ rootPath: folder })),
     stash: () => changeFiles('stash', (folder) => port.stashGitChanges({ rootPath: folder })),
 
-    commitStaged,
-    stageAndCommit,
+    commitStaged: () => commit('commit'),
+    stageAndCommit: () => commit('stage-commit'),
     /** Makes the commit that has failed for want of an author. */
     commitAs(authorOfCommits: CommitAuthor): Promise<boolean> {
       author.set(authorOfCommits);
-      return store.getState().failure?.operation === 'stage-commit' ? stageAndCommit() : commitStaged();
+      return commit(store.getState().failure?.operation === 'stage-commit' ? 'stage-commit' : 'commit');
     },
     continueOperation: () =>
       changeFiles('continue', (folder) => port.continueGitOperation({ rootPath: folder })),

@@ -19,6 +19,7 @@ export type GitErrorCode =
   | 'author-unknown'
   | 'nothing-to-commit'
   | 'unfinished'
+  | 'in-the-way'
   | 'locked'
   | 'interrupted'
   | 'sign-in'
@@ -75,7 +76,8 @@ export function cleanGitErrorMessage(text: string): string {
 /** Other refusals, such as that of a protected branch, do not end with a pull. */
 const REMOTE_IS_AHEAD = /non-fast-forward|fetch first/i;
 
-const AUTHOR_UNKNOWN = /tell me who you are|empty ident name|unable to auto-detect email/i;
+const AUTHOR_UNKNOWN =
+  /tell me who you are|empty ident name|name consists only of disallowed characters|unable to auto-detect email/i;
 const NOT_SIGNED_IN =
   /authentication failed|could not read (?:username|password)|permission denied \(publickey|terminal prompts disabled|invalid username or/i;
 
@@ -131,6 +133,8 @@ const CODES: Readonly<Record<string, GitErrorCode>> = {
 
 export function classifyGitOperationError(failure: unknown, operation: string): GitErrorClassification {
   const text = cleanGitErrorMessage(describeError(failure));
+  const [, inTheWay] = /in the way of others with the same names: (.+)$/.exec(text) ?? [];
+  if (inTheWay !== undefined) return { code: 'in-the-way', detail: inTheWay };
   const known = [
     ...(KNOWN_FAILURES[operation] ?? []),
     [UNFINISHED, 'unfinished'] as const,

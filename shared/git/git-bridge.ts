@@ -116,6 +116,10 @@ export const gitBridge = {
     Folder & { message?: string; allowEmpty?: boolean; authorName?: string; authorEmail?: string },
     GitChangeAnswer
   >('workspace:git-commit'),
+  /** Of this repository from now on, where git has not been told. */
+  setGitAuthor: request<Folder & { authorName: string; authorEmail: string }, GitChangeAnswer>(
+    'workspace:git-author',
+  ),
   stashGitChanges: request<Folder, GitChangeAnswer>('workspace:git-stash'),
   /** Brings back what was stashed last. It stays in the stash where it does not fit the files any more. */
   restoreGitStash: request<Folder, GitChangeAnswer>('workspace:git-stash-restore'),

@@ -117,8 +117,8 @@ test('whatever a file is, it opens', async () => {
   expect(long?.lines).toHaveLength(900);
   write('new', 'x\n'.repeat(175_000));
   expect((await diff('new', 'untracked')).files[0]).toMatchObject({
-    additions: 175_001,
-    omittedLines: 174_101,
+    additions: 175_000,
+    omittedLines: 174_100,
   });
 });
 

@@ -15,7 +15,13 @@ export async function buildUntrackedFileDiff(rootPath: string, relativePath: str
   const status = await explained(failure, stat(filePath));
   const isText = status.isFile() && status.size <= MAX_EDITOR_BYTES;
   const bytes = isText ? await explained(failure, readRegularFile(filePath, MAX_EDITOR_BYTES)) : null;
-  return describeNewFile(relativePath, bytes && !bytes.includes(0) ? bytes.toString().split(/\r?\n/) : null);
+  return describeNewFile(relativePath, bytes && !bytes.includes(0) ? splitLines(bytes.toString()) : null);
+}
+
+/** As git counts them: a line break ends a line, and begins no other. */
+function splitLines(text: string): readonly string[] {
+  const lines = text.split(/\r?\n/);
+  return lines.at(-1) === '' ? lines.slice(0, -1) : lines;
 }
 
 /** Without texts, it is binary or too long. */

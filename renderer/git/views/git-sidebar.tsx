@@ -67,7 +67,7 @@ function RepositoryChanges({
   const syncState = getGitSyncState(status, t);
   const model = buildSourceControlSidebarModel({ status, syncState, t });
   /** What the user is asked about before it is lost. */
-  const [discarding, setDiscarding] = useState<readonly GitSourceControlResource[] | null>(null);
+  const [discarding, setDiscarding] = useState<readonly GitSourceControlResource[] | 'all' | null>(null);
   const isBusy = isLongOperation(operation);
   const canPull = syncState.behind > 0 && !syncState.pullDisabled;
   const canCommit = model.stagedPrimaryAction?.disabled === false;
@@ -167,16 +167,16 @@ function RepositoryChanges({
           disabled={isBusy}
           onStash={() => void actions.stash()}
           onRestoreStash={() => void actions.restoreStash()}
-          onDiscardAll={() => setDiscarding(model.discardableResources)}
+          onDiscardAll={() => setDiscarding('all')}
         />
       </div>
       {discarding && (
         <DiscardQuestion
-          resources={discarding}
+          resources={discarding === 'all' ? model.discardableResources : discarding}
           onCancel={() => setDiscarding(null)}
           onConfirm={() => {
             setDiscarding(null);
-            void (discarding === model.discardableResources
+            void (discarding === 'all'
               ? actions.discardAll()
               : actions.discardPaths(discarding.flatMap(getOperationPaths)));
           }}

@@ -1,0 +1,58 @@
+import { lstat } from 'node:fs/promises';
+import path from 'node:path';
+import { mapWithLimit } from '#shared/map-with-limit.ts';
+import { askGit, UNASKED } from './ask-git.ts';
+import { execGit, execGitStreaming, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
+
+/** More do not fit into every command line. */
+const MOST_PATHS = 100;
+
+/**
+ * Files that git does not know, ignored ones too, which stand where it is about to write others: at these paths, below
+ * them, or as a file where one of their folders belongs. Git would delete them without a word.
+ */
+export async function listFilesInTheWay(
+  rootPath: string,
+  paths: readonly string[],
+): Promise<readonly string[]> {
+  const found = await mapWithLimit(paths, 32, (name) => findPlace(rootPath, name));
+  const places = [...new Set(found.flatMap((place) => place ?? []))];
+  const names: string[] = [];
+  for (let start = 0; start < places.length; start += MOST_PATHS) {
+    const some = places.slice(start, start + MOST_PATHS);
+    const args = ['--literal-pathspecs', 'ls-files', '-z', '--others', '--', ...some];
+    const { stdout } = await execGit(rootPath, args, { ...UNASKED, timeout: GIT_MUTATION_TIMEOUT_MS });
+    names.push(...stdout.split('\0').filter((name) => name && !name.endsWith('/')));
+  }
+  return names;
+}
+
+/** Fails when the commit has files where others lie that git does not know. It spares them only if nobody ignores them. */
+export async function assertNothingInTheWay(topLevel: string, commit: string): Promise<void> {
+  const head = await askGit(topLevel, ['rev-parse', '--verify', '--quiet', 'HEAD']);
+  const before = head || (await askGit(topLevel, ['hash-object', '-t', 'tree', '/dev/null']));
+  const args = ['diff', '--name-only', '--diff-filter=A', '--no-renames', '-z', before, commit, '--'];
+  const { stdout } = await execGitStreaming(topLevel, args, { ...UNASKED, timeout: GIT_MUTATION_TIMEOUT_MS });
+  const inTheWay = await listFilesInTheWay(topLevel, stdout.split('\0').filter(Boolean));
+  if (inTheWay.length > 0) throw createInTheWayFailure(inTheWay);
+}
+
+export function createInTheWayFailure(names: readonly string[]): Error {
+  return new Error(`Files are in the way of others with the same names: ${names.join(', ')}`);
+}
+
+/** The path if something is there, or whatever takes the place of a folder above it. */
+async function findPlace(rootPath: string, name: string): Promise<string | null> {
+  for (const place of [...listFolders(name).toReversed(), name]) {
+    const status = await lstat(path.join(rootPath, place)).catch(() => null);
+    if (!status) return null;
+    if (!status.isDirectory()) return place;
+  }
+  return name;
+}
+
+/** "a/b" and "a" of "a/b/c". */
+export function listFolders(name: string): readonly string[] {
+  const folder = path.dirname(name);
+  return folder === '.' ? [] : [folder, ...listFolders(folder)];
+}
