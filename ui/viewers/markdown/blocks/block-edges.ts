@@ -200,7 +200,7 @@ function enterBlock(key: 'ArrowUp' | 'ArrowDown' | 'ArrowLeft' | 'ArrowRight'): 
     const forward = (key === 'ArrowDown' || key === 'ArrowRight') === isLeftToRight;
     const { head } = isVertical ? view.moveVertically(main, forward) : view.moveByChar(main, forward);
     const block = findBlockBetween(view.state, main.head, head);
-    const element = block && findElement(view, block);
+    const element = block && findBlockElement(view, block);
     if (!element) return false;
     const x = isVertical ? view.coordsAtPos(main.head)?.left : undefined;
     const detail: BlockEntry = { isForward: forward, x };
@@ -224,7 +224,8 @@ function findBlockBetween(state: EditorState, from: number, to: number): SourceR
   return blocks.at(isForward ? 0 : -1) ?? null;
 }
 
-function findElement(view: EditorView, { from }: SourceRange): HTMLElement | undefined {
+/** Undefined for one that is out of view. */
+export function findBlockElement(view: EditorView, { from }: SourceRange): HTMLElement | undefined {
   return [...view.contentDOM.querySelectorAll<HTMLElement>('.cm-md-block')].find(
     (each) => view.posAtDOM(each) === from,
   );
@@ -256,7 +257,7 @@ const openSelected: Command = (view) => {
     }
   });
   if (from === to || state.readOnly || !presentation) return false;
-  const element = presentation === 'block' ? findElement(view, { from, to }) : undefined;
+  const element = presentation === 'block' ? findBlockElement(view, { from, to }) : undefined;
   const field = element?.querySelector<HTMLElement>('[data-md-block-field]');
   if (field) {
     field.focus();

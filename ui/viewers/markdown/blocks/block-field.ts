@@ -3,7 +3,7 @@ import { forceParsing } from '@codemirror/language';
 import type { Extension, StateCommand } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import { joinTexts, mergeTexts } from '#shared/files/merge-texts.ts';
-import { findTextChange } from '#shared/files/text-changes.ts';
+import { findTextChange, findTextChanges } from '#shared/files/text-changes.ts';
 import { finishInputFacet } from '../../../documents/editing/unfinished-input.ts';
 import { embeddedEdit } from '../contract/embedded-edit.ts';
 import { findDrawnBlock, leaveBlock } from './block-edges.ts';
@@ -96,8 +96,14 @@ export function connectBlockField(
   function showText(): void {
     if (isComposing) return;
     given = latest;
-    const change = findTextChange(field.value, latest);
-    if (change) field.setRangeText(change.insert, change.from, change.to, 'preserve');
+    const hadSelection = field.selectionStart !== field.selectionEnd;
+    for (const { insert, from, to } of findTextChanges(field.value, latest).toReversed()) {
+      field.setRangeText(insert, from, to, 'preserve');
+    }
+    // Around a caret, the browser selects what is new: the next letter would take its place.
+    const { selectionStart, selectionEnd } = field;
+    if (!hadSelection && selectionStart !== selectionEnd)
+      field.setSelectionRange(selectionEnd!, selectionEnd!);
   }
 
   /** The history is the document's; the caret goes to what has come back. */

@@ -188,6 +188,55 @@ test('a code block keeps focus, caret and composition while others write around 
   expect(field.value.slice(0, field.selectionStart)).toBe('one 1漢');
 });
 
+test('who writes in code writes on at the same place when others rewrite the lines around it', async () => {
+  const { view, model } = await open('‸```\none\ntwo\nthree\n```');
+  codeField().focus();
+  codeField().setSelectionRange(5, 5);
+  await type('a');
+  model.replaceContent('```\n1\ntawo\n3\n```');
+  await type('b');
+  expect(view.state.doc.toString()).toBe('```\n1\ntabwo\n3\n```');
+});
+
+test('undo and redo lead to what they change, in blocks and between them, and nothing else moves', async () => {
+  const rows = Array.from({ length: 40 }, (_, index) => `| row ${index} | x |\n`).join('');
+  const { view } = await open(`‸Top\n\n| a | b |\n|---|---|\n${rows}\nMid\n\n\`\`\`\ncode\n\`\`\`\n\nend`);
+  const cell = (text: string) =>
+    [...document.querySelectorAll<HTMLElement>('td > div')].find((each) => each.textContent === text)!;
+  const place = () => {
+    const active = document.activeElement!;
+    return active === view.contentDOM
+      ? view.state.selection.main.head
+      : ((active as HTMLTextAreaElement).value ?? active.textContent);
+  };
+  const leadsTo = async (key: 'z' | 'y', there: string | number) => {
+    await userEvent.keyboard(`{Control>}${key}{/Control}`);
+    await expect.poll(place).toBe(there);
+  };
+  const { scrollDOM } = view;
+  scrollDOM.scrollTop =
+    cell('row 20').getBoundingClientRect().top - scrollDOM.getBoundingClientRect().top - 100;
+  const scrolled = scrollDOM.scrollTop;
+  await userEvent.click(cell('row 20'));
+  await type('!');
+  await userEvent.keyboard('{Enter}{Enter}');
+  await leadsTo('z', 'row 20');
+  await leadsTo('y', 'row 20!');
+  expect(scrollDOM.scrollTop).toBe(scrolled);
+
+  const end = view.state.doc.length;
+  view.focus();
+  view.dispatch({ selection: { anchor: end }, scrollIntoView: true });
+  await type('.');
+  codeField().focus();
+  await type('s');
+  await leadsTo('z', 'code');
+  await leadsTo('z', end);
+  await leadsTo('z', 'row 20');
+  await type('?');
+  expect(view.state.doc.toString()).toContain('| row 20? |');
+});
+
 test('code is written in its block: indentation, undo, and the ways out', async () => {
   const { view } = await open('Above‸\n\n```js\nif (a) {\n```\n\nBelow');
   const code = () => view.state.doc.toString().slice(13, -11);

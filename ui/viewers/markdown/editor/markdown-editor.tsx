@@ -16,6 +16,7 @@ import { markdownBlockDrag } from '../block-tools/block-drag.ts';
 import { markdownHeadingOutline } from '../block-tools/heading-outline.ts';
 import { markdownBlockEdges } from '../blocks/block-edges.ts';
 import { markdownUnwrittenFields } from '../blocks/block-field.ts';
+import { markdownHistoryPlace } from '../blocks/history-place.ts';
 import { markdownKeptFocus } from '../blocks/kept-focus.ts';
 import { markdownSelectedBlocks } from '../blocks/selected-blocks.ts';
 import { markdownWholeBlocks } from '../blocks/whole-blocks.ts';
@@ -113,6 +114,7 @@ function createLivePreview(features: MarkdownFeatureComposition): Extension {
     markdownBlockEdges,
     markdownWholeBlocks,
     markdownUnwrittenFields,
+    markdownHistoryPlace,
     markdownSelectedBlocks,
     markdownKeptFocus,
     textDirections,

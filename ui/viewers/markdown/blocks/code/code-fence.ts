@@ -103,6 +103,17 @@ function toPosition({ lines }: CodeFence, offset: number): number {
   return lines.at(-1)!.to;
 }
 
+/** Where a change of the document ends in the code; null for one that begins outside. */
+export function findCodeOffset({ lines, opening }: CodeFence, { from, to }: SourceRange): number | null {
+  if (lines.length === 0 || from <= opening.to || from > lines.at(-1)!.to) return null;
+  let offset = 0;
+  for (const line of lines) {
+    if (to <= line.to) return offset + Math.max(0, to - line.from);
+    offset += line.to - line.from + 1;
+  }
+  return offset - 1;
+}
+
 /** Code that holds a fence of its own needs longer ones around it. */
 function lengthenFences({ opening, closing }: CodeFence, code: string, doc: Text): readonly ChangeSpec[] {
   const mark = doc.sliceString(opening.from, opening.from + 1);

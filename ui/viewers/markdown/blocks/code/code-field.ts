@@ -1,10 +1,12 @@
 import { syntaxTree } from '@codemirror/language';
 import type { ChangeSpec } from '@codemirror/state';
+import type { SourceRange } from '../../contract/elements.ts';
 import { embeddedEdit } from '../../contract/embedded-edit.ts';
 import { closestNode, isFencedCode } from '../../syntax/closest-node.ts';
 import { connectBlockField, type BlockField } from '../block-field.ts';
 import type { MountedBlock } from '../block-widget.ts';
-import { changeCode, readCodeFence, type CodeFence } from './code-fence.ts';
+import { BLOCK_HISTORY_EVENT } from '../history-place.ts';
+import { changeCode, findCodeOffset, readCodeFence, type CodeFence } from './code-fence.ts';
 import { listenToCodeKeys } from './code-keys.ts';
 
 /** A field for what stands between the fences of a block. */
@@ -17,25 +19,36 @@ export function connectCodeField(text: HTMLTextAreaElement, block: MountedBlock)
     writeFence(block, userEvent, (fence) => changeCode(fence, next, block.view.state.doc)),
   );
   listenToCodeKeys(text, field, block);
+  const followHistory = (event: Event) => {
+    const fence = findFence(block);
+    const place = fence && findCodeOffset(fence, (event as CustomEvent<SourceRange>).detail);
+    if (place === null) return;
+    event.preventDefault();
+    text.setSelectionRange(place, place);
+    text.focus();
+  };
+  block.element.addEventListener(BLOCK_HISTORY_EVENT, followHistory, { signal: block.signal });
   return field;
 }
 
 /** The fence is read anew at every change: others may have moved or rewritten it. */
 export function writeFence(
-  { view, getPosition }: MountedBlock,
+  block: MountedBlock,
   userEvent: string,
   change: (fence: CodeFence) => readonly ChangeSpec[],
 ): boolean {
+  const { view } = block;
+  const fence = view.state.readOnly ? null : findFence(block);
+  if (!fence) return false;
+  view.dispatch({ changes: change(fence), annotations: embeddedEdit.of(true), userEvent });
+  return true;
+}
+
+function findFence({ view, getPosition }: MountedBlock): CodeFence | null {
   const position = getPosition();
-  if (position === null || view.state.readOnly) return false;
+  if (position === null) return null;
   const line = view.state.doc.lineAt(position);
   const start = line.from + /^[\s>]*/.exec(line.text)![0].length;
   const node = closestNode(syntaxTree(view.state).resolveInner(start, 1), isFencedCode);
-  if (!node) return false;
-  view.dispatch({
-    changes: change(readCodeFence(node, view.state.doc)),
-    annotations: embeddedEdit.of(true),
-    userEvent,
-  });
-  return true;
+  return node && readCodeFence(node, view.state.doc);
 }

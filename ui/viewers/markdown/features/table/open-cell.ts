@@ -8,8 +8,8 @@ import { readPastedTable } from './paste-table.ts';
 import { readWrittenCell } from './table-text.ts';
 import type { TableView } from './table-view.ts';
 
-/** Where the caret goes in a cell; from above and below it stays in its column. */
-export type CaretGoal = 'start' | 'end' | { readonly x: number; readonly line: 'first' | 'last' };
+/** Where the caret goes in the text of a cell; from above and below it stays in its column. */
+export type CaretGoal = 'start' | 'end' | number | { readonly x: number; readonly line: 'first' | 'last' };
 
 /** From the edge of a cell to the middle of its first or last line. */
 const LINE_MIDDLE = 17;
@@ -67,9 +67,10 @@ export class OpenCell {
   focus(goal: CaretGoal): void {
     this.element.focus({ preventScroll: true });
     this.#text.redraw();
-    const caret = goal === 'start' ? 0 : this.#text.value.length;
+    const { length } = this.#text.value;
+    const caret = typeof goal === 'number' ? Math.min(goal, length) : goal === 'start' ? 0 : length;
     this.#text.setSelectionRange(caret, caret);
-    if (typeof goal === 'string') return;
+    if (typeof goal !== 'object') return;
     const { top, bottom } = this.element.getBoundingClientRect();
     const y = goal.line === 'first' ? top + LINE_MIDDLE : bottom - LINE_MIDDLE;
     const place = document.caretPositionFromPoint(goal.x, y);

@@ -4,7 +4,9 @@ import { findTextChange } from '#shared/files/text-changes.ts';
 import { findTextDirection } from '../../../text/text-direction.ts';
 import { BLOCK_ENTRY_EVENT, deleteBlock, findDrawnBlock, type BlockEntry } from '../../blocks/block-edges.ts';
 import type { MountedBlock } from '../../blocks/block-widget.ts';
+import { BLOCK_HISTORY_EVENT } from '../../blocks/history-place.ts';
 import { endInlineText, showInlineText } from '../../blocks/inline-text.ts';
+import type { SourceRange } from '../../contract/elements.ts';
 import { embeddedEdit } from '../../contract/embedded-edit.ts';
 import type { MarkdownTable } from '../../contract/feature-data.ts';
 import { markdownDocumentPathFacet } from '../../contract/host-context.ts';
@@ -89,6 +91,13 @@ export class TableView {
     element.addEventListener(BLOCK_ENTRY_EVENT, (event) => this.#enter(event as CustomEvent<BlockEntry>), {
       signal,
     });
+    element.addEventListener(
+      BLOCK_HISTORY_EVENT,
+      (event) => this.#followHistory(event as CustomEvent<SourceRange>),
+      {
+        signal,
+      },
+    );
     signal.addEventListener('abort', () => {
       room.disconnect();
       links?.delete(redrawLinks);
@@ -228,6 +237,20 @@ export class TableView {
       { rowIndex: isForward ? 0 : rows.length, columnIndex },
       x === undefined ? atEdge : { x, line: isForward ? 'first' : 'last' },
     );
+  }
+
+  /** To the cell that undo has changed. Who writes in one of several stays there. */
+  #followHistory(event: CustomEvent<SourceRange>): void {
+    const start = this.#findSource();
+    if (start === null) return;
+    const { from, to } = event.detail;
+    const [first, last] = [from, to].map((position) => findCellAt(this.table, position - start));
+    if (!first || !last) return;
+    event.preventDefault();
+    const open = this.#open && this.getPlace(this.#open.element);
+    const isInside = open && !comesBefore(open, first) && !comesBefore(last, open);
+    if (isInside && document.activeElement === this.#open!.element) return;
+    this.focusCell(first, to - start - getCellOffset(this.table, first));
   }
 
   #showBody(kept: Parameters<TableBody['show']>[2] = null): void {
@@ -372,6 +395,11 @@ export class TableView {
     const start = findTextStart(view.state, block.from);
     return block.to - start === this.table.source.length ? start : null;
   }
+}
+
+function comesBefore(one: MarkdownTableFocusTarget, other: MarkdownTableFocusTarget): boolean {
+  const rows = one.rowIndex - other.rowIndex;
+  return rows < 0 || (rows === 0 && one.columnIndex < other.columnIndex);
 }
 
 /** Behind what stands before the table in a list or a quote. */
