@@ -190,6 +190,9 @@ test('what was asked earlier is asked in other words, in a copy', { timeout: 90_
     await said.getByRole('button', { name: 'Ask differently in a copy' }).click();
     await field.getByText(prompt).waitFor();
   };
+  await window.getByRole('button', { name: 'Conversation', exact: true }).click();
+  await window.getByRole('menuitem', { name: /^End/ }).click();
+  await window.getByRole('button', { name: 'Continue' }).waitFor();
   await askAgain('Two');
   await conversation.getByText('Answer 1.').waitFor();
   await field.pressSequentially(' and a half');

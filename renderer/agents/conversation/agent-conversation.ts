@@ -424,6 +424,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
         keepNewDraft(crypto.randomUUID(), project.rootPath, text);
         return {};
       }
+      if (state.phase === 'ended') await start();
       const copy = await fork({ beforeTurnId: turnId! });
       if (copy === null) return null;
       keepWords(copy, { ...NO_WORDS, draft: text });
