@@ -8,6 +8,7 @@ test.each([
   ['https://packages.example/', 'https://packages.example/'],
   ['https://company.example/mirrors/npm', 'https://company.example/mirrors/npm/'],
   ['http://packages.example/', null],
+  ['https://me:secret@packages.example/', null],
   ['undefined', null],
   [null, null], // no npm
 ])('npm that is set to %s', async (setting, registry) => {

@@ -16,6 +16,6 @@ export async function findPackageRegistry(
   const answer = await runProgram('npm', ['config', 'get', 'registry'], options, signal).catch(() => null);
   signal.throwIfAborted();
   const registry = answer?.code === 0 ? URL.parse(answer.stdout.trim()) : null;
-  if (registry?.protocol !== 'https:') return null;
+  if (registry?.protocol !== 'https:' || registry.username + registry.password !== '') return null;
   return registry.href.endsWith('/') ? registry.href : `${registry.href}/`;
 }

@@ -55,7 +55,10 @@ test('a question of a helper outlives the turn in which it came, and only the ve
   const requestedSchema = { type: 'object', properties: { count: { type: 'integer' } } };
   const form = { mode: 'form', serverName: 'shop', message: 'How many?', requestedSchema };
   expect(isCodexQuestion('mcpServer/elicitation/request', form)).toBe(true);
-  expect(isCodexQuestion('mcpServer/elicitation/request', { ...form, mode: 'other' })).toBe(false);
+  const install = { _meta: { codex_approval_kind: 'tool_suggestion' } };
+  for (const other of [{ mode: 'other' }, install]) {
+    expect(isCodexQuestion('mcpServer/elicitation/request', { ...form, ...other })).toBe(false);
+  }
   for (const [id, rows] of [
     [9, [['3']]],
     [10, null],

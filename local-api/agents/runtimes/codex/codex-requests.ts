@@ -37,11 +37,18 @@ export function isCodexQuestion(method: string, params: Fields): boolean {
   return [COMMAND, FILE_CHANGE, PERMISSIONS, QUESTION].includes(method);
 }
 
-function isToolCall({ _meta }: Fields): boolean {
-  return fieldsOf(_meta)['codex_approval_kind'] === 'mcp_tool_call';
+/** What Codex itself asks; undefined for a tool server. */
+function ownKind({ _meta }: Fields): unknown {
+  return fieldsOf(_meta)['codex_approval_kind'];
+}
+
+function isToolCall(params: Fields): boolean {
+  return ownKind(params) === 'mcp_tool_call';
 }
 
 function serverRequestOf(params: Fields): ServerRequest | null {
+  // Other things it asks for would have to be done here, such as to install a plug-in.
+  if (ownKind(params) !== undefined) return null;
   return readServerRequest(params['serverName'], params, params['requestedSchema']);
 }
 
