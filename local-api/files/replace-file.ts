@@ -1,4 +1,5 @@
 import { open, rename, type FileHandle } from 'node:fs/promises';
+import { getFileMark, type FileMark } from './file-mark.ts';
 import { prepareBeside } from './prepare-beside.ts';
 import { renameWithoutReplacing } from './rename-without-replacing.ts';
 
@@ -9,6 +10,8 @@ interface ReplaceSteps {
   whileFlushing?(): void;
   /** Runs at the last moment and prevents the replacement by failing. */
   beforeReplacing?(): Promise<void>;
+  /** Fails with the code `ENOENT` when somebody moves the old file elsewhere meanwhile: there would be two of it. */
+  readonly noticesMoves?: boolean;
 }
 
 const UNCHANGED = -1;
@@ -22,13 +25,33 @@ export async function replaceFile(
   content: Uint8Array,
   permissions: number,
   steps: ReplaceSteps = {},
-): Promise<void> {
-  await prepareBeside(filePath, async (temporary, folder) => {
-    await writeFlushed(temporary, content, permissions, steps);
-    await steps.beforeReplacing?.();
-    await rename(temporary, filePath);
-    await flushFolder(await folder);
+): Promise<FileMark> {
+  return prepareBeside(filePath, async (temporary, folder) => {
+    const old = steps.noticesMoves ? await openReplaced(filePath) : null;
+    try {
+      const mark = await writeFlushed(temporary, content, permissions, steps);
+      await steps.beforeReplacing?.();
+      await (old ? replaceOpen(old, temporary, filePath) : rename(temporary, filePath));
+      await flushFolder(await folder);
+      return mark;
+    } finally {
+      await old?.close();
+    }
   });
+}
+
+/** Null where it can't be read; Windows replaces no open file. */
+async function openReplaced(filePath: string): Promise<FileHandle | null> {
+  return process.platform === 'win32' ? null : open(filePath, 'r').catch(() => null);
+}
+
+/** A file that was replaced has one name less, and one that somebody has moved away in this moment has not. */
+async function replaceOpen(old: FileHandle, temporary: string, filePath: string): Promise<void> {
+  const { nlink } = await old.stat();
+  await rename(temporary, filePath);
+  if (nlink === 0 || (await old.stat()).nlink !== nlink) return;
+  await rename(filePath, temporary);
+  throw Object.assign(new Error(`ENOENT: no such file, replace '${filePath}'`), { code: 'ENOENT' });
 }
 
 /** Creates the file with all its bytes at once. Fails with the code `EEXIST` when the name is taken. */
@@ -45,7 +68,7 @@ async function writeFlushed(
   content: Uint8Array,
   permissions?: number,
   { group = UNCHANGED, whileFlushing }: ReplaceSteps = {},
-): Promise<void> {
+): Promise<FileMark> {
   const file = await open(filePath, 'wx', permissions);
   try {
     // The process's mask may have narrowed them. Drives with a fixed owner refuse; that must not prevent a save.
@@ -58,6 +81,7 @@ async function writeFlushed(
     const flushed = file.sync();
     whileFlushing?.();
     await flushed;
+    return getFileMark(await file.stat({ bigint: true }));
   } finally {
     await file.close();
   }

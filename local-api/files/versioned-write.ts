@@ -2,12 +2,18 @@ import { hash } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { explained } from './explained-failure.ts';
+import type { FileMark } from './file-mark.ts';
 import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from './file-size-limits.ts';
 import { holdsBytes, readRegularFile } from './regular-file.ts';
 import { replaceFile } from './replace-file.ts';
 
 /** "sha256:" and the digest of a file's exact bytes. Who saves names the version that was edited. */
 type FileVersion = string;
+
+export interface SavedFile {
+  readonly version: FileVersion;
+  readonly mark: FileMark;
+}
 
 interface SavedBytes {
   readonly version: FileVersion;
@@ -49,10 +55,11 @@ export async function writeWorkspaceFileAtomic(
   { mode, gid }: Pick<Stats, 'mode' | 'gid'>,
   expected: FileVersion | null,
   assertReplaceable?: (bytes: Uint8Array) => void,
-): Promise<FileVersion> {
+): Promise<SavedFile> {
   let version = '';
-  await replaceFile(filePath, content, mode & PERMISSION_BITS, {
+  const mark = await replaceFile(filePath, content, mode & PERMISSION_BITS, {
     group: gid,
+    noticesMoves: true,
     whileFlushing() {
       version = getWorkspaceFileVersion(content);
     },
@@ -64,7 +71,7 @@ export async function writeWorkspaceFileAtomic(
     },
   });
   if (content.length <= MAX_EDITOR_BYTES) lastSave = { version, bytes: content };
-  return version;
+  return { version, mark };
 }
 
 /** The bytes that the file holds. Without an expected version, any will do. */

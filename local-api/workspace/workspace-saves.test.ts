@@ -1,3 +1,4 @@
+import { renameSync } from 'node:fs';
 import {
   chmod,
   chown,
@@ -55,6 +56,15 @@ test('what another program saved while our bytes were being written stays', asyn
   const deleted = writeWorkspaceFileAtomic(file, Buffer.from('ours'), status, versionOf('old'));
   await expect(deleted).rejects.toThrow(/^Unable to verify file version: .*no such file/);
   expect(await readdir(root)).toEqual([]);
+});
+
+test('a file that another program moves in the moment of saving is not there twice', async () => {
+  const file = path.join(root, 'a.md');
+  const move = () => renameSync(file, path.join(root, 'b.md'));
+  const saved = writeWorkspaceFileAtomic(file, Buffer.from('new'), await stat(file), null, move);
+  await expect(saved).rejects.toMatchObject({ code: 'ENOENT' });
+  expect(await readdir(root)).toEqual(['b.md']);
+  expect(await read('b.md')).toBe('old');
 });
 
 test('text is saved over text only', async () => {

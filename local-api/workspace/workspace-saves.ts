@@ -12,6 +12,7 @@ import {
   normalizeExpectedWorkspaceVersion,
   serializeWorkspaceWrite,
   writeWorkspaceFileAtomic,
+  type SavedFile,
 } from '../files/versioned-write.ts';
 
 interface SaveOptions {
@@ -19,11 +20,7 @@ interface SaveOptions {
   readonly expectedVersion?: unknown;
 }
 
-interface Saved {
-  readonly version: string;
-}
-
-interface SavedText extends Saved {
+interface SavedText extends SavedFile {
   /** What the file held until then. */
   readonly replaced: Uint8Array;
 }
@@ -74,7 +71,7 @@ export async function writeWorkspaceBinaryFile(
   relativePath: string,
   content: Uint8Array<ArrayBuffer>,
   { expectedVersion }: SaveOptions = {},
-): Promise<Saved> {
+): Promise<SavedFile> {
   const filePath = await resolveInOrder(rootPath, relativePath);
   if (content.length > MAX_LOCAL_FILE_BYTES) throw new Error('Office file is too large to save.');
   return save(filePath, content, expectedVersion);
@@ -91,7 +88,7 @@ async function save(
   content: Uint8Array<ArrayBuffer>,
   expectedVersion: unknown,
   assertReplaceable?: (bytes: Uint8Array) => void,
-): Promise<Saved> {
+): Promise<SavedFile> {
   const expected = normalizeExpectedWorkspaceVersion(expectedVersion);
   return serializeWorkspaceWrite(filePath, async () => {
     const permission = access(filePath, constants.W_OK).catch(({ code }: NodeJS.ErrnoException) => code);
@@ -99,9 +96,7 @@ async function save(
     if (assertReplaceable && status.isDirectory()) throw new Error('Selected path is a folder.');
     if (!status.isFile()) throw new Error('Selected path is not a regular file.');
     assertNotProtected(status, await permission);
-    return {
-      version: await writeWorkspaceFileAtomic(filePath, content, status, expected, assertReplaceable),
-    };
+    return writeWorkspaceFileAtomic(filePath, content, status, expected, assertReplaceable);
   });
 }
 

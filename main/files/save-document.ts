@@ -1,10 +1,11 @@
 import { readWorkspaceTextFile } from '#local-api/workspace/workspace-reads.ts';
+import type { SavedFile } from '#local-api/files/versioned-write.ts';
 import { editWorkspaceText, writeWorkspaceTextFile } from '#local-api/workspace/workspace-saves.ts';
 import { describeError } from '#shared/describe-error.ts';
 import type { WriteFileFailure, WriteFileResult } from '#shared/files/workspace-file-bridge.ts';
 
 type SavedDocument =
-  | { readonly ok: true; readonly version: string; readonly text: string; readonly replaced: Uint8Array }
+  | (SavedFile & { readonly ok: true; readonly text: string; readonly replaced: Uint8Array })
   | Exclude<WriteFileResult, { readonly ok: true }>;
 
 /** Saves a document's text. What can become of it is an answer: the page holds the only copy until it has one. */

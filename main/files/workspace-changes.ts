@@ -14,6 +14,7 @@ export interface FolderFollowers {
       readonly path: string;
       readonly senderId: number;
       readonly version: string;
+      readonly mark: string;
     }): unknown;
     noteRead(rootPath: string, documentPath: string): unknown;
     noteMove(pageId: number, rootPath: string, move: EntryMove): unknown;
@@ -92,9 +93,9 @@ export function createWorkspaceChanges(
     mutations.run(rootPath, async () => {
       const saved = await saveDocument(rootPath, path, edited);
       if (!saved.ok) return saved;
-      const { version, replaced, text } = saved;
+      const { version, mark, replaced, text } = saved;
       await tell('Unable to attribute internal workspace write:', () =>
-        watches.noteInternalWrite({ rootPath, path, senderId, version }),
+        watches.noteInternalWrite({ rootPath, path, senderId, version, mark }),
       );
       await tell('Unable to invalidate Git after workspace write:', () =>
         gitMetadata?.invalidateWorkingTree(rootPath),

@@ -80,7 +80,7 @@ export function registerWorkspaceFileIpcHandlers(ipc: TrustedIpcMain, services: 
     resolveNode: inFolder((rootPath, { path }) => resolveWorkspaceNode(rootPath, path)),
     readFile: inFolder(async (rootPath, { path }) => {
       const file = await readWorkspaceTextFile(rootPath, requirePath(path));
-      services.followers.watches.noteRead(rootPath, file.path);
+      await services.followers.watches.noteRead(rootPath, file.path);
       return file;
     }),
 

@@ -1,12 +1,15 @@
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
+import { getFileMark, type FileMark } from '#local-api/files/file-mark.ts';
 import { isAtOrBelow, moveAlong } from '#shared/files/relative-paths.ts';
 import type { EntryMove, WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
 
 /** Finds out where other programs have moved the files of open documents. */
 export interface MovedDocuments {
-  /** A window has read the file, or saved it. */
-  note(documentPath: string): Promise<void>;
+  /** Completes when it is known which file a window has read. */
+  noteRead(documentPath: string): Promise<void>;
+  /** By now, somebody may have moved the file already. */
+  noteSaved(documentPath: string, mark: FileMark): void;
   /** Hears of everything that happens in the folder. */
   noticed(event: WorkspaceChange): void;
   /** The windows know of this one. */
@@ -21,24 +24,27 @@ const MAX_RENAMES = 100;
 
 export function createMovedDocuments(rootPath: string): MovedDocuments {
   /** Which file lies at the path; those that were read last come last. */
-  const files = new Map<string, string>();
+  const files = new Map<string, FileMark>();
   const renames = new Set<string>();
 
-  /** The same after a move, and another one after any change. */
-  async function identify(entryPath: string): Promise<string | null> {
+  async function identify(entryPath: string): Promise<FileMark | null> {
     try {
-      const { dev, ino, size, mtimeNs } = await lstat(path.join(rootPath, entryPath), { bigint: true });
-      return `${dev}:${ino}:${size}:${mtimeNs}`;
+      return getFileMark(await lstat(path.join(rootPath, entryPath), { bigint: true }));
     } catch {
       return null;
     }
   }
 
-  async function note(documentPath: string): Promise<void> {
+  async function noteRead(documentPath: string): Promise<void> {
+    const known = files.get(documentPath);
     const file = await identify(documentPath);
-    if (file === null) return;
+    // Meanwhile it may have been saved, or moved.
+    if (file !== null && files.get(documentPath) === known) noteSaved(documentPath, file);
+  }
+
+  function noteSaved(documentPath: string, mark: FileMark): void {
     files.delete(documentPath);
-    files.set(documentPath, file);
+    files.set(documentPath, mark);
     const [oldest] = files.keys();
     if (files.size > MAX_DOCUMENTS) files.delete(oldest!);
   }
@@ -72,11 +78,12 @@ export function createMovedDocuments(rootPath: string): MovedDocuments {
   }
 
   return Object.freeze({
-    note,
+    noteRead,
+    noteSaved,
     noticed({ path: changedPath, eventType }: WorkspaceChange) {
       if (changedPath === null) return;
       if (eventType === 'rename') renames.add(changedPath);
-      if (files.has(changedPath)) void note(changedPath);
+      if (files.has(changedPath)) void noteRead(changedPath);
     },
     follow,
     findMoves,

@@ -1,7 +1,7 @@
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { replaceFile } from '#local-api/files/replace-file.ts';
 import { getWorkspaceFileVersion } from '#local-api/files/versioned-write.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
@@ -32,14 +32,21 @@ async function follow(): Promise<FakePage> {
   await watches.start(page.page, root);
   return page;
 }
+/** Saves the plan as a window does. */
+async function save({ page }: FakePage, beforeItIsNoted?: () => Promise<void>): Promise<void> {
+  const text = Buffer.from('saved');
+  const mark = await replaceFile(at('plan.md'), text, 0o644);
+  await beforeItIsNoted?.();
+  const version = getWorkspaceFileVersion(text);
+  watches.noteInternalWrite({ rootPath: root, path: './plan.md', senderId: page.id, version, mark });
+}
+
 /** What the page was told, without the folder's own path. */
 const toldTo = ({ received }: FakePage) => received.map(({ payload }) => payload as Record<string, unknown>);
 
 test('a window is told what all others have changed, and not what it has saved', async () => {
   const [saver, other] = [await follow(), await follow()];
-  await writeFile(at('plan.md'), 'saved');
-  const version = getWorkspaceFileVersion(Buffer.from('saved'));
-  watches.noteInternalWrite({ rootPath: root, path: './plan.md', senderId: saver.page.id, version });
+  await save(saver);
   await vi.waitFor(() =>
     expect(toldTo(other)).toMatchObject([{ rootPath: root, path: 'plan.md', paths: ['plan.md'] }]),
   );
@@ -85,17 +92,23 @@ test.each([
   await writeFile(at('other.md'), '');
   await mkdir(at('.bin'));
   const page = await follow();
-  for (const document of ['plan.md', 'beds/beans.md']) watches.noteRead(root, document);
-  await delay(50); // the documents are looked at in the background
+  for (const document of ['plan.md', 'beds/beans.md']) await watches.noteRead(root, document);
   await rename(at(from), at(to));
   await vi.waitFor(() => expect(toldTo(page)).toHaveLength(1));
   expect(toldTo(page)[0]!['moves']).toEqual(moves);
 });
 
+test('a document that is moved as soon as it was saved is found, too', async () => {
+  const page = await follow();
+  await watches.noteRead(root, 'plan.md');
+  await save(page, () => rename(at('plan.md'), at('plans.md')));
+  await vi.waitFor(() => expect(toldTo(page)).toHaveLength(1));
+  expect(toldTo(page)[0]!['moves']).toEqual([{ from: 'plan.md', to: 'plans.md' }]);
+});
+
 test('a file that is made in the place of a deleted one is another one', async () => {
   const page = await follow();
-  watches.noteRead(root, 'plan.md');
-  await delay(50);
+  await watches.noteRead(root, 'plan.md');
   await rm(at('plan.md'));
   await writeFile(at('new.md'), 'new'); // the disk may give it the number of the old one
   await vi.waitFor(() => expect(toldTo(page)).toHaveLength(1));

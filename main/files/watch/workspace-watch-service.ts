@@ -1,4 +1,5 @@
 import path from 'node:path';
+import type { FileMark } from '#local-api/files/file-mark.ts';
 import { isSameOrInsidePath, normalizeEntryPath } from '#local-api/files/path-policy.ts';
 import type { Off, Page } from '#runtime/port.ts';
 import {
@@ -36,9 +37,10 @@ export interface WorkspaceWatchService extends WindowCompanion {
     readonly path: string;
     readonly senderId: number;
     readonly version: string;
+    readonly mark: FileMark;
   }): void;
-  /** A page has read the document. */
-  noteRead(rootPath: string, documentPath: string): void;
+  /** A page reads the document. Completes when that goes along with its file. */
+  noteRead(rootPath: string, documentPath: string): Promise<void>;
   /** A page has renamed or moved an entry. The documents of all others go along. */
   noteMove(pageId: number, rootPath: string, move: EntryMove): void;
   /** How many folders are watched. */
@@ -110,9 +112,6 @@ export function createWorkspaceWatchService({
     }
   }
 
-  const noteRead = (rootPath: string, documentPath: string): void =>
-    void roots.get(rootPath)?.movedDocuments.note(normalizeEntryPath(documentPath));
-
   function noteMove(pageId: number, movedIn: string, { from, to }: EntryMove): void {
     for (const [rootPath, { movedDocuments }] of roots) {
       const [source, target] = [from, to].map((entry) => pathInside(rootPath, path.join(movedIn, entry)));
@@ -181,11 +180,14 @@ export function createWorkspaceWatchService({
     stopForWorkspaceRoot: (pageId: number, rootPath: string) =>
       stopWhere((one) => one.page.id === pageId && one.rootPath === rootPath),
     subscribeActivity,
-    noteInternalWrite({ rootPath, path: savedPath, ...save }) {
-      roots.get(rootPath)?.ownSaves.note(savedPath, save);
-      noteRead(rootPath, savedPath);
+    noteInternalWrite({ rootPath, path: savedPath, mark, ...save }) {
+      const root = roots.get(rootPath);
+      root?.ownSaves.note(savedPath, save);
+      root?.movedDocuments.noteSaved(normalizeEntryPath(savedPath), mark);
     },
-    noteRead,
+    async noteRead(rootPath, documentPath) {
+      await roots.get(rootPath)?.movedDocuments.noteRead(normalizeEntryPath(documentPath));
+    },
     noteMove,
     getWatcherCount: () => roots.size,
     closeAll() {
