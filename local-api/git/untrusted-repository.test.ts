@@ -20,7 +20,8 @@ beforeEach(() => {
 });
 
 const git = (...args: readonly string[]) => runTestGit(root, args);
-const touch = (name: string) => utimesSync(path.join(root, name), 1, 1);
+/** Git tells only times apart that differ by whole seconds. */
+const touch = (name: string) => utimesSync(path.join(root, name), 2, 2);
 
 /** A repository with a file that must be read again to see that it has not changed. */
 function createRepository(folder = root): void {
