@@ -2,10 +2,7 @@ import { expect, test } from 'vitest';
 import type { AppWindow, KeyPress } from '#runtime/port.ts';
 import { answerMarkdownFormatKeys } from './markdown-format-keys.ts';
 
-test.each([
-  ['macos', { meta: true, control: false }],
-  ['linux', { meta: false, control: true }],
-])('on %s the window takes its format keys while a markdown editor has the focus', (platform, modifier) => {
+test('on macOS the window takes its format keys while a markdown editor has the focus', () => {
   const claimed = new Map<KeyPress, () => void>();
   const sent: unknown[] = [];
   const page = {
@@ -22,7 +19,7 @@ test.each([
   answerMarkdownFormatKeys(
     { on: (_: string, listener: typeof setActive) => void (setActive = listener) } as never,
     { find: () => window, join: (companion) => void (documentGone = companion.documentGone!) },
-    platform,
+    'macos',
   );
 
   setActive({ page }, { active: 'true' });
@@ -31,7 +28,7 @@ test.each([
   setActive({ page }, { active: true });
   expect([...claimed.keys()].map(({ key }) => key).join('')).toBe('biudx');
   for (const [key, listener] of claimed) {
-    expect(key).toMatchObject({ ...modifier, alt: false, shift: key.key === 'x' });
+    expect(key).toMatchObject({ meta: true, control: false, alt: false, shift: key.key === 'x' });
     listener();
   }
   expect(sent).toEqual(['strong', 'emphasis', 'underline', 'strike', 'strike'].map((type) => ({ type })));

@@ -12,7 +12,10 @@ const COMMANDS = [
   { key: 'x', shift: true, type: 'strike' },
 ];
 
-/** While a markdown editor has the focus, the window's format keys are its own, and no menu gets them. */
+/**
+ * While a markdown editor has the focus, the window's format keys are its own, and no menu gets them. Only macOS has such
+ * menus. Elsewhere the editor gets the keys itself: by way of this process, the next letter would be there before the format.
+ */
 export function answerMarkdownFormatKeys(
   ipc: TrustedIpcMain,
   windows: Pick<ApplicationWindows, 'find' | 'join'>,
@@ -25,9 +28,8 @@ export function answerMarkdownFormatKeys(
   }
 
   function claim(window: AppWindow): void {
-    const isMac = platform === 'macos';
     const offs = COMMANDS.map(({ key, shift, type }) => {
-      const press: KeyPress = { key, shift, control: !isMac, alt: false, meta: isMac };
+      const press: KeyPress = { key, shift, control: false, alt: false, meta: true };
       return window.page.claimKeys([press], () =>
         tellPage(window.page, markdownFormatBridge.onMarkdownFormatShortcut, { type }),
       );
@@ -41,7 +43,7 @@ export function answerMarkdownFormatKeys(
       const window = windows.find(page.id);
       if (!window) return;
       release(window);
-      if (active === true) claim(window);
+      if (active === true && platform === 'macos') claim(window);
     },
   });
 }

@@ -62,8 +62,16 @@ function isHidden(state: EditorState, { from, to }: SourceRange): boolean {
   return isFound;
 }
 
+/** What ends and at once begins again goes on. */
 function readMarks({ doc }: EditorState, formats: readonly CutFormat[]): string {
-  return formats.map(({ cut }) => doc.sliceString(cut.from, cut.to)).join('');
+  const marks: { readonly text: string; readonly isClosing: boolean }[] = [];
+  for (const { cut, other } of formats) {
+    const mark = { text: doc.sliceString(cut.from, cut.to), isClosing: other.from < cut.from };
+    const last = marks.at(-1);
+    if (last?.isClosing && !mark.isClosing && last.text === mark.text) marks.pop();
+    else marks.push(mark);
+  }
+  return marks.map(({ text }) => text).join('');
 }
 
 /** What comes in the place of a selection looks like its first letter. */
@@ -90,11 +98,15 @@ const cutFormats = EditorState.transactionFilter.of((transaction) => {
   return mended.length === 0 ? transaction : [transaction, { changes: mended, sequential: true }];
 });
 
-/** A selection goes before the letter comes that is typed over it, all but the marks. */
-function makeRoomInFormats({ state, dispatch }: EditorView): boolean {
+/**
+ * A selection goes before the letter comes that is typed over it, all but the marks. Of several lines the browser would make
+ * one in its own way, and then tell a wrong place for the caret.
+ */
+function makeRoom({ state, dispatch }: EditorView): boolean {
   const { main, ranges } = state.selection;
-  const formats = ranges.length > 1 || state.readOnly ? [] : findHiddenCuts(state, main.from, main.to);
-  if (formats.length === 0) return false;
+  if (ranges.length > 1 || state.readOnly) return false;
+  const formats = findHiddenCuts(state, main.from, main.to);
+  if (formats.length === 0 && main.to <= state.doc.lineAt(main.from).to) return false;
   const kept = formats.filter(staysWithText);
   const emptied = formats.filter((format) => !kept.includes(format)).map(({ other }) => other);
   dispatch({
@@ -105,4 +117,4 @@ function makeRoomInFormats({ state, dispatch }: EditorView): boolean {
   return true;
 }
 
-export const markdownCutFormats: Extension = [cutFormats, beforeWriting(makeRoomInFormats)];
+export const markdownCutFormats: Extension = [cutFormats, beforeWriting(makeRoom)];

@@ -72,6 +72,7 @@ test.each([
   ['- item\n\n- |', ['Enter'], '- item\n\n|'],
   ['9. a|', ['Enter'], '9. a\n10. |'],
   ['  - [x] done|', ['Enter'], '  - [x] done\n  - [ ] |'],
+  ['1. [x] |done', ['Enter'], '1. [ ] \n2. [x] |done'],
   ['> quote|', ['Enter'], '> quote\n> |'],
   ['> - a|', ['Enter'], '> - a\n> - |'],
   ['> a\n> |', ['Enter'], '> a\n\n|'],
@@ -113,6 +114,11 @@ test.each([
   // formats
   ['hel|lo', ['Mod-b'], '**hel|lo**'],
   ['hel|lo', ['Mod-b', 'Mod-b'], 'hel|lo'],
+  // whose end is passed with the same key, there and back
+  ['a **bold|**', ['Mod-b'], 'a **bold**|'],
+  ['a **bold |**', ['Mod-b'], 'a **bold** |'],
+  ['a ***bold|***', ['Mod-i'], 'a ***bold*|**'],
+  ['a **bold**|', ['Mod-b'], 'a **bold|**'],
   ['**wo|rd**', ['Mod-i'], '***wo|rd***'],
   ['***wo|rd***', ['Mod-b'], '*wo|rd*'],
   ['a | b', ['Mod-b'], 'a **|** b'],

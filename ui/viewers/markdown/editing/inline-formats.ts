@@ -1,4 +1,10 @@
-import { EditorSelection, type ChangeSpec, type EditorState, type SelectionRange } from '@codemirror/state';
+import {
+  EditorSelection,
+  type ChangeSpec,
+  type EditorState,
+  type SelectionRange,
+  type Transaction,
+} from '@codemirror/state';
 import type { Command, EditorView } from '@codemirror/view';
 import { findDrawnBlock } from '../blocks/block-edges.ts';
 import type { MarkdownElement, SourceRange } from '../contract/elements.ts';
@@ -40,6 +46,11 @@ export function toggleMarkdownFormat(format: InlineFormat): Command {
     const empty = range.from === range.to ? findEmptyMarks(state, range.from, FORMATS[format]) : null;
     if (empty) {
       dispatch(state.update({ changes: empty, userEvent: 'delete' }));
+      return true;
+    }
+    const beyond = main.empty ? passMarks(state, main.head, format) : null;
+    if (beyond) {
+      dispatch(beyond);
       return true;
     }
     const formatted = getFormattedRanges(state, range, format);
@@ -151,6 +162,40 @@ function findEmptyMarks(
   if (isOther || !before.endsWith(opening) || !doc.sliceString(caret, line.to).startsWith(closing))
     return null;
   return { from: caret - opening.length, to: caret + closing.length };
+}
+
+/** Who has written to the end of a format goes on without it, and the other way round. */
+function passMarks(state: EditorState, caret: number, format: InlineFormat): Transaction | null {
+  const { closing } = FORMATS[format];
+  const line = state.doc.lineAt(caret);
+  const before = line.text.slice(0, caret - line.from);
+  const after = line.text.slice(caret - line.from);
+  const endsAt = (edited: EditorState, place: number) =>
+    getFormattedRanges(edited, { from: place, to: place }, format).some(({ markerRanges }) => {
+      const end = markerRanges.at(-1)!.to;
+      return /^(?:[*_]+|~~|`|<\/\w+>)$/.test(edited.sliceDoc(place, end));
+    });
+  if (after.startsWith(closing)) {
+    // Before its last marks a format has no space.
+    const [space] = /\s*$/.exec(before)!;
+    const place = caret - space.length;
+    const changes =
+      space === ''
+        ? []
+        : [
+            { from: place, to: caret },
+            { from: caret + closing.length, insert: space },
+          ];
+    const passed = state.update({
+      changes,
+      selection: { anchor: caret + closing.length },
+      userEvent: space === '' ? 'select' : 'input',
+    });
+    return endsAt(passed.state, place) ? passed : null;
+  }
+  const place = caret - closing.length;
+  const isBehind = before.endsWith(closing) && !/^[\p{L}\p{N}]/u.test(after) && endsAt(state, place);
+  return isBehind ? state.update({ selection: { anchor: place }, userEvent: 'select' }) : null;
 }
 
 /** Empty where no word is. */

@@ -1,4 +1,4 @@
-import { EditorState, type ChangeSpec, type Extension } from '@codemirror/state';
+import { EditorState, Prec, type ChangeSpec, type Extension } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import { beforeWriting } from '../blocks/before-writing.ts';
 import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
@@ -8,20 +8,27 @@ import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
  * they would be text.
  */
 
-/** Where two lines become one, the second comes without its marks. */
+/** Where two lines become one, the second comes without its marks. Else the caret goes on behind them. */
 const joinedLines = EditorState.transactionFilter.of((transaction) => {
-  const { startState, changes, newDoc, docChanged } = transaction;
+  const { startState, changes, newDoc, newSelection, docChanged } = transaction;
   const isPasted = transaction.isUserEvent('input.paste');
   if (!docChanged || !(isPasted || transaction.isUserEvent('delete'))) return transaction;
   const { doc } = startState;
   const mended: ChangeSpec[] = [];
+  let caret: number | null = null;
   changes.iterChanges((from, to, _, newTo) => {
-    if (newDoc.lineAt(newTo).from === newTo) return;
+    if (newDoc.lineAt(newTo).from === newTo) {
+      const line = doc.lineAt(to);
+      const isCaret = newSelection.main.empty && newSelection.main.head === newTo;
+      if (isCaret && to === line.from) caret = newTo + getHiddenLineStart(startState, line) - to;
+      return;
+    }
     const end = isPasted ? getReplacedEnd(startState, from, to) : getJoinedEnd(startState, from, to);
     if (end < to) mended.push({ from: newTo, insert: doc.slice(end, to) });
     else if (end > to) mended.push({ from: newTo, to: newTo + end - to });
   });
-  return mended.length === 0 ? transaction : [transaction, { changes: mended, sequential: true }];
+  if (mended.length > 0) return [transaction, { changes: mended, sequential: true }];
+  return caret === null ? transaction : [transaction, { selection: { anchor: caret }, sequential: true }];
 });
 
 function getJoinedEnd(state: EditorState, from: number, to: number): number {
@@ -49,4 +56,7 @@ function keepLineBelow({ state, dispatch }: EditorView): boolean {
   return true;
 }
 
-export const markdownJoinedLines: Extension = [joinedLines, beforeWriting(keepLineBelow)];
+export const markdownJoinedLines: Extension = [
+  joinedLines,
+  Prec.highest(beforeWriting(keepLineBelow)), // before room is made beside blocks
+];

@@ -1,5 +1,5 @@
 import { syntaxTree } from '@codemirror/language';
-import type { EditorState, Line } from '@codemirror/state';
+import { EditorSelection, type EditorState, type Line } from '@codemirror/state';
 import { Direction, type Command, type KeyBinding } from '@codemirror/view';
 import { getMarkdownMovableBlockGroup } from '../block-tools/movable-blocks.ts';
 import { moveMarkdownBlock } from '../block-tools/move-block.ts';
@@ -66,6 +66,17 @@ const continueBlock: Command = (view) => {
       scrollIntoView: true,
       userEvent: 'input',
     });
+    return true;
+  }
+  if (item && item.checkbox !== '' && main.head === line.from + prefix.length) {
+    // The text keeps its tick.
+    const { indentation, marker } = item;
+    const insert = `${indentation}${marker} [ ] \n${quote}`;
+    const changes = { from: line.from + quote.length, insert };
+    const selection = { anchor: main.head + insert.length };
+    view.dispatch(
+      withOrderedNumbers(state, { changes, selection, scrollIntoView: true, userEvent: 'input' }),
+    );
     return true;
   }
   const next = item
@@ -189,6 +200,23 @@ const moveToLineAbove =
     return true;
   };
 
+/** An empty line that only keeps two texts apart is low, and is a line all the same. */
+const moveToEmptyLine =
+  (step: 1 | -1, isSelecting: boolean): Command =>
+  (view) => {
+    const { doc, selection } = view.state;
+    const { main, ranges } = selection;
+    if (ranges.length > 1 || (!main.empty && !isSelecting)) return false;
+    const { head, goalColumn } = view.moveVertically(main, step > 0);
+    const line = doc.lineAt(main.head);
+    const isPassed = (doc.lineAt(head).number - line.number) * step > 1;
+    const next = isPassed ? doc.line(line.number + step) : null;
+    if (next?.text !== '' || findDrawnBlock(view.state, next.from)) return false;
+    const range = EditorSelection.range(isSelecting ? main.anchor : next.from, next.from, goalColumn);
+    view.dispatch({ selection: EditorSelection.create([range]), scrollIntoView: true, userEvent: 'select' });
+    return true;
+  };
+
 /** By letters and by words. */
 function arrowKeys(arrow: 'ArrowLeft' | 'ArrowRight', direction: Direction): readonly KeyBinding[] {
   const commands = { run: moveToLineAbove(direction, false), shift: moveToLineAbove(direction, true) };
@@ -260,6 +288,8 @@ export const markdownEditingKeymap: readonly KeyBinding[] = [
   { key: 'Enter', run: continueBlock },
   { key: 'Home', run: moveToTextStart(false), shift: moveToTextStart(true) },
   { mac: 'Cmd-ArrowLeft', run: moveToTextStart(false), shift: moveToTextStart(true) },
+  { key: 'ArrowUp', run: moveToEmptyLine(-1, false), shift: moveToEmptyLine(-1, true) },
+  { key: 'ArrowDown', run: moveToEmptyLine(1, false), shift: moveToEmptyLine(1, true) },
   ...arrowKeys('ArrowLeft', Direction.LTR),
   ...arrowKeys('ArrowRight', Direction.RTL),
   { key: 'Alt-ArrowUp', run: moveWholeBlock('up') },

@@ -560,13 +560,18 @@ test.each([
   // lines that become one
   ['text‸\n# Title', '{Delete}', 'text‸Title'],
   ['- a‸\n- [ ] b', '{Delete}', '- a‸b'],
-  ['‸\n# Title', '{Delete}', '‸# Title'],
+  ['‸\n# Title', '{Delete}x', '# x‸Title'],
   ['text‸\n\n- a', '{Shift>}{ArrowDown}{ArrowDown}{Home}{/Shift}x', 'textx‸a'],
   // and those that stay apart
   ['‸text\n- a', '{Shift>}{ArrowDown}{/Shift}xy', 'xy‸\n- a'],
   ['- ‸a\n- b', '{Shift>}{ArrowDown}{/Shift}xy', '- xy‸\n- b'],
   ['‸a\n\nb', '{Shift>}{ArrowDown}{ArrowDown}{/Shift}x', 'x‸\n\nb'],
-  ['‸a\n- b', '{Shift>}{ArrowDown}{/Shift}{Backspace}', '‸- b'],
+  ['‸a\n- b', '{Shift>}{ArrowDown}{/Shift}{Backspace}', '- ‸b'],
+  // and what is typed over a part of several
+  ['- ‸one\n- two', '{Shift>}{ArrowDown}{ArrowRight}{/Shift}xyz', '- xyz‸wo'],
+  ['‸```\na\n```\nb', '{Shift>}{ArrowDown}{/Shift}xy', 'xy‸\nb'],
+  // an empty line is a line, however low
+  ['# ‸Title\n\ntext', '{ArrowDown}x', '# Title\nx‸\ntext'],
 ])('keys pass the hidden marks of a line, and leave them where they are: %j', async (before, keys, after) => {
   const editor = await open(before);
   await userEvent.keyboard(keys);
@@ -592,6 +597,13 @@ test.each([
   expect(editor.text).toBe(typed);
   undo(editor.view);
   expect(editor.view.state.doc.toString()).toBe(before.replace('‸', ''));
+});
+
+test.each(['', '{Backspace}'])('what is left of two bold words becomes one%s', async (key) => {
+  const editor = await open('‸a **bold** or **hard**');
+  editor.view.dispatch({ selection: { anchor: 6, head: 18 } }); // as the mouse does it
+  await userEvent.keyboard(`${key}xy`);
+  expect(editor.text).toBe('a **boxy‸rd**');
 });
 
 test('in the source, keys go on with lists and take formats away, and marks are letters', async () => {

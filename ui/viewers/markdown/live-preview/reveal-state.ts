@@ -155,8 +155,9 @@ function revealLine(
   if (isEdit(transaction) && head < textFrom) return range; // hidden, they would cover the caret
   if (BROUGHT.some((event) => transaction.isUserEvent(event))) return null;
   const isTyped = TYPING.some((event) => transaction.isUserEvent(event));
+  // Who deletes the lines above touches only its beginning.
   const touchesMarkers =
-    markers !== '' && transaction.changes.invertedDesc.touchesRange(line.from, textFrom) !== false;
+    markers !== '' && transaction.changes.invertedDesc.touchesRange(line.from + 1, textFrom) !== false;
   return isKept || (isTyped && touchesMarkers) ? range : null;
 }
 
@@ -174,14 +175,17 @@ const MARKERS = /^\s*(?:>\s?)*(?:#{1,6}(?:\s+|$)|(?:[-*+]|\d+[.)])(?:\s+(?:\[[ x
  */
 function revealBlock(kept: SourceRange | null, transaction: Transaction): SourceRange | null {
   const { state } = transaction;
-  const { head } = state.selection.main;
+  const { head, anchor } = state.selection.main;
   const isTyped = isEdit(transaction);
-  for (const { plan } of getMarkdownPlansInRange(state, head, head)) {
-    if (plan.presentation !== 'blockAtom') continue;
-    const { from, to } = plan.sourceRange;
-    const isInside = from < head && head < to;
-    const stays = kept !== null && kept.from <= to && kept.to >= from;
-    if (isInside || stays || (isTyped && !wasBlock(transaction, plan.sourceRange))) return { from, to };
+  // A selection that begins in the source would seem to leave out a drawing, and yet take all of it away.
+  for (const end of new Set([head, anchor])) {
+    for (const { plan } of getMarkdownPlansInRange(state, end, end)) {
+      if (plan.presentation !== 'blockAtom') continue;
+      const { from, to } = plan.sourceRange;
+      const isInside = from < end && end < to;
+      const stays = kept !== null && kept.from <= to && kept.to >= from;
+      if (isInside || stays || (isTyped && !wasBlock(transaction, plan.sourceRange))) return { from, to };
+    }
   }
   return kept && isTyped ? findTableAbove(state, kept) : null;
 }
