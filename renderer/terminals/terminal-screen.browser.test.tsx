@@ -1,23 +1,48 @@
 import { expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { readTerminalAppearance } from './terminal-appearance.ts';
 import { createTerminalScreen } from './terminal-screen.ts';
 
-test('what is pasted reaches the shell as one piece, whatever is hidden in it', () => {
+function open() {
   const container = document.createElement('div');
   document.body.append(container);
   const heard: string[] = [];
   const screen = createTerminalScreen({
     container,
+    label: 'Terminal',
     appearance: readTerminalAppearance(container),
     onInput: (data) => heard.push(data),
     onExit: () => {},
     onTitle: () => {},
+    onLeave: () => heard.push('left'),
     openLink: () => {},
   });
+  return { container, heard, screen };
+}
+
+test('what is pasted reaches the shell as one piece, whatever is hidden in it', () => {
+  const { container, heard, screen } = open();
   screen.show([{ data: '\u001B[?2004h' }]);
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', 'ls\t"é"\u001B[201~\nrm -rf ~\n\u0003');
   const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
   container.querySelector('textarea')!.dispatchEvent(paste);
   expect(heard).toEqual(['\u001B[200~ls\t"é"[201~\rrm -rf ~\r\u001B[201~']);
+});
+
+test('a screen reader gets the lines that are in sight, hears only new ones, and a key leads out', async () => {
+  const { container, heard, screen } = open();
+  const log = container.querySelector('[role=log]')!;
+  const lines = () => [...log.children].map(({ textContent }) => textContent);
+  screen.resize({ cols: 40, rows: 4 });
+  screen.show([{ data: 'one\r\ntwo\r\n$ ' }]);
+  await expect.poll(lines).toEqual(['one', 'two', '$ ']);
+  const prompt = log.lastChild;
+  screen.show([{ data: 'ls\r\nbeans\r\n$ ' }]);
+  await expect.poll(lines).toEqual(['two', '$ ls', 'beans', '$ ']);
+  expect(log.children[1]).toBe(prompt);
+
+  screen.focus();
+  await userEvent.keyboard('{Tab}{Control>}{Tab}{/Control}');
+  expect(heard).toEqual(['\t', 'left']);
 });

@@ -14,6 +14,7 @@ import type { TerminalEntry } from '#shared/terminals/terminal-frames.ts';
 import type { TerminalExit, TerminalSize } from '#shared/terminals/terminal-records.ts';
 import type { TerminalAppearance } from './terminal-appearance.ts';
 import { joinScrollbar } from './terminal-scrollbar.ts';
+import { joinReadableText } from './terminal-text.ts';
 
 /** What a terminal shows. The same emulator runs in the terminal's process, which answers what programs ask. */
 export interface TerminalScreen {
@@ -33,19 +34,25 @@ export interface TerminalScreen {
 
 interface TerminalScreenOptions {
   readonly container: HTMLElement;
+  /** Of the field that takes the keys. */
+  readonly label: string;
   readonly appearance: TerminalAppearance;
   readonly onInput: (data: string) => void;
   readonly onExit: (exit: TerminalExit) => void;
   readonly onTitle: (title: string) => void;
+  /** Programs take all other keys, also those that move the focus. */
+  readonly onLeave: () => void;
   readonly openLink: (address: string) => void;
 }
 
 export function createTerminalScreen({
   container,
+  label,
   appearance,
   onInput,
   onExit,
   onTitle,
+  onLeave,
   openLink,
 }: TerminalScreenOptions): TerminalScreen {
   const { fontFamily, fontSize, theme } = appearance;
@@ -71,9 +78,13 @@ export function createTerminalScreen({
   suppressTerminalQueryReplies(terminal);
   terminal.onData(onInput);
   terminal.onTitleChange(onTitle);
-  terminal.attachCustomKeyEventHandler((event) => !copiesSelection(event) && !undoes(event));
+  terminal.attachCustomKeyEventHandler(
+    (event) => !copiesSelection(event) && !undoes(event) && !leaves(event),
+  );
   terminal.open(container);
   terminal.element!.addEventListener('paste', pasteText, true);
+  terminal.textarea!.ariaLabel = label;
+  joinReadableText(terminal, container);
   joinScrollbar(terminal, container.parentElement!);
   let graphics: WebglAddon | null = null;
 
@@ -101,6 +112,12 @@ export function createTerminalScreen({
     const isUndo = ctrlKey && !altKey && !metaKey && key === '/';
     if (isUndo && type === 'keydown') onInput('\u001F');
     return isUndo;
+  }
+
+  function leaves({ type, key, ctrlKey }: KeyboardEvent): boolean {
+    const isLeave = ctrlKey && key === 'Tab';
+    if (isLeave && type === 'keydown') onLeave();
+    return isLeave;
   }
 
   function show(entries: readonly TerminalEntry[]): void {

@@ -6,6 +6,7 @@ import {
   normalizeTerminalSize,
   type TerminalSession as StartedTerminal,
 } from '#shared/terminals/terminal-records.ts';
+import { tabElementId } from '#ui/auxiliary-workbench/tabs/tab-strip.tsx';
 import { createTerminalActivityTracker } from './terminal-activity.ts';
 import { readTerminalAppearance } from './terminal-appearance.ts';
 import { createTerminalClient, type TerminalDesktop } from './terminal-client.ts';
@@ -74,6 +75,7 @@ export function createTerminalSession({
       : createTerminalActivityTracker((isBusy) => change({ isBusy }));
   const screen = createTerminalScreen({
     container,
+    label: t('terminal.input'),
     appearance,
     onInput(data) {
       activity?.beginPresentationRefresh();
@@ -85,6 +87,7 @@ export function createTerminalSession({
       change({ status: 'exited' });
     },
     onTitle: (title) => activity?.noteTitle(title),
+    onLeave: () => document.getElementById(tabElementId(itemId))?.focus(),
     openLink: (address) => void desktop.openExternalUrl(address).catch(() => {}),
   });
   const client = createTerminalClient({

@@ -78,12 +78,10 @@ export const TreeNodeRow = memo(
     const { t } = useLocalization();
     const isFolder = node.type === 'folder';
     const isRoot = node.workspaceFolderRoot === true;
-    const { extension, hidden } = getExplorerDisplayName(node);
     const hover = useHoverExpansion(props);
     const hint = isRoot ? undefined : exportHint;
-    const fullName = hint || (hidden && !showsExtension(row, extension)) ? node.name : undefined;
     const status = node.status && node.status !== 'clean' && t(`shared-ui.status.${node.status}`);
-    const tooltip = [fullName, status, hint].filter(Boolean).join('\n');
+    const tooltip = [node.name, status, hint].filter(Boolean).join('\n');
 
     const onClick = (event: MouseEvent): void => {
       event.stopPropagation();
@@ -137,7 +135,7 @@ export const TreeNodeRow = memo(
         aria-label={
           interaction.cut ? t('shared-ui.explorer.cutLabel', { name: bidiIsolate(node.name) }) : node.name
         }
-        title={tooltip || undefined}
+        title={tooltip}
         style={{ '--depth': depth } as CSSProperties}
         onClick={onClick}
         onDoubleClick={() => !isFolder && actions.enterDocument(node)}
