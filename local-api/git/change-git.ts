@@ -29,6 +29,8 @@ export function prepareGitChanges(): void {
 
 interface ChangeOptions extends Pick<GitOptions, 'endsWhenSilent' | 'indexFile'> {
   readonly paths?: readonly string[];
+  /** For texts, which can be longer than a command line. */
+  readonly input?: string;
   /** False for a command of several steps, of which a lock may stop any: it cannot simply be repeated. */
   readonly isOneStep?: boolean;
   /** It tidies up after an earlier change, perhaps as soon as the folder is open: nothing that the folder names runs. */

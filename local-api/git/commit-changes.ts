@@ -24,15 +24,15 @@ export async function commitWorkspaceGit(
       ? ['-c', `user.name=${name}`, '-c', `user.email=${email}`, '-c', 'commit.gpgsign=false'] // not theirs
       : [];
   const text = await normalizeCommitMessage(rootPath, message);
-  const args = [...identity, 'commit', ...(options.allowEmpty ? ['--allow-empty'] : []), '-m', text];
-  await explainedByGit('Unable to commit changes', commit(rootPath, args));
+  const args = [...identity, 'commit', ...(options.allowEmpty ? ['--allow-empty'] : []), '--file=-'];
+  await explainedByGit('Unable to commit changes', commit(rootPath, args, text));
 }
 
 /** A hook that runs after the commit may never end. The commit is there all the same. */
-async function commit(rootPath: string, args: readonly string[]): Promise<void> {
+async function commit(rootPath: string, args: readonly string[], message: string): Promise<void> {
   const before = await askGit(rootPath, ['rev-parse', '--verify', '--quiet', 'HEAD']);
   try {
-    await changeGit(rootPath, args);
+    await changeGit(rootPath, args, { input: message });
   } catch (error) {
     const parents = await askGit(rootPath, ['rev-list', '--parents', '--max-count=1', 'HEAD']);
     const [after = '', parent = ''] = parents.split(' ');

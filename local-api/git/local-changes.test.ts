@@ -208,7 +208,10 @@ test('a commit takes what is staged, under a message and name of its own', async
   expect(git('log', '--format=%s %an')).toBe('Update readme.md Ada');
   await expect(commitWorkspaceGit(root, 'Again')).rejects.toThrow('Unable to commit changes: ');
   const author = { authorName: 'Bo', authorEmail: 'bo@example.org' };
-  await commitWorkspaceGit(root, '#1 again', { allowEmpty: true, ...author });
+  await commitWorkspaceGit(root, `#1 again\n\n${'A log of a program\n'.repeat(9000)}`, {
+    allowEmpty: true,
+    ...author,
+  });
   expect(git('log', '-1', '--format=%s %an %ae')).toBe('#1 again Bo bo@example.org');
   git('mv', 'docs/readme.md', 'moved');
   await unstageWorkspaceGitPaths(root, ['moved']);

@@ -27,6 +27,7 @@ const SUMMARIES: Readonly<Record<GitErrorCode, PageMessageId>> = {
   locked: 'source-control.error.locked',
   interrupted: 'source-control.error.interrupted',
   'sign-in': 'source-control.error.signIn',
+  signing: 'source-control.error.signing',
   unreachable: 'source-control.error.unreachable',
   'no-repository': 'source-control.error.noRepository',
   commit: 'source-control.error.commit',

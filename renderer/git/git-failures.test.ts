@@ -27,6 +27,8 @@ test.each([
   ['stash', "fatal: Unable to create '/garden/.git/index.lock': File exists.", 'locked', null],
   ['stage-commit', 'nothing to commit, working tree clean', 'nothing-to-commit', null],
   ['commit', '*** Please tell me who you are.', 'author-unknown', null],
+  ['commit', 'Load key "/id": incorrect passphrase supplied to decrypt private key', 'signing', null],
+  ['pull', 'Files are in the way of others with the same names: a, b', 'in-the-way', 'a, b'],
   [
     'stage',
     `${BRIDGE}Command failed: git add\ngit -C /garden add notes.md\nfatal: no space left`,

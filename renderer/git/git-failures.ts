@@ -23,6 +23,7 @@ export type GitErrorCode =
   | 'locked'
   | 'interrupted'
   | 'sign-in'
+  | 'signing'
   | 'unreachable'
   | 'no-repository'
   | 'commit'
@@ -79,7 +80,10 @@ const REMOTE_IS_AHEAD = /non-fast-forward|fetch first/i;
 const AUTHOR_UNKNOWN =
   /tell me who you are|empty ident name|name consists only of disallowed characters|unable to auto-detect email/i;
 const NOT_SIGNED_IN =
-  /authentication failed|could not read (?:username|password)|permission denied \(publickey|terminal prompts disabled|invalid username or/i;
+  /authentication failed|could not read (?:username|password)|permission denied \(publickey|host key verification failed|terminal prompts disabled|invalid username or/i;
+
+/** Nobody can be asked for the passphrase of a key. */
+const NOT_SIGNED = /failed to sign the data|incorrect passphrase|signing failed/i;
 
 const NO_CONNECTION =
   /could not resolve host|couldn't connect|failed to connect|connection (?:refused|timed out|reset)|network is unreachable|no route to host/i;
@@ -141,6 +145,7 @@ export function classifyGitOperationError(failure: unknown, operation: string): 
     [/interrupted in the middle/, 'interrupted'] as const,
     [/\.lock': File exists|another git process/i, 'locked'] as const,
     [AUTHOR_UNKNOWN, 'author-unknown'] as const,
+    [NOT_SIGNED, 'signing'] as const,
     [NOT_SIGNED_IN, 'sign-in'] as const,
     [NO_CONNECTION, 'unreachable'] as const,
     [NO_REPOSITORY, 'no-repository'] as const,
