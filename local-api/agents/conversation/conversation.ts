@@ -101,7 +101,9 @@ export async function startConversation(start: ConversationStart) {
     },
     onStored() {
       isConfirmed = true;
-      if (!early) start.onChanged(record());
+      if (early) return;
+      start.onChanged(record());
+      display.change((shown) => shown); // so that pages hear of it
     },
   });
   const opened = await begin().catch(async (error: unknown) => {
@@ -198,7 +200,7 @@ export async function startConversation(start: ConversationStart) {
 
   function metadata(): AgentSessionMetadata {
     const { model: selectedModel, effort: selectedEffort, mode: selectedMode } = choices;
-    return { id: sessionId, instanceId, title, selectedModel, selectedEffort, selectedMode };
+    return { id: sessionId, instanceId, isConfirmed, title, selectedModel, selectedEffort, selectedMode };
   }
 
   function record(): ConversationRecord {
@@ -211,7 +213,6 @@ export async function startConversation(start: ConversationStart) {
       workspaceRoot,
       createdAt,
       updatedAt,
-      isConfirmed,
       ...(modelBindingRevision !== undefined && { modelBindingRevision }),
     };
   }

@@ -1,11 +1,10 @@
-import type { AgentDisplay, AgentPart } from '#shared/agents/contract/display.ts';
+import { isUnanswered, type AgentDisplay, type AgentPart } from '#shared/agents/contract/display.ts';
 import { countTextBytes } from '../agent-events/bound-value.ts';
 
 const MAX_PARTS = 2_000;
 const MAX_BYTES = 6 * 1024 * 1024;
 /** What is left when there was more: every cut moves the whole list, so the next one is not to come at once. */
 const KEPT = 0.9;
-const UNANSWERED: readonly unknown[] = ['queued', 'dispatching', 'outcome-unknown'];
 
 /**
  * Keeps a display small enough to be sent. The oldest parts go; prompts that wait for an answer stay. It is to see each
@@ -30,7 +29,7 @@ export function createDisplayWindow(): (display: AgentDisplay) => AgentDisplay {
 
     const isKept = (part: AgentPart) =>
       part.kind === 'user' &&
-      (UNANSWERED.includes(part.deliveryStatus) || (runningTurnId !== null && part.turnId === runningTurnId));
+      (isUnanswered(part) || (runningTurnId !== null && part.turnId === runningTurnId));
     let count = parts.length;
     let left = bytes;
     const kept = parts.filter((part) => {

@@ -5,11 +5,11 @@ import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-br
 import { createAgentConversation, type AgentDesktop } from './agent-conversation.ts';
 
 /** A conversation, and the news that one of its lives has ended. */
-function converse() {
+function converse(target: string | null = null) {
   let lives = 0;
   const begin = async () => ({
     revision: 1,
-    session: { id: 's', instanceId: `life ${(lives += 1)}` },
+    session: { id: 's', instanceId: `life ${(lives += 1)}`, isConfirmed: true },
     display: EMPTY_AGENT_DISPLAY,
     capabilities: {},
   });
@@ -32,10 +32,10 @@ function converse() {
         heard.push([request.instanceId, 'prompt' in request && request.prompt]);
       },
     } as Partial<AgentDesktop> as AgentDesktop,
-    project: {} as never,
+    project: { rootPath: '/garden' } as never,
     itemId: crypto.randomUUID(),
     runtimeId: 'aster',
-    target: null,
+    target,
     storage: sessionStorage,
   });
   onTestFinished(conversation.dispose);
@@ -72,4 +72,22 @@ test('what is sent to an agent that has ended brings it back, and reaches it', a
   await conversation.send();
   await expect.poll(() => heard).toEqual([['life 2', 'Are you there?']]);
   expect(conversation.getState()).toMatchObject({ phase: 'open', waiting: null, draft: { text: '' } });
+});
+
+test('prompts on their way to an agent are kept until it has them', async () => {
+  const { conversation, end } = converse();
+  await conversation.start();
+  for (const text of ['One', 'Two']) {
+    conversation.setDraft(text);
+    void conversation.send();
+  }
+  conversation.setDraft('Three');
+
+  // The application has ended before the conversation showed them.
+  const { conversation: next } = converse('s');
+  await next.start();
+  expect(next.getState().draft.text).toBe('One\n\nTwo\n\nThree');
+
+  end(1);
+  expect(conversation.getState().draft.text).toBe('One\n\nTwo\n\nThree');
 });

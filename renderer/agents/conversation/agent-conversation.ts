@@ -1,7 +1,12 @@
 import type { MembersOf } from '#shared/bridge-member.ts';
 import type { agentBridge } from '#shared/agents/agent-bridge.ts';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
-import type { AgentApproval, AgentPrompt, AgentQuestion } from '#shared/agents/contract/display.ts';
+import {
+  isUnanswered,
+  type AgentApproval,
+  type AgentPrompt,
+  type AgentQuestion,
+} from '#shared/agents/contract/display.ts';
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
 import type { AgentCommandRequest, AgentOperationFailure } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
@@ -25,7 +30,15 @@ import {
 } from '../references/prompt-draft.ts';
 import { createReferenceDrafts, type ReferenceDesktop } from '../references/reference-drafts.ts';
 import { answerOf, failureOf } from './agent-answers.ts';
-import { keepNewDraft, keepWords, NO_WORDS, readKeptWords, takeNewDrafts } from './kept-words.ts';
+import {
+  forgetWords,
+  keepWords,
+  newConversation,
+  NO_WORDS,
+  readKeptWords,
+  takeLostWords,
+  type KeptPrompt,
+} from './kept-words.ts';
 import { createPromptDelivery } from './prompt-delivery.ts';
 import { linkConversation, type ConversationLink } from './conversation-link.ts';
 
@@ -94,13 +107,14 @@ export function createAgentConversation(options: AgentConversationOptions) {
   /** Set while a conversation begins, also by the page before this one. */
   let creationId = usableText(stored['creationId']);
   let isDisposed = false;
-  /** Nothing was said in it. */
-  let isNew = sessionId === null;
-  let kept = sessionId === null ? NO_WORDS : readKeptWords(sessionId);
+  /** Its agent has not stored it: nobody can open it again. */
+  let isNew = sessionId === null || stored['isNew'] === true;
+  const wordsKey = () => (isNew || sessionId === null ? newConversation(itemId) : sessionId);
+  let kept = readKeptWords(wordsKey());
   /** A tab that is loaded again has its own draft, with the files in it. */
   let hasDraft = stored['draft'] !== undefined;
-  const delivery = createPromptDelivery((draft) => {
-    kept = { ...kept, asked: kept.asked.filter((text) => text !== draft.text) }; // it is back already
+  const delivery = createPromptDelivery((draft, commandId) => {
+    kept = { ...kept, sent: kept.sent.filter(({ id }) => id !== commandId) };
     setDraft(joinDrafts(draft, state.draft));
   });
   let state: ConversationState = {
@@ -148,44 +162,38 @@ export function createAgentConversation(options: AgentConversationOptions) {
 
   function remember(): void {
     const draft = joinDrafts(state.waiting, state.draft);
-    storage.setItem(storageKey, JSON.stringify({ runtimeId, sessionId, creationId, draft }));
-    keepNewDraft(itemId, project.rootPath, isNew ? draft.text : '');
-    if (sessionId === null || isNew || !hasDraft) return;
+    storage.setItem(storageKey, JSON.stringify({ runtimeId, sessionId, creationId, isNew, draft }));
+    if (!hasDraft) return;
     kept = { ...kept, draft: draft.text };
-    keepWords(sessionId, kept);
+    keepWords(wordsKey(), kept, project.rootPath);
+    if (!isNew) forgetWords(newConversation(itemId));
   }
 
-  /** Prompts that no agent has taken. */
-  function queuedPrompts(snapshot: AgentSessionSnapshot | null): readonly PromptDraft[] {
-    return promptsOf(snapshot)
-      .filter(({ deliveryStatus }) => deliveryStatus === 'queued')
-      .map(delivery.draftOf);
-  }
-
-  function keepPrompts(snapshot: AgentSessionSnapshot): void {
-    const queued = joinDrafts(...queuedPrompts(snapshot)).text;
-    const asked = unfinishedPrompts(snapshot);
-    isNew &&= snapshot.display.turn === null;
-    if (queued === kept.queued && asked.join() === kept.asked.join()) return;
-    kept = { ...kept, queued, asked, instanceId: snapshot.session.instanceId };
+  /** What was sent is kept until the agent has surely stored it. */
+  function keepSent(snapshot: AgentSessionSnapshot): void {
+    const sent = [...unfinishedPrompts(snapshot), ...delivery.unseen()];
+    const wasNew = isNew;
+    isNew &&= !snapshot.session.isConfirmed;
+    if (wasNew === isNew && sent.map(({ id }) => id).join() === kept.sent.map(({ id }) => id).join()) return;
+    kept = { ...kept, sent, instanceId: snapshot.session.instanceId };
     remember();
   }
 
   /**
-   * What an agent that is gone has forgotten, what waited for it, and what was written in a tab that is closed. Null: it
-   * has forgotten the whole conversation.
+   * What an agent that is gone has forgotten, what has never reached it, and what was written in a tab that is closed. Null:
+   * it has forgotten the whole conversation.
    */
   function bringBack(snapshot: AgentSessionSnapshot | null): void {
     const isSame = snapshot !== null && snapshot.session.instanceId === kept.instanceId;
+    const prompts = promptsOf(snapshot);
     // After a crash of the computer, what is kept here may be a minute old, and sent by now.
-    const said = promptsOf(snapshot).map(({ text }) => text.trim());
-    const lost = isSame ? [] : [...kept.asked, kept.queued];
-    const texts = [...lost, hasDraft ? '' : kept.draft]
-      .filter((text) => !said.includes(text.trim()))
-      .map((text) => ({ ...EMPTY_DRAFT, text }));
+    const said = prompts.map(({ text }) => text.trim());
+    const isLost = ({ id }: KeptPrompt) => !isSame || prompts.every((prompt) => prompt.submissionId !== id);
+    const lost = kept.sent.filter(isLost);
+    const texts = [...lost.map(({ text }) => text), hasDraft ? '' : kept.draft];
     hasDraft = true;
-    if (!isSame) kept = { ...kept, asked: [], queued: '' };
-    setDraft(joinDrafts(...texts, state.draft));
+    kept = { ...kept, sent: kept.sent.filter((prompt) => !lost.includes(prompt)) };
+    giveBack(texts.filter((text) => !said.includes(text.trim())));
   }
 
   async function start(): Promise<void> {
@@ -193,8 +201,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     change({ phase: 'starting', failure: null });
     if (isNew && !hasDraft) {
       hasDraft = true;
-      const lost = takeNewDrafts(project.rootPath, (item) => storage.getItem(keyOf(item)) !== null);
-      setDraft(joinDrafts(...lost.map((text) => ({ ...EMPTY_DRAFT, text })), state.draft));
+      giveBack(takeLostWords(project.rootPath, (item) => storage.getItem(keyOf(item)) !== null));
     }
     try {
       if (state.snapshot?.capabilities.readOnly) await endSession(); // to see whether it can go on by now
@@ -208,7 +215,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
       creationId = null;
       const { id, instanceId } = snapshot.session;
       sessionId = id;
-      isNew = snapshot.display.turn === null && !snapshot.display.isPartial;
+      isNew = !snapshot.session.isConfirmed;
       bringBack(snapshot);
       change({ phase: 'open', snapshot });
       link = await linkConversation({
@@ -216,21 +223,22 @@ export function createAgentConversation(options: AgentConversationOptions) {
         project,
         session: { sessionId: id, instanceId },
         onSnapshot(next) {
-          if (next.display.hasExited) lose(null);
+          const prompts = promptsOf(next);
+          delivery.noteSeen(prompts);
+          if (next.display.hasExited) lose(null, next);
           // It is what was chosen, or the agent has changed it by itself.
           if (next.session.selectedMode !== state.snapshot?.session.selectedMode) {
             const { mode: _, ...others } = choices;
             choices = others;
           }
           const { submissionId } = state.sent ?? {};
-          const prompts = promptsOf(next);
           const isHeld = prompts.some((prompt) => prompt.submissionId === submissionId);
           change({
             phase: state.phase === 'ended' ? 'ended' : 'open',
             snapshot: next,
             ...(isHeld && { sent: null }),
           });
-          if (state.phase === 'open') keepPrompts(next);
+          if (state.phase === 'open') keepSent(next);
           const refused = delivery.takeRefused(prompts);
           if (refused.length > 0) setDraft(joinDrafts(state.draft, ...refused));
         },
@@ -265,7 +273,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
 
   async function beginAnew(agent: string): Promise<void> {
     if (sessionId !== null && !(await attempt(() => endSession()))) return;
-    if (sessionId !== null) keepWords(sessionId, NO_WORDS);
+    forgetWords(wordsKey());
     sessionId = null;
     isNew = true;
     runtimeId = agent;
@@ -309,17 +317,13 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   /** Prompts that no agent has taken existed only there: they go back to where they were written. */
-  function lose(reason: AgentOperationFailure | null): void {
-    const { phase, snapshot } = state;
-    if (phase !== 'open') return;
-    change({
-      phase: 'ended',
-      sent: null,
-      snapshot: snapshot && { ...snapshot, display: loseAgent(snapshot.display) },
-      draft: joinDrafts(...queuedPrompts(snapshot), state.draft),
-      failure: reason ?? state.failure,
-    });
-    kept = { ...kept, queued: '' };
+  function lose(reason: AgentOperationFailure | null, last = state.snapshot): void {
+    if (state.phase !== 'open' || !last) return;
+    const snapshot = { ...last, display: loseAgent(last.display) };
+    const untaken = promptsOf(snapshot).filter(({ deliveryStatus }) => deliveryStatus === 'cancelled');
+    const draft = joinDrafts(...untaken.map(delivery.draftOf), ...delivery.takeUnseen(), state.draft);
+    change({ phase: 'ended', sent: null, snapshot, draft, failure: reason ?? state.failure });
+    kept = { ...kept, sent: unfinishedPrompts(snapshot) };
     remember();
   }
 
@@ -348,6 +352,10 @@ export function createAgentConversation(options: AgentConversationOptions) {
     remember();
   }
 
+  function giveBack(texts: readonly string[]): void {
+    setDraft(joinDrafts(...texts.map((text) => ({ ...EMPTY_DRAFT, text })), state.draft));
+  }
+
   /** An agent may have lost the model that it worked with last. */
   function offeredChoices(): AgentRoute {
     const { models = [], modes = [], session } = state.snapshot ?? {};
@@ -374,11 +382,16 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   async function deliver(draft: PromptDraft, steeredTurnId: string | null = null): Promise<void> {
+    const { snapshot } = state;
     change(draft === state.waiting ? { waiting: null } : { draft: EMPTY_DRAFT });
-    remember();
-    const isCompaction = draft.text.trim() === `/${COMPACT}` && state.snapshot?.capabilities.compaction;
-    if (isCompaction) return compact(draft);
-    return delivery.deliver(draft, (commandId) => hand(commandId, draft, steeredTurnId));
+    const isCompaction = draft.text.trim() === `/${COMPACT}` && snapshot?.capabilities.compaction;
+    if (isCompaction) {
+      remember();
+      return compact(draft);
+    }
+    const delivered = delivery.deliver(draft, (commandId) => hand(commandId, draft, steeredTurnId));
+    if (snapshot) keepSent(snapshot);
+    return delivered;
   }
 
   async function hand(commandId: string, draft: PromptDraft, steeredTurnId: string | null): Promise<boolean> {
@@ -421,13 +434,13 @@ export function createAgentConversation(options: AgentConversationOptions) {
       const { parts = [], isPartial } = state.snapshot?.display ?? {};
       const isFirst = !isPartial && parts.find((part) => part.turnId !== null)?.turnId === turnId;
       if (isFirst) {
-        keepNewDraft(crypto.randomUUID(), project.rootPath, text);
+        keepWords(newConversation(crypto.randomUUID()), { ...NO_WORDS, draft: text }, project.rootPath);
         return {};
       }
       if (state.phase === 'ended') await start();
       const copy = await fork({ beforeTurnId: turnId! });
       if (copy === null) return null;
-      keepWords(copy, { ...NO_WORDS, draft: text });
+      keepWords(copy, { ...NO_WORDS, draft: text }, project.rootPath);
       return { target: copy };
     },
     /** Makes room by having the agent summarise what was said. */
@@ -488,7 +501,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
         await endCreation(creationId);
       } else if (sessionId !== null) await endSession();
       storage.removeItem(storageKey);
-      keepNewDraft(itemId, project.rootPath, '');
+      forgetWords(newConversation(itemId));
     },
     /** Lets go of it; the agent works on. */
     dispose() {
@@ -504,16 +517,14 @@ function promptsOf(snapshot: AgentSessionSnapshot | null): readonly AgentPrompt[
   return (snapshot?.display.parts ?? []).filter((part) => part.kind === 'user');
 }
 
-/** None when the agent has done what it was asked. */
-function unfinishedPrompts(snapshot: AgentSessionSnapshot): readonly string[] {
-  const { turn } = snapshot.display;
-  const isUnfinished = ({ turnId, deliveryStatus }: AgentPrompt) =>
-    turnId === null
-      ? deliveryStatus === 'dispatching' || deliveryStatus === 'outcome-unknown'
-      : turnId === turn?.id && turn.outcome === null;
-  return promptsOf(snapshot)
-    .filter(isUnfinished)
-    .map(({ text }) => text);
+/** Those that wait, or that the agent is at. */
+function unfinishedPrompts({ display: { parts, turn } }: AgentSessionSnapshot): readonly KeptPrompt[] {
+  return parts.flatMap((part) => {
+    if (part.kind !== 'user') return [];
+    const { id, submissionId = id, text, turnId } = part;
+    const isAsked = turnId !== null && turnId === turn?.id && turn.outcome === null;
+    return isAsked || isUnanswered(part) ? [{ id: submissionId, text }] : [];
+  });
 }
 
 function joinTexts({ text, ...draft }: PromptDraft, added: string): PromptDraft {

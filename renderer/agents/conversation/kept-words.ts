@@ -1,61 +1,62 @@
-import { parseFields, usableText } from '#shared/fields.ts';
+import { fieldsOf, parseFields, usableText } from '#shared/fields.ts';
 
 /*
- * What no agent has taken yet exists only here: what is being written, and prompts that wait for their turn. An agent that
- * dies may also forget what it was asked last. It comes back when the conversation is opened again, also after a crash.
+ * What an agent has not stored yet exists only here: what is being written, and what it was sent and may not have got. It
+ * comes back when the conversation is opened again, also after a crash.
  */
 
 export interface KeptWords {
   readonly draft: string;
-  readonly queued: string;
-  /** What the agent was told in the turn that it is at, and may not have stored yet. */
-  readonly asked: readonly string[];
-  /** The life of the conversation in which the prompts wait. */
+  /** Prompts that are on their way, wait, or are being answered, in their order. */
+  readonly sent: readonly KeptPrompt[];
+  /** The life of the conversation in which they were sent. */
   readonly instanceId: string | null;
 }
 
-export const NO_WORDS: KeptWords = { draft: '', queued: '', asked: [], instanceId: null };
+export interface KeptPrompt {
+  readonly id: string;
+  readonly text: string;
+}
 
-const keyOf = (sessionId: string) => `marrovek-agent-words:${sessionId}`;
+export const NO_WORDS: KeptWords = { draft: '', sent: [], instanceId: null };
 
-export function readKeptWords(sessionId: string): KeptWords {
-  const { draft, queued, asked, instanceId } = parseFields(localStorage.getItem(keyOf(sessionId))) ?? {};
+const PREFIX = 'marrovek-agent-words:';
+const NEW = 'new:';
+
+/** Where the words of a conversation lie that nobody can open again, since its agent has not stored it yet. */
+export const newConversation = (itemId: string) => NEW + itemId;
+
+export function readKeptWords(conversation: string): KeptWords {
+  const { draft, sent, instanceId } = parseFields(localStorage.getItem(PREFIX + conversation)) ?? {};
   return {
     draft: usableText(draft) ?? '',
-    queued: usableText(queued) ?? '',
-    asked: Array.isArray(asked) ? asked.map(String) : [],
+    sent: Array.isArray(sent)
+      ? sent.map(fieldsOf).map(({ id, text }) => ({ id: String(id), text: String(text) }))
+      : [],
     instanceId: usableText(instanceId),
   };
 }
 
-export function keepWords(sessionId: string, words: KeptWords): void {
-  const isEmpty = words.draft === '' && words.queued === '' && words.asked.length === 0;
-  if (isEmpty) return localStorage.removeItem(keyOf(sessionId));
+export function keepWords(conversation: string, words: KeptWords, rootPath: string): void {
+  if (words.draft === '' && words.sent.length === 0) return forgetWords(conversation);
   try {
-    localStorage.setItem(keyOf(sessionId), JSON.stringify(words));
+    localStorage.setItem(PREFIX + conversation, JSON.stringify({ ...words, rootPath }));
   } catch {
     // too much to be kept: who writes it must not notice
   }
 }
 
-const NEW = 'marrovek-agent-new-words:';
-
-/** Of a conversation in which nothing was said, and which nobody can open again. */
-export function keepNewDraft(itemId: string, rootPath: string, draft: string): void {
-  if (draft === '') return localStorage.removeItem(NEW + itemId);
-  try {
-    localStorage.setItem(NEW + itemId, JSON.stringify({ rootPath, draft }));
-  } catch {
-    // as above
-  }
+export function forgetWords(conversation: string): void {
+  localStorage.removeItem(PREFIX + conversation);
 }
 
 /** What was written in new conversations of this project that have gone with their window. */
-export function takeNewDrafts(rootPath: string, isOpen: (itemId: string) => boolean): readonly string[] {
+export function takeLostWords(rootPath: string, isOpen: (itemId: string) => boolean): readonly string[] {
   return Object.keys(localStorage).flatMap((key) => {
-    const kept = key.startsWith(NEW) ? parseFields(localStorage.getItem(key)) : null;
-    if (!kept || kept['rootPath'] !== rootPath || isOpen(key.slice(NEW.length))) return [];
+    if (!key.startsWith(PREFIX + NEW) || isOpen(key.slice(PREFIX.length + NEW.length))) return [];
+    if (parseFields(localStorage.getItem(key))?.['rootPath'] !== rootPath) return [];
+    const { sent, draft } = readKeptWords(key.slice(PREFIX.length));
     localStorage.removeItem(key);
-    return [usableText(kept['draft']) ?? ''];
+    return [...sent.map(({ text }) => text), draft];
   });
 }

@@ -2,12 +2,14 @@ import type { AgentPrompt } from '#shared/agents/contract/display.ts';
 import { EMPTY_DRAFT, type PromptDraft } from '../references/prompt-draft.ts';
 
 /** Prompts on their way to the agent. What it does not take goes back to the draft, in the order in which it was sent. */
-export function createPromptDelivery(giveBack: (draft: PromptDraft) => void) {
+export function createPromptDelivery(giveBack: (draft: PromptDraft, commandId: string) => void) {
   const sent = new Map<string, PromptDraft>();
   /** For each prompt, the oldest first: completes when the agent has it, or the draft has it back. */
   const underWay = new Set<Promise<void>>();
   /** The agent has these, or they wait for it. */
   const taken = new Set<string>();
+  /** No conversation has shown these yet. */
+  const unseen = new Map<string, PromptDraft>();
 
   /** As it was written here, with its files; the words alone of one from elsewhere. */
   function draftOf({ submissionId = '', text }: AgentPrompt): PromptDraft {
@@ -20,13 +22,14 @@ export function createPromptDelivery(giveBack: (draft: PromptDraft) => void) {
       const commandId = crypto.randomUUID();
       const { promise: isSettled, resolve: settle } = Promise.withResolvers<void>();
       sent.set(commandId, draft);
+      unseen.set(commandId, draft);
       underWay.add(isSettled);
       if (!(await hand(commandId))) {
         // Those that were sent after it come back first: so all stand in their order.
         const all = [...underWay];
         await Promise.all(all.slice(all.indexOf(isSettled) + 1));
-        sent.delete(commandId);
-        giveBack(draft);
+        unseen.delete(commandId);
+        if (sent.delete(commandId)) giveBack(draft, commandId);
       } else taken.add(commandId);
       underWay.delete(isSettled);
       settle();
@@ -38,5 +41,16 @@ export function createPromptDelivery(giveBack: (draft: PromptDraft) => void) {
       return prompts.filter(isRefused).map(draftOf);
     },
     draftOf,
+    noteSeen(prompts: readonly AgentPrompt[]): void {
+      for (const { submissionId = '' } of prompts) unseen.delete(submissionId);
+    },
+    unseen: () => [...unseen].map(([id, { text }]) => ({ id, text })),
+    /** The agent is gone: nobody will show them any more. */
+    takeUnseen(): readonly PromptDraft[] {
+      const lost = [...unseen.values()];
+      for (const id of unseen.keys()) sent.delete(id);
+      unseen.clear();
+      return lost;
+    },
   };
 }

@@ -138,6 +138,11 @@ export type AgentDeliveryStatus =
   | 'cancelled'
   | 'outcome-unknown';
 
+/** It waits, or nobody knows whether the agent has it. */
+export function isUnanswered({ deliveryStatus }: AgentPrompt): boolean {
+  return ['queued', 'dispatching', 'outcome-unknown'].includes(deliveryStatus ?? '');
+}
+
 export interface AgentAnswer extends Part<'assistant'> {
   /** As the agent calls the text that this is a piece of. */
   readonly itemId: string | null;

@@ -31,6 +31,8 @@ export interface AgentSessionMetadata {
   readonly id: string;
   /** One life of the conversation; it is never stored. */
   readonly instanceId: string;
+  /** The agent keeps it, so that it can be opened again. */
+  readonly isConfirmed: boolean;
   readonly title: string;
   readonly selectedModel: string | null;
   readonly selectedEffort: string | null;
