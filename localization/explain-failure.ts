@@ -44,6 +44,7 @@ const KNOWN_FAILURES = [
   [/^This model cannot see pictures\./, 'modelSeesNoPictures'],
   [/^The server no longer offers this model\./, 'modelGone'],
   [/^The key for this model /, 'modelKey'],
+  [/ stopped with length\.$/, 'modelFull'],
   [/^This conversation stays with its model connection\./, 'otherModelServer'],
 ] as const;
 

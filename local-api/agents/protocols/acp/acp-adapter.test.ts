@@ -73,6 +73,21 @@ test.each([{}, { TEST_WITHOUT_LIST: '1' }])(
   },
 );
 
+test.each([
+  ['end_turn', 'completed', {}, {}],
+  ['max_tokens', 'completed', {}, { truncated: true }],
+  ['max_turn_requests', 'completed', { recovery: { sideEffects: 'possible' } }, {}],
+  ['refusal', 'failed', {}, {}],
+])('a turn that ends with “%s” says so', async (reason, outcome, turn, answer) => {
+  const { open, display, say, ended } = prepareAgent()();
+  await open();
+  await say(`end ${reason}`);
+  await ended(outcome);
+  const { parts, ...shown } = display.get();
+  expect(shown.turn).toMatchObject(turn);
+  expect(parts.find(({ kind }) => kind === 'assistant')).toMatchObject(answer);
+});
+
 test('the effort that the user has configured stays, and another model need not have it', async () => {
   const { adapter, open, texts, ended } = prepareAgent()();
   const { models } = await open();

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
-import type { AgentTurnRecovery } from '#shared/agents/contract/display.ts';
+import type { AgentTurnOutcome, AgentTurnRecovery } from '#shared/agents/contract/display.ts';
 import type { AgentCommand, AgentOffer } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
@@ -75,6 +75,14 @@ const SETTLE_MS = 75;
 /** A browser opens, and the user signs in there. */
 const SIGN_IN_MS = 5 * 60_000;
 const MAX_COMMANDS = 500;
+/** By the reasons for which an agent stops; all others are good ones. */
+const OUTCOMES: Readonly<Record<string, AgentTurnOutcome>> = { cancelled: 'interrupted', refusal: 'failed' };
+/** It may ask its model only so often in one turn. */
+const UNFINISHED: AgentTurnRecovery = {
+  failureScope: 'upstream-request',
+  sideEffects: 'possible',
+  diagnostic: 'max_turn_requests',
+};
 const INSTRUCTIONS = ['AGENTS.md', 'CONTEXT.md'];
 const NO_CONFIG = readAcpConfig({});
 
@@ -311,9 +319,10 @@ export function createAcpAdapter(
       }
       const answer = await agent.request('session/prompt', params, { timeoutMs: 0 });
       if (turn !== started) return;
-      told.complete().forEach(onEvent);
-      const isStopped = started.isInterrupted || answer['stopReason'] === 'cancelled';
-      endTurn(started, isStopped ? 'interrupted' : 'completed');
+      const reason = textOf(answer['stopReason']);
+      told.complete(reason === 'max_tokens').forEach(onEvent);
+      const outcome = started.isInterrupted ? 'interrupted' : (OUTCOMES[reason] ?? 'completed');
+      endTurn(started, outcome, reason === 'max_turn_requests' ? UNFINISHED : undefined);
       void checkStored();
     } catch (error) {
       // When the agent is gone, whoever listens to its exit settles the turn.
@@ -328,10 +337,13 @@ export function createAcpAdapter(
     }
   }
 
-  function endTurn(ended: Turn, status: 'completed' | 'failed' | 'interrupted'): void {
+  function endTurn(
+    ended: Turn,
+    status: AgentTurnOutcome,
+    recovery = status === 'completed' ? ended.inspector?.complete() : null,
+  ): void {
     requests.cancelAll();
     turn = null;
-    const recovery = status === 'completed' ? ended.inspector?.complete() : null;
     onEvent(ended.told.event(`turn.${status}`, recovery ? { recovery } : {}));
   }
 

@@ -131,8 +131,12 @@ export function createAcpTurn(turnId: string) {
       const itemId = toolIdOf(id);
       return { itemId, call: tools.get(itemId) ?? NEW_TOOL };
     },
-    /** The answers as they are in the end. */
-    complete: () => [...answers].map(([id, text]) => event('assistant.completed', { text }, id)),
+    /** The answers as they are in the end. The last one may have become too long for the model. */
+    complete: (isCut = false) =>
+      [...answers].map(([id, text], index) => {
+        const truncated = isCut && index === answers.size - 1;
+        return event('assistant.completed', { text, ...(truncated && { truncated }) }, id);
+      }),
   };
 }
 

@@ -118,21 +118,25 @@ export function createPiTurn({ turnId, namespace, label }: TurnOptions) {
   function endMessage(given: Fields): AgentEvent[] {
     if (given['role'] !== 'assistant') return [];
     noteFailure(given);
-    const { content } = given;
-    return (Array.isArray(content) ? content : []).flatMap((block: unknown, index) => {
+    const blocks: readonly unknown[] = Array.isArray(given['content']) ? given['content'] : [];
+    return blocks.flatMap((block, index) => {
       const { type, text, id, name, arguments: args } = fieldsOf(block);
       if (type === 'thinking') return think(index);
       if (type === 'toolCall') return startTool({ toolCallId: id, toolName: name, args });
-      const isText = type === 'text' && typeof text === 'string' && text !== '';
-      return isText ? [event('assistant.completed', { text }, itemOf('assistant', index))] : [];
+      if (type !== 'text' || typeof text !== 'string' || text === '') return [];
+      const truncated = given['stopReason'] === 'length' && index === blocks.length - 1;
+      const answer = { text, ...(truncated && { truncated }) };
+      return [event('assistant.completed', answer, itemOf('assistant', index))];
     });
   }
 
   /** Pi tries again what has failed: the last answer counts. */
-  function noteFailure({ role, errorMessage, stopReason }: Fields): void {
+  function noteFailure({ role, errorMessage, stopReason, content }: Fields): void {
     if (role !== 'assistant') return;
     const reason = textOf(stopReason).toLowerCase();
-    const hasFailed = Boolean(errorMessage) || reason === 'error' || reason === 'aborted';
+    // A model can think until it has no room left for an answer.
+    const isSilent = reason === 'length' && recordsOf(content).every(({ type }) => type === 'thinking');
+    const hasFailed = Boolean(errorMessage) || isSilent || reason === 'error' || reason === 'aborted';
     failure = hasFailed ? textOf(errorMessage) || `${label} stopped with ${reason}.` : null;
   }
 

@@ -99,6 +99,17 @@ test('an answer that has come in the end is no failure', { timeout: 60_000 }, as
   expect(texts()).toEqual(['Here.']);
 });
 
+test('an answer for which the model had no room left is told as such', { timeout: 60_000 }, async () => {
+  const { connect } = await startPi((_, index) => ({ text: index === 0 ? 'Half an' : '', isCut: true }));
+  const { display, open, say, ended } = connect();
+  await open();
+  await say('Tell me');
+  await ended();
+  expect(display.get().parts.at(-1)).toMatchObject({ text: 'Half an', truncated: true });
+  await say('And now?');
+  await ended('failed');
+});
+
 /** An extension of Pi whose tool asks the user which file is meant. */
 const PICKER = `export default (pi) => pi.registerTool({
   name: 'pick', label: 'Pick', description: 'Asks', parameters: { type: 'object', properties: {} },
