@@ -199,8 +199,10 @@ test('cells of a spreadsheet become a table, or fill the cells of one', async ()
     target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
   };
   await userEvent.click(cell(2, 0));
-  paste(cell(2, 0), '<tr><td>x|y<td>line<br>two<tr><td>z');
-  expect(editor.text).toBe('Above\n\n| a | b |\n|---|---|\n| 1 | 2 |\n| x\\|y | line two |\n| z   |     |\n');
+  paste(cell(2, 0), '<tr><td>x|y<td>line<br> two<br><tr><td>z');
+  expect(editor.text).toBe(
+    'Above\n\n| a | b |\n|---|---|\n| 1 | 2 |\n| x\\|y | line<br>two |\n| z   |     |\n',
+  );
   paste(cell(2, 0), '', ' one\ntwo ');
   expect(seen(2, 0)).toBe('x|yone two');
   editor.view.focus();
@@ -208,6 +210,9 @@ test('cells of a spreadsheet become a table, or fill the cells of one', async ()
   paste(editor.view.contentDOM, '<tr><th>h<th>i<tr><td>1<td>2');
   await press('!');
   expect(editor.text).toMatch(/^Above\n\n\| h   \| i   \|\n\| --- \| --- \|\n\| 1   \| 2   \|\n\n!\n/);
+  const merged = '<tr><td rowspan=2>a<td colspan=2>b<td>c<tr><td>d<td>e<td><p>f</p><p>g</p>';
+  paste(editor.view.contentDOM, merged);
+  expect(editor.text).toMatch(/\| a +\| b +\| +\| c +\|\n.*\n\| +\| d +\| e +\| f<br>g \|/);
 });
 
 test('what is typed while the parser falls behind is in the text a moment later', async () => {
