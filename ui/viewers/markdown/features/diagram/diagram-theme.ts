@@ -10,6 +10,7 @@ export interface MermaidThemeSnapshot {
 type Channels = readonly [red: number, green: number, blue: number];
 
 const FONT_SIZE = 13;
+const TEXT_WIDTH = 688;
 const SERIES = ['accent', 'success', 'warning', 'purple', 'danger', 'info'];
 /** As many colours as a kind of diagram may ask for. */
 const SCALE_LENGTH = 12;
@@ -42,6 +43,7 @@ export function getMermaidThemeSnapshot(root: Element = document.documentElement
     darkMode,
     fontFamily,
     fontSize: FONT_SIZE,
+    gantt: { useWidth: TEXT_WIDTH }, // else it would be as wide as the page that draws it
     themeVariables: {
       darkMode,
       fontFamily,
@@ -53,7 +55,10 @@ export function getMermaidThemeSnapshot(root: Element = document.documentElement
         node,
         'primaryColor mainBkg noteBkgColor actorBkg labelBoxBkgColor taskBkgColor tagLabelBackground',
       ),
-      ...each(print(ground), 'secondaryColor edgeLabelBackground relationLabelBackground pieStrokeColor'),
+      ...each(
+        print(ground),
+        'secondaryColor edgeLabelBackground relationLabelBackground pieStrokeColor sequenceNumberColor',
+      ),
       ...each(
         band,
         'tertiaryColor clusterBkg sectionBkgColor altBackground excludeBkgColor activationBkgColor',
