@@ -13,13 +13,6 @@ const STYLES = `
   svg { display: block; width: 100% !important; max-width: none !important; height: auto !important; }
   /* Mermaid puts these words where their middle belongs. */
   .mindmap-node > .label[transform^='translate(0,'] text { text-anchor: middle; }
-  /* Lines would run through the words on them. */
-  .edgeLabel rect { opacity: 1 !important; }
-  /* Mermaid gives these the colour of the box behind them. */
-  text.journey-section { fill: currentColor !important; }
-  /* Relations between systems have this grey whatever lies behind them. */
-  text[fill='#444444'] { fill: currentColor; }
-  :is(line, path)[stroke='#444444'] { stroke: currentColor; }
   [data-md-href] { cursor: pointer; }
   [data-md-href]:focus-visible { outline: 2px solid; }
 `;

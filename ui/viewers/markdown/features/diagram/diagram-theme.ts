@@ -43,6 +43,13 @@ export function getMermaidThemeSnapshot(root: Element = document.documentElement
     darkMode,
     fontFamily,
     fontSize: FONT_SIZE,
+    themeCSS: `
+      .edgeLabel rect { opacity: 1; } /* lines would run through the words on them */
+      text.journey-section { fill: ${text}; } /* else they have the colour of their box */
+      /* Relations between systems are grey whatever lies behind them. */
+      text[fill='#444444'] { fill: ${muted}; }
+      :is(line, path)[stroke='#444444'] { stroke: ${line}; }
+    `,
     gantt: { useWidth: TEXT_WIDTH }, // else it would be as wide as the page that draws it
     themeVariables: {
       darkMode,
