@@ -1,4 +1,4 @@
-import { EditorState, type ChangeSpec, type Extension } from '@codemirror/state';
+import { EditorState, type ChangeSpec, type Extension, type Text } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import { beforeWriting } from '../blocks/before-writing.ts';
 import type { MarkdownElement, SourceRange } from '../contract/elements.ts';
@@ -50,7 +50,7 @@ export function findCutFormats(
 }
 
 /** Marks that are seen are letters like any others. */
-function findHiddenCuts(state: EditorState, start: number, end: number): readonly CutFormat[] {
+export function findHiddenCuts(state: EditorState, start: number, end: number): readonly CutFormat[] {
   return findCutFormats(state, start, end, (_, cut) => isHidden(state, cut));
 }
 
@@ -63,15 +63,27 @@ function isHidden(state: EditorState, { from, to }: SourceRange): boolean {
 }
 
 /** What ends and at once begins again goes on. */
-function readMarks({ doc }: EditorState, formats: readonly CutFormat[]): string {
-  const marks: { readonly text: string; readonly isClosing: boolean }[] = [];
+function readMarks(
+  { doc }: EditorState,
+  formats: readonly CutFormat[],
+): { closing: string; opening: string } {
+  const closing: string[] = [];
+  const opening: string[] = [];
   for (const { cut, other } of formats) {
-    const mark = { text: doc.sliceString(cut.from, cut.to), isClosing: other.from < cut.from };
-    const last = marks.at(-1);
-    if (last?.isClosing && !mark.isClosing && last.text === mark.text) marks.pop();
-    else marks.push(mark);
+    const mark = doc.sliceString(cut.from, cut.to);
+    if (other.from < cut.from) closing.push(mark);
+    else if (opening.length === 0 && closing.at(-1) === mark) closing.pop();
+    else opening.push(mark);
   }
-  return marks.map(({ text }) => text).join('');
+  return { closing: closing.join(''), opening: opening.join('') };
+}
+
+/** Where a format can begin or end: there it has no space. */
+function skipSpace(doc: Text, position: number, direction: 1 | -1): number {
+  const { from, text } = doc.lineAt(position);
+  return direction > 0
+    ? position + /^\s*/.exec(text.slice(position - from))![0].length
+    : from + text.slice(0, position - from).trimEnd().length;
 }
 
 /** What comes in the place of a selection looks like its first letter. */
@@ -81,20 +93,25 @@ function staysWithText({ cut, other, isEmptied }: CutFormat): boolean {
 
 /** The marks stay around what is left, and go with the last letter between them. */
 const cutFormats = EditorState.transactionFilter.of((transaction) => {
-  const { startState, changes, docChanged } = transaction;
+  const { startState, changes, newDoc, docChanged } = transaction;
   const isPasted = transaction.isUserEvent('input.paste');
-  if (!docChanged || !(isPasted || transaction.isUserEvent('delete'))) return transaction;
+  const isTaken = transaction.isUserEvent('delete') || transaction.isUserEvent('move.drop');
+  if (!docChanged || !(isPasted || isTaken)) return transaction;
   const mended: ChangeSpec[] = [];
-  changes.iterChanges((from, to, _, newTo, { lines }) => {
-    const formats = lines > 1 ? [] : findHiddenCuts(startState, from, to);
+  changes.iterChanges((from, to, newFrom, newTo, { lines }) => {
+    const formats = findHiddenCuts(startState, from, to);
     const kept = formats.filter((format) => (isPasted ? staysWithText(format) : !format.isEmptied));
-    if (kept.length > 0) mended.push({ from: newTo, insert: readMarks(startState, kept) });
+    const { closing, opening } = readMarks(startState, kept);
+    const isWord = isPasted && lines === 1;
+    const end = isWord ? newTo : skipSpace(newDoc, newFrom, -1);
+    if (closing !== '') mended.push({ from: end, insert: closing });
+    if (opening !== '') mended.push({ from: skipSpace(newDoc, newTo, 1), insert: opening });
     for (const format of formats) {
-      const { from: start, to: end } = format.other;
+      const { other } = format;
       if (!kept.includes(format))
-        mended.push({ from: changes.mapPos(start, 1), to: changes.mapPos(end, -1) });
+        mended.push({ from: changes.mapPos(other.from, 1), to: changes.mapPos(other.to, -1) });
     }
-  });
+  }, true);
   return mended.length === 0 ? transaction : [transaction, { changes: mended, sequential: true }];
 });
 
@@ -109,8 +126,13 @@ function makeRoom({ state, dispatch }: EditorView): boolean {
   if (formats.length === 0 && main.to <= state.doc.lineAt(main.from).to) return false;
   const kept = formats.filter(staysWithText);
   const emptied = formats.filter((format) => !kept.includes(format)).map(({ other }) => other);
+  const { closing, opening } = readMarks(state, kept);
   dispatch({
-    changes: [{ from: main.from, to: main.to, insert: readMarks(state, kept) }, ...emptied],
+    changes: [
+      { from: main.from, to: main.to, insert: closing },
+      { from: skipSpace(state.doc, main.to, 1), insert: opening },
+      ...emptied,
+    ],
     selection: { anchor: main.from },
     userEvent: 'input.type',
   });

@@ -12,7 +12,8 @@ import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
 const joinedLines = EditorState.transactionFilter.of((transaction) => {
   const { startState, changes, newDoc, newSelection, docChanged } = transaction;
   const isPasted = transaction.isUserEvent('input.paste');
-  if (!docChanged || !(isPasted || transaction.isUserEvent('delete'))) return transaction;
+  const isMoved = transaction.isUserEvent('move.drop');
+  if (!docChanged || !(isPasted || isMoved || transaction.isUserEvent('delete'))) return transaction;
   const { doc } = startState;
   const mended: ChangeSpec[] = [];
   let caret: number | null = null;
@@ -24,9 +25,16 @@ const joinedLines = EditorState.transactionFilter.of((transaction) => {
       return;
     }
     const end = isPasted ? getReplacedEnd(startState, from, to) : getJoinedEnd(startState, from, to);
+    // What is dropped may stand at one of the ends.
     if (end < to) mended.push({ from: newTo, insert: doc.slice(end, to) });
-    else if (end > to) mended.push({ from: newTo, to: newTo + end - to });
-  });
+    else if (end > to) mended.push({ from: changes.mapPos(to, 1), to: changes.mapPos(end, -1) });
+    const first = doc.lineAt(from);
+    const areLines = first.to < to && from === getHiddenLineStart(startState, first);
+    // The marks of the first item have gone with the text.
+    if (isMoved && areLines && to === doc.lineAt(to).to) {
+      mended.push({ from: newTo - (from - first.from), to: newTo });
+    }
+  }, true);
   if (mended.length > 0) return [transaction, { changes: mended, sequential: true }];
   return caret === null ? transaction : [transaction, { selection: { anchor: caret }, sequential: true }];
 });

@@ -606,6 +606,29 @@ test.each(['', '{Backspace}'])('what is left of two bold words becomes one%s', a
   expect(editor.text).toBe('a **boxy‸rd**');
 });
 
+test.each([
+  ['- ‹one\n- two\n- ›three', '- one\n- two\n', '- three\n\n'],
+  ['- [x] ‹one\n- two›', '- [x] one\n- two', '\n\n'],
+  ['# ‹Title›', 'Title', '# \n\n'],
+  ['a [li‹nk](b.md) c›d', '[nk](b.md) c', 'a [li](b.md)d\n\n'],
+  ['a‹b **_bo› ld_**', 'b **_bo_**', 'a **_ld_**\n\n'],
+])('what is copied or dragged away from %j takes its marks along', async (marked, copied, left) => {
+  const [before, selected, after] = marked.split(/[‹›]/) as [string, string, string];
+  const { view } = await open(`‸${before}${selected}${after}\n\n`);
+  const [anchor, head] = [before.length, before.length + selected.length];
+  view.dispatch({ selection: { anchor, head } });
+  const clipboardData = new DataTransfer();
+  view.contentDOM.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true }));
+  expect(clipboardData.getData('text/plain')).toBe(copied);
+  const end = view.state.doc.length;
+  const changes = [
+    { from: anchor, to: head },
+    { from: end, insert: copied },
+  ];
+  view.dispatch({ changes, selection: { anchor: 0 }, userEvent: 'move.drop' });
+  expect(view.state.doc.toString().replace(/ +/g, ' ')).toBe(left + copied);
+});
+
 test('in the source, keys go on with lists and take formats away, and marks are letters', async () => {
   const editor = await open('- one‸\n- **two**');
   editor.showSource(true);

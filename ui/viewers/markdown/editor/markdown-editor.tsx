@@ -30,6 +30,7 @@ import {
 import type { MarkdownFeatureComposition } from '../contract/feature.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
 import { markdownOverlayFacet } from '../contract/overlay-host.ts';
+import { markdownCopiedText } from '../editing/copied-text.ts';
 import { markdownCutFormats } from '../editing/cut-formats.ts';
 import { markdownEmptiedFormats } from '../editing/emptied-formats.ts';
 import { markdownEmbeds } from '../embeds/asset-broker.ts';
@@ -107,6 +108,7 @@ function createLivePreview(features: MarkdownFeatureComposition): Extension {
     markdownEmptiedFormats,
     markdownJoinedLines,
     markdownCutFormats,
+    markdownCopiedText,
     markdownPastedLines,
     markdownVisibleCarets,
     trailingSpaceSelection,
