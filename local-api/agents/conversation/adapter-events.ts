@@ -2,6 +2,7 @@ import { redactSecretText } from '../agent-events/redaction.ts';
 import type { AgentEvent } from '../agent-events/agent-event.ts';
 import { withWorkspacePaths } from '../agent-events/workspace-paths.ts';
 import type { LiveDisplay } from '../transcript/live-display.ts';
+import { restorePrompt } from './restore-prompt.ts';
 
 interface Place {
   readonly workspaceRoot: string;
@@ -11,10 +12,12 @@ interface Place {
 
 /** Shows what an adapter reports. What cannot be shown becomes a notice, so that it stops nothing that comes after it. */
 export function showAdapterEvent(display: LiveDisplay, event: AgentEvent, place: Place): void {
+  const { privatePaths, workspaceRoot } = place;
+  const hidePaths = (text: string) =>
+    [...privatePaths].reduce((shown, [path, name]) => shown.replaceAll(path, () => attachmentOf(name)), text);
   try {
-    display.apply(
-      withWorkspacePaths(hidePaths(event, place.privatePaths) as AgentEvent, place.workspaceRoot),
-    );
+    const hidden = privatePaths.size > 0 ? changeTexts(event, hidePaths) : event;
+    display.apply(withWorkspacePaths(hidden, workspaceRoot));
   } catch (error) {
     const detail = redactSecretText(error);
     display.apply({
@@ -24,17 +27,26 @@ export function showAdapterEvent(display: LiveDisplay, event: AgentEvent, place:
   }
 }
 
-function hidePaths(value: unknown, paths: ReadonlyMap<string, string>, depth = 0): unknown {
-  if (paths.size === 0 || depth > 12) return value;
-  if (typeof value === 'string') {
-    return [...paths].reduce(
-      (text, [path, name]) => text.replaceAll(path, () => `[attachment:${name}]`),
-      value,
-    );
-  }
-  if (Array.isArray(value)) return value.map((entry) => hidePaths(entry, paths, depth + 1));
-  if (typeof value !== 'object' || value === null) return value;
-  return Object.fromEntries(
-    Object.entries(value).map(([key, field]) => [key, hidePaths(field, paths, depth + 1)]),
-  );
+/** The path of an attachment of former days, from its first sign. */
+const STAGED =
+  /(?<![^\s"'`()<>])[^\s"'`()<>]*?[/\\]agent-runtime[/\\]attachments[/\\]\d+-[\da-f-]{36}[/\\][\da-f-]{36}[/\\]([^\s"'`()<>]+)/gu;
+
+/** What an agent tells again, as it was shown when it happened. */
+export function restoreAdapterEvent(event: AgentEvent, workspaceRoot: string): AgentEvent {
+  const hidePaths = (text: string) => text.replaceAll(STAGED, (_, name: string) => attachmentOf(name));
+  return withWorkspacePaths(changeTexts(restorePrompt(event, workspaceRoot), hidePaths), workspaceRoot);
+}
+
+function attachmentOf(name: string): string {
+  return `[attachment:${name}]`;
+}
+
+const MAX_DEPTH = 12;
+
+function changeTexts<Value>(value: Value, change: (text: string) => string, depth = 0): Value {
+  if (typeof value === 'string') return change(value) as Value;
+  if (depth > MAX_DEPTH || typeof value !== 'object' || value === null) return value;
+  const next = (field: unknown) => changeTexts(field, change, depth + 1);
+  if (Array.isArray(value)) return value.map(next) as Value;
+  return Object.fromEntries(Object.entries(value).map(([key, field]) => [key, next(field)])) as Value;
 }

@@ -127,6 +127,25 @@ test(
   },
 );
 
+test('what an agent has done reads the same when it is told again', { timeout: 60_000 }, async () => {
+  const { open, reopen, workspaceRoot } = await prepare((_, index) => {
+    const file = path.join(workspaceRoot, 'notes/a.md');
+    const write = { name: 'write', arguments: { path: file, content: 'Sow the beans.' } };
+    const look = { name: 'bash', arguments: { command: 'echo Beans' } };
+    return index === 0 ? { text: 'I write it.', tools: [write, look] } : { text: 'It is written.' };
+  });
+  const first = await open();
+  await first.say('Write a note');
+  await expect.poll(() => first.conversation.display.get().turn?.outcome, patience).toBe('completed');
+  const done = ({ conversation }: typeof first) =>
+    activitiesOf(conversation.display.get())
+      .filter(({ problem }) => !problem) // it was ended
+      .map((activity) => ({ ...activity, id: '', turnId: '' }));
+  const live = done(first);
+  expect(live).toMatchObject([{ path: 'notes/a.md' }, { output: 'Beans\n' }]);
+  expect(done(await reopen(first))).toEqual(live);
+});
+
 test('what an agent said until it died comes back with it, once', { timeout: 60_000 }, async () => {
   const { open, reopen } = await prepare((_, index) => {
     if (index === 0) return { text: 'The whole answer.' };

@@ -11,9 +11,8 @@ import type { AgentHistoryRead } from '../runtimes/agent-history.ts';
 import type { AgentRuntime } from '../runtimes/agent-runtime.ts';
 import { sealAnswers } from '../transcript/answers.ts';
 import { createLiveDisplay } from '../transcript/live-display.ts';
-import { showAdapterEvent } from './adapter-events.ts';
+import { restoreAdapterEvent, showAdapterEvent } from './adapter-events.ts';
 import { requireModel, settleChoices, type Choices } from './choices.ts';
-import { restorePrompt } from './restore-prompt.ts';
 import { addShownBefore } from './shown-before.ts';
 import { createWholeWords } from './whole-words.ts';
 
@@ -122,7 +121,7 @@ export async function startConversation(start: ConversationStart) {
     if (!stored) return conversation;
     // What the agent remembers is the source of what was said before. Not all agents tell it.
     const { events, isPartial } = (await readHistory()) ?? { events: [], isPartial: true };
-    const told = events.map((event) => restorePrompt(event, workspaceRoot));
+    const told = events.map((event) => restoreAdapterEvent(event, workspaceRoot));
     const history = stored.shown ? addShownBefore(told, stored.shown) : told;
     display.applyHistory(history, isPartial || history.length === 0);
     return conversation;

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentDisplay, AgentPart } from '#shared/agents/contract/display.ts';
+import { cleanEvent } from '../agent-events/clean-event.ts';
 import { eventsOfTurn, turnOutcomeOf, type AgentEvent, type TellEvent } from '../agent-events/agent-event.ts';
 
 /*
@@ -54,11 +55,12 @@ function promptsOf({ type, payload }: AgentEvent): readonly string[] {
   return isPrompt ? [(payload.text ?? '').trim()] : [];
 }
 
-/** Where the last of the prompts that the agent tells was shown. Some are the same: then those before them decide. */
+/** Where the last of the prompts that the agent tells was shown. As a rule it tells them all from the first one. */
 function findLastTold(told: readonly string[], shown: readonly string[]): number {
+  if (told.every((prompt, index) => prompt === shown[index])) return told.length - 1;
   let best = { place: -1, length: 1 };
   for (const place of shown.keys()) {
-    let length = 0;
+    let length = 0; // some are the same: then those before them decide
     while (length < Math.min(told.length, place + 1) && told.at(-1 - length) === shown[place - length]) {
       length += 1;
     }
@@ -67,25 +69,25 @@ function findLastTold(told: readonly string[], shown: readonly string[]): number
   return best.place;
 }
 
-/** Nothing is added where the agent remembers the answer, if only its beginning. */
+/** What followed the last thing that the agent tells of its last turn. */
 function addLastWords(history: readonly AgentEvent[], section: Section): readonly AgentEvent[] {
-  const turn = history.slice(history.findLastIndex((event) => promptsOf(event).length > 0));
-  const replies = turn.filter(({ type }) => type.startsWith('assistant.') || type.startsWith('activity.'));
-  const missing =
-    replies.length === 0 ? section : section.filter(({ kind }) => kind === 'assistant').slice(-1);
-  if (missing.some((part) => part.kind === 'assistant' && isTold(part.text, replies))) return history;
+  const start = history.findLastIndex((event) => promptsOf(event).length > 0);
+  const turn = history.slice(start).map(cleanEvent); // so was what is shown
+  const place = section.findLastIndex((part) => turn.some((event) => isTold(part, event)));
   const tell = eventsOfTurn(turn[0]?.turnId ?? null);
+  const missing = section.slice(place + 1).flatMap((part) => tellReply(part, tell));
   const end = turnOutcomeOf(turn.at(-1)!) ? history.length - 1 : history.length;
-  return history.toSpliced(end, 0, ...missing.flatMap((part) => tellReply(part, tell)));
+  return history.toSpliced(end, 0, ...missing);
 }
 
-function isTold(answer: string, replies: readonly AgentEvent[]): boolean {
-  const known = answer.trim();
-  return replies.some((event) => {
-    if (event.type !== 'assistant.delta' && event.type !== 'assistant.completed') return false;
-    const told = event.payload.text.trim();
+/** Also where the agent remembers only the beginning of an answer. */
+function isTold(part: AgentPart, { type, payload }: AgentEvent): boolean {
+  if (part.kind === 'assistant' && (type === 'assistant.delta' || type === 'assistant.completed')) {
+    const [told, known] = [payload.text.trim(), part.text.trim()];
     return told !== '' && known.startsWith(told.slice(0, known.length));
-  });
+  }
+  if (!('output' in part) || type !== 'activity.updated') return false;
+  return part.kind === payload.kind && (part.command ?? part.label) === (payload.command ?? payload.label);
 }
 
 function tellSection(section: Section): readonly AgentEvent[] {
