@@ -1,6 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { getFileMark, type FileMark } from '#local-api/files/file-mark.ts';
+import { serializeWorkspaceWrite } from '#local-api/files/versioned-write.ts';
 import { isAtOrBelow, moveAlong } from '#shared/files/relative-paths.ts';
 import type { EntryMove, WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
 
@@ -61,14 +62,17 @@ export function createMovedDocuments(rootPath: string): MovedDocuments {
     const renamed = renames.size > MAX_RENAMES ? [] : [...renames];
     renames.clear();
     const moves: EntryMove[] = [];
-    for (const [documentPath, file] of files) {
+    for (const documentPath of files.keys()) {
       const from = renamed.find((entry) => isAtOrBelow(documentPath, entry));
       if (from === undefined || moves.some((move) => move.from === from)) continue;
       if ((await identify(documentPath)) !== null) continue;
+      // Somebody may move a file before its save has ended, which tells which one it is.
+      await serializeWorkspaceWrite(path.join(rootPath, documentPath), () => {});
       for (const to of renamed) {
         // What is put into a hidden place has been thrown away rather than moved.
         const isHidden = /(?:^|\/)\./.test(to);
-        if (isHidden || (await identify(moveAlong(documentPath, from, to))) !== file) continue;
+        if (isHidden || (await identify(moveAlong(documentPath, from, to))) !== files.get(documentPath))
+          continue;
         moves.push({ from, to });
         break;
       }

@@ -107,7 +107,7 @@ export function createWorkspaceWatchService({
     for (const page of pagesFollowing(change.rootPath)) {
       const paths = change.paths?.filter((changed) => savers.get(changed) !== page.id);
       const [onlyPath = null] = paths?.length === 1 ? paths : [];
-      if (paths?.length === 0) continue;
+      if (paths?.length === 0 && moves.length === 0) continue;
       tellPage(page, workspaceWatchBridge.onChanged, paths ? { ...change, path: onlyPath, paths } : change);
     }
   }
@@ -181,9 +181,11 @@ export function createWorkspaceWatchService({
       stopWhere((one) => one.page.id === pageId && one.rootPath === rootPath),
     subscribeActivity,
     noteInternalWrite({ rootPath, path: savedPath, mark, ...save }) {
-      const root = roots.get(rootPath);
-      root?.ownSaves.note(savedPath, save);
-      root?.movedDocuments.noteSaved(normalizeEntryPath(savedPath), mark);
+      roots.get(rootPath)?.ownSaves.note(savedPath, save);
+      for (const [otherRoot, { movedDocuments }] of roots) {
+        const documentPath = pathInside(otherRoot, path.join(rootPath, savedPath));
+        if (documentPath) movedDocuments.noteSaved(documentPath, mark);
+      }
     },
     async noteRead(rootPath, documentPath) {
       await roots.get(rootPath)?.movedDocuments.noteRead(normalizeEntryPath(documentPath));
