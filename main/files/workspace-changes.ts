@@ -18,6 +18,7 @@ export interface FolderFollowers {
     }): unknown;
     noteRead(rootPath: string, documentPath: string): unknown;
     noteMove(pageId: number, rootPath: string, move: EntryMove): unknown;
+    whenTold(rootPath: string): Promise<void>;
   };
   /** Only what others have changed is offered for review. */
   readonly editReview?: {

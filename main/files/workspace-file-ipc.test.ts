@@ -17,6 +17,7 @@ const followers = {
   noteInternalWrite: vi.fn<() => void>(),
   noteRead: vi.fn<() => void>(),
   noteMove: vi.fn<() => void>(),
+  whenTold: vi.fn<() => Promise<void>>(),
   absorb: vi.fn<(rootPath: string, changed: string) => Promise<void>>(),
   invalidateWorkingTree: vi.fn<() => void>(),
 };

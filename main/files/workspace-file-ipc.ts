@@ -77,7 +77,12 @@ export function registerWorkspaceFileIpcHandlers(ipc: TrustedIpcMain, services: 
     listFolderChildren: inFolder((rootPath, { folderPath, most }) =>
       listFolderChildren(rootPath, folderPath, most),
     ),
-    resolveNode: inFolder((rootPath, { path }) => resolveWorkspaceNode(rootPath, path)),
+    resolveNode: inFolder(async (rootPath, { path }) => {
+      const node = await resolveWorkspaceNode(rootPath, path);
+      // Its document would be closed to whoever writes in it, and what they type lost, until they hear of a move.
+      if (node === null) await services.followers.watches.whenTold(rootPath);
+      return node;
+    }),
     readFile: inFolder(async (rootPath, { path }) => {
       const file = await readWorkspaceTextFile(rootPath, requirePath(path));
       await services.followers.watches.noteRead(rootPath, file.path);

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isTemporaryName } from '#local-api/files/temporary-path.ts';
 import type { FolderTreeChange, FolderTreeWatch } from '#local-api/files/watch-each-folder.ts';
 import { watchFolderTree } from '#local-api/files/watch-folder-tree.ts';
@@ -16,6 +17,8 @@ export interface FollowedFolder {
   readonly ready: Promise<void>;
   /** For the moments when the user comes back: finds what the system does not tell. */
   lookAgain(): void;
+  /** Tells at once what has changed until now. */
+  tellNow(): Promise<void>;
   dispose(): void;
 }
 
@@ -118,6 +121,10 @@ export function followFolder(
     lookAgain() {
       void tree?.checkRoot();
       if (isPartial) receive('change', null);
+    },
+    async tellNow() {
+      for (let turn = 0; turn < 2; turn += 1) await nextTurn(); // the system's word is read at the end of each
+      debounce.runNow();
     },
     dispose() {
       tree?.close();

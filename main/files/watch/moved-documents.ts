@@ -20,12 +20,14 @@ export interface MovedDocuments {
 }
 
 const MAX_DOCUMENTS = 500;
+/** A save that finds no file any more may have been seen under its name for a moment. */
+const MAX_MARKS = 4;
 /** Of more, one would have to look at too many files; that is a checkout or a build, which makes them anew anyway. */
 const MAX_RENAMES = 100;
 
 export function createMovedDocuments(rootPath: string): MovedDocuments {
-  /** Which file lies at the path; those that were read last come last. */
-  const files = new Map<string, FileMark>();
+  /** What has lain at the path, the latest last; the same goes for the documents. */
+  const files = new Map<string, readonly FileMark[]>();
   const renames = new Set<string>();
 
   async function identify(entryPath: string): Promise<FileMark | null> {
@@ -37,24 +39,23 @@ export function createMovedDocuments(rootPath: string): MovedDocuments {
   }
 
   async function noteRead(documentPath: string): Promise<void> {
-    const known = files.get(documentPath);
-    const file = await identify(documentPath);
-    // Meanwhile it may have been saved, or moved.
-    if (file !== null && files.get(documentPath) === known) noteSaved(documentPath, file);
+    const mark = await identify(documentPath);
+    if (mark !== null) noteSaved(documentPath, mark);
   }
 
   function noteSaved(documentPath: string, mark: FileMark): void {
+    const earlier = files.get(documentPath) ?? [];
     files.delete(documentPath);
-    files.set(documentPath, mark);
+    files.set(documentPath, [...earlier.filter((known) => known !== mark), mark].slice(-MAX_MARKS));
     const [oldest] = files.keys();
     if (files.size > MAX_DOCUMENTS) files.delete(oldest!);
   }
 
   function follow({ from, to }: EntryMove): void {
-    for (const [documentPath, file] of files) {
+    for (const [documentPath, marks] of files) {
       if (!isAtOrBelow(documentPath, from)) continue;
       files.delete(documentPath);
-      files.set(moveAlong(documentPath, from, to), file);
+      files.set(moveAlong(documentPath, from, to), marks);
     }
   }
 
@@ -70,9 +71,8 @@ export function createMovedDocuments(rootPath: string): MovedDocuments {
       await serializeWorkspaceWrite(path.join(rootPath, documentPath), () => {});
       for (const to of renamed) {
         // What is put into a hidden place has been thrown away rather than moved.
-        const isHidden = /(?:^|\/)\./.test(to);
-        if (isHidden || (await identify(moveAlong(documentPath, from, to))) !== files.get(documentPath))
-          continue;
+        const mark = /(?:^|\/)\./.test(to) ? null : await identify(moveAlong(documentPath, from, to));
+        if (mark === null || !files.get(documentPath)?.includes(mark)) continue;
         moves.push({ from, to });
         break;
       }

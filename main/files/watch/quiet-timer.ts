@@ -1,6 +1,8 @@
 export interface QuietTimer {
   /** Something has happened; the action waits for the quiet after it. */
   touch(): void;
+  /** Waits no longer, if something has happened. */
+  runNow(): void;
   cancel(): void;
 }
 
@@ -27,10 +29,16 @@ export function createQuietTimer(action: () => void, quietMs: number, longestMs:
     action();
   }
 
+  function runNow(): void {
+    if (timer === null) return;
+    cancel();
+    action();
+  }
+
   function cancel(): void {
     if (timer !== null) clearTimeout(timer);
     timer = null;
   }
 
-  return Object.freeze({ touch, cancel });
+  return Object.freeze({ touch, runNow, cancel });
 }

@@ -102,7 +102,7 @@ test('a document that is moved as soon as it was saved is found, too', async () 
   const page = await follow();
   await watches.noteRead(root, 'plan.md');
   await save(page, () => rename(at('plan.md'), at('plans.md')));
-  await vi.waitFor(() => expect(toldTo(page)).toHaveLength(1));
+  await watches.whenTold(root);
   expect(toldTo(page)[0]!['moves']).toEqual([{ from: 'plan.md', to: 'plans.md' }]);
 });
 

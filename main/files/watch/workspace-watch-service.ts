@@ -7,6 +7,7 @@ import {
   type EntryMove,
   type WorkspaceChange,
 } from '#shared/files/workspace-watch-bridge.ts';
+import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { tellPage } from '../../page-bridge.ts';
 import type { WindowCompanion } from '../../windows/application-windows.ts';
 import { followFolder, type FollowedFolder } from './follow-folder.ts';
@@ -43,6 +44,8 @@ export interface WorkspaceWatchService extends WindowCompanion {
   noteRead(rootPath: string, documentPath: string): Promise<void>;
   /** A page has renamed or moved an entry. The documents of all others go along. */
   noteMove(pageId: number, rootPath: string, move: EntryMove): void;
+  /** Completes when the windows have heard of all that has happened until now: what is missing may have been moved. */
+  whenTold(rootPath: string): Promise<void>;
   /** How many folders are watched. */
   getWatcherCount(): number;
   closeAll(): void;
@@ -65,6 +68,8 @@ export function createWorkspaceWatchService({
 }: { readonly logger?: Pick<Console, 'warn'> } = {}): WorkspaceWatchService {
   const roots = new Map<string, WatchedRoot>();
   const subscriptions = new Map<string, Subscription>();
+  /** Each folder's in order. */
+  const news = createKeyedQueue<WatchedRoot>();
   let lastSubscription = 0;
 
   function watchRoot(rootPath: string): WatchedRoot {
@@ -78,7 +83,7 @@ export function createWorkspaceWatchService({
             root.movedDocuments.noticed(event);
             tellListeners(root, event);
           },
-          changed: (change) => void sendChange(root, change),
+          changed: (change) => void news.run(root, () => sendChange(root, change)),
         },
         logger,
       ),
@@ -191,6 +196,12 @@ export function createWorkspaceWatchService({
       await roots.get(rootPath)?.movedDocuments.noteRead(normalizeEntryPath(documentPath));
     },
     noteMove,
+    async whenTold(rootPath) {
+      const root = roots.get(rootPath);
+      if (!root) return;
+      await root.folder.tellNow();
+      await news.run(root, () => {});
+    },
     getWatcherCount: () => roots.size,
     closeAll() {
       stopWhere(() => true);
