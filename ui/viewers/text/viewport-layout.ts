@@ -106,11 +106,13 @@ function createTextViewViewportLayout(view: EditorView): TextViewViewportLayout 
   const hasSettledSize = () =>
     scroller.clientWidth === settled.width && scroller.clientHeight === settled.height;
   const hasScrolled = () => Math.abs(scroller.scrollTop - expectedScrollTop) > 0.5;
+  const isAtEnd = () => scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop <= 1;
   const noteChange = () => void (revision += 1);
 
-  /** Somebody may have scrolled, and the event comes only after this. */
+  /** Somebody may have scrolled, and the event comes only after this. A text that became shorter scrolls by itself. */
   function forgetOtherPlace(): void {
-    if (hasSettledSize() && hasScrolled()) anchor = null;
+    const isPulledUp = scroller.scrollTop < expectedScrollTop && isAtEnd();
+    if (hasSettledSize() && hasScrolled() && !isPulledUp) anchor = null;
   }
 
   function capture(): void {
@@ -203,9 +205,8 @@ function createTextViewViewportLayout(view: EditorView): TextViewViewportLayout 
     if (!isActive() || committing || !hasScrolled()) return;
     // While everything moves, the view has scrolled by itself.
     if (anchor && (!hasSettledSize() || hasMoved(contentHeight(), settled.contentHeight))) return;
-    const rest = scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop;
     const end = { position: view.state.doc.length, offset: 0, edge: 'end', snapshot: null } as const;
-    anchor = rest <= 1 ? end : null;
+    anchor = isAtEnd() ? end : null;
     invalidate('navigation');
   }
 

@@ -89,7 +89,9 @@ test('the line that somebody reads stays where it is when the pictures above it 
   view.scrollDOM.scrollTop -= 20;
   const scrolled = top('The line');
   const last = [...pictures()].at(-1)!;
-  commitEditorLayout(view.dom, () => last.style.setProperty('height', '400px')); // before the event of scrolling
+  commitEditorLayout(view.dom, () => last.style.setProperty('height', '4000px')); // before the event of scrolling
+  expect(Math.abs(top('The line') - scrolled)).toBeLessThan(2);
+  commitEditorLayout(view.dom, () => last.remove()); // less is left than was above the line
   expect(Math.abs(top('The line') - scrolled)).toBeLessThan(2);
 });
 
