@@ -224,7 +224,8 @@ function tellTurn(messages: readonly Fields[], options: TurnOptions): AgentEvent
   const [first] = messages;
   const started = turn.event('turn.started', first?.['role'] === 'user' ? readPrompt(first['content']) : {});
   const said = messages.flatMap((message) => {
-    const { role, toolCallId, toolName, isError } = message;
+    const { role, toolCallId, toolName, isError, stopReason } = message;
+    if (stopReason === 'aborted') turn.interrupt(); // by the user, or with its program
     turn.receive({ type: 'message_start', message });
     if (role !== 'toolResult') return turn.receive({ type: 'message_end', message });
     return turn.receive({ type: 'tool_execution_end', toolCallId, toolName, isError, result: message });

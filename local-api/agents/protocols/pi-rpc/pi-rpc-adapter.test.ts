@@ -50,8 +50,8 @@ test(
     const { connect } = await startPi((_, index) =>
       index === 0 ? { text: 'word '.repeat(500), pauseMs: 50 } : { text: 'Here.' },
     );
-    const { adapter, open, texts, say, ended } = connect();
-    await open();
+    const { adapter, display, open, texts, say, ended } = connect();
+    const { providerSessionId } = await open();
     const { turnId } = await say('Go on for ever');
     await expect.poll(() => texts().length, { timeout: 20_000 }).toBe(1);
     await adapter.interruptTurn({ turnId });
@@ -59,6 +59,14 @@ test(
     await say('Are you there?');
     await ended();
     expect(texts().at(-1)).toBe('Here.');
+    expect(display.get().parts.map(({ kind }) => kind)).toEqual(['assistant', 'turn-end', 'assistant']);
+
+    await adapter.dispose();
+    const again = connect();
+    await again.open(providerSessionId);
+    await again.recall();
+    const told = again.display.get().parts.filter(({ kind }) => kind !== 'user');
+    expect(told).toMatchObject([{}, { outcome: 'interrupted' }, { text: 'Here.' }]);
   },
 );
 
