@@ -10,28 +10,35 @@ export function useCommandList(
   text: string,
   onChoose: (text: string) => void,
 ) {
-  const [state, setState] = useState({ text, active: -1, isClosed: false });
-  const { active, isClosed } = state.text === text ? state : { active: -1, isClosed: false };
+  const [state, setState] = useState({ text, moved: null as number | null, isClosed: false });
+  const { moved, isClosed } = state;
+  if (state.text !== text) setState({ text, moved: null, isClosed: false });
   const typed = /^\/(\S*)$/.exec(text)?.[1]?.toLowerCase();
-  const matching =
-    typed === undefined || isClosed
-      ? []
-      : commands.filter(({ name }) => name.toLowerCase().includes(typed)).slice(0, MAX_SHOWN);
+  const matching = typed === undefined || isClosed ? [] : findCommands(commands, typed);
+  /** Enter takes the first one, but sends a command that is whole. */
+  const isWhole = matching.some(({ name }) => name.toLowerCase() === typed);
+  const active = moved ?? (isWhole ? -1 : 0);
 
   const choose = ({ name }: AgentCommand) => onChoose(`/${name} `);
-  /** Enter sends what is written, unless an entry of the list was gone to. */
   function takeKey(key: string): boolean {
     if (matching.length === 0) return false;
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     if (step !== undefined) {
       const next = active < 0 && step < 0 ? matching.length - 1 : active + step;
-      setState({ text, active: (next + matching.length) % matching.length, isClosed: false });
-    } else if (key === 'Escape') setState({ text, active: -1, isClosed: true });
+      setState({ text, moved: (next + matching.length) % matching.length, isClosed });
+    } else if (key === 'Escape') setState({ text, moved, isClosed: true });
     else if (key === 'Tab' || active >= 0) choose(matching[Math.max(0, active)]!);
     else return false;
     return true;
   }
   return { matching, active, choose, takeKey };
+}
+
+/** Those that begin with it come first. */
+function findCommands(commands: readonly AgentCommand[], typed: string): readonly AgentCommand[] {
+  const placeOf = ({ name }: AgentCommand) => Math.sign(name.toLowerCase().indexOf(typed));
+  const found = commands.filter((command) => placeOf(command) >= 0);
+  return found.toSorted((one, other) => placeOf(one) - placeOf(other)).slice(0, MAX_SHOWN);
 }
 
 type CommandListProps = Omit<ReturnType<typeof useCommandList>, 'takeKey'>;

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
+import { EMPTY_AGENT_DISPLAY } from '#shared/agents/contract/display.ts';
 import type { AgentDraftReference } from '#shared/agents/contract/references.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
@@ -100,4 +101,21 @@ test('what could not be sent comes back in front of a word that is being compose
   await vi.waitFor(() => expect(text()).toBe('First\nline\n\n日本 @plan.md '));
   await userEvent.keyboard('now');
   expect(text()).toBe('First\nline\n\n日本 @plan.md now');
+});
+
+test('Enter completes a command, and a list that was sent away is there for the next one', async () => {
+  const { creation, field, text } = open();
+  const list = page.getByRole('listbox');
+  const commands = ['compare', 'review'].map((name) => ({ name, description: '', argumentHint: '' }));
+  const offer = { models: [], modes: [], commands, capabilities: {} };
+  creation.resolve({ session: {}, display: EMPTY_AGENT_DISPLAY, ...offer } as never);
+  await userEvent.click(field);
+  await userEvent.keyboard('/re');
+  await expect.element(list).toHaveTextContent('/review /compare');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(list).not.toBeInTheDocument();
+  await userEvent.keyboard('{Control>}a{/Control}{Delete}/re');
+  await expect.element(list).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  expect(text()).toBe('/review ');
 });

@@ -81,12 +81,15 @@ export function pastedFiles(
   capabilities: AgentCapabilities | undefined,
 ): readonly File[] {
   const files = [...clipboard.files];
-  const lines = clipboard.getData('text/plain').split('\n');
-  const isText = lines.some(
-    (line) => line.trim() !== '' && !files.some(({ name }) => line.trim().endsWith(name)),
-  );
+  const lines = clipboard
+    .getData('text/plain')
+    .split('\n')
+    .filter((line) => line.trim() !== '');
+  const isText = lines.some((line) => !files.some(({ name }) => line.trim().endsWith(name)));
   if (isText) return [];
-  return files.filter(
+  const accepted = files.filter(
     ({ type: mime, name }) => !capabilities || acceptsAgentAttachment(capabilities, { mime, name }),
   );
+  // A picture alone says in the draft why the agent does not take it.
+  return accepted.length > 0 || lines.length > 0 ? accepted : files;
 }
