@@ -147,6 +147,7 @@ export async function converseWithScriptedAgent({ reading }: { reading?: 'dies' 
     steer: async (message: string) =>
       dispatch({ kind: 'steer', ...ids(), turnId: display().runningTurnId ?? 'over', message }),
     stop: async () => dispatch({ kind: 'interrupt', ...ids(), turnId: display().runningTurnId ?? 'over' }),
+    withdraw: async (promptId: string) => dispatch({ kind: 'withdraw', ...ids(), promptId }),
     compact,
     async allow() {
       const [approval] = display().approvals;

@@ -19,6 +19,7 @@ test('in whatever order user and agent act, nothing is lost, said twice or left 
     const { agent, say, steer, stop, allow, ...conversation } = await converseWithScriptedAgent();
     const said: string[] = [];
     const refused: string[] = [];
+    const withdrawn: string[] = [];
     const speak = (tell: (words: string) => Promise<void>) => {
       const words = `word ${said.length}`;
       said.push(words);
@@ -28,6 +29,14 @@ test('in whatever order user and agent act, nothing is lost, said twice or left 
       () => speak(say),
       () => speak(steer),
       () => void stop().catch(() => {}),
+      () => {
+        const prompt = conversation.prompts().findLast(({ deliveryStatus }) => deliveryStatus === 'queued');
+        if (!prompt) return;
+        conversation.withdraw(prompt.submissionId!).then(
+          () => withdrawn.push(prompt.text),
+          () => {},
+        );
+      },
       () => void allow().catch(() => {}),
       agent.accept,
       agent.accept,
@@ -66,7 +75,11 @@ test('in whatever order user and agent act, nothing is lost, said twice or left 
     expect(waiting, context).toEqual([]);
     expect(new Set(taken).size, context).toBe(taken.length);
     const shown = prompts().map(({ text }) => text);
-    for (const words of said.filter((each) => !refused.includes(each))) {
+    expect(
+      [...taken, ...shown].filter((each) => withdrawn.includes(each)),
+      context,
+    ).toEqual([]);
+    for (const words of said.filter((each) => !refused.includes(each) && !withdrawn.includes(each))) {
       expect(
         shown.filter((text) => text === words),
         context,

@@ -8,7 +8,7 @@ import { eventsOfTurn } from '../agent-events/agent-event.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import type { AgentPreparedReference } from '../runtimes/agent-adapter.ts';
 import { putPart } from '../transcript/parts.ts';
-import { showDelivery } from '../transcript/prompts.ts';
+import { showDelivery, withoutPrompt } from '../transcript/prompts.ts';
 import { closeRequests, findRequest, markAnswered } from '../transcript/requests.ts';
 import type { Choices } from './choices.ts';
 import { compilePrompt } from './compile-prompt.ts';
@@ -53,6 +53,8 @@ export function createAgentTurns(conversation: Conversation) {
         return startTurn(request);
       case 'steer':
         return steerTurn(request);
+      case 'withdraw':
+        return withdraw(request);
       case 'interrupt':
         return interruptTurn(request);
       case 'approval':
@@ -116,6 +118,15 @@ export function createAgentTurns(conversation: Conversation) {
       conversation.returnReferences(start.references.map(({ path }) => path));
       display.apply({ type: 'notice', payload: { kind: 'error', message: describeError(error) } });
     }
+  }
+
+  /** The user wants to write it differently. */
+  function withdraw({ promptId }: AgentCommandRequest<'withdraw'>): void {
+    const place = waiting.findIndex(({ commandId }) => commandId === promptId);
+    const [start] = place < 0 ? [] : waiting.splice(place, 1);
+    if (!start) throw hostError('PROMPT_TAKEN', 'The agent has this prompt already.');
+    conversation.returnReferences(start.references.map(({ path }) => path));
+    display.change((shown) => withoutPrompt(shown, promptId));
   }
 
   async function deliver({ commandId, choices, references, prompt }: PreparedStart): Promise<void> {

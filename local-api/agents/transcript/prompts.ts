@@ -18,6 +18,11 @@ export function showDelivery(
   );
 }
 
+export function withoutPrompt(display: AgentDisplay, submissionId: string): AgentDisplay {
+  const parts = display.parts.filter((part) => part.kind !== 'user' || part.submissionId !== submissionId);
+  return { ...display, parts };
+}
+
 /** The one that is on its way to the agent. */
 export function findSentPrompt({ parts }: AgentDisplay): AgentPrompt | undefined {
   return parts.find(

@@ -443,6 +443,15 @@ export function createAgentConversation(options: AgentConversationOptions) {
       keepWords(copy, { ...NO_WORDS, draft: text }, project.rootPath);
       return { target: copy };
     },
+    /** A prompt that still waits goes back to where it was written; one that the agent has by now stays. */
+    async takeBack(prompt: AgentPrompt) {
+      const wish = { kind: 'withdraw', promptId: prompt.submissionId! } as const;
+      const isBack = await tell(wish).then(
+        () => true,
+        () => false,
+      );
+      if (isBack) setDraft(joinDrafts(delivery.draftOf(prompt), state.draft));
+    },
     /** Makes room by having the agent summarise what was said. */
     compact: () => compact(EMPTY_DRAFT),
     /** Ends the agent. What was said stays to be read. */

@@ -135,6 +135,7 @@ export function ConversationPane({
             if (copy) openItem(item.kind, runtimeId, copy.target);
           }
         : null,
+      takeBack: (prompt: AgentPrompt) => void conversation.takeBack(prompt),
       openLink: (address: string) => void desktop.openExternalUrl(address).catch(() => {}),
       fileOpener(path: string) {
         const own = relativeHostPath(project.rootPath, path);

@@ -6,6 +6,8 @@ interface ConversationContextValue {
   readonly agentName: string;
   /** Asks it in other words, where nothing is known of what came since; null for an agent with which that can't be done. */
   readonly askAgain: ((prompt: AgentPrompt) => void) | null;
+  /** Takes a prompt that still waits back into the draft. */
+  readonly takeBack: (prompt: AgentPrompt) => void;
   /** Opens a link outside of the application. */
   readonly openLink: (address: string) => void;
   /** Opens a file of the project; null for what lies elsewhere. */
@@ -15,6 +17,7 @@ interface ConversationContextValue {
 export const ConversationContext = createContext<ConversationContextValue>({
   agentName: '',
   askAgain: null,
+  takeBack: () => {},
   openLink: () => {},
   fileOpener: () => null,
 });

@@ -57,7 +57,7 @@ export function TranscriptPart({ part }: { readonly part: AgentPart }): ReactNod
 
 function UserMessage({ part }: { readonly part: AgentPrompt }): ReactNode {
   const { t } = useLocalization();
-  const { askAgain } = use(ConversationContext);
+  const { askAgain, takeBack } = use(ConversationContext);
   const { text, deliveryStatus, references = [], promptMentions = [] } = part;
   const isMentioned = (id: string) => promptMentions.some(({ referenceId }) => referenceId === id);
   const beside = references.filter(({ id }) => !isMentioned(id));
@@ -74,6 +74,13 @@ function UserMessage({ part }: { readonly part: AgentPrompt }): ReactNode {
           label={t('agent.message.askAgain')}
           icon={<Pencil size={14} strokeWidth={1.75} aria-hidden />}
           onClick={() => askAgain(part)}
+        />
+      )}
+      {isWaiting && (
+        <IconButton
+          label={t('agent.message.takeBack')}
+          icon={<Pencil size={14} strokeWidth={1.75} aria-hidden />}
+          onClick={() => takeBack(part)}
         />
       )}
       {isWaiting && (

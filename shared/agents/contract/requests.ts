@@ -73,6 +73,8 @@ const COMMANDS = {
     ...references,
   },
   steer: { ...command, turnId: id, message: words, ...references },
+  /** Of a prompt that still waits. */
+  withdraw: { ...command, promptId: id },
   interrupt: { ...command, turnId: id },
   approval: { ...answer, decision: choice(AGENT_APPROVAL_DECISIONS) },
   /** A row for each question; null refuses to answer. */
