@@ -1,6 +1,6 @@
 import { EditorState, type TransactionSpec } from '@codemirror/state';
 import type { Command, EditorView } from '@codemirror/view';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { getMarkdownMovableBlockGroup } from '../block-tools/movable-blocks.ts';
 import { buildMarkdownBlockMoveTransaction, moveMarkdownBlock } from '../block-tools/move-block.ts';
 import { markdownLanguageExtension } from '../editor/language.ts';
@@ -189,4 +189,11 @@ test.each([
   const dispatch = (change: TransactionSpec) => void (state = state.update(change).state);
   moveMarkdownBlock(direction)({ state, dispatch, composing: false } as unknown as EditorView);
   expect(print(state)).toBe(result);
+});
+
+test('keys find lists as they are when the machine has no time for the parser', () => {
+  let time = 0;
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += 25));
+  onTestFinished(() => clock.mockRestore());
+  expect(press('1. a|\n2. b', 'Enter')).toBe('1. a\n2. |\n3. b');
 });

@@ -1,10 +1,14 @@
 import { markdownLanguage, pasteURLAsLink } from '@codemirror/lang-markdown';
 import { Language } from '@codemirror/language';
 import type { Extension } from '@codemirror/state';
-import { TreeFragment, type Parser } from '@lezer/common';
+import { TreeFragment, type Parser, type PartialParse } from '@lezer/common';
 import type { BlockContext, Line, MarkdownParser } from '@lezer/markdown';
 import { markdownFeatureCompositionFacet, type MarkdownFeatureComposition } from '../contract/feature.ts';
 import { isConflictMarker, markdownCoreGrammar } from '../syntax/grammar.ts';
+
+/** Read without a look at the clock: about a millisecond's work. */
+const BLOCKS_AT_ONCE = 100;
+const LONGEST_MS = 250;
 
 /** Markdown alone: nobody needs the trees of the code and the HTML in it, which cost more than its own. */
 export function markdownLanguageExtension(features: MarkdownFeatureComposition): Extension {
@@ -13,12 +17,28 @@ export function markdownLanguageExtension(features: MarkdownFeatureComposition):
   endQuotesAtConflicts(parser as unknown as ContainerParser);
   const createParse = parser.createParse.bind(parser);
   parser.createParse = (input, fragments, ranges) =>
-    createParse(input, fragments.map(readBeginningAnew), ranges);
+    readManyAtOnce(createParse(input, fragments.map(readBeginningAnew), ranges));
   return [
     markdownFeatureCompositionFacet.of(features),
     new Language(markdownLanguage.data, parser, [], 'markdown'),
     pasteURLAsLink,
   ];
+}
+
+/**
+ * The editor lets the parser work for some milliseconds after each key. On a busy machine they may be over before it has
+ * read the first block, and the next key would find lists and quotes as they were.
+ */
+function readManyAtOnce(parse: PartialParse): PartialParse {
+  const readBlock = parse.advance.bind(parse);
+  parse.advance = () => {
+    const latest = Date.now() + LONGEST_MS;
+    for (let block = 1; ; block += 1) {
+      const tree = readBlock();
+      if (tree || block === BLOCKS_AT_ONCE || Date.now() > latest) return tree;
+    }
+  };
+  return parse;
 }
 
 interface ContainerParser extends Pick<MarkdownParser, 'nodeSet'> {

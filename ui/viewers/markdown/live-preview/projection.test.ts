@@ -182,7 +182,7 @@ test('it comes out right, too, when the parser falls behind for some keys', () =
     const said: string[] = [JSON.stringify(state.doc.toString())];
     for (let step = 0; step < 12; step += 1) {
       let time = 0;
-      const clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += random(12))); // a few blocks take all its time
+      const clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += random(12) * 50)); // a few blocks take all its time
       const keys = 1 + random(4);
       for (let key = 0; key < keys; key += 1) {
         const change = pieces.change(state);
