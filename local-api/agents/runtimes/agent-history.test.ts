@@ -2,25 +2,23 @@ import { expect, test } from 'vitest';
 import { eventsOfTurn } from '../agent-events/agent-event.ts';
 import { joinTurns, MAX_HISTORY_EVENTS, readHistoryPage } from './agent-history.ts';
 
-test('one conversation that cannot be read fails its page of the history', () => {
-  const good = {
+test('conversations of an agent are listed also without their dates, and beside one that has no name', () => {
+  const listed = {
     providerSessionId: 'a/b',
     updatedAt: '2026-01-01T02:00:00+02:00',
     createdAt: undefined,
     title: 'Title ',
   };
-  expect(readHistoryPage([good], undefined)).toEqual({
+  const known = { providerSessionId: 'a/b', title: 'Title' };
+  const [date, unknown] = ['2026-01-01T00:00:00.000Z', '1970-01-01T00:00:00.000Z'];
+  const entries = [listed, { ...listed, providerSessionId: 7 }, { ...listed, updatedAt: 'soon' }];
+  expect(readHistoryPage(entries, '2')).toEqual({
     sessions: [
-      {
-        providerSessionId: 'a/b',
-        title: 'Title',
-        createdAt: '2026-01-01T00:00:00.000Z',
-        updatedAt: '2026-01-01T00:00:00.000Z',
-      },
+      { ...known, createdAt: date, updatedAt: date },
+      { ...known, createdAt: unknown, updatedAt: unknown },
     ],
-    nextCursor: null,
+    nextCursor: '2',
   });
-  expect(() => readHistoryPage([good, { ...good, updatedAt: null }], '2')).toThrow('cannot be read');
 });
 
 test('calls to which a model gave the same name are told one by one', () => {

@@ -23,25 +23,25 @@ export const HISTORY_PAGE = 100;
 const NATIVE_ID = /^[A-Za-z0-9:._/-]{1,512}$/;
 const MAX_TITLE_LENGTH = 500;
 const MAX_CURSOR_LENGTH = 1_024;
+/** Some agents do not tell it. */
+const UNKNOWN_DATE = new Date(0).toISOString();
 
 /** The id under which an agent keeps a conversation; null for anything else. */
 export function nativeId(value: unknown): string | null {
   return typeof value === 'string' && NATIVE_ID.test(value) ? value : null;
 }
 
-/** A page of an agent's own list. One entry that cannot be read fails it. */
+/** A page of an agent's own list, without what could not be opened. */
 export function readHistoryPage(
   entries: readonly { readonly [Name in keyof StoredSession]: unknown }[],
   nextCursor: unknown,
 ): AgentHistoryPage {
-  const sessions = entries.map(({ title, createdAt, ...entry }) => {
+  const sessions = entries.flatMap(({ title, createdAt, ...entry }) => {
     const providerSessionId = nativeId(entry.providerSessionId);
-    const updatedAt = readDate(entry.updatedAt);
-    if (providerSessionId === null || updatedAt === null) {
-      throw new TypeError('The agent’s list of conversations cannot be read.');
-    }
+    if (providerSessionId === null) return [];
+    const updatedAt = readDate(entry.updatedAt) ?? UNKNOWN_DATE;
     const name = textOf(title, MAX_TITLE_LENGTH).trim();
-    return { providerSessionId, title: name, createdAt: readDate(createdAt) ?? updatedAt, updatedAt };
+    return [{ providerSessionId, title: name, createdAt: readDate(createdAt) ?? updatedAt, updatedAt }];
   });
   return { sessions, nextCursor: textOf(nextCursor, MAX_CURSOR_LENGTH) || null };
 }

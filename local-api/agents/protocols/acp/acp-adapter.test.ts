@@ -62,7 +62,7 @@ test(
   },
 );
 
-test.each([{}, { TEST_WITHOUT_LIST: '1' }])(
+test.each([{}, { TEST_PAGES: '1' }, { TEST_WITHOUT_LIST: '1' }])(
   'a conversation is known to be kept while the agent is still at its first turn: %j',
   async (environment) => {
     const { open, say, stored, asked } = prepareAgent(undefined, undefined, { environment })();

@@ -357,10 +357,17 @@ export function createAcpAdapter(
 
   async function isStored(): Promise<boolean> {
     const connection = connected();
-    const page = await listAcpSessions(connection.client, workspaceRoot, label, null);
-    // Whether one that cannot say it has it shows when it is opened.
-    if (!page) return openingMethod(connection.client.agent) !== null;
-    return page.sessions.some(({ providerSessionId }) => providerSessionId === connection.sessionId);
+    const seen = new Set<string | null>();
+    for (let cursor: string | null = null; !seen.has(cursor);) {
+      seen.add(cursor);
+      const page = await listAcpSessions(connection.client, workspaceRoot, label, cursor);
+      // Whether one that cannot say it has it shows when it is opened.
+      if (!page) return openingMethod(connection.client.agent) !== null;
+      if (page.sessions.some(({ providerSessionId }) => providerSessionId === connection.sessionId))
+        return true;
+      cursor = page.nextCursor;
+    }
+    return false;
   }
 
   return {

@@ -32,7 +32,7 @@ export async function listAcpSessions(
     providerSessionId: sessionId,
     title: title || fallbackTitle,
     createdAt,
-    updatedAt: updatedAt ?? new Date(0).toISOString(),
+    updatedAt,
   }));
   return readHistoryPage(entries, page['nextCursor']);
 }
