@@ -1,11 +1,11 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, realpathSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
 import { activitiesOf, textsOf } from '../../test-conversation.ts';
 import { createLiveDisplay } from '../../transcript/live-display.ts';
 import { readClaudeHistory } from './claude-history.ts';
-import { copyClaudeTranscript } from './claude-sessions.ts';
+import { copyClaudeTranscript, listClaudeSessions } from './claude-sessions.ts';
 
 const said = (id: string, text: string) => ({
   type: 'assistant',
@@ -96,4 +96,23 @@ test('a saved conversation is told as it was, without what was taken back or nev
   const copy = createLiveDisplay();
   copy.applyHistory(before.events, before.isPartial);
   expect(textsOf(copy.get())).toEqual(['First', 'Two commands at once.', 'Both ran.']);
+});
+
+test('of a project all conversations are listed in which somebody has said something, if only with a picture', async () => {
+  const root = makeTestFolder();
+  const project = realpathSync(makeTestFolder());
+  const folder = path.join(root, 'projects', project.replaceAll(/[^a-z\d]/giu, '-'));
+  mkdirSync(folder, { recursive: true });
+  const save = (number: number, ...rows: readonly object[]) =>
+    writeFileSync(
+      path.join(folder, `0190a0a0-0000-7000-8000-00000000000${number}.jsonl`),
+      rows.map((row) => JSON.stringify({ cwd: project, ...row })).join('\n'),
+    );
+  const photo = { ...picture, source: { ...picture.source, data: 'A'.repeat(400_000) } };
+  save(1, asked('Words'));
+  save(2, asked([photo, see]), said('m', 'Roses.'), { type: 'last-prompt', lastPrompt: 'See this' });
+  save(3, { type: 'mode' });
+  save(4, asked('Elsewhere', { cwd: '/other' }));
+  const { sessions } = await listClaudeSessions(root, project, null);
+  expect(sessions.map(({ title }) => title).toSorted()).toEqual(['See this', 'Words']);
 });

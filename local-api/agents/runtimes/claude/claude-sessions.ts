@@ -95,13 +95,16 @@ async function listFiles(projects: string, folder: string): Promise<readonly Ses
 /** Null for one of another folder, and for one in which nobody has said anything. */
 async function readEntry(file: SessionFile, folder: string) {
   const [beginning = [], end = []] = await peek(file);
-  const first = beginning.find((row) => promptOf(row) !== null);
+  // A prompt with a picture is longer than what is read here.
+  const other = file.size > PEEK_BYTES ? (end.find(({ cwd }) => cwd) ?? {}) : undefined;
+  const first = beginning.find((row) => promptOf(row) !== null) ?? other;
   if (!first || first['isSidechain'] === true || (first['cwd'] ?? folder) !== folder) return null;
   const given = end.findLast(({ type }) => type === 'custom-title')?.['customTitle'];
   const made = end.findLast(({ type }) => type === 'ai-title')?.['aiTitle'];
+  const last = end.findLast(({ type }) => type === 'last-prompt')?.['lastPrompt'];
   return {
     providerSessionId: path.basename(file.path, '.jsonl'),
-    title: given || made || promptOf(first) || 'Claude Code session',
+    title: given || made || promptOf(first) || last || 'Claude Code session',
     createdAt: first['timestamp'],
     updatedAt: file.changedAt.toISOString(),
   };
