@@ -48,3 +48,21 @@ test.each([
   redraw(draw({ ...APPROVAL, command: 'echo word\n'.repeat(500) }));
   await expect.poll(endOf(page.getByRole('button', { name: 'Allow once' }))).toBeLessThan(HEIGHT);
 });
+
+test('what would become of a file is in sight before it is allowed', () => {
+  const approval: AgentApproval = { ...APPROVAL, kind: 'file-change', itemId: 'edit' };
+  const change = { path: 'plan.md', removed: 'Sow the beans.', added: 'Sow the peas.', text: '' };
+  const part = { kind: 'file-change', id: 'a', itemId: 'edit', output: '', changes: [change] } as never;
+  render(
+    <ApprovalCard
+      approval={approval}
+      display={{ parts: [part], approvals: [approval] }}
+      agentName="Aster"
+      onDecide={() => {}}
+    />,
+  );
+  const card = page.getByRole('region').element();
+  for (const shown of ['plan.md', '- Sow the beans.', '+ Sow the peas.']) {
+    expect(card.textContent).toContain(shown);
+  }
+});

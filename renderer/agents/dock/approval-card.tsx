@@ -2,9 +2,10 @@ import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { revealControls } from '#localization/reveal-controls.ts';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
-import type { AgentApproval, AgentDisplay } from '#shared/agents/contract/display.ts';
+import type { AgentApproval, AgentDisplay, AgentFileChange } from '#shared/agents/contract/display.ts';
 import { usableText } from '#shared/fields.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
+import { FileChanges } from '../transcript/activity-detail.tsx';
 import { RequestCard } from './request-card.tsx';
 
 interface ApprovalCardProps {
@@ -21,13 +22,15 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
   const { t } = useLocalization();
   const { command, cwd, networkApprovalContext: network, grantRoot, reason } = approval;
   const count = display.approvals.length;
-  const subjects = subjectsOf(approval, display);
+  const changes = command === null ? changesOf(approval, display) : [];
+  const actions = command === null ? actionsOf(approval) : [];
   const answer = (decision: AgentApprovalDecision) => ({
     disabled: approval.isAnswered,
     onClick: () => onDecide(decision),
   });
   const label = t('agent.approval.ariaLabel', { agent: agentName });
   const { kind, title } = approval;
+  const said = [title, ...changes.map(({ path }) => path), ...actions];
   const isNamed = title !== '' && !command?.includes(title); // many agents name the command in it once more
   return (
     <RequestCard
@@ -49,36 +52,43 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
         </>
       }
     >
-      {command === null ? (
+      {changes.length > 0 && (
+        <div className="agent-activity-detail">
+          <div>
+            <FileChanges changes={changes} />
+          </div>
+        </div>
+      )}
+      {actions.length > 0 && (
         <ul dir="ltr">
-          {subjects.map((subject) => (
-            <li key={subject}>{revealControls(subject)}</li>
+          {actions.map((action) => (
+            <li key={action}>{revealControls(action)}</li>
           ))}
         </ul>
-      ) : (
-        <pre dir="ltr">{revealControls(command)}</pre>
       )}
+      {command !== null && <pre dir="ltr">{revealControls(command)}</pre>}
       {cwd !== null && <p>{t('agent.approval.inPath', { path: revealControls(cwd) })}</p>}
       {network && (
         <p>{t('agent.approval.networkTarget', { target: `${network.protocol}://${network.host}` })}</p>
       )}
       {grantRoot !== null && <p>{t('agent.approval.writeScope', { path: revealControls(grantRoot) })}</p>}
-      {reason !== null && reason !== title && !(command === null && subjects.includes(reason)) && (
-        <p dir="auto">{revealControls(reason)}</p>
-      )}
+      {reason !== null && !said.includes(reason) && <p dir="auto">{revealControls(reason)}</p>}
     </RequestCard>
   );
 }
 
-/** Without a command: the files that it is about, as far as the agent has said. */
-function subjectsOf(
-  { commandActions, itemId }: AgentApproval,
+/** As far as the agent has said. */
+function changesOf(
+  { itemId }: AgentApproval,
   { parts }: ApprovalCardProps['display'],
-): readonly string[] {
+): readonly AgentFileChange[] {
   const activity = parts.findLast((part) => 'output' in part && part.itemId === itemId);
-  const changes = (itemId !== null && activity && 'changes' in activity && activity.changes) || [];
+  return (itemId !== null && activity && 'changes' in activity && activity.changes) || [];
+}
+
+function actionsOf({ commandActions }: AgentApproval): readonly string[] {
   const actions = commandActions
     .slice(0, MAX_ACTIONS)
     .map((action) => [action['type'], action['path'] ?? action['command']].map(usableText).join(' ').trim());
-  return [...new Set([...changes.map(({ path }) => path), ...actions])].filter((subject) => subject !== '');
+  return [...new Set(actions)].filter((subject) => subject !== '');
 }

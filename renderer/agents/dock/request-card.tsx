@@ -31,7 +31,7 @@ export function RequestCard({ label, title, status, children, actions }: Request
         <h2 dir="auto">{title}</h2>
         {status !== undefined && <small>{status}</small>}
       </header>
-      <div>{children}</div>
+      <div data-mv-scrollbar="panel">{children}</div>
       <footer inert={!isSettled}>{actions}</footer>
     </section>
   );

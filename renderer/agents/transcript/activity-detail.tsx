@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react';
 import { use, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { revealControls } from '#localization/reveal-controls.ts';
 import type { AgentActivity, AgentFileChange } from '#shared/agents/contract/display.ts';
 import { CopyButton } from '#ui/kit/controls/copy-button.tsx';
 import { describeActivity, pathOfSearchResult } from './activity-view.ts';
@@ -31,9 +32,7 @@ export function ActivityDetail({ activity }: { readonly activity: AgentActivity 
             <FileName path={path} />
           </p>
         )}
-        {changes.map((change) => (
-          <Change key={change.path} change={change} />
-        ))}
+        <FileChanges changes={changes} />
         {steps.length > 0 && (
           <ul>
             {steps.map(({ text, isDone }) => (
@@ -60,12 +59,13 @@ function FileName({
   readonly children?: string;
 }): ReactNode {
   const open = use(ConversationContext).fileOpener(path);
+  const name = revealControls(children);
   return open ? (
-    <button type="button" title={children} onClick={open}>
-      {children}
+    <button type="button" title={name} onClick={open}>
+      {name}
     </button>
   ) : (
-    <span title={children}>{children}</span>
+    <span title={name}>{name}</span>
   );
 }
 
@@ -86,6 +86,11 @@ function Found({ text }: { readonly text: string }): ReactNode {
       )}
     </ul>
   );
+}
+
+/** What has become of the lines of some files, or would. */
+export function FileChanges({ changes }: { readonly changes: readonly AgentFileChange[] }): ReactNode {
+  return changes.map((change) => <Change key={change.path} change={change} />);
 }
 
 function Change({ change }: { readonly change: AgentFileChange }): ReactNode {
