@@ -1,4 +1,4 @@
-import { Prec, type Extension } from '@codemirror/state';
+import { Prec, type SelectionRange } from '@codemirror/state';
 import { EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { findBlockElement, findDrawnBlock } from './block-edges.ts';
@@ -10,45 +10,50 @@ export const BLOCK_HISTORY_EVENT = 'marrovek:block-history';
  * Undo and redo take the caret to what they change, also into a block or out of it: what one doesn't see changes unnoticed,
  * and the next letter would go elsewhere.
  */
-const followHistory = ViewPlugin.define((view) => {
-  /** Until the block is drawn. */
-  let changed: SourceRange | null = null;
+export const markdownHistoryPlace = ViewPlugin.define(
+  (view) => {
+    /** Until the caret is there. */
+    let changed: SourceRange | null = null;
 
-  function goThere(): void {
-    const active = view.root.activeElement;
-    if (!changed || !view.dom.contains(active)) return;
-    const block = findDrawnBlock(view.state, changed.from);
-    const element = block && findBlockElement(view, block);
-    if (block && !element) return; // the text still scrolls there
-    const detail = changed;
-    changed = null;
-    const event = new CustomEvent(BLOCK_HISTORY_EVENT, { detail, cancelable: true });
-    const isTaken = element?.dispatchEvent(event) === false;
-    if (!isTaken && active !== view.contentDOM && !element?.contains(active)) view.focus();
-  }
+    function goThere(): void {
+      const active = view.root.activeElement;
+      if (!changed || !view.dom.contains(active)) return;
+      const block = findDrawnBlock(view.state, changed.from);
+      const element = block && findBlockElement(view, block);
+      if (block && !element) return; // the text still scrolls there
+      const detail = changed;
+      changed = null;
+      const event = new CustomEvent(BLOCK_HISTORY_EVENT, { detail, cancelable: true });
+      const isTaken = element?.dispatchEvent(event) === false;
+      if (!isTaken && active !== view.contentDOM && !element?.contains(active)) view.focus();
+    }
 
-  return {
-    update({ transactions, changes, docChanged, selectionSet }: ViewUpdate) {
-      const isStep = transactions.some((each) => each.isUserEvent('undo') || each.isUserEvent('redo'));
-      if (docChanged || selectionSet) changed = null;
-      if (isStep) {
-        changes.iterChangedRanges((_, __, from, to) => {
-          changed = { from: changed?.from ?? from, to };
-        });
-      }
-      if (changed) queueMicrotask(goThere);
-    },
-  };
-});
-
-/** The edge of a block, where the text's own caret is meanwhile, may be far from the field in which somebody writes. */
-const stayAtField = Prec.high(
-  EditorView.scrollHandler.of((view, { head }) => {
-    const block = findDrawnBlock(view.state, head);
-    const element = block && findBlockElement(view, block);
-    const active = view.root.activeElement;
-    return active !== null && active !== view.contentDOM && element?.contains(active) === true;
-  }),
+    return {
+      update({ transactions, changes, docChanged, selectionSet }: ViewUpdate) {
+        const isStep = transactions.some((each) => each.isUserEvent('undo') || each.isUserEvent('redo'));
+        if (docChanged || selectionSet) changed = null;
+        if (isStep) {
+          changes.iterChangedRanges((_, __, from, to) => {
+            changed = { from: changed?.from ?? from, to };
+          });
+        }
+        if (changed) queueMicrotask(goThere);
+      },
+      /** Somebody writes in the block, or is about to: its edge, where the text's own caret is, may be far from there. */
+      keepsPlace({ head }: SelectionRange): boolean {
+        const block = findDrawnBlock(view.state, head);
+        const element = block && findBlockElement(view, block);
+        const active = view.root.activeElement;
+        const isAwaited =
+          block !== null && changed !== null && block.from <= changed.from && changed.from <= block.to;
+        return element ? isAwaited || (active !== view.contentDOM && element.contains(active)) : false;
+      },
+    };
+  },
+  {
+    provide: (plugin) =>
+      Prec.high(
+        EditorView.scrollHandler.of((view, range) => view.plugin(plugin)?.keepsPlace(range) ?? false),
+      ),
+  },
 );
-
-export const markdownHistoryPlace: Extension = [followHistory, stayAtField];
