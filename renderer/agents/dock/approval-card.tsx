@@ -39,7 +39,9 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
       status={count > 1 ? t('agent.approval.pending', { count }) : t('agent.approval.waiting')}
       actions={
         <>
-          <Button {...answer('decline')}>{t('agent.approval.deny')}</Button>
+          <Button tone="quiet" {...answer('decline')}>
+            {t('agent.approval.deny')}
+          </Button>
           <span />
           {approval.availableDecisions.includes('acceptForSession') && (
             <Button {...answer('acceptForSession')}>{t('agent.approval.allowSession')}</Button>

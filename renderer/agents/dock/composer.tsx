@@ -208,7 +208,7 @@ function PrimaryAction({ conversation, state, agentName, isDisabled }: PrimaryAc
         label={t(isStopping ? 'agent.composer.stopping' : 'agent.composer.stop', { agent: agentName })}
         aria-busy={isStopping}
         disabled={isStopping}
-        icon={<Square size={12} fill="currentColor" aria-hidden />}
+        icon={<Square size={13} strokeWidth={1.75} aria-hidden />}
         onClick={() => {
           if (performance.now() - changedAt.current < REST_MS) return;
           setStopped(turnId);

@@ -1,4 +1,4 @@
-import { ArrowLeft, CircleAlert, RefreshCw, Trash2 } from 'lucide-react';
+import { ArrowLeft, CircleAlert, RefreshCw, Search, Trash2 } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
@@ -67,14 +67,17 @@ export function HistoryBrowser({
           icon={<ArrowLeft className="mv-directional-icon" size={14} strokeWidth={1.75} aria-hidden />}
           onClick={onBack}
         />
-        <input
-          type="search"
-          dir="auto"
-          value={search}
-          aria-label={t('agent.history.search')}
-          placeholder={t('agent.history.search')}
-          onChange={({ target }) => setSearch(target.value)}
-        />
+        <div className="mv-input">
+          <Search size={14} strokeWidth={1.75} aria-hidden />
+          <input
+            type="search"
+            dir="auto"
+            value={search}
+            aria-label={t('agent.history.search')}
+            placeholder={t('agent.history.search')}
+            onChange={({ target }) => setSearch(target.value)}
+          />
+        </div>
         <IconButton
           label={t('common.action.refresh')}
           disabled={isLooking}
@@ -108,7 +111,7 @@ export function HistoryBrowser({
           <p>
             <span>{openCount > 0 && t('agent.history.open', { count: openCount })}</span>
             {hasMore && (
-              <Button disabled={isLooking} onClick={lookFurther}>
+              <Button isCompact disabled={isLooking} onClick={lookFurther}>
                 {t('agent.history.more')}
               </Button>
             )}

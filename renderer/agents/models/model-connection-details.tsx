@@ -45,7 +45,7 @@ export function ModelConnectionDetails(props: ModelConnectionDetailsProps): Reac
           connection.hasKey ? 'settings.modelConnections.keyConfigured' : 'settings.modelConnections.noKey',
         )}
         action={
-          <Button tone="quiet" disabled={busy} onClick={onEdit}>
+          <Button isCompact tone="quiet" disabled={busy} onClick={onEdit}>
             {t('settings.modelConnections.edit')}
           </Button>
         }
@@ -53,6 +53,7 @@ export function ModelConnectionDetails(props: ModelConnectionDetailsProps): Reac
       <div className="model-connection-models-heading">
         <h3>{t('settings.modelConnections.models', { count: models.length })}</h3>
         <Button
+          isCompact
           tone="quiet"
           disabled={busy}
           leadingIcon={<RefreshCw size={13} strokeWidth={1.75} data-spinning={busy || undefined} />}
@@ -81,13 +82,16 @@ export function ModelConnectionDetails(props: ModelConnectionDetailsProps): Reac
       {isRemoving ? (
         <div className="model-connection-removal" role="alert">
           <p>{t('settings.modelConnections.deleteWarning')}</p>
-          <Button tone="danger" disabled={busy} onClick={onRemove}>
+          <Button isCompact tone="danger" disabled={busy} onClick={onRemove}>
             {t('settings.modelConnections.confirmDelete')}
           </Button>
-          <Button onClick={() => setRemoving(false)}>{t('common.action.cancel')}</Button>
+          <Button isCompact onClick={() => setRemoving(false)}>
+            {t('common.action.cancel')}
+          </Button>
         </div>
       ) : (
         <Button
+          isCompact
           className="model-connection-remove"
           tone="quiet"
           disabled={busy}
@@ -123,7 +127,7 @@ function ModelRow({
         {t(`settings.modelConnections.${isVerified ? 'verified' : advertised}`)}
       </StatusBadge>
       {obstacle && <small>{t(obstacle)}</small>}
-      <Button disabled={disabled || obstacle !== null} onClick={onVerify}>
+      <Button isCompact disabled={disabled || obstacle !== null} onClick={onVerify}>
         {t(`settings.modelConnections.${isVerifying ? 'working' : 'verify'}`)}
       </Button>
     </div>

@@ -111,7 +111,10 @@ export function ModelConnectionForm({ start, models, onSave, onClose }: ModelCon
       }
     >
       <form className="model-connection-form" noValidate onSubmit={(event) => void save(event)}>
-        <div className="model-connection-form-wide">
+        <div className="mv-field model-connection-form-wide">
+          <span className="mv-field__label" aria-hidden>
+            {t('settings.modelConnections.server')}
+          </span>
           <SegmentedControl
             label={t('settings.modelConnections.server')}
             value={entries.driver}

@@ -65,6 +65,7 @@ function AgentSetupRow(props: AgentSetupRowProps): ReactNode {
       </div>
       {operation && isActivationActive(operation.status) && (
         <Button
+          isCompact
           tone="quiet"
           aria-label={t('settings.activation.cancelAgent', { agent })}
           disabled={operation.status === 'cancelling'}
@@ -81,12 +82,12 @@ function AgentSetupRow(props: AgentSetupRowProps): ReactNode {
         />
       )}
       {operation ? (
-        <Button aria-label={t('settings.activation.viewAgent', { agent })} onClick={onOpen}>
+        <Button isCompact aria-label={t('settings.activation.viewAgent', { agent })} onClick={onOpen}>
           {t('settings.activation.view')}
         </Button>
       ) : (
         state !== 'installed' && (
-          <Button aria-label={t('settings.agentSetup.activate', { agent })} onClick={onOpen}>
+          <Button isCompact aria-label={t('settings.agentSetup.activate', { agent })} onClick={onOpen}>
             {t('settings.activation.activate')}
           </Button>
         )

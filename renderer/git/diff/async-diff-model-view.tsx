@@ -54,7 +54,7 @@ export function AsyncDiffModelView<Props, Model>({
     <div className="git-note danger" role="alert" dir="auto">
       {explainError?.(message, t) ??
         t('source-control.diff.loadFailedDetail', { detail: bidiIsolate(message) })}
-      <Button tone="quiet" onClick={() => setTries(tries + 1)}>
+      <Button isCompact tone="quiet" onClick={() => setTries(tries + 1)}>
         {t('source-control.diff.retry')}
       </Button>
     </div>

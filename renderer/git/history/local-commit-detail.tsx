@@ -104,7 +104,8 @@ function CommitId({ id }: { readonly id: string }): ReactNode {
   return (
     <Button
       tone="quiet"
-      className="git-operation-button git-commit-id"
+      isCompact
+      className="git-commit-id"
       title={label}
       onClick={() => {
         navigator.clipboard.writeText(id).then(

@@ -145,7 +145,7 @@ function RepositoryChanges({
         {failure && !isToldElsewhere && (
           <div className="git-note danger" role="alert" dir="auto">
             {describeGitFailure(failure, t)}
-            <Button tone="quiet" onClick={onShowFailure}>
+            <Button isCompact tone="quiet" onClick={onShowFailure}>
               {t('source-control.action.details')}
             </Button>
           </div>

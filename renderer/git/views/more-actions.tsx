@@ -59,7 +59,7 @@ export function MoreActions({
       <Button
         ref={button}
         tone="quiet"
-        className="git-operation-button"
+        isCompact
         leadingIcon={<Ellipsis size={14} strokeWidth={1.75} />}
         aria-haspopup="menu"
         aria-expanded={isOpen}

@@ -40,7 +40,7 @@ export function GitOperationButton({
   const isLoading = operation === loadingKey;
   return (
     <Button
-      className="git-operation-button"
+      isCompact
       tone={primary ? 'primary' : 'neutral'}
       title={title}
       disabled={disabled}

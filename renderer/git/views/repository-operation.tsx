@@ -27,7 +27,7 @@ export function RepositoryOperation({
       {t(hasConflicts ? 'source-control.conflict.howTo' : 'source-control.sync.readyToContinue')}
       {operation?.hasChangesAside && ` ${t('source-control.status.changesAside')}`}
       {operation?.canAbort && (
-        <Button tone="quiet" disabled={disabled} onClick={() => setIsAsking(true)}>
+        <Button isCompact tone="quiet" disabled={disabled} onClick={() => setIsAsking(true)}>
           {t(isAborting ? 'source-control.sync.aborting' : 'source-control.sync.abort')}
         </Button>
       )}

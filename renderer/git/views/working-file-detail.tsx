@@ -82,7 +82,7 @@ export function WorkingFileActions({
   const { t } = useLocalization();
   const { origin, staged, status, path, submodule } = selection;
   if (origin) return null;
-  const look = { className: 'git-operation-button', disabled };
+  const look = { isCompact: true, disabled };
   return (
     <>
       {canOpen(selection) && (

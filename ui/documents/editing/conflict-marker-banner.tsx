@@ -36,11 +36,15 @@ export function ConflictMarkerBanner({ content, onResolve }: ConflictMarkerBanne
         <span className="conflict-marker-copy">{t('editor.conflict.summary', { count: blocks.length })}</span>
         {onResolve && (
           <span className="conflict-marker-actions">
-            <Button onClick={() => resolveAll('ours')}>{t('editor.conflict.keepServer')}</Button>
-            <Button onClick={() => resolveAll('theirs')}>{t('editor.conflict.keepIncoming')}</Button>
+            <Button isCompact onClick={() => resolveAll('ours')}>
+              {t('editor.conflict.keepServer')}
+            </Button>
+            <Button isCompact onClick={() => resolveAll('theirs')}>
+              {t('editor.conflict.keepIncoming')}
+            </Button>
           </span>
         )}
-        <Button tone="quiet" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        <Button isCompact tone="quiet" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
           {t(isOpen ? 'editor.conflict.hideBlocks' : 'editor.conflict.showBlocks')}
         </Button>
       </div>
@@ -91,7 +95,11 @@ function ConflictSide({
         <span dir="auto">
           {label || t(choice === 'ours' ? 'editor.conflict.current' : 'editor.conflict.incoming')}
         </span>
-        {onPick && <Button onClick={onPick}>{t('editor.conflict.pick')}</Button>}
+        {onPick && (
+          <Button isCompact onClick={onPick}>
+            {t('editor.conflict.pick')}
+          </Button>
+        )}
       </div>
       <pre dir="auto" data-mv-scrollbar="content">
         {block[choice] || ' '}

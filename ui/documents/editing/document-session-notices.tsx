@@ -31,7 +31,7 @@ export function DocumentSessionNotices({
           </span>
           <EditorSaveButton status="error" manual={false} retryable={!isFileMissing} onSave={onSave} />
           {(hasChanges || !isFileMissing) && (
-            <Button tone="quiet" onClick={() => setAsking(true)}>
+            <Button isCompact tone="quiet" onClick={() => setAsking(true)}>
               {t('editor.session.discard')}
             </Button>
           )}
@@ -40,10 +40,15 @@ export function DocumentSessionNotices({
       {hasReplacedText && (
         <div className="editor-notice" role="alert">
           <span>{t('editor.session.textReplaced')}</span>
-          <Button onMouseDown={stayInText} onClick={() => session.bringBackReplacedText()}>
+          <Button isCompact onMouseDown={stayInText} onClick={() => session.bringBackReplacedText()}>
             {t('editor.session.bringBackText')}
           </Button>
-          <Button tone="quiet" onMouseDown={stayInText} onClick={() => session.dismissReplacedText()}>
+          <Button
+            isCompact
+            tone="quiet"
+            onMouseDown={stayInText}
+            onClick={() => session.dismissReplacedText()}
+          >
             {t('editor.session.keepFileText')}
           </Button>
         </div>

@@ -8,11 +8,14 @@ export type ButtonTone = 'neutral' | 'primary' | 'danger' | 'quiet';
 export interface ButtonProps extends ComponentProps<'button'> {
   readonly tone?: ButtonTone;
   readonly leadingIcon?: ReactNode;
+  /** For bars, headers and rows. */
+  readonly isCompact?: boolean;
 }
 
 export function Button({
   tone = 'neutral',
   leadingIcon,
+  isCompact = false,
   className,
   children,
   type = 'button',
@@ -22,7 +25,12 @@ export function Button({
     <button
       {...attributes}
       type={type}
-      className={joinClassNames('mv-button', `mv-button--${tone}`, className)}
+      className={joinClassNames(
+        'mv-button',
+        `mv-button--${tone}`,
+        isCompact && 'mv-button--compact',
+        className,
+      )}
     >
       {leadingIcon !== undefined && leadingIcon !== null && (
         <span className="mv-button__icon">{leadingIcon}</span>

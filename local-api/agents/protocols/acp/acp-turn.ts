@@ -158,7 +158,8 @@ function patchTool(old: Tool, update: Fields): Tool {
     kind,
     title: name,
     input,
-    tool: toolOf(protocolKind, name, input) ?? old.tool,
+    // An update that says nothing of its kind is about the same tool.
+    tool: (protocolKind === '' && old !== NEW_TOOL ? null : toolOf(protocolKind, name, input)) ?? old.tool,
     status: isRefused ? 'cancelled' : statusOf(status, old.status),
     paths: paths.length > 0 ? paths : old.paths,
     output: isRefused ? '' : output,
