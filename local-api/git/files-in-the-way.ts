@@ -27,13 +27,24 @@ export async function listFilesInTheWay(
   return names;
 }
 
-/** Fails when the commit has files where others lie that git does not know. It spares them only if nobody ignores them. */
+/**
+ * Fails when ignored files would be lost on the way to another commit. A rebase also makes the own commits again, one after
+ * the other, and an early one may hold a file that only a later one has taken out of git.
+ */
 export async function assertNothingInTheWay(topLevel: string, commit: string): Promise<void> {
+  async function list(...args: readonly string[]): Promise<readonly string[]> {
+    const all = [...args, '--name-only', '--no-renames', '-z'];
+    const { stdout } = await execGitStreaming(topLevel, all, {
+      ...UNASKED,
+      timeout: GIT_MUTATION_TIMEOUT_MS,
+    });
+    return stdout.split('\0').filter(Boolean);
+  }
   const head = await askGit(topLevel, ['rev-parse', '--verify', '--quiet', 'HEAD']);
   const before = head || (await askGit(topLevel, ['hash-object', '-t', 'tree', '/dev/null']));
-  const args = ['diff', '--name-only', '--diff-filter=A', '--no-renames', '-z', before, commit, '--'];
-  const { stdout } = await execGitStreaming(topLevel, args, { ...UNASKED, timeout: GIT_MUTATION_TIMEOUT_MS });
-  const inTheWay = await listFilesInTheWay(topLevel, stdout.split('\0').filter(Boolean));
+  const arriving = await list('diff', '--diff-filter=A', before, commit);
+  const madeAgain = head ? await list('log', '--format=', `${commit}..HEAD`) : [];
+  const inTheWay = await listFilesInTheWay(topLevel, [...new Set([...arriving, ...madeAgain])]);
   if (inTheWay.length > 0) throw createInTheWayFailure(inTheWay);
 }
 

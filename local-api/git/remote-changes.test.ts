@@ -3,6 +3,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
+import { readGitConflict, resolveGitConflict } from './conflicted-file.ts';
 import { fetchWorkspaceGit } from './fetch-remotes.ts';
 import { abortWorkspaceGitOperation, continueWorkspaceGitOperation } from './git-operation.ts';
 import { pullWorkspaceGit } from './pull-changes.ts';
@@ -78,20 +79,32 @@ test('open work that does not fit any more stays in the stash, and is not tried 
   expect(git('stash', 'list').split('\n')).toHaveLength(1);
 });
 
-test.each([[[]], [['mine']]])(
-  'a pull spares ignored files, whatever comes (own commits: %j)',
-  async (own) => {
-    write('.git/info/exclude', '.env');
-    receive('.env', 'theirs');
-    for (const name of own) commit(root, name, name);
-    write('.env', 'of this computer');
-    await expect(pullWorkspaceGit(root)).rejects.toThrow('in the way of others with the same names: .env');
-    expect(read('.env')).toBe('of this computer');
-    rmSync(path.join(root, '.env'));
-    await pullWorkspaceGit(root);
-    expect(read('.env')).toBe('theirs');
-  },
-);
+test('a pull spares ignored files, whatever comes and whatever commits it makes again', async () => {
+  const refusal = 'in the way of others with the same names: .env';
+  write('.git/info/exclude', '.env');
+  receive('.env', 'theirs');
+  write('.env', 'of this computer');
+  await expect(pullWorkspaceGit(root)).rejects.toThrow(refusal);
+  commit(root, 'mine', 'mine');
+  await expect(pullWorkspaceGit(root)).rejects.toThrow(refusal);
+  expect(read('.env')).toBe('of this computer');
+  rmSync(path.join(root, '.env'));
+  await pullWorkspaceGit(root);
+  expect(read('.env')).toBe('theirs');
+
+  git('rm', '--quiet', '--cached', '.env');
+  git('commit', '--quiet', '-m', 'Not for everyone');
+  await pushWorkspaceGit(root);
+  runTestGit(colleague, ['pull', '--quiet']);
+  git('add', '--force', '.env');
+  git('commit', '--quiet', '-m', 'By mistake');
+  git('rm', '--quiet', '--cached', '.env');
+  git('commit', '--quiet', '-m', 'Taken out again');
+  write('.env', 'of this computer');
+  receive('b', 'theirs');
+  await expect(pullWorkspaceGit(root)).rejects.toThrow(refusal);
+  expect(read('.env')).toBe('of this computer');
+});
 
 test('commits made here go on top, and a conflict can be given up or resolved with all open work', async () => {
   receive('a', lines('theirs'));
@@ -119,6 +132,32 @@ test('commits made here go on top, and a conflict can be given up or resolved wi
   write('a', `${lines('both')}\nlater`);
   expect(await continueWorkspaceGitOperation(root)).toBe(false);
   expect([read('a'), read('b')]).toEqual([`${lines('both')}\nlater`, 'open']);
+});
+
+test('of a document that git cannot merge, the version stays that the user chooses', async () => {
+  const document = (text: string) => `${text}\0`;
+  commit(root, 'document', document('before'));
+  await pushWorkspaceGit(root);
+  runTestGit(colleague, ['pull', '--quiet']);
+  receive('document', document('theirs'));
+  commit(root, 'document', document('mine'));
+  await expect(pullWorkspaceGit(root)).rejects.toThrow();
+  for (const version of ['theirs', 'mine']) {
+    git('checkout', '--merge', 'document'); // the conflict as it was
+    expect(await readGitConflict(root, 'document')).toBe('undecided');
+    await resolveGitConflict(root, { path: 'document', version });
+    expect(read('document')).toBe(document(version));
+  }
+  await continueWorkspaceGitOperation(root);
+  expect(git('show', 'HEAD:document')).toBe(document('mine'));
+
+  git('switch', '--quiet', '-c', 'other', 'HEAD~2');
+  commit(root, 'document', document('here'));
+  expect(() => git('merge', 'main')).toThrow();
+  write('document', document('both'));
+  expect(await readGitConflict(root, 'document')).toBe('decided');
+  await resolveGitConflict(root, { path: 'document', version: 'mine' });
+  expect(read('document')).toBe(document('here'));
 });
 
 test('what was resolved before a pull is given up can be had again', async () => {

@@ -4,6 +4,7 @@ import { prepareGitChanges } from '#local-api/git/change-git.ts';
 import { removeWorkspaceGitRemote } from '#local-api/git/cloud-remote-actions.ts';
 import { setWorkspaceGitAuthor } from '#local-api/git/commit-author.ts';
 import { commitWorkspaceGit } from '#local-api/git/commit-changes.ts';
+import { readGitConflict, resolveGitConflict } from '#local-api/git/conflicted-file.ts';
 import { getWorkspaceGitCommitDetail } from '#local-api/git/diff/commit-detail.ts';
 import { getWorkspaceGitFileDiff } from '#local-api/git/diff/file-diff.ts';
 import { discardAllWorkspaceGitChanges, discardWorkspaceGitPaths } from '#local-api/git/discard-changes.ts';
@@ -174,6 +175,8 @@ export function registerWorkspaceGitIpcHandlers(
     setGitAuthor: changing('repository', setWorkspaceGitAuthor),
     stashGitChanges: changing('both', replacing(stashWorkspaceGitChanges)),
     restoreGitStash: changing('both', replacing(restoreWorkspaceGitStash)),
+    getGitConflict: inFolder((root, { path }) => readGitConflict(root, path)),
+    resolveGitConflict: changing('worktree', replacing(resolveGitConflict)),
     continueGitOperation: changing('both', replacing(continueWorkspaceGitOperation)),
     abortGitOperation: changing('both', replacing(abortWorkspaceGitOperation)),
 

@@ -1,6 +1,10 @@
 import { describeError } from '#shared/describe-error.ts';
 import type { GitChangeAnswer } from '#shared/git/git-bridge.ts';
-import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
+import type {
+  GitConflictState,
+  GitConflictVersion,
+  WorkspaceGitStatus,
+} from '#shared/git/workspace-git-status.ts';
 import type { FolderDocuments } from './folder-documents.ts';
 import { followRepository } from './follow-repository.ts';
 import { classifyGitOperationError, type GitOperationErrorRecord } from './git-failures.ts';
@@ -275,18 +279,16 @@ export function createGitController({
     initialize: () => change('init', (folder) => port.initGitRepository({ rootPath: folder })),
     stagePaths: (paths: readonly string[]) =>
       change('stage', (folder) => port.stageGitPaths({ rootPath: folder, paths })),
-    /** Null when the file cannot be read that way. */
-    async hasConflictMarks(path: string): Promise<boolean | null> {
+    async readConflict(path: string): Promise<GitConflictState> {
       try {
         await documents.save();
-        const { files } = await port.getGitFileDiff({ rootPath, path, scope: 'unstaged' });
-        return files.some(({ lines }) =>
-          lines.some(({ kind, text }) => kind === 'add' && text.startsWith('<<<<<<< ')),
-        );
+        return await port.getGitConflict({ rootPath, path });
       } catch {
-        return null;
+        return 'decided'; // staging tells what is wrong
       }
     },
+    resolveConflict: (path: string, version: GitConflictVersion) =>
+      changeFiles('stage', (folder) => port.resolveGitConflict({ rootPath: folder, path, version })),
     unstagePaths: (paths: readonly string[]) =>
       change('unstage', (folder) => port.unstageGitPaths({ rootPath: folder, paths })),
     discardPaths: (paths: readonly string[]) =>

@@ -90,7 +90,8 @@ const NO_CONNECTION =
 
 const NO_REPOSITORY = /does not appear to be a git repository|repository (?:\S+ )?not found/i;
 
-const UNFINISHED = /while \S+ is in progress|unresolved file conflicts remain|cannot switch branch while/i;
+const UNFINISHED =
+  /resolve your current index|while \S+ is in progress|unresolved file conflicts remain|cannot switch branch while/i;
 
 const CONFLICT = [/\bconflict\b|could not apply|resolve all conflicts manually/i, 'pull-conflict'] as const;
 const NOTHING_TO_COMMIT = [

@@ -8,7 +8,7 @@ import type {
 } from './git-revision.ts';
 import type { MarrovekWorkspaceConfig } from './marrovek-workspace-config.ts';
 import type { GitBranchGraph, GitDiffDetail, GitFileDiff } from './workspace-git-history.ts';
-import type { WorkspaceGitStatus } from './workspace-git-status.ts';
+import type { GitConflictState, GitConflictVersion, WorkspaceGitStatus } from './workspace-git-status.ts';
 
 /** A folder of the window. */
 interface Folder {
@@ -123,6 +123,10 @@ export const gitBridge = {
   stashGitChanges: request<Folder, GitChangeAnswer>('workspace:git-stash'),
   /** Brings back what was stashed last. It stays in the stash where it does not fit the files any more. */
   restoreGitStash: request<Folder, GitChangeAnswer>('workspace:git-stash-restore'),
+  getGitConflict: request<Folder & { path: string }, GitConflictState>('workspace:git-conflict'),
+  resolveGitConflict: request<Folder & { path: string; version: GitConflictVersion }, GitChangeAnswer>(
+    'workspace:git-conflict-resolve',
+  ),
   continueGitOperation: request<Folder, GitChangeAnswer>('workspace:git-operation-continue'),
   abortGitOperation: request<Folder, GitChangeAnswer>('workspace:git-operation-abort'),
 

@@ -96,6 +96,10 @@ export interface GitEffectiveHosting {
   readonly identity: GitHostingIdentity | null;
 }
 
+/** How far a file with a conflict is resolved: marks stand around both versions, or one of them was left by chance. */
+export type GitConflictState = 'marked' | 'undecided' | 'decided';
+export type GitConflictVersion = 'mine' | 'theirs';
+
 export type GitOperationKind = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | 'am';
 
 /** What git has begun in a checkout and not finished. */

@@ -1,14 +1,13 @@
 import { Fragment, useState, type ReactNode } from 'react';
-import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { GitSourceControlResource } from '#shared/git/workspace-git-status.ts';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
-import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
 import { SidebarResizeHandle } from '#ui/kit/panes/sidebar-resize-handle.tsx';
 import type { GitController, GitOperation } from '../git-controller.ts';
-import { getOperationPaths, splitPath } from '../resource-paths.ts';
+import { getOperationPaths } from '../resource-paths.ts';
 import type { WorkingFileSelection } from '../selected-change.ts';
 import type { GitPrimaryAction, SourceControlSidebarModel } from '../sidebar-model.ts';
+import { ConflictQuestion } from './conflict-question.tsx';
 import { GitLocalSection } from './disclosure-section.tsx';
 import { GitOperationButton, OPERATION_ICONS } from './operation-button.tsx';
 import { RepositoryOperation } from './repository-operation.tsx';
@@ -49,11 +48,15 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
 
   const stage = (resource: GitSourceControlResource): void =>
     void actions.stagePaths(getOperationPaths(resource));
-  /** A file that looks unfinished. */
-  const [doubtful, setDoubtful] = useState<GitSourceControlResource | null>(null);
+  /** A file that does not look resolved. */
+  const [doubtful, setDoubtful] = useState<{
+    readonly resource: GitSourceControlResource;
+    readonly isMarked: boolean;
+  } | null>(null);
   async function resolve(resource: GitSourceControlResource): Promise<void> {
-    if (await actions.hasConflictMarks(resource.path)) setDoubtful(resource);
-    else stage(resource);
+    const state = await actions.readConflict(resource.path);
+    if (state === 'decided') stage(resource);
+    else setDoubtful({ resource, isMarked: state === 'marked' });
   }
   const rowActions = {
     onStage: (resource: GitSourceControlResource) =>
@@ -181,16 +184,17 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
   return (
     <div ref={resizing.sidebarListRef} className="git-sections">
       {doubtful && (
-        <ConfirmDialog
-          question={t('source-control.conflict.markedQuestion', {
-            name: bidiIsolate(splitPath(doubtful.path).name),
-          })}
-          detail={t('source-control.conflict.markedDetail')}
-          confirmLabel={t('source-control.action.markResolved')}
+        <ConflictQuestion
+          path={doubtful.resource.path}
+          isMarked={doubtful.isMarked}
           onCancel={() => setDoubtful(null)}
-          onConfirm={() => {
+          onStage={() => {
             setDoubtful(null);
-            stage(doubtful);
+            stage(doubtful.resource);
+          }}
+          onChoose={(version) => {
+            setDoubtful(null);
+            void actions.resolveConflict(doubtful.resource.path, version);
           }}
         />
       )}
