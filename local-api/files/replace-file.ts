@@ -27,15 +27,23 @@ export async function replaceFile(
   steps: ReplaceSteps = {},
 ): Promise<FileMark> {
   return prepareBeside(filePath, async (temporary, folder) => {
-    const old = steps.noticesMoves ? await openReplaced(filePath) : null;
+    const opening = steps.noticesMoves ? openReplaced(filePath) : null;
     try {
       const mark = await writeFlushed(temporary, content, permissions, steps);
       await steps.beforeReplacing?.();
-      await (old ? replaceOpen(old, temporary, filePath) : rename(temporary, filePath));
-      await flushFolder(await folder);
+      const old = await opening;
+      const names = await countNames(old);
+      await rename(temporary, filePath);
+      const flushed = flushFolder(await folder);
+      // A file that was replaced has one name less, and one that somebody has moved away in this moment has not.
+      if (names > 0 && (await countNames(old)) === names) {
+        await rename(filePath, temporary);
+        throw Object.assign(new Error(`ENOENT: no such file, replace '${filePath}'`), { code: 'ENOENT' });
+      }
+      await flushed;
       return mark;
     } finally {
-      await old?.close();
+      await (await opening)?.close();
     }
   });
 }
@@ -45,13 +53,8 @@ async function openReplaced(filePath: string): Promise<FileHandle | null> {
   return process.platform === 'win32' ? null : open(filePath, 'r').catch(() => null);
 }
 
-/** A file that was replaced has one name less, and one that somebody has moved away in this moment has not. */
-async function replaceOpen(old: FileHandle, temporary: string, filePath: string): Promise<void> {
-  const { nlink } = await old.stat();
-  await rename(temporary, filePath);
-  if (nlink === 0 || (await old.stat()).nlink !== nlink) return;
-  await rename(filePath, temporary);
-  throw Object.assign(new Error(`ENOENT: no such file, replace '${filePath}'`), { code: 'ENOENT' });
+async function countNames(file: FileHandle | null): Promise<number> {
+  return file ? (await file.stat()).nlink : 0;
 }
 
 /** Creates the file with all its bytes at once. Fails with the code `EEXIST` when the name is taken. */
@@ -78,10 +81,10 @@ async function writeFlushed(
         : Promise.allSettled([file.chown(UNCHANGED, group), file.chmod(permissions)]);
     await file.writeFile(content);
     await permitted;
-    const flushed = file.sync();
+    const flushed = Promise.all([file.stat({ bigint: true }), file.sync()]);
     whileFlushing?.();
-    await flushed;
-    return getFileMark(await file.stat({ bigint: true }));
+    const [status] = await flushed;
+    return getFileMark(status);
   } finally {
     await file.close();
   }
