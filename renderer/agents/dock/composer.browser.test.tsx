@@ -74,8 +74,8 @@ test('a file stands once where it was put, goes with its chip, and comes back wi
   await userEvent.keyboard('!');
   expect(text()).toBe('Read @docs/plan.md first !and tell');
 
-  await userEvent.keyboard('{Control>}a{/Control}...');
-  expect([text(), conversation.draftReferences()]).toEqual(['...', []]);
+  await userEvent.keyboard('{Control>}a{/Control}.');
+  expect([text(), conversation.draftReferences()]).toEqual(['.', []]);
   await userEvent.keyboard('{Control>}z{/Control}');
   expect(text()).toBe('Read @docs/plan.md first !and tell');
   expect(conversation.draftReferences()).toHaveLength(1);

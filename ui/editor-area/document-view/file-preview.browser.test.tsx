@@ -211,11 +211,11 @@ test('a formatter takes no space from whoever is typing', async () => {
 
 test('a renamed document is saved first, and goes on under its new name', async () => {
   const { files, port, show } = open({ 'a.txt': 'one' }, 'manual');
-  await type(' two');
+  await type('!');
   await port.renameNode!('a.txt', 'b.txt');
-  expect(files).toEqual({ 'b.txt': 'one two' });
+  expect(files).toEqual({ 'b.txt': 'one!' });
   show('b.txt');
-  await expect.element(editor()).toHaveTextContent('one two');
+  await expect.element(editor()).toHaveTextContent('one!');
   await userEvent.click(editor());
   await userEvent.keyboard('{Control>}z{/Control}{Control>}s{/Control}');
   await vi.waitFor(() => expect(files).toEqual({ 'b.txt': 'one' }));

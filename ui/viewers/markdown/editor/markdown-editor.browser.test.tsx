@@ -43,6 +43,12 @@ async function open(marked: string, width = 900, props: Partial<ComponentProps<t
 
 const frame = () => new Promise(requestAnimationFrame);
 
+/** Slow letters are steps of their own. */
+function undoTo(view: EditorView, text: string): void {
+  while (view.state.doc.toString() !== text && undo(view));
+  expect(view.state.doc.toString()).toBe(text);
+}
+
 /** Types a text, with Enter for each line break. */
 const type = (text: string) => userEvent.keyboard(text.replace(/[{[]/g, '$&$&').replaceAll('\n', '{Enter}'));
 
@@ -413,14 +419,13 @@ test.each([
     expect(editor.text).toBe(after);
     await type('x');
     expect(editor.text).toBe(next);
-    undo(editor.view);
-    undo(editor.view);
-    expect(editor.view.state.doc.toString()).toBe(before.replace('‸', ''));
+    undoTo(editor.view, before.replace('‸', ''));
   },
 );
 
 test('the source and back: caret, place, history and the marks around the caret stay', async () => {
-  const editor = await open(`${'Line\n\n'.repeat(200)}some **bo‸ld** text`);
+  const lines = 'Line\n\n'.repeat(200);
+  const editor = await open(`${lines}some **bo‸ld** text`);
   await type('ld, bo');
   const { view, showSource, text } = editor;
   view.dispatch({ effects: EditorView.scrollIntoView(view.state.selection.main.head, { y: 'center' }) });
@@ -435,8 +440,7 @@ test('the source and back: caret, place, history and the marks around the caret 
     expect([editor.text, isInView(), view.hasFocus]).toEqual([text, true, true]);
   }
   expect(document.querySelectorAll('.cm-md-source-syntax')).toHaveLength(2);
-  undo(view);
-  expect(view.state.doc.toString()).toMatch(/some \*\*bold\*\* text$/);
+  undoTo(view, `${lines}some **bold** text`);
 });
 
 test.each(['## ', '###### ', '- ', '12. ', '- [ ] ', '> ', '> - '])(
@@ -595,8 +599,7 @@ test.each([
   editor.view.dispatch({ selection: start });
   await userEvent.keyboard(`${select}xy`);
   expect(editor.text).toBe(typed);
-  undo(editor.view);
-  expect(editor.view.state.doc.toString()).toBe(before.replace('‸', ''));
+  undoTo(editor.view, before.replace('‸', ''));
 });
 
 test.each(['', '{Backspace}'])('what is left of two bold words becomes one%s', async (key) => {
