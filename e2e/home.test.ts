@@ -38,6 +38,28 @@ test('from the first start to a project, and back to it from the list', async ()
   await window.getByRole('treeitem', { name: 'README' }).waitFor();
 });
 
+test('a window keeps nothing of the projects that it has left', async () => {
+  const project = path.join(makeTestFolder(), 'orchard');
+  mkdirSync(project);
+  writeFileSync(path.join(project, 'plan.txt'), 'Apples');
+  const window = await (await startApplication({ arguments: [project] })).window();
+  const developerTools = await window.context().newCDPSession(window);
+  const countNodes = async () => {
+    await developerTools.send('HeapProfiler.collectGarbage');
+    return (await developerTools.send('Memory.getDOMCounters')).nodes;
+  };
+  const leaveAndReturn = async () => {
+    await window.getByRole('button', { name: /^Project menu/ }).click();
+    await window.getByRole('menuitem', { name: 'All projects' }).click();
+    await window.getByRole('button', { name: /^orchard/ }).click();
+    await window.getByText('Apples').waitFor();
+  };
+  await leaveAndReturn();
+  const before = await countNodes();
+  for (let times = 0; times < 8; times += 1) await leaveAndReturn();
+  await expect.poll(countNodes).toBeLessThan(2 * before);
+});
+
 test('a folder that has gone is told, and can be taken off the list', async () => {
   const folder = makeTestFolder();
   const project = path.join(folder, 'orchard');

@@ -32,7 +32,7 @@ const KNOWN_FAILURES = [
   [/The system has no program to open it with\.$/, 'noProgram'],
   [/No program can show a file dialog\./, 'noFileDialog'],
   [/Saving takes too long\. Try again\.$/, 'noAnswer'],
-  [/Unable to close \d+ document working cop(?:y|ies)\.$/, 'unsaved'],
+  [/Unable to (?:close \d+ document working cop(?:y|ies)|save the source before copying it)\.$/, 'unsaved'],
   [/Overlapping Workspace Folder paths are not supported: /, 'overlapping'],
   [/is already open in another marrovek window\.$/, 'openElsewhere'],
   [/TERMINAL_AGENT_UNAVAILABLE$/, 'noAgent'],

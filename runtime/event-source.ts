@@ -9,14 +9,13 @@ export function createEventSource<Events>(): EventSource<Events> {
   const listeners = new Map<keyof Events, ((event: never) => void)[]>();
 
   function on<Name extends keyof Events>(name: Name, listener: (event: Events[Name]) => void): Off {
-    let listening = true;
-    const entry = (event: Events[Name]) => {
-      if (listening) listener(event);
-    };
+    // Whoever keeps the way to stop no longer keeps the listener, which may lie in another world of the page.
+    let heard: typeof listener | null = listener;
+    const entry = (event: Events[Name]) => heard?.(event);
     // A new list each time: an emit that is under way goes on with the one it began with.
     listeners.set(name, [...(listeners.get(name) ?? []), entry]);
     return () => {
-      listening = false;
+      heard = null;
       const left = (listeners.get(name) ?? []).filter((other) => other !== entry);
       listeners.set(name, left);
     };

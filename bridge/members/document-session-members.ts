@@ -14,7 +14,7 @@ export function documentSessionMembers(
   kit: BridgeKit,
 ): Pick<DocumentSessionBridge, 'onDocumentSessionFlushRequested'> {
   const { onRequested, answer } = membersOf(documentFlushBridge, kit);
-  const savers = new Set<Saver>();
+  const savers = new Map<symbol, Saver>();
 
   // A page that has not come so far has no documents, and must not keep the window from closing.
   onRequested((request) => void save(request));
@@ -22,7 +22,7 @@ export function documentSessionMembers(
   async function save(request: Parameters<Saver>[0]): Promise<void> {
     const { requestId } = request;
     try {
-      await Promise.all([...savers].map(async (saver) => saver(request)));
+      await Promise.all([...savers.values()].map(async (saver) => saver(request)));
       answer({ requestId, ok: true });
     } catch (error) {
       answer({ requestId, ok: false, error: describeError(error).slice(0, MAX_MESSAGE_LENGTH) });
@@ -31,8 +31,9 @@ export function documentSessionMembers(
 
   return {
     onDocumentSessionFlushRequested(saver) {
-      savers.add(saver);
-      return () => void savers.delete(saver);
+      const key = Symbol('saver');
+      savers.set(key, saver);
+      return () => void savers.delete(key); // it does not keep the saver itself
     },
   };
 }

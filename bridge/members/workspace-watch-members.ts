@@ -7,16 +7,16 @@ export function workspaceWatchMembers(kit: BridgeKit): WorkspaceWatchBridge {
   const watches = membersOf(workspaceWatchBridge, kit);
   return {
     watchWorkspace(rootPath, listener) {
+      let heard: typeof listener | null = listener;
       let subscriptionId: string | null = null;
-      let stopped = false;
       const off = watches.onChanged((change) => {
-        if (change.rootPath === rootPath) listener(change);
+        if (change.rootPath === rootPath) heard?.(change);
       });
 
       async function start() {
         const started = await watches.start({ rootPath });
         subscriptionId = started.subscriptionId;
-        if (stopped) endSubscription();
+        if (!heard) endSubscription();
         return started;
       }
 
@@ -29,12 +29,12 @@ export function workspaceWatchMembers(kit: BridgeKit): WorkspaceWatchBridge {
 
       const ready = start();
       ready.catch((error: unknown) => {
-        if (!stopped) listener({ rootPath, eventType: 'error', path: null, error: describeError(error) });
+        heard?.({ rootPath, eventType: 'error', path: null, error: describeError(error) });
       });
       return {
         ready,
         stop() {
-          stopped = true;
+          heard = null; // whoever keeps the watch no longer keeps the listener
           off();
           endSubscription();
         },
