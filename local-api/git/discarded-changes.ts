@@ -20,7 +20,10 @@ interface Discard {
 /** Keeps the text of files before it is discarded, in the form of a stash entry on top of what is staged. */
 export async function keepDiscarded(rootPath: string, { changed, created }: Discard): Promise<void> {
   const ask = (...args: string[]) => askGit(rootPath, args);
-  const gitDir = await ask('rev-parse', '--absolute-git-dir');
+  const [gitDir, topLevel] = await Promise.all([
+    ask('rev-parse', '--absolute-git-dir'),
+    ask('rev-parse', '--show-toplevel'),
+  ]);
   const indexFile = path.join(gitDir, `marrovek-index-${crypto.randomUUID()}`);
   const run = { indexFile };
   const writeTree = async () =>
@@ -28,13 +31,12 @@ export async function keepDiscarded(rootPath: string, { changed, created }: Disc
   const commit = (tree: string, ...parents: string[]) =>
     commitTree(rootPath, tree, parents, 'MarroVek: discarded');
   try {
-    let staged = await ask('write-tree', '--missing-ok');
-    if (staged) {
-      await copyFile(path.join(gitDir, 'index'), indexFile).catch(allowMissing);
-    } else {
-      staged = await ask('rev-parse', 'HEAD^{tree}'); // there are conflicts
-      await changeGit(rootPath, ['read-tree', staged], run);
-    }
+    await copyFile(path.join(gitDir, 'index'), indexFile).catch(allowMissing);
+    // Conflicts are never discarded, and no tree can hold them.
+    const conflicts = await ask('diff', '--name-only', '--diff-filter=U', '--cached', '-z');
+    const paths = conflicts.split('\0').filter(Boolean);
+    if (paths.length > 0) await changeGit(topLevel, ['rm', '--quiet', '--cached'], { ...run, paths });
+    const staged = await writeTree();
     if (changed === null) await changeGit(rootPath, ['add', '--update', '--', '.'], run);
     else if (changed.length > 0) await changeGit(rootPath, ['add', '--update'], { ...run, paths: changed });
     const files = await writeTree();

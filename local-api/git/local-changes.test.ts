@@ -129,19 +129,27 @@ test('discarding everything leaves what is staged, conflicts and other folders a
   write('in/conflict', 'ours');
   commit();
   expect(() => git('merge', 'other')).toThrow();
-  write('in/a', 'staged');
-  git('add', 'in/a');
-  write('in/a', 'later');
+  for (const name of ['in/a', 'in/added']) {
+    write(name, 'staged');
+    git('add', name);
+    write(name, 'later');
+  }
   rmSync(path.join(root, 'in/b'));
   write('in/deep/er/new');
   write('out', 'changed');
   write('new');
   await discardAllWorkspaceGitChanges(path.join(root, 'in'));
-  expect(read('in/a')).toBe('staged');
+  expect([read('in/a'), read('in/added')]).toEqual(['staged', 'staged']);
   expect(read('in/b')).toBe('in/b');
   expect(existsSync(path.join(root, 'in/deep'))).toBe(false);
   expect(read('in/conflict')).toContain('<<<<<<<');
   expect([read('out'), read('new')]).toEqual(['changed', 'new']);
+
+  write('in/conflict', 'both');
+  git('commit', '--quiet', '--all', '-m', 'Resolved');
+  rmSync(path.join(root, 'new'));
+  expect(await restoreDiscardedGitChanges(root)).toBe(false);
+  expect([read('in/a'), read('in/added'), read('in/conflict')]).toEqual(['later', 'later', 'both']);
 });
 
 test('a file that comes back takes the place of a folder, and never of a repository', async () => {

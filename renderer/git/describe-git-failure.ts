@@ -10,6 +10,8 @@ const SUMMARIES: Readonly<Record<GitErrorCode, PageMessageId>> = {
   'checkout-worktree': 'source-control.error.checkoutWorktree',
   'checkout-not-found': 'source-control.error.checkoutNotFound',
   checkout: 'source-control.error.checkout',
+  'branch-exists': 'source-control.error.branchExists',
+  'branch-name': 'source-control.error.branchName',
   init: 'source-control.error.init',
   'pull-conflict': 'source-control.error.pullConflict',
   'pull-diverged': 'source-control.error.pullDiverged',

@@ -11,6 +11,13 @@ test.each([
     null,
   ],
   ['pull', 'CONFLICT (content): Merge conflict in notes.md', 'pull-conflict', null],
+  [
+    'create-branch',
+    "Unable to create branch: fatal: a branch named 'main' already exists",
+    'branch-exists',
+    null,
+  ],
+  ['create-branch', "Branch name is invalid: 'x..y' is not a valid branch name", 'branch-name', null],
   ['push', '! [rejected] main -> main (non-fast-forward)', 'push-rejected', null],
   // A pull would not help here.
   [

@@ -6,6 +6,8 @@ export type GitErrorCode =
   | 'checkout-worktree'
   | 'checkout-not-found'
   | 'checkout'
+  | 'branch-exists'
+  | 'branch-name'
   | 'init'
   | 'pull-conflict'
   | 'pull-diverged'
@@ -42,28 +44,15 @@ export interface GitOperationErrorRecord extends GitErrorClassification {
   readonly workspacePath: string | null;
 }
 
-/** They stand before what git has said, in this order. */
-const PREFIXES = [
-  'checkout branch',
-  'initialize repository',
-  'stage changes',
-  'commit changes',
-  'pull changes',
-  'fetch cloud changes',
-  'pull cloud changes',
-  'push changes',
-  'stash changes',
-  'preview remote change',
-  'preview committed change',
-  'read remote file diff',
-  'read committed file diff',
-].map((action) => new RegExp(`^Unable to ${action}:\\s*`, 'i'));
+/** "Unable to push changes: " stands before what git has said. */
+const PREFIXES = /^(?:Unable to [\w' ]+:\s*)+/i;
 
 /** Leaves what git has said, without what was put around it on the way here. */
 export function cleanGitErrorMessage(text: string): string {
-  let message = text.replace(/^Error invoking remote method '[^']*':\s*/i, '').replace(/^Error:\s*/i, '');
-  for (const prefix of PREFIXES) message = message.replace(prefix, '');
-  return message
+  return text
+    .replace(/^Error invoking remote method '[^']*':\s*/i, '')
+    .replace(/^Error:\s*/i, '')
+    .replace(PREFIXES, '')
     .split(/\r?\n/)
     .map((line) => line.trim())
     .filter(
@@ -100,6 +89,10 @@ const NOTHING_TO_COMMIT = [
 ] as const;
 
 const KNOWN_FAILURES: Readonly<Record<string, readonly (readonly [RegExp, GitErrorCode])[]>> = {
+  'create-branch': [
+    [/already exists|cannot lock ref/i, 'branch-exists'], // also "main/next" beside "main"
+    [/not a valid branch name|branch name is invalid/i, 'branch-name'],
+  ],
   checkout: [
     [
       /local changes.*overwritten|would be overwritten|commit or stash|commit your changes or stash/i,

@@ -106,8 +106,17 @@ export function useGit({ desktop, workspace, sidebar, onOpenDocument }: GitOptio
 
 const NOTHING_CHANGES = () => () => {};
 
-/** Messages of commits that were not made yet, by folder, for the life of the page. */
-const writtenMessages = new Map<string, string>();
+/** Of the commit that was not made yet, for every folder: it outlives the window. */
+const MESSAGE_PREFIX = 'marrovek.commit-message:';
+
+function keepMessage(rootPath: string, message: string): void {
+  try {
+    if (message === '') localStorage.removeItem(MESSAGE_PREFIX + rootPath);
+    else localStorage.setItem(MESSAGE_PREFIX + rootPath, message);
+  } catch {
+    // too much to be kept: who writes it must not notice
+  }
+}
 
 function useGitFeature(
   desktop: DesktopBridge,
@@ -122,7 +131,7 @@ function useGitFeature(
       createGitFeature({
         rootPath,
         port,
-        message: writtenMessages.get(rootPath),
+        message: localStorage.getItem(MESSAGE_PREFIX + rootPath) ?? '',
         documents: findFolderDocuments(getWorkbenchStorageIdentity(workspaceId), folderUri),
         author: {
           get: () => (commitAuthor.get().authorEmail ? commitAuthor.get() : null),
@@ -133,9 +142,16 @@ function useGitFeature(
   });
   useEffect(() => {
     if (!git) return;
+    const { getState, subscribe } = git.controller;
+    let kept = getState().message;
+    const stopKeeping = subscribe(() => {
+      const { message } = getState();
+      if (message !== kept) keepMessage(rootPath, message);
+      kept = message;
+    });
     const stop = git.start();
     return () => {
-      writtenMessages.set(rootPath, git.controller.getState().message);
+      stopKeeping();
       stop();
     };
   }, [git, rootPath]);
