@@ -10,7 +10,8 @@ import {
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { setTimeout as delay } from 'node:timers/promises';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { commitWorkspaceGit } from './commit-changes.ts';
 import { restoreDiscardedGitChanges } from './discarded-changes.ts';
@@ -309,8 +310,11 @@ test('a stash that the lock of an agent stops halfway begins anew', async () => 
   const lock = path.join(root, '.git/index.lock');
   const hook = `#!/bin/sh\n[ $(echo . | tee -a .git/calls | wc -l) ] && [ $(wc -l <.git/calls) = 1 ] && touch '${lock}'\n`;
   writeFileSync(path.join(root, '.git/hooks/post-index-change'), hook, { mode: 0o755 });
-  setTimeout(() => rmSync(lock, { force: true }), 1_000);
-  await stashWorkspaceGitChanges(root);
+  const stashed = stashWorkspaceGitChanges(root);
+  await vi.waitUntil(() => existsSync(lock));
+  await delay(500);
+  rmSync(lock);
+  await stashed;
   expect(existsSync(path.join(root, '.git/calls'))).toBe(true);
   rmSync(path.join(root, '.git/hooks/post-index-change'));
   expect(git('stash', 'list').split('\n')).toHaveLength(1);

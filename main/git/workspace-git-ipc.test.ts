@@ -198,9 +198,14 @@ test('a page hears of what others do to the repository, and of nothing that chan
   runTestGit(library, ['commit', '--quiet', '--allow-empty', '-m', 'First']);
   git('submodule', '--quiet', 'add', library, 'library');
   await hearNews();
-  await delay(500);
-  const commitThere = () => git('-C', 'library', 'commit', '--quiet', '--allow-empty', '-m', 'Second');
-  expect(await nextReason(commitThere)).toBe('working-tree');
+  const commitThere = async () => {
+    hear();
+    git('-C', 'library', 'commit', '--quiet', '--allow-empty', '-m', 'Second');
+    await delay(500);
+    return hear()[0];
+  };
+  // The library is followed a moment after it has come.
+  expect(await vi.waitUntil(commitThere)).toMatchObject({ reason: 'working-tree' });
   hear();
   git('hash-object', '-w', 'a');
   write('.git/index.lock');

@@ -1,7 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { getFileMark, type FileMark } from '#local-api/files/file-mark.ts';
-import { serializeWorkspaceWrite } from '#local-api/files/versioned-write.ts';
 import { isAtOrBelow, moveAlong } from '#shared/files/relative-paths.ts';
 import type { EntryMove, WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
 
@@ -67,8 +66,6 @@ export function createMovedDocuments(rootPath: string): MovedDocuments {
       const from = renamed.find((entry) => isAtOrBelow(documentPath, entry));
       if (from === undefined || moves.some((move) => move.from === from)) continue;
       if ((await identify(documentPath)) !== null) continue;
-      // Somebody may move a file before its save has ended, which tells which one it is.
-      await serializeWorkspaceWrite(path.join(rootPath, documentPath), () => {});
       for (const to of renamed) {
         // What is put into a hidden place has been thrown away rather than moved.
         const mark = /(?:^|\/)\./.test(to) ? null : await identify(moveAlong(documentPath, from, to));

@@ -1,8 +1,9 @@
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { replaceFile } from '#local-api/files/replace-file.ts';
-import { getWorkspaceFileVersion } from '#local-api/files/versioned-write.ts';
+import { getWorkspaceFileVersion, serializeWorkspaceWrite } from '#local-api/files/versioned-write.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
@@ -33,10 +34,13 @@ async function follow(): Promise<FakePage> {
   return page;
 }
 /** Saves the plan as a window does. */
-async function save({ page }: FakePage, beforeItIsNoted?: () => Promise<void>): Promise<void> {
+async function save({ page }: FakePage, beforeItEnds: () => Promise<void>): Promise<void> {
   const text = Buffer.from('saved');
-  const mark = await replaceFile(at('plan.md'), text, 0o644);
-  await beforeItIsNoted?.();
+  const mark = await serializeWorkspaceWrite(at('plan.md'), async () => {
+    const written = await replaceFile(at('plan.md'), text, 0o644);
+    await beforeItEnds();
+    return written;
+  });
   const version = getWorkspaceFileVersion(text);
   watches.noteInternalWrite({ rootPath: root, path: './plan.md', senderId: page.id, version, mark });
 }
@@ -46,7 +50,7 @@ const toldTo = ({ received }: FakePage) => received.map(({ payload }) => payload
 
 test('a window is told what all others have changed, and not what it has saved', async () => {
   const [saver, other] = [await follow(), await follow()];
-  await save(saver);
+  await save(saver, () => delay(400)); // a slow disk
   await vi.waitFor(() =>
     expect(toldTo(other)).toMatchObject([{ rootPath: root, path: 'plan.md', paths: ['plan.md'] }]),
   );

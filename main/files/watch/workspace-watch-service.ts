@@ -1,6 +1,8 @@
 import path from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { FileMark } from '#local-api/files/file-mark.ts';
 import { isSameOrInsidePath, normalizeEntryPath } from '#local-api/files/path-policy.ts';
+import { serializeWorkspaceWrite } from '#local-api/files/versioned-write.ts';
 import type { Off, Page } from '#runtime/port.ts';
 import {
   workspaceWatchBridge,
@@ -106,6 +108,7 @@ export function createWorkspaceWatchService({
   }
 
   async function sendChange(root: WatchedRoot, told: WorkspaceChange): Promise<void> {
+    await savesEnded(told);
     const savers = await root.ownSaves.findCurrent(told.paths ?? []);
     const moves = await root.movedDocuments.findMoves();
     const change = moves.length > 0 ? { ...told, moves } : told;
@@ -219,6 +222,12 @@ export function createWorkspaceWatchService({
     documentGone: ({ page }) => stopForWindow(page.id),
     pageDestroyed: ({ page }) => stopForWindow(page.id),
   } satisfies WorkspaceWatchService);
+}
+
+/** Only the end of a save tells who has made it, and which file; by then, that may have been moved. */
+async function savesEnded({ rootPath, paths = [] }: WorkspaceChange): Promise<void> {
+  await Promise.all(paths.map((changed) => serializeWorkspaceWrite(path.join(rootPath, changed), () => {})));
+  await nextTurn();
 }
 
 /** Null for a place outside the folder, empty for the folder itself. */
