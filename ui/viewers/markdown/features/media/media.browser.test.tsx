@@ -169,8 +169,11 @@ test('a page of the web is loaded by a click, follows its place, and ends with i
   expect(port.destroy).not.toHaveBeenCalled();
 
   ended.resolve(port.create.mock.lastCall![0]);
+  port.create.mockRejectedValueOnce(new Error('offline'));
   await load.click();
-  await vi.waitFor(() => expect(port.create).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(load.element().parentElement?.textContent).toContain('couldn’t be loaded'));
+  await load.click();
+  await vi.waitFor(() => expect(port.create).toHaveBeenCalledTimes(3));
   port.destroy.mockClear();
   view.dispatch({ changes: { from: 0, to: view.state.doc.length } });
   expect(port.destroy).toHaveBeenCalledWith({ id: port.create.mock.lastCall![0].id });

@@ -29,7 +29,7 @@ const webEmbedBlock: BlockKind<Embed> = {
     let current = new AbortController();
     signal.addEventListener('abort', () => current.abort());
 
-    function offer({ href }: Embed): void {
+    function offer({ href }: Embed, hasFailed = false): void {
       current.abort();
       current = new AbortController();
       const site = bidiIsolate(new URL(href).hostname);
@@ -48,7 +48,10 @@ const webEmbedBlock: BlockKind<Embed> = {
         button.textContent = t('editor.markdown.webEmbed.loading', { site });
         frame.dataset['embedState'] = 'loading';
         const { signal: own } = current;
-        const offerAgain = () => own.aborted || offer({ kind: 'webEmbed', href });
+        const offerAgain = () => {
+          const isFailure = frame.dataset['embedState'] === 'loading';
+          if (!own.aborted) offer({ kind: 'webEmbed', href }, isFailure);
+        };
         showWebEmbed(frame, href, own, offerAgain).then(() => {
           if (own.aborted) return;
           frame.dataset['embedState'] = 'loaded';
@@ -56,10 +59,15 @@ const webEmbedBlock: BlockKind<Embed> = {
         }, offerAgain);
       });
       frame.replaceChildren(button);
+      if (hasFailed) {
+        const failure = document.createElement('p');
+        failure.textContent = t('editor.markdown.webEmbed.failed');
+        button.before(failure);
+      }
     }
 
     offer(first);
-    return offer;
+    return (next) => offer(next);
   },
 };
 
