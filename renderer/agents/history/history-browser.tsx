@@ -1,5 +1,5 @@
 import { ArrowLeft, CircleAlert, RefreshCw, Search, Trash2 } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentSessionListItem } from '#shared/agents/contract/requests.ts';
@@ -43,8 +43,11 @@ export function HistoryBrowser({
   );
   const { sessions, failures, isLooking, hasMore, look, lookFurther } = history;
   const { chatHistoryDiscoveryEnabled: isAllowed } = usePreference(agentPreferences);
+  const searchField = useRef<HTMLInputElement>(null);
   const [search, setSearch] = useState('');
   const [deleted, setDeleted] = useState<AgentSessionListItem | null>(null);
+
+  useEffect(() => searchField.current?.focus(), []);
 
   const wanted = search.trim().toLowerCase();
   const closed = (sessions ?? []).filter(({ id }) => !openIds.includes(id));
@@ -54,7 +57,12 @@ export function HistoryBrowser({
   const permission = !isAllowed && agents.length > 0 && (
     <div className="agent-history-permission" data-alone={isEmpty || undefined}>
       <span>{t('agent.history.permission.question')}</span>
-      <Button onClick={() => agentPreferences.set({ chatHistoryDiscoveryEnabled: true })}>
+      <Button
+        onClick={() => {
+          agentPreferences.set({ chatHistoryDiscoveryEnabled: true });
+          searchField.current?.focus();
+        }}
+      >
         {t('agent.history.permission.allow')}
       </Button>
     </div>
@@ -70,6 +78,7 @@ export function HistoryBrowser({
         <div className="mv-input">
           <Search size={14} strokeWidth={1.75} aria-hidden />
           <input
+            ref={searchField}
             type="search"
             dir="auto"
             value={search}
