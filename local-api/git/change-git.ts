@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { Environment } from '../programs/process-invocation.ts';
 import { withoutFolderFilters } from './folder-filters.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS, type GitOptions, type GitOutput } from './git-command.ts';
+import { readUserEnvironment } from './git-environment.ts';
 import { getGitErrorOutput } from './git-failure.ts';
 import { removeDeadLock } from './git-processes.ts';
 
@@ -14,17 +14,12 @@ const GIT_NETWORK_TIMEOUT_MS = 60_000;
 /** Nobody expects a window that asks for a password. */
 const NO_QUESTIONS = { GIT_ASKPASS: '', SSH_ASKPASS_REQUIRE: 'never' };
 
-let readEnvironment = (): Promise<Environment> => Promise.resolve(process.env);
-
-/** Hooks and filters look for programs where the user's terminal finds them. Read once, before the first change. */
-export function setGitChangeEnvironment(read: () => Promise<Environment>): void {
-  let known: Promise<Environment> | undefined;
-  readEnvironment = () => (known ??= read());
-}
-
-/** Reading it can take seconds, so it begins before the user asks for a change. */
+/**
+ * Hooks and filters look for programs where the user's terminal finds them. Reading that can take seconds, so it begins
+ * before the user asks for a change.
+ */
 export function prepareGitChanges(): void {
-  readEnvironment().catch(() => {}); // the change tells why
+  readUserEnvironment().catch(() => {}); // the change tells why
 }
 
 interface ChangeOptions extends Pick<GitOptions, 'endsWhenSilent' | 'indexFile'> {
@@ -48,7 +43,7 @@ export async function changeGit(
     ...options,
     isolated: isUnasked,
     timeout: GIT_MUTATION_TIMEOUT_MS,
-    environment: await readEnvironment(),
+    environment: await readUserEnvironment(),
   };
   const patience = Date.now() + LOCK_PATIENCE_MS;
   for (;;) {
@@ -85,7 +80,7 @@ export async function exchangeWithRemote(
     endsWhenSilent: true,
     signal,
     environment: {
-      ...(await readEnvironment()),
+      ...(await readUserEnvironment()),
       GIT_LFS_FORCE_PROGRESS: '1',
       ...(isUnasked && NO_QUESTIONS),
     },

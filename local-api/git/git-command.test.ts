@@ -22,6 +22,15 @@ test('git counts as missing while macOS only offers to install it', async () => 
   platform.mockRestore();
 });
 
+test.skipIf(process.platform === 'win32')('git is found where the user’s terminal finds it', async () => {
+  vi.resetModules(); // it is looked for once
+  const { setUserEnvironment } = await import('./git-environment.ts');
+  const { execGit: run } = await import('./git-command.ts');
+  setUserEnvironment(async () => ({ PATH: '/usr/local/bin:/usr/bin:/bin' }));
+  vi.stubEnv('PATH', root);
+  expect((await run(root, ['--version'])).stdout).toContain('git version');
+});
+
 test('an environment made for another repository changes nothing', async () => {
   execFileSync('git', ['init', '--quiet', root]);
   vi.stubEnv('GIT_DIR', '/nowhere');

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { runProgram } from '../programs/run-program.ts';
 import type { Environment } from '../programs/process-invocation.ts';
-import { hasGit } from './developer-tools.ts';
+import { findGitEnvironment } from './git-environment.ts';
 import { createGitCancellation, GitFailure } from './git-failure.ts';
 import { hideCredentials } from './hide-credentials.ts';
 
@@ -27,7 +27,7 @@ export interface GitOptions {
   readonly mayFetch?: boolean;
   /** Another index than that of the checkout, by its absolute path. */
   readonly indexFile?: string | null;
-  /** That of this process unless given. */
+  /** That of this process unless given, with a search path that leads to git. */
   readonly environment?: Environment;
 }
 
@@ -172,7 +172,6 @@ async function runGit(
 ): Promise<GitResult> {
   const { signal, timeout: gitTimeoutMs, folder, input = '', wanted } = run;
   const { maxBytes = run.maxBytes ?? GIT_MAX_BUFFER, recordLimit = Infinity } = wanted ?? {};
-  const environment = buildGitEnvironment(run);
   let records = 0;
   const hasAllRecords = (part: Buffer) => {
     records += part.reduce((count, byte) => count + Number(byte === 0), 0);
@@ -189,13 +188,14 @@ async function runGit(
       gitTimeoutMs,
     });
 
-  if (!(await hasGit())) throw fail('Git is not installed.', { code: 'ENOENT' });
+  const found = await findGitEnvironment();
+  if (!found) throw fail('Git is not installed.', { code: 'ENOENT' });
   const result = await runProgram(
     'git',
     commandLine,
     {
       folder,
-      environment,
+      environment: buildGitEnvironment({ environment: found, ...run }),
       input,
       timeoutMs: gitTimeoutMs,
       endsWhenSilent: run.endsWhenSilent ?? false,
@@ -230,7 +230,7 @@ function buildGitEnvironment({
   isolated = false,
   mayFetch = !isolated,
   indexFile = null,
-  environment: base = process.env,
+  environment: base = {},
 }: GitOptions): NodeJS.ProcessEnv {
   const environment: NodeJS.ProcessEnv = {
     ...base,

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { setGitChangeEnvironment } from '#local-api/git/change-git.ts';
+import { setUserEnvironment } from '#local-api/git/git-environment.ts';
 import { readUserCommandEnvironment } from '#local-api/programs/command-environment.ts';
 import { createSenderWorkspaceAuthorization } from '../files/sender-workspace-authorization.ts';
 import type { Projects } from '../projects/projects.ts';
@@ -28,7 +28,7 @@ export interface Git {
 
 /** Source control of the folders that are open. */
 export function startGit({ ipc, userDataPath, windows, projects: { sessions } }: GitSetup): Git {
-  setGitChangeEnvironment(async () => (await readUserCommandEnvironment()).environment);
+  setUserEnvironment(async () => (await readUserCommandEnvironment()).environment);
   const coordinator = createGitOperationCoordinator();
   const changes = createRepositoryChanges(coordinator);
   const watch = createGitMetadataWatch();

@@ -32,6 +32,7 @@ const SUMMARIES: Readonly<Record<GitErrorCode, PageMessageId>> = {
   signing: 'source-control.error.signing',
   unreachable: 'source-control.error.unreachable',
   'no-repository': 'source-control.error.noRepository',
+  'no-git': 'source-control.error.noGit',
   commit: 'source-control.error.commit',
   generic: 'source-control.error.generic',
 };

@@ -29,6 +29,7 @@ test.each([
   ['push', 'fatal: could not read Username for https://example.test', 'sign-in', null],
   ['pull', "fatal: unable to access 'https://x.test/': Could not resolve host: x.test", 'unreachable', null],
   ['pull', "fatal: repository 'https://x.test/garden.git/' not found", 'no-repository', null],
+  ['init', 'Unable to initialize repository: Git is not installed.', 'no-git', null],
   ['continue', 'error: could not apply 1a2b3c4... Second', 'pull-conflict', null],
   ['push', 'Unable to push changes while rebase is in progress. Resolve it.', 'unfinished', null],
   ['stash', "fatal: Unable to create '/garden/.git/index.lock': File exists.", 'locked', null],

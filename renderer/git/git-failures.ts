@@ -28,6 +28,7 @@ export type GitErrorCode =
   | 'signing'
   | 'unreachable'
   | 'no-repository'
+  | 'no-git'
   | 'commit'
   | 'generic';
 
@@ -143,6 +144,7 @@ export function classifyGitOperationError(failure: unknown, operation: string): 
     [NOT_SIGNED_IN, 'sign-in'] as const,
     [NO_CONNECTION, 'unreachable'] as const,
     [NO_REPOSITORY, 'no-repository'] as const,
+    [/^Git is not installed|spawn git ENOENT/, 'no-git'] as const,
   ].find(([words]) => words.test(text));
   return known
     ? { code: known[1], detail: null }
