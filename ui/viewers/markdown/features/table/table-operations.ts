@@ -156,7 +156,10 @@ function writeEmptyRow(table: MarkdownTable): string {
 /** With them, the pipes of a new line stand below those of the others. */
 function getWidths({ alignments, delimiter }: MarkdownTable): readonly number[] {
   const cells = readTableCells(delimiter.source);
-  return alignments.map((_, column) => Math.max(3, cells[column]?.text.length ?? 0));
+  return alignments.map((_, column) => {
+    const { start, end } = cells[column] ?? { start: 0, end: 0 };
+    return Math.max(3, end - start - 2);
+  });
 }
 
 function withColumns(
