@@ -24,11 +24,21 @@ export function connectCodeField(text: HTMLTextAreaElement, block: MountedBlock)
     const place = fence && findCodeOffset(fence, (event as CustomEvent<SourceRange>).detail);
     if (place === null) return;
     event.preventDefault();
+    text.focus({ preventScroll: true });
     text.setSelectionRange(place, place);
-    text.focus();
+    revealCaret(text, block.view.scrollDOM);
   };
   block.element.addEventListener(BLOCK_HISTORY_EVENT, followHistory, { signal: block.signal });
   return field;
+}
+
+/** The browser follows the caret only when a key moves it. */
+function revealCaret(text: HTMLTextAreaElement, scroller: HTMLElement): void {
+  const height = text.clientHeight / text.rows;
+  const line = text.value.slice(0, text.selectionStart).split('\n').length - 1;
+  const top = text.getBoundingClientRect().top + line * height;
+  const seen = scroller.getBoundingClientRect();
+  scroller.scrollTop += Math.min(0, top - seen.top) + Math.max(0, top + height - seen.bottom);
 }
 
 /** The fence is read anew at every change: others may have moved or rewritten it. */
