@@ -1,13 +1,17 @@
-import { syntaxTree } from '@codemirror/language';
-import { EditorSelection, Prec, type EditorState, type Extension, type Line } from '@codemirror/state';
+import {
+  EditorSelection,
+  Prec,
+  type EditorState,
+  type Extension,
+  type Line,
+  type TransactionSpec,
+} from '@codemirror/state';
 import { Direction, EditorView, keymap, type Command, type KeyBinding } from '@codemirror/view';
-import type { SyntaxNode } from '@lezer/common';
 import type { SourceRange } from '../contract/elements.ts';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
 import { markdownProjectionField } from '../live-preview/projection.ts';
 import { beforeWriting } from './before-writing.ts';
 import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
-import { closestNode } from '../syntax/closest-node.ts';
 
 /*
  * A block that is drawn leaves the caret only its two edges. There one must still be able to write, and no key may join
@@ -136,38 +140,39 @@ function selectBeforeDeleting(side: 'before' | 'after'): Command {
     if (!main.empty) return false;
     const line = state.doc.lineAt(main.head);
     const edge = findBlockEdge(state);
-    const isBesideLine = side === 'after' ? main.head === line.from : main.head === line.to;
-    const below = line.number < state.doc.lines ? state.doc.line(line.number + 1) : null;
-    // The block below may be indented: the end of its first line is surely inside.
-    const neighbour = side === 'after' ? line.from - 1 : (below?.to ?? -1);
-    const block =
-      edge?.side === side
-        ? edge
-        : isBesideLine && neighbour >= 0 && neighbour <= state.doc.length
-          ? findDrawnBlock(state, neighbour)
-          : null;
+    const isBesideLine = main.head === (side === 'after' ? line.from : line.to);
+    const beside = edge === null && isBesideLine ? findBlockBeside(state, line, side) : null;
+    const block = edge?.side === side ? edge : beside;
     if (!block) return false;
-    const above = line.number > 1 ? state.doc.line(line.number - 1) : null;
-    if (line.text === '' && !edge && !isNeeded(state, block, side === 'after' ? below : above)) {
-      // An empty line beside a block goes away by itself.
-      const from = side === 'after' ? line.from - 1 : line.from;
-      view.dispatch({
-        changes: { from, to: from + 1 },
-        selection: { anchor: side === 'after' ? block.to : block.from },
-        userEvent: 'delete',
-      });
-      return true;
-    }
-    view.dispatch({ selection: EditorSelection.range(block.from, block.to), scrollIntoView: true });
+    // An empty line beside a block goes away by itself.
+    const joined = beside && line.text === '' ? joinLines(state, line, side) : null;
+    const caret = { anchor: side === 'after' ? block.to : block.from };
+    if (joined) view.dispatch(joined, { selection: caret, sequential: true });
+    else view.dispatch({ selection: EditorSelection.range(block.from, block.to), scrollIntoView: true });
     return true;
   };
 }
 
-/** Without an empty line between them, many a block would take in the text beside it, or be none any more. */
-function isNeeded(state: EditorState, block: SourceRange, neighbour: Line | null): boolean {
-  if (!neighbour || neighbour.text.trim() === '') return false;
-  const isFenced = ({ name }: SyntaxNode) => name === 'FencedCode' || name === 'MathBlock';
-  return closestNode(syntaxTree(state).resolveInner(block.to, -1), isFenced) === null;
+/** Right above or below the line, or beyond an empty one that has to stay. */
+function findBlockBeside(state: EditorState, line: Line, side: 'before' | 'after'): SourceRange | null {
+  const { doc } = state;
+  const findAt = (steps: number) => {
+    const number = line.number + (side === 'after' ? -steps : steps);
+    const isLine = number >= 1 && number <= doc.lines;
+    // The block may be indented: the end of its first line is surely inside.
+    return isLine ? { text: doc.line(number).text, block: findDrawnBlock(state, doc.line(number).to) } : null;
+  };
+  const next = findAt(1);
+  if (next?.block || next?.text !== '' || line.text === '') return next?.block ?? null;
+  const beyond = findAt(2)?.block ?? null;
+  return beyond && joinLines(state, line, side) ? null : beyond;
+}
+
+/** Null where a line would get into a block, or that into the line. */
+function joinLines(state: EditorState, line: Line, side: 'before' | 'after'): TransactionSpec | null {
+  const from = side === 'after' ? line.from - 1 : line.to;
+  const edit: TransactionSpec = { changes: { from, to: from + 1 }, userEvent: 'delete' };
+  return state.update(edit).newDoc.eq(state.doc) ? null : edit;
 }
 
 /** Alone, and with what makes them delete a word or a line. */

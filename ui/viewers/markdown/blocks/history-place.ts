@@ -1,4 +1,4 @@
-import { Prec, type SelectionRange } from '@codemirror/state';
+import { Prec, type EditorState, type SelectionRange } from '@codemirror/state';
 import { EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { findBlockElement, findDrawnBlock } from './block-edges.ts';
@@ -18,7 +18,7 @@ export const markdownHistoryPlace = ViewPlugin.define(
     function goThere(): void {
       const active = view.root.activeElement;
       if (!changed || !view.dom.contains(active)) return;
-      const block = findDrawnBlock(view.state, changed.from);
+      const block = findChangedBlock(view.state, changed);
       const element = block && findBlockElement(view, block);
       if (block && !element) return; // the text still scrolls there
       const detail = changed;
@@ -44,8 +44,7 @@ export const markdownHistoryPlace = ViewPlugin.define(
         const block = findDrawnBlock(view.state, head);
         const element = block && findBlockElement(view, block);
         const active = view.root.activeElement;
-        const isAwaited =
-          block !== null && changed !== null && block.from <= changed.from && changed.from <= block.to;
+        const isAwaited = changed !== null && findChangedBlock(view.state, changed)?.from === block?.from;
         return element ? isAwaited || (active !== view.contentDOM && element.contains(active)) : false;
       },
     };
@@ -57,3 +56,11 @@ export const markdownHistoryPlace = ViewPlugin.define(
       ),
   },
 );
+
+/** Null where the change lies beside a block, or brings all of it. */
+function findChangedBlock(state: EditorState, { from, to }: SourceRange): SourceRange | null {
+  const block = findDrawnBlock(state, from);
+  const isInside = block !== null && block.from <= from && to <= block.to;
+  const isPart = isInside && to > block.from && from < block.to && to - from < block.to - block.from;
+  return isPart ? block : null;
+}

@@ -1,8 +1,7 @@
-import { syntaxTree } from '@codemirror/language';
 import type { ChangeSpec, EditorState, Line } from '@codemirror/state';
 import type { Command } from '@codemirror/view';
 import { findDrawnBlock } from '../blocks/block-edges.ts';
-import { closestNode } from '../syntax/closest-node.ts';
+import { closestNode, readWholeTree } from '../syntax/closest-node.ts';
 import { isOrdered, readListPrefix, readQuotePrefix, type ListPrefix } from './line-shapes.ts';
 import { withOrderedNumbers } from './renumber-lists.ts';
 
@@ -94,7 +93,10 @@ function moveItems(place: (item: ListPrefix, above: Generator<ListPrefix>) => It
         const from = line.from + quote.length;
         const to = from + item.indentation.length + item.marker.length;
         if (state.doc.sliceString(from, to) === indentation + marker) return null;
-        const node = closestNode(syntaxTree(state).resolveInner(to, -1), ({ name }) => name === 'ListItem');
+        const node = closestNode(
+          readWholeTree(state).resolveInner(to, -1),
+          ({ name }) => name === 'ListItem',
+        );
         movedTo = node?.to ?? line.to;
         const shift = indentation.length - item.indentation.length;
         return [

@@ -323,6 +323,7 @@ test.each([
   ['```\na\n```\n\n‸\n\nb', 'Backspace', '```\na\n```\n‸\n\nb'],
   ['<p>a</p>\n‸\nb', 'Backspace', '‸\n\nb'], // b would become a part of the block
   ['a\n‸\n---', 'Delete', 'a\n\n‸'], // a would become a heading
+  ['<p>a</p>\n\n‸b', 'Backspace', '‸\n\nb'],
 ])('beside a block, %j and %s select it before they delete it', async (before, key, after) => {
   const editor = await open(before);
   await userEvent.keyboard(`{${key}}`);
@@ -333,6 +334,24 @@ test.each([
     await userEvent.keyboard(`{${key}}`);
   }
   expect(editor.text).toBe(after);
+});
+
+test.each([
+  ['a\n‸\n---', 'a\nx漢‸\n\n---'], // else a heading
+  ['<p>a</p>\n‸\nb', '<p>a</p>\n\nx漢‸\nb'],
+  ['| a |\n|---|\n| b |\n‸', '| a |\n|---|\n| b |\n\nx漢‸'],
+  ['```\na\n```\n‸', '```\na\n```\nx漢‸'],
+])('what is written right beside a block does not change it: %j', async (before, after) => {
+  const editor = await open(before);
+  await type('x');
+  await compose('漢', 'か');
+  expect(editor.text).toBe(after);
+  undo(editor.view);
+  undo(editor.view);
+  await compose('x漢', 'か', 'かn');
+  expect(editor.text).toBe(after);
+  undo(editor.view);
+  expect(editor.text).toBe(before);
 });
 
 test.each([

@@ -1,4 +1,13 @@
-import type { SyntaxNode } from '@lezer/common';
+import { ensureSyntaxTree, syntaxTree } from '@codemirror/language';
+import type { EditorState } from '@codemirror/state';
+import type { SyntaxNode, Tree } from '@lezer/common';
+
+const MAX_PARSING_MS = 200;
+
+/** For keys that change all of a block: the parser may not have come to its end yet. */
+export function readWholeTree(state: EditorState): Tree {
+  return ensureSyntaxTree(state, state.doc.length, MAX_PARSING_MS) ?? syntaxTree(state);
+}
 
 /** The node itself, or the innermost one around it, that is asked for. */
 export function closestNode(

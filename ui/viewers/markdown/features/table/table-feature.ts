@@ -5,7 +5,6 @@ import {
   decideMarkdownBlockExecution,
   getMarkdownBudgetFallbackMessage,
 } from '../../contract/render-budget.ts';
-import { textBelowTable } from './below-table.ts';
 import { tableCaretPlace } from './caret-place.ts';
 import { tablePasting } from './paste-table.ts';
 import { readMarkdownTable } from './read-table.ts';
@@ -21,7 +20,7 @@ export const tableFeature = defineMarkdownFeature({
   blockWidgetKinds: ['table'],
   syntaxNodes: ['Table'],
   parserExtensions: [tableGrammar],
-  livePreviewExtensions: [tableCaretPlace, tableLinks, textBelowTable, tablePasting],
+  livePreviewExtensions: [tableCaretPlace, tableLinks, tablePasting],
 
   collectNode(node, { doc }) {
     const table = readMarkdownTable(node, doc);
