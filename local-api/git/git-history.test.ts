@@ -72,9 +72,10 @@ test('a commit is shown line by line, and a long one by its beginning', async ()
   write('in/a b "c".md', 'one\nthree\nfour\n');
   git('mv', 'in/gone', 'in/moved b');
   write('in/picture', '\0');
-  const id = commit('Second');
+  const id = commit('Second\n\nWhy it is so.');
 
-  const { files } = await getWorkspaceGitCommitDetail(path.join(root, 'in'), id);
+  const { files, body } = await getWorkspaceGitCommitDetail(path.join(root, 'in'), id);
+  expect(body).toBe('Why it is so.');
   expect(files.map(({ path: name, oldPath, status, binary }) => [name, oldPath, status, binary])).toEqual([
     ['a b "c".md', null, 'modified', false],
     ['moved b', 'gone', 'renamed', false],

@@ -1,5 +1,5 @@
 import { describeError } from '#shared/describe-error.ts';
-import type { GitBranchGraph, GitDiffDetail } from '#shared/git/workspace-git-history.ts';
+import type { GitBranchGraph, GitCommitDetail } from '#shared/git/workspace-git-history.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import type { GitPort } from './git-port.ts';
 import { createStateStore } from './state-store.ts';
@@ -10,7 +10,7 @@ interface RepositoryHistoryState {
   readonly loading: boolean;
   readonly error: string | null;
   readonly selectedCommitId: string | null;
-  readonly detail: GitDiffDetail | null;
+  readonly detail: GitCommitDetail | null;
   readonly detailLoading: boolean;
   readonly detailError: string | null;
 }

@@ -7,7 +7,7 @@ import type {
   GitResourceRange,
 } from './git-revision.ts';
 import type { MarrovekWorkspaceConfig } from './marrovek-workspace-config.ts';
-import type { GitBranchGraph, GitDiffDetail, GitFileDiff } from './workspace-git-history.ts';
+import type { GitBranchGraph, GitCommitDetail, GitDiffDetail, GitFileDiff } from './workspace-git-history.ts';
 import type { GitConflictState, GitConflictVersion, WorkspaceGitStatus } from './workspace-git-status.ts';
 
 /** A folder of the window. */
@@ -89,7 +89,7 @@ export const gitBridge = {
   cancelGitStatus: request<{ requestId: string }, Done>('workspace:git-status-cancel'),
   getGitBranchGraph: request<Read, GitBranchGraph>('workspace:git-branch-graph'),
   cancelGitBranchGraph: request<{ requestId: string }, Done>('workspace:git-branch-graph-cancel'),
-  getGitCommitDetail: request<Folder & { commitId: string }, GitDiffDetail>('workspace:git-commit-detail'),
+  getGitCommitDetail: request<Folder & { commitId: string }, GitCommitDetail>('workspace:git-commit-detail'),
   /** A new diff of the same session ends what the one before has given. */
   getGitFileDiff: request<
     Read & { path: string; scope?: GitDiffScope; sessionId?: string },

@@ -60,3 +60,8 @@ export interface GitDiffDetail {
   readonly commit_id: string;
   readonly files: readonly GitFileDiff[];
 }
+
+export interface GitCommitDetail extends GitDiffDetail {
+  /** What the message says below its title. */
+  readonly body: string;
+}

@@ -15,7 +15,9 @@ export async function removeTemporaryIndex(repository: GitRepository, entry: Aut
   await Promise.all([indexFile, `${indexFile}.lock`].map((file) => rm(file, { force: true })));
 }
 
+export const AUTO_COMMIT_MARK = 'Marrovek-Auto-Commit: ';
+
 /** Tells the commit from those that somebody else makes. */
 export function trailerOf(entry: AutoCommitEntry): string {
-  return `Marrovek-Auto-Commit: ${entry.operation_id}`;
+  return AUTO_COMMIT_MARK + entry.operation_id;
 }

@@ -2,7 +2,7 @@ import { Check, Copy } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { GitDiffDetail, GitFileDiff, GitHistoryCommit } from '#shared/git/workspace-git-history.ts';
+import type { GitCommitDetail, GitFileDiff, GitHistoryCommit } from '#shared/git/workspace-git-history.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
 import { FileDiffView } from '../diff/file-diff-view.tsx';
@@ -12,7 +12,7 @@ import { sumLines } from './local-history-commit-row.tsx';
 
 interface LocalCommitDetailProps {
   readonly commit: GitHistoryCommit;
-  readonly detail: GitDiffDetail | null;
+  readonly detail: GitCommitDetail | null;
   readonly loading: boolean;
   readonly error: string | null;
   /** The project is at this commit. */
@@ -51,6 +51,7 @@ export function LocalCommitDetail({
           <span>{t('source-control.commit.filesChanged', { count: counted.length })}</span>
           <LineCounts {...sumLines(counted)} />
         </p>
+        {detail?.body && <pre dir="auto">{detail.body}</pre>}
       </header>
       {loading && <GitLoadingState label={t('source-control.status.loadingDiff')} />}
       {error !== null && (

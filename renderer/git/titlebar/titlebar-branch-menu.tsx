@@ -133,7 +133,8 @@ function BranchMenuGroup({
           key={name}
           icon={<BranchIcon size={15} strokeWidth={1.75} />}
           label={<bdi>{name}</bdi>}
-          title={isBlocked ? t('source-control.error.unfinished') : (lastCommitMessage ?? name)}
+          // A long name is cut off in the list.
+          title={isBlocked ? t('source-control.error.unfinished') : `${name}\n${lastCommitMessage ?? ''}`}
           selected={current}
           {...(current && { trailing: t('source-control.branch.current') })}
           disabled={isBusy || isBlocked || current}
