@@ -18,6 +18,7 @@ export const REFERENCE_TEXTS: Readonly<Record<AgentReferenceRefusal, PageMessage
 const TEXTS: Readonly<Record<string, PageMessageId>> = {
   ...REFERENCE_TEXTS,
   PROMPT_QUEUE_FULL: 'agent.failure.queueFull',
+  PROMPT_TOO_LONG: 'agent.failure.tooLong',
   MODEL_NOT_CHOSEN: 'agent.failure.noModel',
   MODEL_CONNECTION_CHANGED: 'agent.failure.connectionChanged',
   CONVERSATION_NOT_KEPT: 'agent.lifecycle.notKept',

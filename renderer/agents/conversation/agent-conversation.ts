@@ -1,6 +1,6 @@
 import type { MembersOf } from '#shared/bridge-member.ts';
 import type { agentBridge } from '#shared/agents/agent-bridge.ts';
-import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
+import { agentContractLimits, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import {
   isUnanswered,
   type AgentApproval,
@@ -69,6 +69,11 @@ export type AgentConversation = ReturnType<typeof createAgentConversation>;
 const NOT_KEPT: AgentOperationFailure = {
   code: 'CONVERSATION_NOT_KEPT',
   message: 'This conversation was not kept.',
+};
+
+const TOO_LONG: AgentOperationFailure = {
+  code: 'PROMPT_TOO_LONG',
+  message: 'This message is too long.',
 };
 
 /** The agent has nothing of the conversation any more. */
@@ -375,6 +380,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   async function send(steeredTurnId: string | null = null): Promise<void> {
     const { draft, waiting, phase } = state;
     if (!canSend()) return;
+    if (draft.text.length > agentContractLimits.maxMessageLength) return change({ failure: TOO_LONG });
     if (phase === 'open') return deliver(draft, steeredTurnId);
     change({ waiting: joinDrafts(waiting, draft) });
     setDraft(EMPTY_DRAFT);
