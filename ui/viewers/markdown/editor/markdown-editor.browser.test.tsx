@@ -621,6 +621,22 @@ test.each([
   undoTo(editor.view, before.replace('‸', ''));
 });
 
+test.each(['[a](word)', '![a](word)', '[[word|a]]', '$word$', '| word |\n|---|', '```\nword\n```'])(
+  'what is found in %j is seen, and the selection is drawn around it',
+  async (text) => {
+    const { view } = await open(`‸one\n\n${text}\n\nend`);
+    view.contentDOM.blur(); // somebody writes in the search field
+    const from = view.state.doc.toString().indexOf('word');
+    view.dispatch({ selection: { anchor: from, head: from + 4 } });
+    await frame();
+    const { left, right } = document.querySelector('.cm-selectionBackground')!.getBoundingClientRect();
+    expect(right - left).toBeGreaterThan(20);
+    expect(left).toBeCloseTo(view.coordsAtPos(from, 1)!.left, 0);
+    view.dispatch({ selection: { anchor: 0, head: 3 } });
+    expect(view.contentDOM.querySelector('.cm-md-source-syntax, .cm-md-source-line')).toBeNull();
+  },
+);
+
 test.each(['', '{Backspace}'])('what is left of two bold words becomes one%s', async (key) => {
   const editor = await open('‸a **bold** or **hard**');
   editor.view.dispatch({ selection: { anchor: 6, head: 18 } }); // as the mouse does it

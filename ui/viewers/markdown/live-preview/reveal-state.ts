@@ -55,7 +55,11 @@ export const markdownRevealField = StateField.define<Reveal>({
     const isSelecting = isPointerSelecting(state) || !state.selection.main.empty;
     const next: Reveal = {
       focused,
-      inline: isSelecting && !docChanged ? kept.inline : revealInline(kept, focused, transaction),
+      inline:
+        findHiddenSelection(state, 'inlineMark') ??
+        (isSelecting && !docChanged
+          ? keepSelected(kept.inline, state)
+          : revealInline(kept, focused, transaction)),
       line: revealLine(kept.line, focused, transaction),
       block: isPointerSelecting(state) ? kept.block : revealBlock(kept.block, transaction),
       source: sourceEffect
@@ -114,6 +118,30 @@ function revealInline(
   }
   if (state.readOnly || ranges.length > 1 || !main.empty) return null;
   return findInlineFormat(state, main.head);
+}
+
+/** What somebody looks for may stand in an address, or in what is drawn as a formula. */
+function findHiddenSelection(
+  state: EditorState,
+  presentation: 'inlineMark' | 'inlineAtom',
+): SourceRange | null {
+  const { from: start, to: end } = state.selection.main;
+  if (start === end || isPointerSelecting(state)) return null;
+  for (const { plan } of getMarkdownPlansInRange(state, start, end)) {
+    if (plan.presentation !== presentation) continue;
+    const { from, to } = plan.sourceRange;
+    const isPart = from <= start && end <= to && end - start < to - from;
+    const isSeen =
+      plan.presentation === 'inlineMark' && start < plan.contentRange.to && end > plan.contentRange.from;
+    if (isPart && !isSeen) return { from, to };
+  }
+  return null;
+}
+
+/** Nothing moves while somebody selects from there. */
+function keepSelected<Range extends SourceRange>(kept: Range | null, state: EditorState): Range | null {
+  const { from, to } = state.selection.main;
+  return kept && (isPointerSelecting(state) || (from <= kept.to && to >= kept.from)) ? kept : null;
 }
 
 /** The smallest format that has the caret inside. */
@@ -215,6 +243,8 @@ function findTableAbove(state: EditorState, kept: SourceRange): SourceRange | nu
 function findTypedAtom(transaction: Transaction): MarkdownRevealedSourceRange | null {
   const { state } = transaction;
   const { head } = state.selection.main;
+  const found = findHiddenSelection(state, 'inlineAtom');
+  if (found) return { ...found, presentation: 'inline' };
   if (!isEdit(transaction)) return null;
   for (const { plan } of getMarkdownPlansInRange(state, head, head)) {
     const { from, to } = plan.sourceRange;
@@ -229,7 +259,8 @@ function revealSource(
   isSelecting: boolean,
   { state, docChanged }: Transaction,
 ): MarkdownRevealedSourceRange | null {
-  if (!kept || (isSelecting && !docChanged)) return kept;
+  if (isSelecting && !docChanged) return keepSelected(kept, state);
+  if (!kept) return null;
   const { from, to } = state.selection.main;
   return kept.from <= from && to <= kept.to ? kept : null;
 }
