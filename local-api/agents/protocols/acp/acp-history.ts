@@ -44,7 +44,6 @@ interface ToldTurn {
   readonly events: AgentEvent[];
 }
 
-const MAX_PROMPT = 32_768;
 const MAX_JOINED = 16_384;
 
 /** Collects what an agent tells while it opens a conversation. When it is too much, the newest turns are those that stay. */
@@ -114,7 +113,7 @@ function readPrompt(blocks: readonly Fields[]): ToldPrompt {
     }),
   );
   return {
-    text: unwrapPrompt(texts.map(contentText).join('')).slice(0, MAX_PROMPT),
+    text: unwrapPrompt(texts.map(contentText).join('')),
     ...(references.length > 0 && { references }),
   };
 }

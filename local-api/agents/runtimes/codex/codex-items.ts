@@ -9,8 +9,6 @@ import { commandInShell } from './shell-command.ts';
 
 /* A thread of Codex consists of items: what was said, and what was done. Live and restored ones look the same. */
 
-const MAX_PROMPT = 128 * 1024;
-
 /** A thought has several parts, each with its own summary. */
 export function thoughtId(itemId: string | null, index: unknown): string {
   return `${itemId}:${Number(index ?? 0)}`;
@@ -52,7 +50,7 @@ export function codexPrompt({ content }: Fields): ToldPrompt {
     })),
   );
   return {
-    text: unwrapPrompt(texts.filter((text) => text !== '').join('\n')).slice(0, MAX_PROMPT),
+    text: unwrapPrompt(texts.filter((text) => text !== '').join('\n')),
     ...(references.length > 0 && { references }),
   };
 }
