@@ -74,6 +74,23 @@ test('what is sent to an agent that has ended brings it back, and reaches it', a
   expect(conversation.getState()).toMatchObject({ phase: 'open', waiting: null, draft: { text: '' } });
 });
 
+test('what is written while an agent begins reaches it in its order', async () => {
+  const { conversation, heard, phase } = converse();
+  const begun = conversation.start();
+  const say = (text: string) => {
+    conversation.setDraft(text);
+    void conversation.send();
+  };
+  say('One');
+  const stop = conversation.subscribe(() => {
+    if (phase() !== 'open') return;
+    stop();
+    say('Two');
+  });
+  await begun;
+  await expect.poll(() => heard).toEqual([['life 1', 'One\n\nTwo']]);
+});
+
 test('prompts on their way to an agent are kept until it has them', async () => {
   const { conversation, end } = converse();
   await conversation.start();

@@ -381,7 +381,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     const { draft, waiting, phase } = state;
     if (!canSend()) return;
     if (draft.text.length > agentContractLimits.maxMessageLength) return change({ failure: TOO_LONG });
-    if (phase === 'open') return deliver(draft, steeredTurnId);
+    if (phase === 'open' && !waiting) return deliver(draft, steeredTurnId);
     change({ waiting: joinDrafts(waiting, draft) });
     setDraft(EMPTY_DRAFT);
     if (phase === 'ended') await start();
