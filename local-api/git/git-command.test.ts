@@ -22,14 +22,27 @@ test('git counts as missing while macOS only offers to install it', async () => 
   platform.mockRestore();
 });
 
-test.skipIf(process.platform === 'win32')('git is found where the user’s terminal finds it', async () => {
-  vi.resetModules(); // it is looked for once
-  const { setUserEnvironment } = await import('./git-environment.ts');
-  const { execGit: run } = await import('./git-command.ts');
-  setUserEnvironment(async () => ({ PATH: '/usr/local/bin:/usr/bin:/bin' }));
-  vi.stubEnv('PATH', root);
-  expect((await run(root, ['--version'])).stdout).toContain('git version');
-});
+test.skipIf(process.platform === 'win32')(
+  'git and its filters are found where the user’s terminal finds them',
+  async () => {
+    const [tools, project] = [path.join(root, 'tools'), path.join(root, 'project')];
+    await mkdir(tools);
+    await writeFile(path.join(tools, 'capitals'), '#!/bin/sh\ntr a-z A-Z\n', { mode: 0o755 });
+    execFileSync('git', ['init', '--quiet', project]);
+    await writeFile(path.join(project, '.gitattributes'), '* filter=capitals');
+    const usual = '/usr/local/bin:/usr/bin:/bin';
+    for (const own of [root, usual]) {
+      vi.resetModules(); // it is looked for once
+      const { setUserEnvironment } = await import('./git-environment.ts');
+      const { execGit: run } = await import('./git-command.ts');
+      setUserEnvironment(async () => ({ PATH: `${tools}:${usual}` }));
+      vi.stubEnv('PATH', own);
+      const filter = ['-c', 'filter.capitals.clean=capitals', '-c', 'filter.capitals.required=true'];
+      const { stdout } = await run(project, [...filter, 'hash-object', '--path=a', '.gitattributes']);
+      expect(stdout).toBe('299b04705325346d1330278e20a23d368b90129e\n'); // of "* FILTER=CAPITALS"
+    }
+  },
+);
 
 test('an environment made for another repository changes nothing', async () => {
   execFileSync('git', ['init', '--quiet', root]);

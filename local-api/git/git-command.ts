@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { runProgram } from '../programs/run-program.ts';
 import type { Environment } from '../programs/process-invocation.ts';
-import { findGitEnvironment } from './git-environment.ts';
+import { findGitEnvironment, leaveOwnPath } from './git-environment.ts';
 import { createGitCancellation, GitFailure } from './git-failure.ts';
 import { hideCredentials } from './hide-credentials.ts';
 
@@ -211,6 +211,7 @@ async function runGit(
   const { code, stopped, output } = result;
   const stderr = hideCredentials(result.stderr);
   if (code === 0 && stopped === null) return { output, stderr, didHitLimit: false };
+  if (/filter '.+' failed/.test(stderr) && leaveOwnPath()) return runGit(commandLine, gitArgs, run);
   if (stopped === 'long' && wanted) return { output, stderr, didHitLimit: true };
   const message =
     (stopped === 'late' && `Git command timed out after ${Math.round(gitTimeoutMs / 1000)}s.`) ||

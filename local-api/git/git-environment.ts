@@ -14,17 +14,26 @@ export function setUserEnvironment(read: () => Promise<Environment>): void {
   readUserEnvironment = () => (known ??= read());
 }
 
-let isInOwnPath = false;
+/** Null until git is found there. */
+let isOwnPathEnough: boolean | null = null;
 
 /**
  * The variables with which a command finds git; null when it is not installed. Whoever starts the application from its
- * icon gives it a short search path, on which there may be no git, or only the stand-in of a new macOS.
+ * icon gives it a short search path, on which there may be no git, or only the stand-in of a new macOS. The user's own
+ * takes longer to find out.
  */
 export async function findGitEnvironment(): Promise<Environment | null> {
-  isInOwnPath ||= await hasGit(process.env);
-  if (isInOwnPath) return process.env;
+  isOwnPathEnough ??= (await hasGit(process.env)) || null;
+  if (isOwnPathEnough) return process.env;
   const user = await readUserEnvironment();
   return (await hasGit(user)) ? { ...process.env, PATH: user['PATH'] } : null;
+}
+
+/** Git lacks a program, such as the one for large files. Answers whether the user's path has not been tried yet. */
+export function leaveOwnPath(): boolean {
+  const isNew = isOwnPathEnough === true;
+  isOwnPathEnough = false;
+  return isNew;
 }
 
 /** The stand-in opens a window to install the real git. Nobody who opens a folder expects that. */

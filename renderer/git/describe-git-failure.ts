@@ -51,7 +51,7 @@ export function describeGitFailure({ code, detail }: GitOperationErrorRecord, t:
 export function describeStatusFailure(failure: string, t: MessageFormatter): string {
   const [command] = /git config --global --add safe\.directory .+/.exec(failure) ?? [];
   if (command !== undefined) return t('source-control.status.otherOwner', { command }); // as it can be copied
-  const [, detail] = /^Unable to read git status: ((?:fatal|error): .+)$/s.exec(failure) ?? [];
+  const [, detail] = /^Unable to read git status: (.*(?:fatal|error): .+)$/s.exec(failure) ?? [];
   if (detail === undefined) return explainFailure(failure, t);
   return t('source-control.status.unreadable', { detail: bidiIsolate(detail) });
 }

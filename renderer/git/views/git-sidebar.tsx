@@ -108,7 +108,7 @@ function RepositoryChanges({
           onCommit={hasCommitAction && !isBusy ? commit : null}
         />
       )}
-      {model.showCleanSection ? (
+      {model.showCleanSection && statusError === null ? (
         <EmptyState
           icon={<Check size={22} strokeWidth={1.75} />}
           title={t('source-control.clean.title')}
