@@ -47,8 +47,10 @@ class AgentMark extends RangeValue {
 const MAX_SHOWN_LINES = 8;
 const MAX_SHOWN_LENGTH = 180;
 
-/** Around the end of a marked line, in pixels: where the pointer shows the text from before. */
-const MARKER_BOX = { before: 12, behind: 18, above: 4, below: 36 };
+/** Around the end of a marked line, in pixels: where the pointer shows the text from before. Behind it, it is the margin. */
+const MARKER_BOX = { before: 12, above: 4, below: 36 };
+/** Marks reach out so far from the text. */
+const MARK_REACH = 8;
 const TOOLTIP_WIDTH = 360;
 const TOOLTIP_MARGIN = 14;
 
@@ -72,8 +74,8 @@ export function markdownAiEditExtension(file: AiEditFile | null | undefined): Ex
     const { from, to } = findDrawnBlock(view.state, position) ?? view.state.doc.lineAt(position);
     const box = findBox(view, from);
     if (y < box.top - MARKER_BOX.above || y > box.top + MARKER_BOX.below) return [];
-    const edge = getMarkdownLocalization(view).direction === 'rtl' ? box.left : box.right;
-    if (x < edge - MARKER_BOX.before || x > edge + MARKER_BOX.behind) return [];
+    const isRtl = getMarkdownLocalization(view).direction === 'rtl';
+    if (isRtl ? x > box.left + MARKER_BOX.before : x < box.right - MARKER_BOX.before) return [];
     const hunks: AiEditHunk[] = [];
     view.state.field(marks).between(from, to, (_from, _to, { hunk }) => {
       if (hunk && hunk.oldText !== '') hunks.push(hunk);
@@ -179,11 +181,18 @@ function describeMark(state: EditorState, { kind, hunk }: AgentMark): Record<str
   };
 }
 
-/** Of a line or a block, as wide as the text. */
+/** Of a line or a block, as wide as its mark. */
 function findBox(view: EditorView, position: number): Rect {
   const { top, bottom } = view.lineBlockAt(position);
   const { left, right } = view.contentDOM.getBoundingClientRect();
-  return { left, right, top: top + view.documentTop, bottom: bottom + view.documentTop };
+  const line = view.contentDOM.querySelector('.cm-line');
+  const margin = line ? Number.parseFloat(getComputedStyle(line).paddingInlineEnd) - MARK_REACH : 0;
+  return {
+    left: left + margin,
+    right: right - margin,
+    top: top + view.documentTop,
+    bottom: bottom + view.documentTop,
+  };
 }
 
 function createTooltip(hunks: readonly AiEditHunk[], position: number): Tooltip {
