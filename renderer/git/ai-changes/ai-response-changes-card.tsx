@@ -28,6 +28,8 @@ export function AiResponseChangesCard({ request: { files } }: AiResponseChangesC
   const { fileIconTheme } = useAppearance();
   const card = useRef<HTMLElement>(null);
   const [openId, setOpenId] = useState<string | null>(null);
+  /** Where there is room, the answer above stays in sight. */
+  const [hasRoomBelow, setRoomBelow] = useState(false);
   const open = files.find(({ id }) => id === openId);
   if (files.length === 0) return null;
   return (
@@ -40,7 +42,10 @@ export function AiResponseChangesCard({ request: { files } }: AiResponseChangesC
           title={file.path}
           aria-haspopup="dialog"
           aria-expanded={file === open}
-          onClick={() => setOpenId(file === open ? null : file.id)}
+          onClick={() => {
+            setRoomBelow(card.current!.getBoundingClientRect().bottom < innerHeight / 2);
+            setOpenId(file === open ? null : file.id);
+          }}
         >
           <FileGlyphIcon name={splitPath(file.path).name} size={16} theme={fileIconTheme} />
           <bdi dir="ltr">{file.path}</bdi>
@@ -56,7 +61,10 @@ export function AiResponseChangesCard({ request: { files } }: AiResponseChangesC
           role="dialog"
           className="ai-review"
           anchorRef={card}
-          preferredWidth={480}
+          preferredWidth={720}
+          boundarySelector=".agent-conversation"
+          margin={12}
+          placementPreference={hasRoomBelow ? 'below' : 'auto'}
           ariaLabel={t('source-control.aiChanges.reviewFile', { path: bidiIsolate(open.path) })}
           onDismiss={() => setOpenId(null)}
         >
