@@ -89,7 +89,8 @@ export function createPromptEditor(options: PromptEditorOptions): PromptEditor {
       dragstart: () => void (isOwnDrag = true),
       dragend: () => void (isOwnDrag = false),
       drop(event, view) {
-        const { dataTransfer, clientX: x, clientY: y } = event;
+        const { dataTransfer, clientX: x, clientY } = event;
+        const y = Math.max(clientY, view.documentTop + 1); // above the first line is still on it
         if (isOwnDrag || !dataTransfer || !hasFileReferenceDataTransferSource(dataTransfer)) {
           event.stopPropagation(); // words are moved, or put where they are dropped
           return false;
@@ -112,6 +113,7 @@ export function createPromptEditor(options: PromptEditorOptions): PromptEditor {
   const createState = (doc: string) =>
     EditorState.create({ doc, extensions, selection: { anchor: doc.length } });
   const view = new EditorView({ state: createState(draft.text), parent });
+  view.scrollDOM.dataset['mvScrollbar'] = 'panel';
   view.dispatch({
     effects: [setReferences.of(draft.references), setMentions.of(draft.mentions)],
     annotations: isTakenOver.of(true),
