@@ -5,7 +5,7 @@ import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-br
 import { createAgentConversation, type AgentDesktop } from './agent-conversation.ts';
 
 /** A conversation, and the news that one of its lives has ended. */
-function converse(target: string | null = null) {
+function converse(target: string | null = null, answer?: (commandId: string) => Promise<void>) {
   let lives = 0;
   const begin = async () => ({
     revision: 1,
@@ -15,6 +15,7 @@ function converse(target: string | null = null) {
   });
   let tellFailure!: (failure: SessionRuntimeFailure) => void;
   const heard: unknown[] = [];
+  const hosts: MessagePort[] = [];
   const conversation = createAgentConversation({
     desktop: {
       onSessionRuntimeFailure(listener) {
@@ -25,11 +26,14 @@ function converse(target: string | null = null) {
       resumeAgentSession: begin as never,
       async connectAgentSession() {
         const binding = { connection: crypto.randomUUID(), hostGeneration: 'host' };
-        window.postMessage({ type: SESSION_PORT_MESSAGE, binding }, '*', [new MessageChannel().port2]);
+        const { port1, port2 } = new MessageChannel();
+        hosts.push(port1);
+        window.postMessage({ type: SESSION_PORT_MESSAGE, binding }, '*', [port2]);
         return binding;
       },
       async dispatchAgentCommand(request) {
         heard.push([request.instanceId, 'prompt' in request && request.prompt]);
+        await answer?.(request.commandId);
       },
     } as Partial<AgentDesktop> as AgentDesktop,
     project: { rootPath: '/garden' } as never,
@@ -42,6 +46,7 @@ function converse(target: string | null = null) {
   return {
     conversation,
     heard,
+    host: () => hosts.at(-1)!,
     phase: () => conversation.getState().phase,
     end: (life: number) =>
       tellFailure({ kind: 'agent', id: 's', instanceId: `life ${life}`, code: 'HOST_EXITED', message: '' }),
@@ -107,4 +112,38 @@ test('prompts on their way to an agent are kept until it has them', async () => 
 
   end(1);
   expect(conversation.getState().draft.text).toBe('One\n\nTwo\n\nThree');
+});
+
+test.each([
+  ['after its failure', 'dispatching'],
+  ['before its failure', 'dispatching'],
+  ['before its failure', 'queued'],
+])('a prompt whose agent dies comes back once when it is shown %s as %s', async (order, deliveryStatus) => {
+  const { promise: answer, reject } = Promise.withResolvers<void>();
+  let id = '';
+  const { conversation, host, end } = converse(null, (commandId) => {
+    id = commandId;
+    return answer;
+  });
+  const draft = () => conversation.getState().draft.text;
+  const fail = async () => {
+    reject(new Error('The agent has ended.'));
+    await sending;
+  };
+  const show = async () => {
+    const prompt = { id, kind: 'user', text: 'A thought', submissionId: id, deliveryStatus };
+    const display = { ...EMPTY_AGENT_DISPLAY, parts: [{ ...prompt, turnId: null, itemId: null }] };
+    const session = { id: 's', instanceId: 'life 1', isConfirmed: true };
+    host().postMessage({ snapshot: { revision: 2, session, display, capabilities: {} } });
+    await expect.poll(() => conversation.getState().snapshot?.display.parts).toHaveLength(1);
+  };
+  await conversation.start();
+  conversation.setDraft('A thought');
+  const sending = conversation.send();
+  if (order === 'after its failure') await fail();
+  await show();
+  end(1);
+  await fail();
+  await conversation.start();
+  expect(draft()).toBe('A thought');
 });

@@ -174,9 +174,12 @@ export function createAgentConversation(options: AgentConversationOptions) {
     if (!isNew) forgetWords(newConversation(itemId));
   }
 
+  const findUnfinished = (snapshot: AgentSessionSnapshot) =>
+    unfinishedPrompts(snapshot).filter(({ id }) => !delivery.isReturned(id));
+
   /** What was sent is kept until the agent has surely stored it. */
   function keepSent(snapshot: AgentSessionSnapshot): void {
-    const sent = [...unfinishedPrompts(snapshot), ...delivery.unseen()];
+    const sent = [...findUnfinished(snapshot), ...delivery.unseen()];
     const wasNew = isNew;
     isNew &&= !snapshot.session.isConfirmed;
     if (wasNew === isNew && sent.map(({ id }) => id).join() === kept.sent.map(({ id }) => id).join()) return;
@@ -238,9 +241,10 @@ export function createAgentConversation(options: AgentConversationOptions) {
           }
           const { submissionId } = state.sent ?? {};
           const isHeld = prompts.some((prompt) => prompt.submissionId === submissionId);
+          const hasEnded = state.phase === 'ended';
           change({
-            phase: state.phase === 'ended' ? 'ended' : 'open',
-            snapshot: next,
+            phase: hasEnded ? 'ended' : 'open',
+            snapshot: hasEnded ? { ...next, display: loseAgent(next.display) } : next,
             ...(isHeld && { sent: null }),
           });
           if (state.phase === 'open') keepSent(next);
@@ -325,10 +329,13 @@ export function createAgentConversation(options: AgentConversationOptions) {
   function lose(reason: AgentOperationFailure | null, last = state.snapshot): void {
     if (state.phase !== 'open' || !last) return;
     const snapshot = { ...last, display: loseAgent(last.display) };
-    const untaken = promptsOf(snapshot).filter(({ deliveryStatus }) => deliveryStatus === 'cancelled');
-    const draft = joinDrafts(...untaken.map(delivery.draftOf), ...delivery.takeUnseen(), state.draft);
+    const untaken = promptsOf(snapshot).filter(
+      ({ deliveryStatus, submissionId }) =>
+        deliveryStatus === 'cancelled' && !delivery.isReturned(submissionId),
+    );
+    const draft = joinDrafts(...untaken.map(delivery.takeBack), ...delivery.takeUnseen(), state.draft);
     change({ phase: 'ended', sent: null, snapshot, draft, failure: reason ?? state.failure });
-    kept = { ...kept, sent: unfinishedPrompts(snapshot) };
+    kept = { ...kept, sent: findUnfinished(snapshot) };
     remember();
   }
 
@@ -456,7 +463,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
         () => true,
         () => false,
       );
-      if (isBack) setDraft(joinDrafts(delivery.draftOf(prompt), state.draft));
+      if (isBack) setDraft(joinDrafts(delivery.takeBack(prompt), state.draft));
     },
     /** Makes room by having the agent summarise what was said. */
     compact: () => compact(EMPTY_DRAFT),

@@ -10,10 +10,17 @@ export function createPromptDelivery(giveBack: (draft: PromptDraft, commandId: s
   const taken = new Set<string>();
   /** No conversation has shown these yet. */
   const unseen = new Map<string, PromptDraft>();
+  /** The draft has these back. */
+  const returned = new Set<string>();
 
   /** As it was written here, with its files; the words alone of one from elsewhere. */
   function draftOf({ submissionId = '', text }: AgentPrompt): PromptDraft {
     return sent.get(submissionId) ?? { ...EMPTY_DRAFT, text };
+  }
+
+  function noteReturned(commandId = ''): boolean {
+    returned.add(commandId);
+    return sent.delete(commandId);
   }
 
   return {
@@ -29,7 +36,7 @@ export function createPromptDelivery(giveBack: (draft: PromptDraft, commandId: s
         const all = [...underWay];
         await Promise.all(all.slice(all.indexOf(isSettled) + 1));
         unseen.delete(commandId);
-        if (sent.delete(commandId)) giveBack(draft, commandId);
+        if (noteReturned(commandId)) giveBack(draft, commandId);
       } else taken.add(commandId);
       underWay.delete(isSettled);
       settle();
@@ -40,7 +47,14 @@ export function createPromptDelivery(giveBack: (draft: PromptDraft, commandId: s
         deliveryStatus === 'rejected' && taken.delete(submissionId);
       return prompts.filter(isRefused).map(draftOf);
     },
-    draftOf,
+    /** Of a prompt that goes back to the draft. */
+    takeBack(prompt: AgentPrompt): PromptDraft {
+      const draft = draftOf(prompt);
+      noteReturned(prompt.submissionId);
+      return draft;
+    },
+    /** The conversation may show a prompt when its failure has already been told. */
+    isReturned: (commandId = '') => returned.has(commandId),
     noteSeen(prompts: readonly AgentPrompt[]): void {
       for (const { submissionId = '' } of prompts) unseen.delete(submissionId);
     },
@@ -48,7 +62,7 @@ export function createPromptDelivery(giveBack: (draft: PromptDraft, commandId: s
     /** The agent is gone: nobody will show them any more. */
     takeUnseen(): readonly PromptDraft[] {
       const lost = [...unseen.values()];
-      for (const id of unseen.keys()) sent.delete(id);
+      for (const id of unseen.keys()) noteReturned(id);
       unseen.clear();
       return lost;
     },
