@@ -198,3 +198,16 @@ test('each line runs as its first letter does, and without one like the line abo
   const drawn = [...view.contentDOM.querySelectorAll('.cm-line')];
   expect(drawn.map((line) => getComputedStyle(line).direction)).toEqual(Object.values(lines));
 });
+
+test.each([
+  ['a👋🏽', 'a'],
+  ['a1️⃣', 'a'],
+  ['a👨‍👩‍👧', 'a'],
+  ['ae\u0301', 'ae'], // an accent can be mended
+])('Backspace takes from %j what a hand has typed last', async (content, left) => {
+  const { view } = open(content);
+  view.focus();
+  view.dispatch({ selection: { anchor: content.length } });
+  await userEvent.keyboard('{Backspace}');
+  expect(view.state.doc.toString()).toBe(left);
+});

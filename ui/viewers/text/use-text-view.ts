@@ -16,6 +16,7 @@ import {
 } from '../../documents/editing/text-view-document-model.ts';
 import { finishInput } from '../../documents/editing/unfinished-input.ts';
 import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
+import { emojiDeletion } from './emoji-deletion.ts';
 import { TextViewFindAdapter } from './text-view-find-adapter.ts';
 import { specialCharacters } from './special-characters.ts';
 import './text-view.css';
@@ -53,6 +54,7 @@ const textViewing: Extension = [
   EditorView.contentAttributes.of({ tabindex: '0' }), // the keyboard scrolls also what it can't edit
   EditorView.scrollMargins.of(() => ({ bottom: 48 })), // nobody writes on the lower edge
   specialCharacters,
+  emojiDeletion,
   keymap.of(historyKeymap),
   textViewViewportLayout,
 ];

@@ -194,7 +194,8 @@ const moveToLineAbove =
     if (view.textDirectionAt(main.head) !== direction) return false;
     const line = state.doc.lineAt(main.head);
     const start = getHiddenLineStart(state, line);
-    if (start === line.from || start !== main.head || line.number === 1) return false;
+    if (start === line.from || start !== main.head) return false;
+    if (line.number === 1) return true;
     const head = line.from - 1;
     view.dispatch({ selection: { anchor: isSelecting ? main.anchor : head, head }, scrollIntoView: true });
     return true;
