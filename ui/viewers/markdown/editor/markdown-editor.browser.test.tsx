@@ -386,6 +386,21 @@ test('a selected block stays when a key means the window, and goes for what is p
   expect(editor.text).toBe('a\nx‸\nc');
 });
 
+test.each([
+  ['a ‸', '<p><b>x</b> y</p>', 'x y', 'a **x** y‸'],
+  ['- a\n- ‸', '<ul><li><i>x</i><li>y</ul>', 'x\ny', '- a\n- *x*\n- y‸'],
+  ['a ‸', '<pre><span>x</span>\n  y</pre>', 'x\n  y', 'a x\n  y‸'],
+  ['`a ‸`', '<b>x</b>', 'x', '`a x‸`'],
+])('in %j, what is pasted from elsewhere means the same: %j', async (before, html, plain, after) => {
+  const editor = await open(before);
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/html', html);
+  clipboardData.setData('text/plain', plain);
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+  editor.view.contentDOM.dispatchEvent(paste);
+  expect(editor.text).toBe(after);
+});
+
 test('no key changes a part of a block that is drawn', async () => {
   const block = '```js\nlet a;\n```';
   const text = `Above\n${block}\nBelow`;

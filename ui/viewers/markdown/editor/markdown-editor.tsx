@@ -38,6 +38,7 @@ import { markdownFormatHotkeys } from '../editing/format-hotkeys.ts';
 import { markdownEditingKeymap } from '../editing/keymap.ts';
 import { markdownJoinedLines } from '../editing/joined-lines.ts';
 import { markdownPastedLines } from '../editing/pasted-lines.ts';
+import { markdownRichPaste } from '../editing/rich-paste.ts';
 import { repeatedPressSelection } from '../live-preview/repeated-press.ts';
 import { trailingSpaceSelection } from '../live-preview/trailing-space.ts';
 import { markdownVisibleCarets } from '../live-preview/visible-carets.ts';
@@ -110,6 +111,7 @@ function createLivePreview(features: MarkdownFeatureComposition): Extension {
     markdownCutFormats,
     markdownCopiedText,
     markdownPastedLines,
+    markdownRichPaste,
     markdownVisibleCarets,
     trailingSpaceSelection,
     repeatedPressSelection,

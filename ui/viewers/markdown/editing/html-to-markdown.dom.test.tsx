@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { writeHtmlAsMarkdown } from './html-to-markdown.ts';
+
+test.each([
+  // pages of the web
+  ['See <a href="https://a.b/c d">the <b>page</b></a>.', 'See [the **page**](https://a.b/c%20d).'],
+  ['<b>a<i>b</i></b><b> c </b>d', '**a*b* c** d'],
+  ['<h2><b>Head</b></h2><p>one<br>two</p><hr>', '## Head\n\none\ntwo\n\n---'],
+  ['<ul><li>a<ol><li>b</li></ol></li><li><p>c</p><p>d</p></li></ul>', '- a\n  1. b\n- c\n\n  d'],
+  ['<blockquote><p>a</p><p>b</p></blockquote>', '> a\n>\n> b'],
+  ['<pre><code class="language-js">a\n  b</code></pre>', '```js\na\n  b\n```'],
+  ['<p>x</p><table><tr><td>a<td>b|c</table>', 'x\n\n| a | b\\|c |\n| --- | --- |'],
+  ['<img src="https://a.b/c.png" alt="d"><img src="data:,">', '![d](https://a.b/c.png)'],
+  // what only looks like markdown
+  ['<p>1. 2 * 3 *x* _y_ a_b</p>', '1\\. 2 * 3 \\*x\\* \\_y\\_ a_b'],
+  ['<a href="javascript:alert(1)">a</a><script>b</script><style>c</style>', 'a'],
+  // word processors
+  ['<b style="font-weight:normal"><p><span style="font-weight:700">a</span> b</p></b>', '**a** b'],
+  ['<ul><li>a</li><ul><li>b</li></ul></ul>', '- a\n  - b'],
+  [
+    `<p style="mso-list:l0 level1 lfo1"><span style="mso-list:Ignore">·<span>&nbsp; </span></span>a</p>
+     <p style="mso-list:l0 level1 lfo1"><span style="mso-list:Ignore">·</span><b>b</b></p>`,
+    '- a\n- **b**',
+  ],
+])('what other programs show as %j is written as %j', (html, markdown) => {
+  expect(writeHtmlAsMarkdown(html)).toBe(markdown);
+});
