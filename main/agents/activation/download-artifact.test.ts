@@ -11,7 +11,10 @@ import { downloadVerifiedArtifact } from './download-artifact.ts';
 const CONTENT = 'all of the agent';
 
 /** Asks a server on this computer in place of the real one. */
-async function download(answer: (response: ServerResponse) => void, signal = new AbortController().signal) {
+async function download(
+  answer: (response: ServerResponse) => void,
+  { signal = new AbortController().signal, silenceMs = 30_000 } = {},
+) {
   const server = createServer((_, response) => answer(response)).listen(0, '127.0.0.1');
   onTestFinished(() => {
     server.closeAllConnections();
@@ -28,7 +31,7 @@ async function download(answer: (response: ServerResponse) => void, signal = new
       signal,
       fetch: (_, options) => fetch(`http://127.0.0.1:${port}/`, options),
       maxBytes: CONTENT.length,
-      silenceMs: 200,
+      silenceMs,
     },
   );
   return readFileSync(destination, 'utf8');
@@ -43,7 +46,6 @@ test.each<[string, string, (response: ServerResponse) => void]>([
   ['a file that is too large', 'download', (response) => response.end(`${CONTENT}!`)],
   ['nothing', 'download', (response) => response.writeHead(404).end()],
   ['another address', 'download', (response) => response.writeHead(302, { location: '/' }).end(CONTENT)],
-  ['silence', 'download', (response) => response.write('all')],
   [
     'half of it',
     'download',
@@ -56,12 +58,18 @@ test.each<[string, string, (response: ServerResponse) => void]>([
   await expect(download(answer)).rejects.toMatchObject({ code });
 });
 
+test('a server that falls silent ends the download', async () => {
+  const downloading = download((response) => response.write('all'), { silenceMs: 200 });
+  await expect(downloading).rejects.toMatchObject({ code: 'download' });
+});
+
 test('a download that is not wanted any more ends at once', async () => {
   const canceller = new AbortController();
   const reason = new Error('Not wanted.');
-  const downloading = download((response) => {
+  const answer = (response: ServerResponse) => {
     response.write('all');
     canceller.abort(reason);
-  }, canceller.signal);
+  };
+  const downloading = download(answer, canceller);
   await expect(downloading).rejects.toBe(reason);
 });
