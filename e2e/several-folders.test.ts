@@ -29,9 +29,10 @@ test('a folder joins those of the window, can be reached by its address, and lea
   const address = window.getByRole('textbox', { name: 'Address' });
   const selected = window.getByRole('treeitem', { selected: true });
   for (const [typed, shown, row] of [
+    // Each is seen to have arrived before the next is typed.
+    [`${kitchen}/`, kitchen, 'kitchen'],
     [path.join(kitchen, 'plan.txt'), path.join(kitchen, 'plan.txt'), 'plan'],
     ['plan.txt', path.join(garden, 'plan.txt'), 'plan'],
-    [`${kitchen}/`, kitchen, 'kitchen'],
   ] as const) {
     await address.fill(typed);
     await address.press('Enter');
