@@ -32,20 +32,24 @@ export async function listFilesInTheWay(
  * the other, and an early one may hold a file that only a later one has taken out of git.
  */
 export async function assertNothingInTheWay(topLevel: string, commit: string): Promise<void> {
-  async function list(...args: readonly string[]): Promise<readonly string[]> {
-    const all = [...args, '--name-only', '--no-renames', '-z'];
-    const { stdout } = await execGitStreaming(topLevel, all, {
-      ...UNASKED,
-      timeout: GIT_MUTATION_TIMEOUT_MS,
-    });
-    return stdout.split('\0').filter(Boolean);
-  }
-  const head = await askGit(topLevel, ['rev-parse', '--verify', '--quiet', 'HEAD']);
-  const before = head || (await askGit(topLevel, ['hash-object', '-t', 'tree', '/dev/null']));
-  const arriving = await list('diff', '--diff-filter=A', before, commit);
-  const madeAgain = head ? await list('log', '--format=', `${commit}..HEAD`) : [];
+  const arriving = await listArriving(topLevel, commit);
+  const hasCommits = await askGit(topLevel, ['rev-parse', '--verify', '--quiet', 'HEAD']);
+  const madeAgain = hasCommits ? await listNames(topLevel, 'log', '--format=', `${commit}..HEAD`) : [];
   const inTheWay = await listFilesInTheWay(topLevel, [...new Set([...arriving, ...madeAgain])]);
   if (inTheWay.length > 0) throw createInTheWayFailure(inTheWay);
+}
+
+/** The files of another commit that the checkout does not have. */
+export async function listArriving(topLevel: string, commit: string): Promise<readonly string[]> {
+  const head = await askGit(topLevel, ['rev-parse', '--verify', '--quiet', 'HEAD']);
+  const before = head || (await askGit(topLevel, ['hash-object', '-t', 'tree', '/dev/null']));
+  return listNames(topLevel, 'diff', '--diff-filter=A', before, commit);
+}
+
+async function listNames(topLevel: string, ...args: readonly string[]): Promise<readonly string[]> {
+  const all = [...args, '--name-only', '--no-renames', '-z'];
+  const { stdout } = await execGitStreaming(topLevel, all, { ...UNASKED, timeout: GIT_MUTATION_TIMEOUT_MS });
+  return stdout.split('\0').filter(Boolean);
 }
 
 export function createInTheWayFailure(names: readonly string[]): Error {

@@ -119,6 +119,15 @@ test('what was put aside comes back, and stays aside where it does not fit', asy
   commit();
   expect(await restoreWorkspaceGitStash(root)).toBe(true);
   expect(await getWorkspaceGitStatus(root)).toMatchObject({ stashed: 1 });
+
+  git('reset', '--quiet', '--hard');
+  write('.env', 'aside');
+  git('add', '.env');
+  await stashWorkspaceGitChanges(root);
+  write('.git/info/exclude', '.env');
+  write('.env', 'of this computer');
+  expect(await restoreWorkspaceGitStash(root)).toBe(true);
+  expect(read('.env')).toBe('of this computer');
 });
 
 test('discarding everything leaves what is staged, conflicts and other folders alone', async () => {

@@ -42,11 +42,20 @@ async function pull(rootPath: string, { signal, isFetched = false }: PullOptions
   const { ahead, behind } = await readGitAheadBehindCounts(rootPath, theirs);
   if (hasCommits && behind === 0) return !hasRecovered;
   await assertNothingInTheWay(repository.topLevel, theirs);
-  const fits =
-    ahead > 0
-      ? await withChangesAside(repository, () => rebase(repository, theirs))
-      : await fastForward(repository, theirs);
+  const fits = ahead > 0 ? await join(repository, theirs) : await fastForward(repository, theirs);
   return !(hasRecovered && fits);
+}
+
+/** A rebase would take merges apart, and forget how their conflicts were resolved. */
+async function join(repository: GitRepository, theirs: string): Promise<boolean> {
+  const ownMerge = await askGit(repository.topLevel, ['rev-list', '--merges', '-1', `${theirs}..HEAD`]);
+  const message = `Merge remote-tracking branch '${theirs.replace('refs/remotes/', '')}'`;
+  const args = ownMerge ? ['merge', '-m', message] : ['rebase', '--no-fork-point'];
+  return withChangesAside(repository, () =>
+    begin(repository, [...args, '--no-autostash', theirs]).catch((error: unknown) =>
+      hasArrived(repository, theirs, error),
+    ),
+  );
 }
 
 /** Git leaves changed files alone unless new text comes for them. */
@@ -69,22 +78,21 @@ async function fastForward(repository: GitRepository, theirs: string): Promise<b
   );
 }
 
-/** A hook that runs after the merge may never end. The files are there all the same. */
+/** A hook that runs afterwards may never end. The files are there all the same. */
 async function hasArrived({ topLevel }: GitRepository, theirs: string, error: unknown): Promise<true> {
-  const [head, wanted] = await Promise.all([
-    askGit(topLevel, ['rev-parse', 'HEAD']),
-    askGit(topLevel, ['rev-parse', theirs]),
+  const [{ behind }, { kind }] = await Promise.all([
+    readGitAheadBehindCounts(topLevel, theirs),
+    readGitOperation(topLevel),
   ]);
-  if (error instanceof GitFailure && error.killed && head === wanted) return true;
+  if (error instanceof GitFailure && error.killed && behind === 0 && kind === null) return true;
   throw error;
 }
 
-/** How often a rebase begins again when somebody works in the repository at the same time. */
+/** How often it begins again when somebody works in the repository at the same time. */
 const ATTEMPTS = 3;
 
-/** Puts the commits made here on top of those that came. */
-async function rebase({ topLevel }: GitRepository, theirs: string): Promise<void> {
-  const args = ['rebase', '--no-autostash', '--no-fork-point', theirs];
+/** Joins the commits made here with those that came. */
+async function begin({ topLevel }: GitRepository, args: readonly string[]): Promise<void> {
   for (let attempt = 1; ; attempt += 1) {
     try {
       await changeGit(topLevel, args, { endsWhenSilent: true, isOneStep: false });
@@ -94,7 +102,7 @@ async function rebase({ topLevel }: GitRepository, theirs: string): Promise<void
       const isOurs = !getGitErrorOutput(error).includes('already a rebase-');
       const { kind, hasConflicts } = await readGitOperation(topLevel);
       if (!isOurs || hasConflicts) throw error;
-      if (kind === 'rebase') await giveUpGitOperation(topLevel);
+      if (kind === args[0]) await giveUpGitOperation(topLevel);
       if (findLock(error) === null || attempt === ATTEMPTS) throw error;
       await delay(500);
     }

@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { askGit } from './ask-git.ts';
+import { readGitOperationKind } from './git-operation.ts';
 import type { GitRepository } from './repository-identity.ts';
 import { dropStash, popStash, pushStash, storeStash } from './stash-changes.ts';
 
@@ -40,7 +41,7 @@ function describeEntry({ topLevel }: GitRepository): string {
 }
 
 async function bringBack({ topLevel, gitDir }: GitRepository, id: string): Promise<boolean> {
-  if (await leaveToRebase(gitDir, id)) {
+  if (await leaveToOperation(gitDir, id)) {
     await dropStash(topLevel, id);
     return true;
   }
@@ -53,10 +54,13 @@ async function bringBack({ topLevel, gitDir }: GitRepository, id: string): Promi
   return false;
 }
 
-/** A rebase that waits for the user gives the text back when it ends or is given up, in a terminal too. */
-async function leaveToRebase(gitDir: string, id: string): Promise<boolean> {
-  return writeFile(path.join(gitDir, 'rebase-merge/autostash'), `${id}\n`, { flag: 'wx' }).then(
+/** What waits for the user gives the text back when it ends or is given up, in a terminal too. */
+async function leaveToOperation(gitDir: string, id: string): Promise<boolean> {
+  const kind = await readGitOperationKind(gitDir);
+  const place = { rebase: 'rebase-merge/autostash', merge: 'MERGE_AUTOSTASH' }[String(kind)];
+  if (!place) return false;
+  return writeFile(path.join(gitDir, place), `${id}\n`, { flag: 'wx' }).then(
     () => true,
-    () => false, // there is no rebase, or it holds text of its own
+    () => false, // it holds text of its own
   );
 }

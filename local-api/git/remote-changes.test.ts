@@ -134,6 +134,34 @@ test('commits made here go on top, and a conflict can be given up or resolved wi
   expect([read('a'), read('b')]).toEqual([`${lines('both')}\nlater`, 'open']);
 });
 
+test('a pull leaves own merges as they are, with what was resolved in them', async () => {
+  git('switch', '--quiet', '-c', 'feature');
+  commit(root, 'a', lines('feature'));
+  git('switch', '--quiet', 'main');
+  commit(root, 'a', lines('main'));
+  expect(() => git('merge', 'feature')).toThrow();
+  commit(root, 'a', lines('resolved'));
+  write('b', 'open');
+  receive('c', 'theirs');
+  expect(await pullWorkspaceGit(root)).toBe(false);
+  expect([read('a'), read('b'), read('c')]).toEqual([lines('resolved'), 'open', 'theirs']);
+  expect(git('log', '-1', '--format=%s')).toBe("Merge remote-tracking branch 'origin/main'");
+
+  receive('a', lines('conflict'));
+  await expect(pullWorkspaceGit(root)).rejects.toThrow('CONFLICT');
+  expect((await getWorkspaceGitStatus(root)).sourceControl.operation).toMatchObject({
+    kind: 'merge',
+    hasChangesAside: true,
+  });
+  expect(await abortWorkspaceGitOperation(root)).toBe(false);
+  expect([read('a'), read('b')]).toEqual([lines('resolved'), 'open']);
+  await expect(pullWorkspaceGit(root)).rejects.toThrow('CONFLICT');
+  write('a', lines('both'));
+  git('add', 'a');
+  expect(await continueWorkspaceGitOperation(root)).toBe(false);
+  expect([read('a'), read('b'), git('stash', 'list')]).toEqual([lines('both'), 'open', '']);
+});
+
 test('of a document that git cannot merge, the version stays that the user chooses', async () => {
   const document = (text: string) => `${text}\0`;
   commit(root, 'document', document('before'));

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { askGit } from './ask-git.ts';
 import { changeGit, findLock } from './change-git.ts';
+import { listArriving, listFilesInTheWay } from './files-in-the-way.ts';
 import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
 import { specifyOwnFiles } from './untracked-files.ts';
 
@@ -99,7 +100,14 @@ export async function popStash(rootPath: string, id: string): Promise<boolean> {
   return fits;
 }
 
-export function applyStash(rootPath: string, id: string, ...options: readonly string[]): Promise<boolean> {
+export async function applyStash(
+  rootPath: string,
+  id: string,
+  ...options: readonly string[]
+): Promise<boolean> {
+  const topLevel = await askGit(rootPath, ['rev-parse', '--show-toplevel']);
+  const arriving = await Promise.all([id, `${id}^2`].map((commit) => listArriving(topLevel, commit)));
+  if ((await listFilesInTheWay(topLevel, arriving.flat())).length > 0) return false;
   return changeGit(rootPath, ['stash', 'apply', '--quiet', ...options, id]).then(
     () => true,
     () => false,
