@@ -3,13 +3,14 @@ import { eventsOfTurn, type AgentEvent } from '../agent-events/agent-event.ts';
 import { createLiveDisplay } from '../transcript/live-display.ts';
 import { addShownBefore } from './shown-before.ts';
 
-/** Turns such as "prompt: answer"; without an answer the agent was still at it. */
+/** Turns such as "prompt: answer"; without an answer or with half of one ("…") the agent was still at it. */
 function talk(turns: readonly string[], life: string): readonly AgentEvent[] {
   return turns.flatMap((turn, index) => {
     const [text = '', answer] = turn.split(': ');
     const tell = eventsOfTurn(`${life}-${index}`);
-    const reply = answer && [tell('assistant.completed', { text: answer }), tell('turn.completed', {})];
-    return [tell('turn.started', { text }), ...(reply || [])];
+    const reply = answer ? [tell('assistant.completed', { text: answer })] : [];
+    const end = answer && !answer.endsWith('…') ? [tell('turn.completed', {})] : [];
+    return [tell('turn.started', { text }), ...reply, ...end];
   });
 }
 
@@ -33,8 +34,10 @@ test.each([
     ['One: 1', 'Yes: 2', 'Three: 3', 'Yes: 4'],
     ['One', '1', 'Yes', '2', 'Three', '3', 'Yes', '4', 'forgotten'],
   ],
+  [[], ['One: 1…'], ['One', '1…', 'forgotten']],
   // What was not answered goes back to where it was written.
   [['One: 1'], ['One: 1', 'Two'], ['One', '1']],
+  [['One: 1'], ['One: 1', 'Two: 2…'], ['One', '1']],
   // The user has gone on elsewhere.
   [
     ['One: 1', 'Else: 2'],

@@ -11,13 +11,17 @@ import { eventsOfTurn, turnOutcomeOf, type AgentEvent, type TellEvent } from '..
 /** A prompt, and what was shown below it. */
 type Section = readonly AgentPart[];
 
-/** A prompt to which nothing was said is left out: it goes back to where it was written. */
+/** What the agent was at and has forgotten is left out: its prompt goes back to where it was written. */
 export function addShownBefore(history: readonly AgentEvent[], shown: AgentDisplay): readonly AgentEvent[] {
   const sections = splitSections(markUnfinished(shown));
   const told = history.flatMap(promptsOf);
   const last = findLastTold(told, sections.map(readPrompt));
   if (told.length > 0 && last < 0) return history; // the user has gone on with it elsewhere
-  const untold = sections.slice(last + 1).filter((section) => section.some(isReply));
+  const isForgotten = (part: AgentPart) =>
+    told.length > 0 && shown.turn?.outcome === null && part.turnId === shown.turn.id;
+  const untold = sections
+    .slice(last + 1)
+    .filter((section) => section.some(isReply) && !section.some(isForgotten));
   const known = last < 0 ? history : addLastWords(history, sections[last]!);
   if (untold.length === 0) return known;
   const doubt = { kind: 'warning', problem: 'forgotten', message: '' } as const;
