@@ -77,6 +77,7 @@ test.runIf(TOOLS.every(isInstalled))(
     const first = await application.window();
     const loads = () => application.log().split('renderer finished loading').length - 1;
     await expect.poll(loads).toBe(1);
+    await first.getByRole('button', { name: 'Open folder' }).waitFor(); // by then it knows which keys mean the application
     await first.keyboard.press('Control+Shift+N');
     const second = await application.window(2);
     await expect.poll(loads).toBe(2);

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { EMPTY_AGENT_DISPLAY, type AgentPart } from '#shared/agents/contract/display.ts';
 import { render } from '#ui/fixtures/render.tsx';
@@ -39,7 +39,10 @@ test('a long conversation opens at its end, and nobody who reads above is moved'
   log.dispatchEvent(new WheelEvent('wheel', { deltaY: -30, bubbles: true }));
   log.scrollTop -= 3_000;
   await frames(6);
-  const read = [...log.querySelectorAll('p')].find((line) => line.getBoundingClientRect().top > 100)!;
+  const isSeen = ({ top, bottom }: DOMRect) => top > 100 && bottom < 400;
+  const read = await vi.waitUntil(() =>
+    [...log.querySelectorAll('p')].find((line) => isSeen(line.getBoundingClientRect())),
+  );
   const { top } = read.getBoundingClientRect();
   for (let step = 0; step < 10; step += 1) {
     redraw([...parts, answer(9_999, paragraphs(step * 5), true)]);
