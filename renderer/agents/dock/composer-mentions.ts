@@ -1,5 +1,12 @@
 import { invertedEffects } from '@codemirror/commands';
-import { StateEffect, StateField, type Extension, type Text, type Transaction } from '@codemirror/state';
+import {
+  StateEffect,
+  StateField,
+  type ChangeDesc,
+  type Extension,
+  type Text,
+  type Transaction,
+} from '@codemirror/state';
 import { Decoration, EditorView, WidgetType, type DecorationSet } from '@codemirror/view';
 import { agentReferenceMentionText } from '#shared/agents/contract/reference-identity.ts';
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
@@ -24,11 +31,7 @@ export interface MentionChip {
 /** Takes the place of all others. */
 export const setMentions = StateEffect.define<Mentions>();
 export const addMention = StateEffect.define<AgentPromptReferenceMention>({
-  map: ({ referenceId, start, end }, changes) => ({
-    referenceId,
-    start: changes.mapPos(start, 1),
-    end: changes.mapPos(end, -1),
-  }),
+  map: (mention, changes) => mapMention(mention, changes) ?? undefined,
 });
 /** The files as they are now. */
 export const setReferences = StateEffect.define<readonly DraftReference[]>();
@@ -78,13 +81,20 @@ function idOf({ referenceId }: AgentPromptReferenceMention): string {
 
 /** A mention whose words have changed is none any longer. */
 function mapMentions(mentions: Mentions, { changes, startState, newDoc }: Transaction): Mentions {
-  return mentions.flatMap(({ referenceId, start, end }) => {
-    const mapped = { referenceId, start: changes.mapPos(start, 1), end: changes.mapPos(end, -1) };
-    const isWhole =
-      mapped.end > mapped.start &&
-      newDoc.sliceString(mapped.start, mapped.end) === startState.doc.sliceString(start, end);
-    return isWhole ? [mapped] : [];
+  return mentions.flatMap((mention) => {
+    const mapped = mapMention(mention, changes);
+    const words = startState.doc.sliceString(mention.start, mention.end);
+    return mapped && newDoc.sliceString(mapped.start, mapped.end) === words ? [mapped] : [];
   });
+}
+
+/** Null when none of its words are left. */
+function mapMention(
+  { referenceId, start: from, end: to }: AgentPromptReferenceMention,
+  changes: ChangeDesc,
+): AgentPromptReferenceMention | null {
+  const [start, end] = [changes.mapPos(from, 1), changes.mapPos(to, -1)];
+  return end > start ? { referenceId, start, end } : null;
 }
 
 function drawChips(
