@@ -477,6 +477,17 @@ test('the source and back: caret, place, history and the marks around the caret 
   undoTo(view, `${lines}some **bold** text`);
 });
 
+test('marks show around the caret, too, when much happens in the moment of coming back', async () => {
+  const { view } = await open('‸one **bold** two');
+  const marks = () => document.querySelectorAll('.cm-md-source-syntax').length;
+  view.contentDOM.blur();
+  await expect.poll(() => view.dom.matches('.cm-focused')).toBe(false);
+  view.focus();
+  view.dispatch({ selection: { anchor: 1 } });
+  view.dispatch({ selection: { anchor: 8 } });
+  await expect.poll(marks).toBe(2);
+});
+
 test.each(['## ', '###### ', '- ', '12. ', '- [ ] ', '> ', '> - '])(
   'what is typed behind %j stays where it is when the caret leaves',
   async (markers) => {

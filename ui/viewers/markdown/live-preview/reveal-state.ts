@@ -1,6 +1,6 @@
 import { syntaxTree } from '@codemirror/language';
 import { StateEffect, StateField, type EditorState, type Transaction } from '@codemirror/state';
-import { EditorView, ViewPlugin } from '@codemirror/view';
+import { ViewPlugin } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { embeddedEdit } from '../contract/embedded-edit.ts';
 import {
@@ -70,17 +70,27 @@ export const markdownRevealField = StateField.define<Reveal>({
   },
 });
 
-/** Tells of each view on its own whether it has the focus. */
-export const markdownFocusExtension = [
-  EditorView.focusChangeEffect.of((_, focusing) => markdownLivePreviewFocusEffect.of(focusing)),
-  // The view may have had the focus before it began to show a preview.
-  ViewPlugin.define((view) => {
+/**
+ * Tells of each view on its own whether it has the focus. The editor's own way (`focusChangeEffect`) says nothing about a view
+ * that already had it, and gives up when another change comes in the same moment.
+ */
+export const markdownFocusExtension = ViewPlugin.define((view) => {
+  let isWaiting = false;
+  function follow(): void {
+    if (isWaiting || view.hasFocus === getMarkdownReveal(view.state).focused) return;
+    isWaiting = true;
     queueMicrotask(() => {
-      if (view.hasFocus) view.dispatch({ effects: markdownLivePreviewFocusEffect.of(true) });
+      isWaiting = false;
+      const { hasFocus } = view;
+      const isKnown = hasFocus === getMarkdownReveal(view.state).focused;
+      if (!isKnown && view.dom.isConnected) {
+        view.dispatch({ effects: markdownLivePreviewFocusEffect.of(hasFocus) });
+      }
     });
-    return {};
-  }),
-];
+  }
+  follow();
+  return { update: follow };
+});
 
 export function getMarkdownReveal(state: EditorState): Reveal {
   return state.field(markdownRevealField, false) ?? NOTHING;
