@@ -1,4 +1,5 @@
 import { WidgetType, type EditorView, type Rect } from '@codemirror/view';
+import { findDrawnBlock } from './block-edges.ts';
 import { getBlockEdgeCoords, getMappedWidgetPosition } from './widget-geometry.ts';
 
 /** One kind of block, such as code or tables. */
@@ -59,6 +60,7 @@ export class BlockWidget<Model> extends WidgetType {
     const getPosition = () => getMappedWidgetPosition(view, element);
     const show = this.#kind.mount({ view, element, signal: end.signal, getPosition }, this.#model);
     mounted.set(element, { kind: this.#kind, show, end });
+    element.addEventListener('mousedown', (event) => pressBeside(view, element, event)); // after the block's own
     return element;
   }
 
@@ -82,4 +84,21 @@ export class BlockWidget<Model> extends WidgetType {
   override ignoreEvent(): boolean {
     return true;
   }
+}
+
+/** What does something with a press by itself. */
+const CONTROLS = "a, button, input, textarea, summary, video, [tabindex], [contenteditable='plaintext-only']";
+
+/** A press on nothing leads to the nearer edge: the browser's own caret would stand in a drawing, where letters get lost. */
+function pressBeside(view: EditorView, element: HTMLElement, event: MouseEvent): void {
+  const control = (event.target as Element).closest(CONTROLS);
+  if (event.button !== 0 || event.defaultPrevented || view.state.readOnly || element.contains(control))
+    return;
+  const position = getMappedWidgetPosition(view, element);
+  const block = position === null ? null : findDrawnBlock(view.state, position);
+  if (!block) return;
+  event.preventDefault();
+  const { top, bottom } = element.getBoundingClientRect();
+  view.dispatch({ selection: { anchor: event.clientY < (top + bottom) / 2 ? block.from : block.to } });
+  view.focus();
 }

@@ -569,6 +569,22 @@ test('a sample for settings reads like a document, and can only be read', async 
   expect(sample.querySelector('.cm-content')?.getAttribute('contenteditable')).toBe('false');
 });
 
+test.each(['| a |\n|---|\n| b |', '$$\na\n$$', '```\na\n```', '<iframe src="https://a.example"></iframe>'])(
+  'a letter after a press on the very edge of a block is in the text: %j',
+  async (block) => {
+    const { view } = await open(`‸Above\n\n${block}\n\nBelow`);
+    for (const isTop of [true, false]) {
+      const before = view.state.doc.toString();
+      const element = document.querySelector<HTMLElement>('.cm-md-block')!;
+      await userEvent.click(element, { position: { x: 1, y: isTop ? 1 : element.offsetHeight - 1 } });
+      await type('z');
+      expect(view.state.doc.toString().replace('z', '').replace(/\s/g, '')).toBe(before.replace(/\s/g, ''));
+      expect(view.state.doc.toString()).toContain('z');
+      await userEvent.keyboard('{Control>}z{/Control}{Escape}');
+    }
+  },
+);
+
 test('a press means the text that is nearest', async () => {
   const { view } = await open('‸- **one**\n- [ ] two [three](a.md)\n\n```\ncode\n```', 400);
   const press = async (position: number, x: number) => {

@@ -291,7 +291,10 @@ export class TableView {
 
   #press(event: MouseEvent): void {
     const target = event.target as Element;
-    const cell = target.closest('td, th')?.firstElementChild as HTMLElement | null | undefined;
+    const cell = (target.closest('td, th') ?? this.#findCellBeside(event))?.firstElementChild as
+      | HTMLElement
+      | null
+      | undefined;
     if (event.button !== 0 || !cell) return;
     if (this.#open?.element === cell && cell.contains(target)) return;
     if (target.closest(`${LINK}[data-md-link-interaction='navigate']`)) {
@@ -305,6 +308,15 @@ export class TableView {
       return;
     }
     this.#openCell(cell).awaitPress();
+  }
+
+  /** For a press right beside the table. */
+  #findCellBeside({ target, clientX, clientY }: MouseEvent): Element | null {
+    if ((target as Element).closest('button')) return null;
+    const { left, right, top, bottom } = this.element.getBoundingClientRect();
+    const x = Math.max(left + 1, Math.min(clientX, right - 1));
+    const isBeside = clientY >= top && clientY < bottom; // below it, there may be a scroll bar
+    return isBeside ? (document.elementFromPoint(x, clientY)?.closest('td, th') ?? null) : null;
   }
 
   #redrawLinks(): void {
