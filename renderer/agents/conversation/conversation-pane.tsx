@@ -97,10 +97,12 @@ export function ConversationPane({
     else if (phase === 'open' && snapshot?.display.turn === null) void conversation.beginAnew();
   });
 
-  const agentName = snapshot?.runtime.displayName ?? context.snapshot.title;
+  const known = useSyncExternalStore(agents.subscribe, agents.getSnapshot);
+  const agent = known.find(({ id }) => id === runtimeId);
+  const agentName = snapshot?.runtime.displayName ?? agent?.label ?? context.snapshot.title;
   const { runningTurnId = null, turn = null } = snapshot?.display ?? {};
-  const ownTitle = snapshot?.session.title;
-  const title = ownTitle === `${agentName} session` ? agentName : ownTitle; // it has no title yet
+  const { title: ownTitle = '' } = snapshot?.session ?? {};
+  const title = ['', `${agentName} session`].includes(ownTitle) ? agentName : ownTitle; // it has no title yet
   const iconKey = snapshot?.runtime.id;
   const isAsking = snapshot && snapshot.display.approvals.length + snapshot.display.questions.length > 0;
   const working = isAsking ? 'waiting' : 'running';
@@ -108,7 +110,7 @@ export function ConversationPane({
   const report = useEffectEvent(() => {
     context.updateSnapshot({
       ...context.snapshot,
-      title: title ?? context.snapshot.title,
+      title,
       iconKey: iconKey ?? context.snapshot.iconKey ?? null,
       status,
       detail: status === 'waiting' ? t('agent.approval.waiting') : null,
