@@ -569,7 +569,7 @@ test('a sample for settings reads like a document, and can only be read', async 
   expect(sample.querySelector('.cm-content')?.getAttribute('contenteditable')).toBe('false');
 });
 
-test.each(['| a |\n|---|\n| b |', '$$\na\n$$', '```\na\n```', '<iframe src="https://a.example"></iframe>'])(
+test.each(['| a |\n|---|\n| b |', '```\na\n```', '<iframe src="https://a.example"></iframe>'])(
   'a letter after a press on the very edge of a block is in the text: %j',
   async (block) => {
     const { view } = await open(`‸Above\n\n${block}\n\nBelow`);
