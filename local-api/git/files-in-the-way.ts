@@ -22,7 +22,7 @@ export async function listFilesInTheWay(
     const some = places.slice(start, start + MOST_PATHS);
     const args = ['--literal-pathspecs', 'ls-files', '-z', '--others', '--', ...some];
     const { stdout } = await execGit(rootPath, args, { ...UNASKED, timeout: GIT_MUTATION_TIMEOUT_MS });
-    names.push(...stdout.split('\0').filter((name) => name && !name.endsWith('/')));
+    names.push(...stdout.split('\0').filter(Boolean));
   }
   return names;
 }

@@ -6,6 +6,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { commitWorkspaceGit } from './commit-changes.ts';
+import { discardAllWorkspaceGitChanges } from './discard-changes.ts';
+import { restoreDiscardedGitChanges } from './discarded-changes.ts';
 import { abortWorkspaceGitOperation, continueWorkspaceGitOperation } from './git-operation.ts';
 import { pullWorkspaceGit } from './pull-changes.ts';
 import { pushWorkspaceGit } from './push-changes.ts';
@@ -13,7 +15,7 @@ import { recoverChangesAside } from './put-aside.ts';
 import { resolveGitRepositoryIdentity } from './repository-identity.ts';
 import { runTestGit } from './run-test-git.ts';
 import { stageAllWorkspaceGitChanges } from './stage-changes.ts';
-import { stashWorkspaceGitChanges } from './stash-changes.ts';
+import { restoreWorkspaceGitStash, stashWorkspaceGitChanges } from './stash-changes.ts';
 import { commitAndCheckoutWorkspaceGitBranch, stashAndCheckoutWorkspaceGitBranch } from './switch-branch.ts';
 import { syncWorkspaceGit } from './sync-changes.ts';
 
@@ -52,8 +54,12 @@ const CHANGES = {
   stage: () => stageAllWorkspaceGitChanges(root),
   commit: () => commitWorkspaceGit(root, ''),
   stash: () => stashWorkspaceGitChanges(root),
+  restoreStash: () => restoreWorkspaceGitStash(root),
+  discard: () => discardAllWorkspaceGitChanges(root),
+  restoreDiscarded: () => restoreDiscardedGitChanges(root),
   stashAndSwitch: () => stashAndCheckoutWorkspaceGitBranch(root, { branchName: otherBranch() }),
   commitAndSwitch: () => commitAndCheckoutWorkspaceGitBranch(root, { branchName: otherBranch() }),
+  merge: async () => git('merge', '--quiet', otherBranch()), // as in a terminal
   pull: () => pullWorkspaceGit(root),
   push: () => pushWorkspaceGit(root),
   sync: () => syncWorkspaceGit(root),
@@ -120,14 +126,18 @@ function startAgent(): Promise<unknown> {
   return once(agent, 'exit');
 }
 
-/** Every text in a file, a commit or the stash, and what git gives back at the end of a rebase. */
+/** Every text in a file, a commit or the stash, what was discarded, and what git gives back at the end of a rebase. */
 function collectTexts(): string {
   const files = git('ls-files', '-z', '--cached', '--others').split('\0').filter(Boolean);
   const inFiles = files.map((name) => {
     const place = path.join(root, name);
     return existsSync(place) ? readFileSync(place, 'utf8') : '';
   });
-  const entries = git('stash', 'list', '--format=%H').split('\n').filter(Boolean);
+  const discarded = git('for-each-ref', '--format=%(refname)', 'refs/worktree');
+  const entries = [
+    git('stash', 'list', '--format=%H'),
+    discarded && git('log', '--walk-reflogs', '--format=%H', discarded),
+  ].flatMap((list) => list.split('\n').filter(Boolean));
   const autostash = path.join(root, '.git/rebase-merge/autostash');
   if (existsSync(autostash)) entries.push(readFileSync(autostash, 'utf8').trim());
   const objects = git('rev-list', '--objects', '--all', 'HEAD', ...entries).split('\n');

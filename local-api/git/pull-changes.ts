@@ -8,6 +8,7 @@ import { explainedByGit, getGitErrorOutput, GitFailure } from './git-failure.ts'
 import { giveUpGitOperation, assertNoInProgressGitOperation, readGitOperation } from './git-operation.ts';
 import { recoverChangesAside, withChangesAside } from './put-aside.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
+import { withSubmodules } from './submodules.ts';
 import { readGitAheadBehindCounts } from './sync-target.ts';
 
 interface PullOptions {
@@ -42,7 +43,9 @@ async function pull(rootPath: string, { signal, isFetched = false }: PullOptions
   const { ahead, behind } = await readGitAheadBehindCounts(rootPath, theirs);
   if (hasCommits && behind === 0) return !hasRecovered;
   await assertNothingInTheWay(repository.topLevel, theirs);
-  const fits = ahead > 0 ? await join(repository, theirs) : await fastForward(repository, theirs);
+  const fits = await withSubmodules(repository.topLevel, () =>
+    ahead > 0 ? join(repository, theirs) : fastForward(repository, theirs),
+  );
   return !(hasRecovered && fits);
 }
 
@@ -50,7 +53,9 @@ async function pull(rootPath: string, { signal, isFetched = false }: PullOptions
 async function join(repository: GitRepository, theirs: string): Promise<boolean> {
   const ownMerge = await askGit(repository.topLevel, ['rev-list', '--merges', '-1', `${theirs}..HEAD`]);
   const message = `Merge remote-tracking branch '${theirs.replace('refs/remotes/', '')}'`;
-  const args = ownMerge ? ['merge', '-m', message] : ['rebase', '--no-fork-point'];
+  const args = ownMerge
+    ? ['merge', '--allow-unrelated-histories', '-m', message]
+    : ['rebase', '--no-fork-point'];
   return withChangesAside(repository, () =>
     begin(repository, [...args, '--no-autostash', theirs]).catch((error: unknown) =>
       hasArrived(repository, theirs, error),

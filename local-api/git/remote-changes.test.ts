@@ -16,6 +16,7 @@ import { recoverChangesAside } from './put-aside.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
 import { runTestGit } from './run-test-git.ts';
 import { stageAllWorkspaceGitChanges } from './stage-changes.ts';
+import { checkoutWorkspaceGitBranch } from './switch-branch.ts';
 import { syncWorkspaceGit } from './sync-changes.ts';
 import { getWorkspaceGitStatus } from './workspace-git-status.ts';
 
@@ -160,6 +161,30 @@ test('a pull leaves own merges as they are, with what was resolved in them', asy
   git('add', 'a');
   expect(await continueWorkspaceGitOperation(root)).toBe(false);
   expect([read('a'), read('b'), git('stash', 'list')]).toEqual([lines('both'), 'open', '']);
+});
+
+test('submodules follow a pull and a switch, unless the user has moved them', async () => {
+  const [library, moved] = [makeTestFolder(), makeTestFolder()];
+  for (const folder of [library, moved]) {
+    runTestGit(folder, ['init', '--quiet']);
+    commit(folder, 'text', 'old');
+  }
+  runTestGit(colleague, ['submodule', '--quiet', 'add', library, 'library']);
+  runTestGit(colleague, ['submodule', '--quiet', 'add', moved, 'moved']);
+  receive('c', 'With libraries');
+  await pullWorkspaceGit(root);
+  git('submodule', '--quiet', 'update', '--init');
+  git('branch', 'before');
+  commit(path.join(root, 'moved'), 'text', 'mine');
+  for (const name of ['library', 'moved']) commit(path.join(colleague, name), 'text', 'new');
+  for (const name of ['library', 'moved']) {
+    runTestGit(path.join(colleague, name), ['push', '--quiet', 'origin', 'HEAD:refs/heads/new']);
+  }
+  receive('c', 'With newer libraries');
+  await pullWorkspaceGit(root);
+  expect([read('library/text'), read('moved/text')]).toEqual(['new', 'mine']);
+  await checkoutWorkspaceGitBranch(root, { branchName: 'before' });
+  expect([read('library/text'), read('moved/text')]).toEqual(['old', 'mine']);
 });
 
 test('of a document that git cannot merge, the version stays that the user chooses', async () => {

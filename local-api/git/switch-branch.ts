@@ -8,6 +8,7 @@ import { assertNoInProgressGitOperation } from './git-operation.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
 import { stageEverything } from './stage-changes.ts';
 import { popStash, pushStash } from './stash-changes.ts';
+import { withSubmodules } from './submodules.ts';
 
 interface Branch {
   readonly branchName?: unknown;
@@ -110,7 +111,10 @@ async function switchTo(rootPath: string, name: string, isRemote: boolean): Prom
   const isKnown =
     !isRemote || (await askGit(rootPath, ['rev-parse', '-q', '--verify', `refs/heads/${localName}`]));
   const target = isKnown ? [localName] : ['--track', name];
-  await changeGit(rootPath, [...args, ...target], { endsWhenSilent: true }).catch(async (error: unknown) => {
+  const topLevel = await askGit(rootPath, ['rev-parse', '--show-toplevel']);
+  await withSubmodules(topLevel, () =>
+    changeGit(rootPath, [...args, ...target], { endsWhenSilent: true }),
+  ).catch(async (error: unknown) => {
     const reason = getGitErrorOutput(error);
     const inTheWay = Array.from(reason.matchAll(/^\t(.+)$/gm), ([, place]) => place!);
     const ignored = await listIgnoredFiles(rootPath, inTheWay);
