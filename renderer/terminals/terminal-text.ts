@@ -19,7 +19,8 @@ export function joinReadableText(terminal: Terminal, container: HTMLElement): vo
     const { viewportY } = terminal.buffer.active;
     const lines = Array.from(
       { length: terminal.rows },
-      (_, row) => terminal.buffer.active.getLine(viewportY + row)?.translateToString(true) ?? '',
+      (_, row) =>
+        terminal.buffer.active.getLine(viewportY + row)?.translateToString(true, 0, terminal.cols) ?? '',
     );
     while (lines.at(-1) === '') lines.pop();
     // Those that only move up are not new. The last one may have grown: commands are typed there.
