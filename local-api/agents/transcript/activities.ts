@@ -27,7 +27,7 @@ function findActivity({ parts }: AgentDisplay, event: ActivityEvent): AgentActiv
   const { turnId = null, itemId = null, payload } = event;
   const named = parts.findLast(
     (part): part is AgentActivity =>
-      'output' in part && part.id.startsWith(ACTIVITY) && part.itemId === itemId,
+      'output' in part && part.itemId === itemId && part.id.startsWith(ACTIVITY),
   );
   if (named && goesOn(named, event)) return named;
   const id = ACTIVITY + randomUUID();
