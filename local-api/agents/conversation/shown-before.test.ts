@@ -35,6 +35,12 @@ test.each([
     ['One', '1', 'Yes', '2', 'Three', '3', 'Yes', '4', 'forgotten'],
   ],
   [[], ['One: 1…'], ['One', '1…', 'forgotten']],
+  // It forgets what was stopped.
+  [
+    ['One', 'Two: 2'],
+    ['One: 1…', 'Two: 2'],
+    ['One', '1…', 'Two', '2'],
+  ],
   // What was not answered goes back to where it was written.
   [['One: 1'], ['One: 1', 'Two'], ['One', '1']],
   [['One: 1'], ['One: 1', 'Two: 2…'], ['One', '1']],

@@ -14,18 +14,26 @@ type Section = readonly AgentPart[];
 /** What the agent was at and has forgotten is left out: its prompt goes back to where it was written. */
 export function addShownBefore(history: readonly AgentEvent[], shown: AgentDisplay): readonly AgentEvent[] {
   const sections = splitSections(markUnfinished(shown));
-  const told = history.flatMap(promptsOf);
-  const last = findLastTold(told, sections.map(readPrompt));
+  const [beginning = [], ...told] = splitHistory(history);
+  const prompts = told.map(([first]) => promptOf(first!)!);
+  const last = findLastTold(prompts, sections.map(readPrompt));
   if (told.length > 0 && last < 0) return history; // the user has gone on with it elsewhere
+  const known = told.map((section, index) => {
+    const same = sections[last + 1 - told.length + index];
+    return same && readPrompt(same) === prompts[index] ? addLastWords(section, same) : section;
+  });
   const isForgotten = (part: AgentPart) =>
     told.length > 0 && shown.turn?.outcome === null && part.turnId === shown.turn.id;
   const untold = sections
     .slice(last + 1)
     .filter((section) => section.some(isReply) && !section.some(isForgotten));
-  const known = last < 0 ? history : addLastWords(history, sections[last]!);
-  if (untold.length === 0) return known;
   const doubt = { kind: 'warning', problem: 'forgotten', message: '' } as const;
-  return [...known, ...untold.flatMap(tellSection), { type: 'notice', payload: doubt }];
+  return [
+    ...beginning,
+    ...known.flat(),
+    ...untold.flatMap(tellSection),
+    ...(untold.length > 0 ? [{ type: 'notice', payload: doubt } as const] : []),
+  ];
 }
 
 function isReply(part: AgentPart): boolean {
@@ -54,9 +62,19 @@ function readPrompt([first]: Section): string {
   return first?.kind === 'user' ? first.text.trim() : '';
 }
 
-function promptsOf({ type, payload }: AgentEvent): readonly string[] {
+/** Each but the first begins with a prompt. */
+function splitHistory(history: readonly AgentEvent[]): readonly (readonly AgentEvent[])[] {
+  const sections: AgentEvent[][] = [[]];
+  for (const event of history) {
+    if (promptOf(event) !== null) sections.push([]);
+    sections.at(-1)!.push(event);
+  }
+  return sections;
+}
+
+function promptOf({ type, payload }: AgentEvent): string | null {
   const isPrompt = (type === 'turn.started' || type === 'user.message') && 'text' in payload;
-  return isPrompt ? [(payload.text ?? '').trim()] : [];
+  return isPrompt ? (payload.text ?? '').trim() : null;
 }
 
 /** Where the last of the prompts that the agent tells was shown. As a rule it tells them all from the first one. */
@@ -73,15 +91,16 @@ function findLastTold(told: readonly string[], shown: readonly string[]): number
   return best.place;
 }
 
-/** What followed the last thing that the agent tells of its last turn. */
-function addLastWords(history: readonly AgentEvent[], section: Section): readonly AgentEvent[] {
-  const start = history.findLastIndex((event) => promptsOf(event).length > 0);
-  const turn = history.slice(start).map(cleanEvent); // so was what is shown
-  const place = section.findLastIndex((part) => turn.some((event) => isTold(part, event)));
-  const tell = eventsOfTurn(turn[0]?.turnId ?? null);
-  const missing = section.slice(place + 1).flatMap((part) => tellReply(part, tell));
-  const end = turnOutcomeOf(turn.at(-1)!) ? history.length - 1 : history.length;
-  return history.toSpliced(end, 0, ...missing);
+/** What followed the last thing that the agent tells: some forget an answer that was stopped. */
+function addLastWords(told: readonly AgentEvent[], shown: Section): readonly AgentEvent[] {
+  const last = shown.findLast(isReply);
+  if (!last || told.some((event) => isTold(last, event))) return told;
+  const events = told.map(cleanEvent); // so was what is shown
+  const place = shown.findLastIndex((part) => events.some((event) => isTold(part, event)));
+  const tell = eventsOfTurn(told[0]?.turnId ?? null);
+  const missing = shown.slice(place + 1).flatMap((part) => tellReply(part, tell));
+  const end = turnOutcomeOf(told.at(-1)!) ? told.length - 1 : told.length;
+  return told.toSpliced(end, 0, ...missing);
 }
 
 /** Also where the agent remembers only the beginning of an answer. */
