@@ -47,7 +47,12 @@ export function CommandList({ matching, active, choose }: CommandListProps): Rea
   const { t } = useLocalization();
   if (matching.length === 0) return null;
   return (
-    <div className="agent-composer-commands" role="listbox" aria-label={t('agent.composer.commands')}>
+    <div
+      className="agent-composer-commands"
+      role="listbox"
+      aria-label={t('agent.composer.commands')}
+      data-mv-scrollbar="menu"
+    >
       {matching.map((command, index) => (
         <div
           key={command.name}

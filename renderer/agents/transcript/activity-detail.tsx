@@ -18,7 +18,7 @@ export function ActivityDetail({ activity }: { readonly activity: AgentActivity 
   const partial = <p className="agent-output-omitted">{t('agent.activity.partial')}</p>;
   const isFound = command === '' && status !== 'failed' && (glyph === 'search' || glyph === 'list');
   return (
-    <div className="agent-activity-detail" data-kind={activity.kind}>
+    <div className="agent-activity-detail" data-kind={activity.kind} data-mv-scrollbar="panel">
       <div>
         {command !== '' && (
           <pre dir="ltr" className="agent-activity-command">
