@@ -19,6 +19,8 @@ export interface AgentDisplayChange {
   readonly patch: AgentDisplayPatch;
 }
 
+const STEPS_BETWEEN_CUTS = 500;
+
 export type LiveDisplay = ReturnType<typeof createLiveDisplay>;
 
 export function createLiveDisplay() {
@@ -43,8 +45,12 @@ export function createLiveDisplay() {
     /** What was said before. Nothing of it is under way. */
     applyHistory: (events: readonly AgentEvent[], isPartial: boolean) =>
       change((before) => {
-        const told = events.reduce((shown, event) => applyAgentEvent(shown, place(event, shown)), before);
-        return { ...loseAgent(sealAnswers(told)), hasExited: false, isPartial };
+        const told = events.reduce((shown, event, index) => {
+          const next = applyAgentEvent(shown, place(event, shown));
+          // What would go in the end costs each step until then.
+          return index % STEPS_BETWEEN_CUTS === 0 ? keepSmall(next) : next;
+        }, before);
+        return { ...loseAgent(sealAnswers(told)), hasExited: false, isPartial: isPartial || told.isPartial };
       }),
     subscribe(listener: (change: AgentDisplayChange) => void): Unsubscribe {
       listeners.add(listener);
