@@ -24,19 +24,27 @@ export async function keepUnfinishedWork(rootPath: string, message: string): Pro
     await execInIndex('add', '--update', '--', '.');
     const tree = await execInIndex('write-tree');
     const isUnchanged = tree === (await ask('rev-parse', `${merged || head}^{tree}`));
-    if (isUnchanged && (merged || known)) return false;
+    const [goal, base] = await Promise.all(['orig-head', 'onto'].map(readCommitOfRebase));
+    // A rebase makes the commits of the user again. Those that are not the same hold what was resolved, or are others.
+    const hasOwnCommits =
+      known === '' &&
+      (await ask('rev-list', '--right-only', '--cherry-pick', '-1', `${goal}...${head}`, `^${base}`)) !== '';
+    if (isUnchanged && !hasOwnCommits) return false;
     // The form that git gives its own entries, so that it fits the commit to which the user goes back.
-    const goal = await readFile(path.join(gitDir, 'rebase-merge/orig-head'), 'utf8').then(
-      (id) => id.trim(),
-      () => head,
-    );
-    const staged = await commitTree(topLevel, `${goal}^{tree}`, [...new Set([goal, head])], message);
-    await storeStash(topLevel, tree, [goal, staged], message);
+    const parents = [...new Set([goal!, head])];
+    const staged = await commitTree(topLevel, `${goal}^{tree}`, parents, message);
+    await storeStash(topLevel, tree, [goal!, staged], message);
     return true;
   } finally {
     await rm(indexFile, { force: true });
   }
 
+  function readCommitOfRebase(name: string): Promise<string> {
+    return readFile(path.join(gitDir, 'rebase-merge', name), 'utf8').then(
+      (id) => id.trim(),
+      () => head,
+    );
+  }
   async function execInIndex(...args: string[]): Promise<string> {
     const run = { indexFile, timeout: GIT_MUTATION_TIMEOUT_MS };
     return (await execGit(topLevel, args, run)).stdout.trim();

@@ -230,6 +230,23 @@ test('what was resolved before a pull is given up can be had again', async () =>
   await abortWorkspaceGitOperation(root);
   git('stash', 'pop', '--quiet');
   expect(read('a')).toBe(lines('by an agent'));
+  git('checkout', '--quiet', 'a');
+
+  receive('b', lines('theirs'));
+  commit(root, 'c', 'as it was');
+  commit(root, 'b', lines('ours'));
+  await expect(pullWorkspaceGit(root)).rejects.toThrow();
+  write('a', lines('resolved'));
+  git('add', 'a');
+  await expect(continueWorkspaceGitOperation(root)).rejects.toThrow('could not apply'); // the next conflict
+  expect(await abortWorkspaceGitOperation(root)).toBe(true);
+  git('stash', 'pop', '--quiet');
+  expect(read('a')).toBe(lines('resolved'));
+  git('reset', '--quiet', '--hard', 'HEAD~3');
+  commit(root, 'c', 'as it was');
+  commit(root, 'b', lines('ours'));
+  await expect(pullWorkspaceGit(root)).rejects.toThrow();
+  expect(await abortWorkspaceGitOperation(root)).toBe(false); // there is nothing new in the first commit
 });
 
 test('a pull that stops for anything but a conflict leaves everything as it was', async () => {
