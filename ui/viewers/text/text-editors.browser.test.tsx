@@ -211,3 +211,16 @@ test.each([
   await userEvent.keyboard('{Backspace}');
   expect(view.state.doc.toString()).toBe(left);
 });
+
+test('a hand that moves fast drags what was selected', () => {
+  const { view } = open('one two three four');
+  view.focus();
+  view.dispatch({ selection: { anchor: 4, head: 13 } });
+  const { left, top } = view.coordsAtPos(9)!;
+  const press = { bubbles: true, cancelable: true, buttons: 1, clientY: top + 5 };
+  view.contentDOM.dispatchEvent(new MouseEvent('mousedown', { ...press, clientX: left, detail: 1 }));
+  view.contentDOM.dispatchEvent(new MouseEvent('mousemove', { ...press, clientX: left + 40 }));
+  const dataTransfer = new DataTransfer();
+  view.contentDOM.dispatchEvent(new DragEvent('dragstart', { ...press, dataTransfer }));
+  expect(dataTransfer.getData('text/plain')).toBe('two three');
+});

@@ -16,6 +16,7 @@ import {
 } from '../../documents/editing/text-view-document-model.ts';
 import { finishInput } from '../../documents/editing/unfinished-input.ts';
 import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
+import { draggedSelection } from './dragged-selection.ts';
 import { emojiDeletion } from './emoji-deletion.ts';
 import { TextViewFindAdapter } from './text-view-find-adapter.ts';
 import { specialCharacters } from './special-characters.ts';
@@ -55,6 +56,7 @@ const textViewing: Extension = [
   EditorView.scrollMargins.of(() => ({ bottom: 48 })), // nobody writes on the lower edge
   specialCharacters,
   emojiDeletion,
+  draggedSelection,
   keymap.of(historyKeymap),
   textViewViewportLayout,
 ];
