@@ -260,10 +260,19 @@ test('what an agent forgets when it dies goes back to the draft', { timeout: 90_
     await window.getByRole('button', { name: /^Stop/ }).waitFor();
     const agent = application.processes().find((pid) => nameOf(pid).includes('test-protocol-agent'));
     process.kill(agent!, 'SIGKILL');
+    await window.getByRole('button', { name: 'Continue' }).waitFor();
+  };
+  const goOn = async (prompt: string) => {
     await window.getByRole('button', { name: 'Continue' }).click();
     await field.getByText(prompt).waitFor();
   };
-  await killAgentDuring('wait for the rain'); // it has kept nothing at all
+  await killAgentDuring('wait for the wind');
+  await window.getByRole('button', { name: 'Conversation', exact: true }).click();
+  await window.getByRole('menuitem', { name: 'New conversation' }).click();
+  await field.getByText('wait for the wind').waitFor();
+
+  await killAgentDuring('wait for the rain');
+  await goOn('wait for the rain'); // it has kept nothing at all
   await window.getByRole('button', { name: 'New conversation' }).click();
   await conversation.getByText('wait for the rain').waitFor({ state: 'detached' });
   await field.fill('One');
@@ -271,6 +280,7 @@ test('what an agent forgets when it dies goes back to the draft', { timeout: 90_
   await conversation.getByText('One').nth(1).waitFor();
 
   await killAgentDuring('wait for the sun');
+  await goOn('wait for the sun');
   await conversation.getByText('One').nth(1).waitFor();
   expect(await conversation.getByText('wait for the sun').count()).toBe(0);
 });

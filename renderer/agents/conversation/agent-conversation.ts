@@ -282,13 +282,16 @@ export function createAgentConversation(options: AgentConversationOptions) {
 
   async function beginAnew(agent: string): Promise<void> {
     if (sessionId !== null && !(await attempt(() => endSession()))) return;
-    forgetWords(wordsKey());
+    // A prompt with which its agent has died stays with it; it comes along when nobody can open that again.
+    const unanswered = isNew ? kept.sent.map(({ text }) => text) : [];
+    keepWords(wordsKey(), isNew ? NO_WORDS : { ...kept, draft: '' }, project.rootPath);
     sessionId = null;
     isNew = true;
     runtimeId = agent;
     choices = agentRoutes.get()[runtimeId] ?? {};
     kept = NO_WORDS;
     change({ runtimeId, snapshot: null });
+    giveBack(unanswered);
     await start();
   }
 
