@@ -74,8 +74,13 @@ function WordRedlineView({
           : t('source-control.diff.docx.summary', { wordsAdded, wordsDeleted, blocksChanged })}
       </p>
       <div className="prose-diff word-diff">
-        {shown.map(({ id, blockKind, segments }) => (
-          <ProsePassage key={id} segments={segments} data-block={blockKind} />
+        {shown.map(({ id, blockKind, place, segments }) => (
+          <div key={id} data-block={blockKind}>
+            <small>
+              {t(`source-control.diff.docx.block.${blockKind}`)} <code dir="ltr">{place}</code>
+            </small>
+            <ProsePassage segments={segments} />
+          </div>
         ))}
       </div>
       {truncated && (

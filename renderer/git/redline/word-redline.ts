@@ -21,6 +21,8 @@ export interface WordRedline {
 export interface WordChange {
   readonly id: string;
   readonly blockKind: WordBlockKind;
+  /** Which of its document it was and is, from 1; both where it has moved. */
+  readonly place: string;
   readonly segments: readonly RedlineSegment[];
 }
 
@@ -45,6 +47,7 @@ export async function buildWordRedline({ before, after }: WordRevisions): Promis
     return {
       id: `${beforeIndex}:${afterIndex}`,
       blockKind: (added ?? removed)!.kind,
+      place: describePlace(beforeIndex, afterIndex),
       segments: compareWords(removed?.text ?? null, added?.text ?? null),
     };
   });
@@ -55,6 +58,11 @@ export async function buildWordRedline({ before, after }: WordRevisions): Promis
     wordsAdded: countWords(changes, 'add'),
     wordsDeleted: countWords(changes, 'remove'),
   };
+}
+
+function describePlace(beforeIndex: number | null, afterIndex: number | null): string {
+  const places = [beforeIndex, afterIndex].filter((index) => index !== null).map((index) => index + 1);
+  return [...new Set(places)].join(' → ');
 }
 
 async function readBlocks(bytes: Uint8Array<ArrayBuffer> | null): Promise<readonly WordBlock[]> {
