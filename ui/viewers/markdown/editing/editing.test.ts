@@ -72,6 +72,7 @@ test.each([
   ['- item\n\n- |', ['Enter'], '- item\n\n|'],
   ['9. a|', ['Enter'], '9. a\n10. |'],
   ['  - [x] done|', ['Enter'], '  - [x] done\n  - [ ] |'],
+  ['> 1. ab|cd', ['Shift-Enter'], '> 1. ab\n>    |cd'],
   ['1. [x] |done', ['Enter'], '1. [ ] \n2. [x] |done'],
   ['> quote|', ['Enter'], '> quote\n> |'],
   ['> - a|', ['Enter'], '> - a\n> - |'],

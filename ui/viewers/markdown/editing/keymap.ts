@@ -93,6 +93,21 @@ const continueBlock: Command = (view) => {
   return true;
 };
 
+/** Begins a line that stands below the text, in the same item and quote. */
+const breakLine: Command = ({ state, dispatch }) => {
+  const { main, ranges } = state.selection;
+  if (state.readOnly || ranges.length > 1 || isInCode(state, main.from)) return false;
+  const line = state.doc.lineAt(main.from);
+  const quote = readQuotePrefix(line.text);
+  const item = readItem(state, line, quote.length);
+  const textFrom = line.from + quote.length + (item?.text.length ?? 0);
+  if (textFrom === line.from || main.from < textFrom) return false;
+  const space = item ? ' '.repeat(item.indentation.length + item.marker.length + 1) : '';
+  const edit = state.replaceSelection(`\n${quote}${space}`);
+  dispatch(state.update(edit, { scrollIntoView: true, userEvent: 'input' }));
+  return true;
+};
+
 /** What is written directly below a paragraph is a part of it, also when that stands in a list or a quote. */
 function isBelowParagraph(state: EditorState, line: Line): boolean {
   if (line.number === 1) return false;
@@ -286,7 +301,7 @@ export const markdownEditingKeymap: readonly KeyBinding[] = [
   { key: 'Delete', run: deleteMarker('forward') },
   { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteSeenWord('backward') },
   { key: 'Mod-Delete', mac: 'Alt-Delete', run: deleteSeenWord('forward') },
-  { key: 'Enter', run: continueBlock },
+  { key: 'Enter', run: continueBlock, shift: breakLine },
   { key: 'Home', run: moveToTextStart(false), shift: moveToTextStart(true) },
   { mac: 'Cmd-ArrowLeft', run: moveToTextStart(false), shift: moveToTextStart(true) },
   { key: 'ArrowUp', run: moveToEmptyLine(-1, false), shift: moveToEmptyLine(-1, true) },

@@ -81,7 +81,7 @@ export function getChangedMarkdown(transaction: Transaction, reading: MarkdownRe
     readTo = earlier.readTo;
     earlier = null;
   }
-  if (after.length > readTo) {
+  if (after.length > readTo || (docChanged && doc.length === 0)) {
     ranges.push({ from: getBlockStart(after, doc, readTo), to: after.length });
     readTo = after.length;
   }

@@ -153,8 +153,9 @@ function createPieces(random: (below: number) => number) {
   return {
     text: () => Array.from({ length: 60 }, pick).join(''),
     change: ({ doc }: EditorState): TransactionSpec => {
-      const from = random(doc.length + 1);
-      const to = Math.min(doc.length, from + (random(3) === 0 ? random(12) : 0));
+      const from = random(20) === 0 ? 0 : random(doc.length + 1);
+      const length = [random(12), 0, 0, 0, 0, random(20) === 0 ? doc.length : 0][random(6)]!;
+      const to = Math.min(doc.length, from + length);
       return { changes: { from, to, insert: random(4) === 0 ? '' : pick() } };
     },
   };
