@@ -64,7 +64,7 @@ export function createTerminalScreen({
     fontWeight: 450,
     fontWeightBold: 700,
     lineHeight: 1.24,
-    logLevel: 'error', // it warns of `writeSync`
+    logLevel: 'off', // it warns of `writeSync`, and reports each odd character of a binary file
     linkHandler: { activate: (_, address) => openLink(address) },
     minimumContrastRatio: 4.5,
     rescaleOverlappingGlyphs: true,

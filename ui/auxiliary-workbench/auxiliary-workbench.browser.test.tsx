@@ -99,6 +99,8 @@ test('tabs are begun, typed in, moved beside each other and closed, and keep wha
   await expect.poll(titles).toEqual(['One Three']);
   await page.getByRole('button', { name: 'Close One' }).click();
   await expect.element(page.getByLabelText('Text of Three')).toHaveFocus();
+  await page.getByRole('button', { name: 'Close Three' }).click();
+  await expect.element(page.getByRole('button', { name: 'One' })).toHaveFocus();
 });
 
 test('tabs for which there is no room are in a menu', async () => {

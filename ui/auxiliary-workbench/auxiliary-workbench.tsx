@@ -89,12 +89,16 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
     },
   });
 
-  /** The focus would go with the tab: it moves to the one that shows then. */
+  /** The focus would go with the tab: it moves to the one that shows then, or to what can be started. */
   const close = useItemClose(store, (itemId) => {
     flushSync(() => store.dispatch({ type: 'close', itemId }));
     if (document.activeElement !== document.body) return;
     const next = getActiveAuxiliaryWorkbenchGroup(store.getSnapshot().topology)?.activeItemId;
-    if (next !== undefined) document.getElementById(tabElementId(next))?.focus({ preventScroll: true });
+    const target =
+      next === undefined
+        ? area.current?.querySelector<HTMLElement>('button:enabled')
+        : document.getElementById(tabElementId(next));
+    target?.focus({ preventScroll: true });
   });
 
   const actions: TabStripActions = {
