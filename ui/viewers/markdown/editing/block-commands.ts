@@ -1,7 +1,7 @@
 import type { ChangeSpec, EditorState, Line } from '@codemirror/state';
 import type { Command } from '@codemirror/view';
 import { findDrawnBlock } from '../blocks/block-edges.ts';
-import { closestNode, readWholeTree } from '../syntax/closest-node.ts';
+import { closestNode, readTreeAround } from '../syntax/closest-node.ts';
 import { isOrdered, readListPrefix, readQuotePrefix, type ListPrefix } from './line-shapes.ts';
 import { withOrderedNumbers } from './renumber-lists.ts';
 
@@ -94,7 +94,7 @@ function moveItems(place: (item: ListPrefix, above: Generator<ListPrefix>) => It
         const to = from + item.indentation.length + item.marker.length;
         if (state.doc.sliceString(from, to) === indentation + marker) return null;
         const node = closestNode(
-          readWholeTree(state).resolveInner(to, -1),
+          readTreeAround(state, to).resolveInner(to, -1),
           ({ name }) => name === 'ListItem',
         );
         movedTo = node?.to ?? line.to;

@@ -3,7 +3,7 @@ import type { EditorView } from '@codemirror/view';
 import { beforeWriting } from '../blocks/before-writing.ts';
 import type { MarkdownElement, SourceRange } from '../contract/elements.ts';
 import { markdownProjectionField } from '../live-preview/projection.ts';
-import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
+import { getMarkdownPlansInRange, type IndexedMarkdownPlan } from '../plans/plans-in-range.ts';
 
 /*
  * Who selects a part of a bold word together with what stands beside it has not seen the marks between them. Without one of
@@ -30,7 +30,7 @@ export function findCutFormats(
   /** Marks around what goes as a whole go with it, from the inside out. */
   let [emptiedFrom, emptiedTo] = [from, to];
   const holds = (range: SourceRange) => from <= range.from && range.to <= to;
-  for (const { element, plan } of getMarkdownPlansInRange(state, from, to).toReversed()) {
+  for (const { element, plan } of getPlansAtEnds(state, from, to).toReversed()) {
     if (plan.presentation !== 'inlineMark') continue;
     const { sourceRange, contentRange } = plan;
     const opening = { from: sourceRange.from, to: contentRange.from };
@@ -47,6 +47,14 @@ export function findCutFormats(
     found.push({ cut, other, isEmptied });
   }
   return found.toSorted((one, next) => one.cut.from - next.cut.from);
+}
+
+/** All others lie inside or outside as a whole, and a long text has many. */
+function getPlansAtEnds(state: EditorState, from: number, to: number): readonly IndexedMarkdownPlan[] {
+  const first = getMarkdownPlansInRange(state, from, from);
+  const isFirst = ({ element }: IndexedMarkdownPlan) =>
+    first.some((other) => other.element.from === element.from && other.element.to === element.to);
+  return [...first, ...getMarkdownPlansInRange(state, to, to).filter((plan) => !isFirst(plan))];
 }
 
 /** Marks that are seen are letters like any others. */

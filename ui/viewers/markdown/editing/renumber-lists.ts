@@ -1,6 +1,6 @@
 import type { ChangeSpec, EditorState, TransactionSpec } from '@codemirror/state';
 import type { SyntaxNode } from '@lezer/common';
-import { closestNode, readWholeTree } from '../syntax/closest-node.ts';
+import { closestNode, readTreeAround } from '../syntax/closest-node.ts';
 
 /**
  * Puts the numbers of the lists that an edit touches in order, in the same step as the edit. A list keeps its first
@@ -34,7 +34,10 @@ export function withOrderedNumbers(
 
 /** The innermost one around the position. */
 function findOrderedList(state: EditorState, position: number): SyntaxNode | null {
-  return closestNode(readWholeTree(state).resolveInner(position, -1), ({ name }) => name === 'OrderedList');
+  return closestNode(
+    readTreeAround(state, position).resolveInner(position, -1),
+    ({ name }) => name === 'OrderedList',
+  );
 }
 
 function getOrderedListRenumberChanges(

@@ -137,7 +137,7 @@ function findHiddenSelection(
 ): SourceRange | null {
   const { from: start, to: end } = state.selection.main;
   if (start === end || isPointerSelecting(state)) return null;
-  for (const { plan } of getMarkdownPlansInRange(state, start, end)) {
+  for (const { plan } of getMarkdownPlansInRange(state, start, start)) {
     if (plan.presentation !== presentation) continue;
     const { from, to } = plan.sourceRange;
     const isPart = from <= start && end <= to && end - start < to - from;

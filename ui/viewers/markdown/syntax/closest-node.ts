@@ -3,10 +3,13 @@ import type { EditorState } from '@codemirror/state';
 import type { SyntaxNode, Tree } from '@lezer/common';
 
 const MAX_PARSING_MS = 200;
+/** No block that somebody edits is longer. */
+const AHEAD = 100_000;
 
-/** For keys that change all of a block: the parser may not have come to its end yet. */
-export function readWholeTree(state: EditorState): Tree {
-  return ensureSyntaxTree(state, state.doc.length, MAX_PARSING_MS) ?? syntaxTree(state);
+/** For keys that change all of a block: on a busy machine the parser may not have come to its end yet. */
+export function readTreeAround(state: EditorState, position: number): Tree {
+  const to = Math.min(state.doc.length, position + AHEAD);
+  return ensureSyntaxTree(state, to, MAX_PARSING_MS) ?? syntaxTree(state);
 }
 
 /** The node itself, or the innermost one around it, that is asked for. */
