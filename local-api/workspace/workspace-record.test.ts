@@ -34,11 +34,15 @@ test('folders whose numbers differ only in the last of 64 bits stay apart', () =
   expect(createWorkspaceInstanceId('fs:16777231:1234567')).toBe('wsi_h-U94tqQmoKA6XSZitA60fsa');
 });
 
-test('a marker file chooses the markdown dialect, a folder of its name does not', async () => {
-  await mkdir(path.join(root, '.dv', 'config.yml'), { recursive: true });
+test('a marker file chooses the markdown dialect, a folder of its name or one that cannot be read does not', async () => {
+  const marker = path.join(root, '.dv', 'config.yml');
+  await mkdir(marker, { recursive: true });
   expect(await workspaceFromPath(root)).not.toHaveProperty('markdownDialect');
-  await rm(path.join(root, '.dv', 'config.yml'), { recursive: true });
-  await writeFile(path.join(root, '.dv', 'config.yml'), '');
+  await rm(marker, { recursive: true });
+  await symlink(marker, marker);
+  expect(await workspaceFromPath(root)).not.toHaveProperty('markdownDialect');
+  await rm(marker);
+  await writeFile(marker, '');
   expect((await workspaceFromPath(root)).markdownDialect).toBe('dervalin-mdx');
 });
 

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises';
+import { access, constants, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { MarrovekGitLocator, Workspace } from '#shared/projects/workspace-record.ts';
 import { resolveLocalWorkspaceIdentity } from '../files/workspace-identity.ts';
@@ -20,6 +20,7 @@ export function createWorkspaceFromPath(sources: WorkspaceRecordSources): Worksp
   return async (folderPath, { includeGitMetadata = true } = {}) => {
     const { canonicalPath, fsIdentity, workspaceInstanceId } =
       await resolveLocalWorkspaceIdentity(folderPath);
+    await access(canonicalPath, constants.R_OK | constants.X_OK);
     const [configError, markdownDialect, git] = await Promise.all([
       sources.readConfigError(canonicalPath),
       resolveWorkspaceMarkdownDialect(canonicalPath),
@@ -51,12 +52,6 @@ async function readGitMetadata(sources: WorkspaceRecordSources, rootPath: string
 
 /** A folder of the documentation flavour carries a marker file; in others each document decides for itself. */
 async function resolveWorkspaceMarkdownDialect(rootPath: string): Promise<'dervalin-mdx' | null> {
-  try {
-    const marker = await stat(path.join(rootPath, '.dv', 'config.yml'));
-    return marker.isFile() ? 'dervalin-mdx' : null;
-  } catch (error) {
-    const { code } = error as NodeJS.ErrnoException;
-    if (code === 'ENOENT' || code === 'ENOTDIR') return null;
-    throw error;
-  }
+  const marker = await stat(path.join(rootPath, '.dv', 'config.yml')).catch(() => null);
+  return marker?.isFile() ? 'dervalin-mdx' : null;
 }
