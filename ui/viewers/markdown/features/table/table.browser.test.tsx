@@ -9,10 +9,10 @@ import { render } from '../../../../fixtures/render.tsx';
 import '../../../../kit/styles/index.css';
 import { MarkdownEditor } from '../../editor/markdown-editor.tsx';
 
-async function open(content: string) {
+async function open(content: string, width = 900) {
   const text = { models: new DocumentModelOwner() } as EditedText;
   const draw = (livePreview: boolean) => (
-    <div style={{ display: 'flex', width: 900, height: 700 }}>
+    <div style={{ display: 'flex', width, height: 700 }}>
       <EditedTextProvider value={text}>
         <MarkdownEditor content={content} readOnly={false} livePreview={livePreview} />
       </EditedTextProvider>
@@ -244,6 +244,13 @@ test('what is typed while the parser falls behind is in the text a moment later'
   clock.mockRestore();
   editor.model.prepareDetach(); // the document is about to close
   expect(editor.model.readSnapshot().content).toContain('five six seven |');
+});
+
+test('a table in a narrow pane scrolls by itself, and the text stays where it is', async () => {
+  const columns = Array.from({ length: 8 }, (_, index) => `| wide column ${index} `).join('');
+  const { view } = await open(`${columns}|\n${'|---'.repeat(8)}|\n\nBelow`, 300);
+  await expect.poll(() => document.querySelector('.is-wide')).not.toBeNull();
+  expect(view.scrollDOM.scrollWidth).toBe(view.scrollDOM.clientWidth);
 });
 
 test('a table that grows long keeps the cell in which somebody writes, and draws only what is in view', async () => {
