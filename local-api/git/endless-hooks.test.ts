@@ -41,12 +41,18 @@ async function withEndlessHook<Result>(name: string, change: () => Promise<Resul
   const script = `#!/bin/sh\ntouch '${mark}'\ntrap '' TERM\nwhile :; do sleep 0.1; done\n`;
   writeFileSync(hook, script, { mode: 0o755 });
   const result = change();
-  result.catch(() => {});
+  let hasEnded = false;
+  const end = () => void (hasEnded = true);
+  result.then(end, end);
   await vi.waitUntil(() => existsSync(mark), { timeout: 20_000 });
   rmSync(hook);
   rmSync(mark);
   await vi.advanceTimersByTimeAsync(GIT_MUTATION_TIMEOUT_MS);
-  await vi.advanceTimersByTimeAsync(10_000);
+  // In small steps: what it asks git after that needs time of its own.
+  await vi.waitUntil(async () => {
+    await vi.advanceTimersByTimeAsync(100);
+    return hasEnded;
+  });
   return result;
 }
 
