@@ -11,12 +11,12 @@ import { commitTree, storeStash } from './stash-changes.ts';
  */
 export async function keepUnfinishedWork(rootPath: string, message: string): Promise<boolean> {
   const ask = (...args: string[]) => askGit(rootPath, args);
-  const [gitDir, topLevel, head, merged, known] = await Promise.all([
+  const [gitDir, topLevel, head, merged, holders] = await Promise.all([
     ask('rev-parse', '--absolute-git-dir'),
     ask('rev-parse', '--show-toplevel'),
     ask('rev-parse', '--verify', '--quiet', 'HEAD'),
     ask('rev-parse', '--verify', '--quiet', 'AUTO_MERGE'), // the files as git has left them, marks and all
-    ask('for-each-ref', '--contains', 'HEAD', '--count=1'),
+    ask('for-each-ref', '--contains', 'HEAD', '--format=%(refname)'),
   ]);
   const indexFile = path.join(gitDir, `marrovek-index-${crypto.randomUUID()}`);
   try {
@@ -24,10 +24,12 @@ export async function keepUnfinishedWork(rootPath: string, message: string): Pro
     await execInIndex('add', '--update', '--', '.');
     const tree = await execInIndex('write-tree');
     const isUnchanged = tree === (await ask('rev-parse', `${merged || head}^{tree}`));
-    const [goal, base] = await Promise.all(['orig-head', 'onto'].map(readCommitOfRebase));
+    const [branch, goal, base] = await Promise.all(['head-name', 'orig-head', 'onto'].map(readNoteOfRebase));
+    // The branch goes back too. A rebase that was killed at its very end has already moved it.
+    const isHeld = holders.split('\n').some((name) => name !== '' && name !== branch);
     // A rebase makes the commits of the user again. Those that are not the same hold what was resolved, or are others.
     const hasOwnCommits =
-      known === '' &&
+      !isHeld &&
       (await ask('rev-list', '--right-only', '--cherry-pick', '-1', `${goal}...${head}`, `^${base}`)) !== '';
     if (isUnchanged && !hasOwnCommits) return false;
     // The form that git gives its own entries, so that it fits the commit to which the user goes back.
@@ -39,7 +41,7 @@ export async function keepUnfinishedWork(rootPath: string, message: string): Pro
     await rm(indexFile, { force: true });
   }
 
-  function readCommitOfRebase(name: string): Promise<string> {
+  function readNoteOfRebase(name: string): Promise<string> {
     return readFile(path.join(gitDir, 'rebase-merge', name), 'utf8').then(
       (id) => id.trim(),
       () => head,

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
@@ -247,6 +247,22 @@ test('what was resolved before a pull is given up can be had again', async () =>
   commit(root, 'b', lines('ours'));
   await expect(pullWorkspaceGit(root)).rejects.toThrow();
   expect(await abortWorkspaceGitOperation(root)).toBe(false); // there is nothing new in the first commit
+});
+
+test('commits survive when a rebase is given up that was killed at its very end', async () => {
+  receive('a', lines('theirs'));
+  commit(root, 'a', lines('ours'));
+  await expect(pullWorkspaceGit(root)).rejects.toThrow();
+  const [state, copy] = [path.join(root, '.git/rebase-merge'), path.join(makeTestFolder(), 'copy')];
+  cpSync(state, copy, { recursive: true });
+  write('a', lines('both'));
+  git('add', 'a');
+  await continueWorkspaceGitOperation(root);
+  cpSync(copy, state, { recursive: true }); // git has not come to remove it
+  commit(root, 'b', 'later');
+  expect(await abortWorkspaceGitOperation(root)).toBe(true);
+  git('stash', 'pop', '--quiet');
+  expect([read('a'), read('b')]).toEqual([lines('both'), 'later']);
 });
 
 test('a pull that stops for anything but a conflict leaves everything as it was', async () => {
