@@ -3,6 +3,9 @@ import type { SourceRange } from '../contract/elements.ts';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
 import { getHistoryStep } from './block-field.ts';
 
+/** Of an input method only the code is known before it writes. */
+const COMPOSING_KEY = 229;
+
 /** As far as a hand moves in a click. */
 const MAX_MOVEMENT = 4;
 
@@ -18,7 +21,8 @@ export interface Drawing {
 }
 
 /**
- * A click gives it the focus, a double click or Enter opens its source; Backspace and Delete take it away.
+ * A click gives it the focus, a double click or Enter opens its source; Backspace and Delete take it away. What is written
+ * stands behind it.
  *
  * @returns What opens its source.
  */
@@ -60,6 +64,20 @@ export function listenToDrawing({
     return true;
   }
 
+  /** The browser gives the text what it does with the key: there the caret or the selection is by then. */
+  function passOn({ key, keyCode, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+    const isMod = ctrlKey || metaKey;
+    const range = getRange();
+    if (range && isMod && /^[cx]$/i.test(key)) {
+      view.dispatch({ selection: { anchor: range.from, head: range.to } });
+      view.focus();
+    } else if (isMod ? /^v$/i.test(key) : keyCode === COMPOSING_KEY || (key.length === 1 && !altKey)) {
+      leave('to');
+      // It makes room beside a block before an input method begins.
+      if (!isMod) view.contentDOM.dispatchEvent(new KeyboardEvent('keydown', { key, keyCode }));
+    }
+  }
+
   const own = (event: Event) => {
     event.preventDefault();
     event.stopPropagation();
@@ -86,6 +104,7 @@ export function listenToDrawing({
     const step = getHistoryStep(event);
     const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey;
     if (step ? step(view) : isPlain && KEYS[event.key]?.({ open, remove, leave })) own(event);
+    else passOn(event);
   });
   return open;
 }

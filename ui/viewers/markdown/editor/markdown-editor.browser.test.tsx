@@ -401,6 +401,27 @@ test.each([
   expect(editor.text).toBe(after);
 });
 
+test.each([
+  ['a ', '![b](c.png)', ' d', 'x漢'],
+  ['a\n\n', '<p>b</p>', '\n\nc', '\n\nx漢'],
+])(
+  'what is written after a press on a drawing stands behind it: %j%s',
+  async (before, drawn, after, written) => {
+    for (const isComposed of [false, true]) {
+      const editor = await open(`‸${before}${drawn}${after}`);
+      const drawing = document.querySelector('.cm-md-image-widget, .cm-md-html-widget')!;
+      await userEvent.click(drawing);
+      await userEvent.keyboard('{Control>}c{/Control}');
+      const { from, to } = editor.view.state.selection.main;
+      expect(editor.view.state.sliceDoc(from, to)).toBe(drawn);
+      await userEvent.click(drawing);
+      if (!isComposed) await type('x');
+      await compose(isComposed ? 'x漢' : '漢', 'か');
+      expect(editor.text).toBe(`${before}${drawn}${written}‸${after}`);
+    }
+  },
+);
+
 test('no key changes a part of a block that is drawn', async () => {
   const block = '```js\nlet a;\n```';
   const text = `Above\n${block}\nBelow`;
