@@ -127,8 +127,10 @@ export function createDiagramPreview(view: EditorView, first: Diagram, signal: A
   signal.addEventListener('abort', unsubscribe);
   if (first.isDeferred) showOffer();
   else showWaiting();
-  // Of an element that is not on the page yet, nobody knows the colours.
-  queueMicrotask(() => update(0));
+  // A drawing that comes back into view is there at once, or the text would move. Before the page holds the editor, nobody
+  // knows its colours.
+  if (view.dom.isConnected) update(0);
+  else queueMicrotask(() => update(0));
 
   return Object.freeze({
     elements: [preview, failure],

@@ -127,3 +127,23 @@ test('colours of every notation reach a diagram as plain ones', () => {
     textColor: '#8b8b8b',
   });
 });
+
+test('a drawing that comes back into view is there at once, so that no line moves', async () => {
+  const content = `Top\n\n\`\`\`mermaid\ngraph TD\nA-->B-->C\n\`\`\`\n${'\nline\n'.repeat(300)}`;
+  render(
+    <div style={{ display: 'flex', width: 800, height: 500 }}>
+      <MarkdownEditor content={content} readOnly={false} livePreview />
+    </div>,
+  );
+  const view = EditorView.findFromDOM(document.querySelector('.cm-editor')!)!;
+  const { scrollDOM } = view;
+  const drawing = () =>
+    document.querySelector('.cm-md-diagram-preview > div')?.shadowRoot?.querySelector('svg');
+  await expect.poll(drawing).toBeTruthy();
+  scrollDOM.scrollTop = scrollDOM.scrollHeight;
+  await expect.poll(() => document.querySelector('.cm-md-diagram-widget')).toBeNull();
+  scrollDOM.scrollTop = 0;
+  view.requestMeasure();
+  view.coordsAtPos(0); // draws what is in view now
+  expect(drawing()).toBeTruthy();
+});
