@@ -119,3 +119,50 @@ test('a pull that meets a conflict is resolved in the document, and brings open 
   expect(readFileSync(path.join(project, 'notes.md'), 'utf8')).toBe('Mine\n');
   expect(readFileSync(path.join(project, 'open.md'), 'utf8')).toBe('Open work');
 });
+
+test('on a new computer, somebody starts a history, tells their name once, and exchanges commits', async () => {
+  const [home, server, project, colleague] = [
+    makeTestFolder(),
+    makeTestFolder(),
+    makeTestFolder(),
+    makeTestFolder(),
+  ];
+  const git = (folder: string, ...args: readonly string[]) => runTestGit(folder, args);
+  const write = (folder: string, name: string, text: string) => writeFileSync(path.join(folder, name), text);
+  git(server, 'init', '--quiet', '--bare');
+  write(project, 'notes.md', 'Mine\n');
+
+  write(home, '.gitconfig', '[user]\n\tuseConfigOnly = true\n'); // it would make up a name on some computers
+  const environment = { HOME: home, XDG_CONFIG_HOME: home, GIT_CONFIG_NOSYSTEM: '1' };
+  const application = await startApplication({ arguments: [project], environment });
+  const window = await application.window();
+  await window.getByRole('button', { name: /^Changes/ }).click();
+  const pane = window.getByRole('region', { name: 'Changes' });
+  await pane.getByRole('button', { name: 'Start a history' }).click();
+  await pane.getByRole('button', { name: 'Commit all' }).click();
+  await window.getByLabel('Your name').fill('Ada');
+  await window.getByLabel('Your email address').fill('ada@example.test');
+  await window.keyboard.press('Enter');
+  await pane.getByText('No changes').waitFor();
+
+  git(project, 'remote', 'add', 'origin', server);
+  await pane.getByRole('button', { name: 'Publish' }).click();
+  await pane.getByText('No changes').waitFor();
+  git(colleague, 'clone', '--quiet', server, '.');
+  write(colleague, 'theirs.md', 'Theirs\n');
+  git(colleague, 'add', '--all');
+  git(colleague, 'commit', '--quiet', '--message', 'Theirs');
+  git(colleague, 'push', '--quiet');
+
+  write(project, 'notes.md', 'Mine, too\n');
+  await pane.getByRole('button', { name: 'Commit all' }).click();
+  await pane.getByRole('button', { name: 'Push' }).click();
+  await pane.getByText('Pull them first').waitFor();
+  await pane.getByRole('button', { name: 'Pull', exact: true }).click();
+  await vi.waitFor(() => expect(readFileSync(path.join(project, 'theirs.md'), 'utf8')).toBe('Theirs\n'));
+  await pane.getByRole('button', { name: 'Push' }).click();
+  await pane.getByText('No changes').waitFor();
+  expect(git(server, 'log', '--format=%s, %an, %cn')).toBe(
+    'Update notes.md, Ada, Ada\nTheirs, Ada, Ada\nUpdate notes.md, Ada, Ada',
+  );
+});
