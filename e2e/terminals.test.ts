@@ -8,7 +8,8 @@ test('a shell runs in the project, outlives the page, and ends with its tab', as
   const project = path.join(realpathSync(makeTestFolder()), 'garden');
   mkdirSync(project);
   const HOME = path.dirname(project); // start-up files would take their time
-  const application = await startApplication({ arguments: [project], environment: { HOME } });
+  const SHELL = '/nowhere/fish'; // its user has uninstalled it
+  const application = await startApplication({ arguments: [project], environment: { HOME, SHELL } });
   const window = await application.window();
   const read = (name: string) => {
     try {

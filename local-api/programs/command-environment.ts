@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { homedir as userHome } from 'node:os';
 import path from 'node:path';
 import type { Environment } from './process-invocation.ts';
@@ -74,7 +75,9 @@ export function resolveDefaultDesktopShell({
   environment = process.env,
 }: { platform?: string; environment?: Environment } = {}): string {
   if (platform === 'win32') return environment['ComSpec'] ?? environment['COMSPEC'] ?? 'cmd.exe';
-  return environment['SHELL'] || (platform === 'darwin' ? '/bin/zsh' : '/bin/bash');
+  const standard = platform === 'darwin' ? '/bin/zsh' : '/bin/bash';
+  // Who has uninstalled their shell still gets a terminal.
+  return [environment['SHELL'], standard].find((shell) => shell && existsSync(shell)) ?? '/bin/sh';
 }
 
 async function readShellEnvironment(

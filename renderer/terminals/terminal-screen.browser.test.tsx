@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { readTerminalAppearance } from './terminal-appearance.ts';
 import { createTerminalScreen } from './terminal-screen.ts';
@@ -6,6 +6,7 @@ import { createTerminalScreen } from './terminal-screen.ts';
 function open() {
   const container = document.createElement('div');
   document.body.append(container);
+  onTestFinished(() => container.remove()); // a terminal below the window's edge would not be drawn
   const heard: string[] = [];
   const screen = createTerminalScreen({
     container,
