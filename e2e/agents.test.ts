@@ -358,7 +358,7 @@ test(
   { timeout: 90_000 },
   async () => {
     const { window, field, conversation, workspaceRoot } = await talkToPi(
-      () => ({ text: 'Word after word '.repeat(25), pauseMs: 60 }),
+      () => ({ text: 'Word after word '.repeat(5_000), pauseMs: 60 }),
       { 'photo.png': 'Roses' },
     );
     await field.fill('Tell me');
@@ -372,6 +372,7 @@ test(
     expect(await field.innerText()).not.toContain('Look at this');
     rmSync(path.join(workspaceRoot, 'photo.png'));
 
+    await window.getByRole('button', { name: /^Stop/ }).click();
     await conversation.getByTitle('The picture photo.png could not be read.').waitFor();
     await field.getByText('Look at this').waitFor();
     await window.getByRole('button', { name: 'Remove photo.png' }).waitFor();
