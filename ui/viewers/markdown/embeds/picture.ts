@@ -9,12 +9,16 @@ interface Size {
   readonly height: number;
 }
 
-/** A picture that comes back into view leaves the text where it is. */
+/** Pictures and films that come back into view leave the text where it is. */
 const knownSizes = new Map<string, Size>();
 const MAX_KNOWN_SIZES = 2_000;
 
-/** Null until the picture has been seen once. */
-export function getKnownPictureSize({ href, width, height }: MarkdownPictureModel): Size | null {
+/** Null until the picture or film has been seen once. */
+export function getKnownPictureSize({
+  href,
+  width,
+  height,
+}: Pick<MarkdownPictureModel, 'href' | 'width' | 'height'>): Size | null {
   const natural = knownSizes.get(href);
   if (width && height) return { width, height };
   if (!natural || !width) return natural ?? null;
@@ -69,7 +73,7 @@ export function showMarkdownPicture(
     if (latest !== image) return;
     if (!isLoaded) return fail();
     image.style.setProperty('--md-natural-width', `${image.naturalWidth}px`);
-    rememberSize(href, image);
+    rememberPictureSize(href, image.naturalWidth, image.naturalHeight);
     put(image);
   }
 
@@ -105,14 +109,18 @@ function createWaitingPlaceholder(size: Size | null): HTMLElement {
   const placeholder = document.createElement('span');
   placeholder.className = 'cm-md-image-placeholder is-loading';
   placeholder.ariaHidden = 'true';
-  if (size) {
-    placeholder.style.width = `${size.width}px`;
-    placeholder.style.aspectRatio = `${size.width} / ${size.height}`;
-  }
+  if (size) keepRoom(placeholder, size);
   return placeholder;
 }
 
-function rememberSize(href: string, { naturalWidth: width, naturalHeight: height }: HTMLImageElement): void {
+/** Makes an element as large as what it will show. */
+export function keepRoom({ style }: HTMLElement, { width, height }: Size): void {
+  style.width = `${width}px`;
+  style.height = 'auto';
+  style.aspectRatio = `${width} / ${height}`;
+}
+
+export function rememberPictureSize(href: string, width: number, height: number): void {
   if (width === 0 || height === 0) return;
   if (knownSizes.size >= MAX_KNOWN_SIZES) knownSizes.clear();
   knownSizes.set(href, { width, height });

@@ -1,6 +1,11 @@
 import type { EditorView } from '@codemirror/view';
 import { followMarkdownAsset } from '../../embeds/asset-broker.ts';
-import { showMarkdownPicture } from '../../embeds/picture.ts';
+import {
+  getKnownPictureSize,
+  keepRoom,
+  rememberPictureSize,
+  showMarkdownPicture,
+} from '../../embeds/picture.ts';
 import type { HtmlMedia } from '../../safety/sanitize-html.ts';
 import { readHtmlPicture } from './html-picture.ts';
 
@@ -27,5 +32,16 @@ export function loadHtmlMedia(view: EditorView, media: readonly HtmlMedia[], sig
     };
     follow('video', 'src');
     follow('image', 'poster');
+    const player = element.closest('video');
+    if (player && safe.sources.src) keepFilmSize(player, safe.sources.src, signal);
   }
+}
+
+/** Where nobody says how large the film is, it is so as soon as it comes back into view. */
+function keepFilmSize(player: HTMLVideoElement, href: string, signal: AbortSignal): void {
+  const isSized = ['width', 'height', 'style'].some((name) => player.hasAttribute(name));
+  const size = isSized ? null : getKnownPictureSize({ href, width: null, height: null });
+  if (size) keepRoom(player, size);
+  const remember = () => rememberPictureSize(href, player.videoWidth, player.videoHeight);
+  player.addEventListener('loadedmetadata', remember, { signal });
 }

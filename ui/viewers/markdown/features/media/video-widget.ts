@@ -4,6 +4,7 @@ import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
 import { listenToDrawing } from '../../blocks/drawing-gestures.ts';
 import type { MarkdownBlockAtomPlan } from '../../contract/plans.ts';
 import { followMarkdownAsset } from '../../embeds/asset-broker.ts';
+import { getKnownPictureSize, keepRoom, rememberPictureSize } from '../../embeds/picture.ts';
 import './video.css';
 
 type Video = MarkdownBlockAtomPlan<'video'>['embed'];
@@ -44,13 +45,19 @@ const videoBlock: BlockKind<Video> = {
           return position === null ? null : findDrawnBlock(view.state, position);
         },
       });
-      player.addEventListener('loadedmetadata', () => change('ready', player), { signal });
+      const showPlayer = () => {
+        rememberPictureSize(href, player.videoWidth, player.videoHeight);
+        change('ready', player);
+      };
+      player.addEventListener('loadedmetadata', showPlayer, { signal });
       player.addEventListener('error', () => change('error', words), { signal });
       signal.addEventListener('abort', () => release(player));
 
       const waiting = document.createElement('div');
       waiting.className = 'cm-md-video-placeholder is-loading';
       waiting.ariaHidden = 'true';
+      const size = getKnownPictureSize({ href, width, height });
+      if (size) keepRoom(waiting, size);
       element.dataset['previewState'] = 'loading';
       element.replaceChildren(waiting);
       followMarkdownAsset(view, {
