@@ -34,13 +34,14 @@ import { createChildView, type OwnView } from './child-view.ts';
 import { createKeyClaims } from './claimed-keys.ts';
 import { createDocumentLinks } from './document-links.ts';
 import { BrowserError, findBrowser } from './find-browser.ts';
-import { createLastingStorage, type StoredItems } from './lasting-storage.ts';
+import { createLastingStorage } from './lasting-storage.ts';
 import { startLastingEngine, type LastingEngine } from './lasting-engine.ts';
 import { showMessageBox } from './message-box.ts';
 import { serveNativePaths } from './native-paths.ts';
 import { PAGE_HOST, startPageServer, type PageServer } from './page-server.ts';
 import { createDeathCount } from './repeated-deaths.ts';
 import { createWebSessions, type WebSessions } from './web-session.ts';
+import { openSharedItems, type SharedItems } from './shared-items.ts';
 import { followFocus } from './window-focus.ts';
 
 /** The desktop, with the windows of an installed Chromium. */
@@ -58,7 +59,7 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
   let colorMode: ChosenColorMode = 'system';
   let claim: InstanceClaim | null = null;
   let sessions: WebSessions | null = null;
-  const sharedStorage: StoredItems = new Map();
+  let sharedItems: SharedItems | null = null;
   let server: PageServer | null = null;
   let engine: LastingEngine | null = null;
   let running: BrowserEngine | null = null;
@@ -70,12 +71,14 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
       async () => {}, // what a private session stores ends with its pages
     );
     sessions = ownSessions;
+    const profileFolder = path.join(identity.dataFolder, 'browser');
+    sharedItems = openSharedItems(profileFolder);
     const prepare = async (): Promise<BrowserSetup> => {
       const program = findBrowser();
       server = await startPageServer({ ...setup, sessions: ownSessions, links });
       return {
         program,
-        profileFolder: path.join(identity.dataFolder, 'browser'),
+        profileFolder,
         hostRules: server.hostRules,
         headless: testRun?.headless ?? false,
         switches: [...(testRun ? ['--remote-debugging-port=0'] : []), ...setup.switches],
@@ -132,10 +135,11 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
   }
 
   function openWindow(options: WindowOptions): AppWindow {
+    if (sharedItems === null) throw new Error('The engine has not been started.');
     const window = createBrowserWindow(options, {
       page: createPage(options),
       life,
-      storage: createLastingStorage(sharedStorage),
+      storage: createLastingStorage(sharedItems),
       addView: (view) => views.get(view)?.addTo(window),
       removeView: (view) => views.get(view)?.remove(),
     });
@@ -183,6 +187,7 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
 
   async function endProcess(): Promise<void> {
     claim?.close();
+    await sharedItems?.close();
     await engine?.close();
     await server?.close();
     process.exit(0);

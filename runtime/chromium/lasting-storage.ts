@@ -1,8 +1,6 @@
 import type { DevToolsSession, Protocol } from './devtools-connection.ts';
 import { NOWHERE } from './page-server.ts';
-
-/** What pages have changed in one of their storages; null for what was removed. */
-export type StoredItems = Map<string, string | null>;
+import type { SharedItems, StoredItems } from './shared-items.ts';
 
 export interface LastingStorage {
   /** Before the page loads there. */
@@ -10,15 +8,17 @@ export interface LastingStorage {
 }
 
 /**
- * A browser that dies forgets what its windows have stored for themselves, and often the last minute of what they share,
+ * A browser that dies forgets what its windows have stored for themselves, and often the last minutes of what they share,
  * which it writes to the disk that seldom. The next one gets both back.
  */
-export function createLastingStorage(shared: StoredItems): LastingStorage {
+export function createLastingStorage(shared: SharedItems): LastingStorage {
   const own: StoredItems = new Map();
 
   function follow(session: DevToolsSession): void {
     const change = (storage: Protocol.DOMStorage.StorageId, key: string, value: string | null) => {
-      if (storage.storageKey === NOWHERE) (storage.isLocalStorage ? shared : own).set(key, value);
+      if (storage.storageKey !== NOWHERE) return;
+      if (storage.isLocalStorage) shared.change(key, value);
+      else own.set(key, value);
     };
     session.on('DOMStorage.domStorageItemAdded', ({ storageId, key, newValue }) =>
       change(storageId, key, newValue),
@@ -32,7 +32,7 @@ export function createLastingStorage(shared: StoredItems): LastingStorage {
   async function enter(session: DevToolsSession): Promise<void> {
     follow(session);
     await session.send('DOMStorage.enable');
-    if (own.size + shared.size > 0) await restoreIn(session);
+    if (own.size + shared.items.size > 0) await restoreIn(session);
   }
 
   async function restoreIn(session: DevToolsSession): Promise<void> {
@@ -44,7 +44,7 @@ export function createLastingStorage(shared: StoredItems): LastingStorage {
         }
       };
       restore(sessionStorage, ${JSON.stringify([...own])});
-      restore(localStorage, ${JSON.stringify([...shared])});
+      restore(localStorage, ${JSON.stringify([...shared.items])});
     }`;
     const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', { source });
     const stop = session.on('Page.frameNavigated', ({ frame }) => {

@@ -1,0 +1,74 @@
+import { readFileSync, statSync } from 'node:fs';
+import { rename, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+
+/** What pages have changed in one of their storages; null for what was removed. */
+export type StoredItems = Map<string, string | null>;
+
+/** What the windows share, as far as it has changed since the browser has last ended as it should. */
+export interface SharedItems {
+  readonly items: ReadonlyMap<string, string | null>;
+  change(key: string, value: string | null): void;
+  /** From now on the browser writes it alone. To be called before that ends. */
+  close(): Promise<void>;
+}
+
+const WRITE_MS = 1_000;
+
+/** Also on the disk: the application may die together with its browser. To be called before that starts. */
+export function openSharedItems(profileFolder: string): SharedItems {
+  const file = path.join(profileFolder, 'shared-items.json');
+  const items: StoredItems = new Map(endedWell(profileFolder, file) ? [] : readItems(file));
+  let timer: NodeJS.Timeout | undefined;
+  let writing = Promise.resolve();
+  let isClosed = false;
+
+  async function write(): Promise<void> {
+    timer = undefined;
+    const text = JSON.stringify([...items]);
+    try {
+      await writeFile(`${file}.new`, text, { mode: 0o600, flush: true });
+      await rename(`${file}.new`, file);
+    } catch (error) {
+      console.warn('What the windows share could not be written:', error);
+    }
+  }
+
+  return Object.freeze({
+    items,
+    change(key: string, value: string | null) {
+      items.set(key, value);
+      if (!isClosed) timer ??= setTimeout(() => void (writing = writing.then(write)), WRITE_MS);
+    },
+    async close() {
+      isClosed = true;
+      clearTimeout(timer);
+      await writing;
+    },
+  });
+}
+
+/** The last thing that the browser writes is that it has ended well. Then it has all of it, and this file may be older. */
+function endedWell(profileFolder: string, file: string): boolean {
+  const preferences = path.join(profileFolder, 'Default', 'Preferences');
+  const { profile } = (readJson(preferences) ?? {}) as { profile?: { exit_type?: string } };
+  return profile?.exit_type === 'Normal' && writtenAt(preferences) >= writtenAt(file);
+}
+
+function writtenAt(file: string): number {
+  return statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+}
+
+function readItems(file: string): [string, string | null][] {
+  const stored = readJson(file);
+  return Array.isArray(stored) ? stored : [];
+}
+
+/** Null when there is none, or a damaged one. */
+function readJson(file: string): unknown {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch {
+    return null;
+  }
+}
