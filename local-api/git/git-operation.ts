@@ -111,7 +111,7 @@ export async function giveUpGitOperation(rootPath: string): Promise<boolean> {
     );
   }
   const aborting = async () => {
-    const hasKept = await keepUnfinishedWork(rootPath, `MarroVek: before giving up the ${kind}`);
+    const hasKept = await keepUnfinishedWork(rootPath, kind);
     const { stderr } = await changeGit(rootPath, [kind, '--abort']);
     return hasKept || hasLeftInStash(stderr);
   };

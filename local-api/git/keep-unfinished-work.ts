@@ -1,5 +1,6 @@
 import { copyFile, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
+import type { GitOperationKind } from '#shared/git/workspace-git-status.ts';
 import { askGit } from './ask-git.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 import { commitTree, storeStash } from './stash-changes.ts';
@@ -9,13 +10,14 @@ import { commitTree, storeStash } from './stash-changes.ts';
  * itself can only stash what has no conflicts, and forgets what was committed meanwhile. Answers whether there was
  * anything to keep.
  */
-export async function keepUnfinishedWork(rootPath: string, message: string): Promise<boolean> {
+export async function keepUnfinishedWork(rootPath: string, kind: GitOperationKind): Promise<boolean> {
   const ask = (...args: string[]) => askGit(rootPath, args);
-  const [gitDir, topLevel, head, merged, holders] = await Promise.all([
+  const [gitDir, topLevel, head, merged, conflicts, holders] = await Promise.all([
     ask('rev-parse', '--absolute-git-dir'),
     ask('rev-parse', '--show-toplevel'),
     ask('rev-parse', '--verify', '--quiet', 'HEAD'),
     ask('rev-parse', '--verify', '--quiet', 'AUTO_MERGE'), // the files as git has left them, marks and all
+    ask('diff', '--name-only', '--diff-filter=U', '--cached'),
     ask('for-each-ref', '--contains', 'HEAD', '--format=%(refname)'),
   ]);
   const indexFile = path.join(gitDir, `marrovek-index-${crypto.randomUUID()}`);
@@ -23,7 +25,9 @@ export async function keepUnfinishedWork(rootPath: string, message: string): Pro
     await copyFile(path.join(gitDir, 'index'), indexFile);
     await execInIndex('add', '--update', '--', '.');
     const tree = await execInIndex('write-tree');
-    const isUnchanged = tree === (await ask('rev-parse', `${merged || head}^{tree}`));
+    // Once a conflict of a rebase is resolved, these may be of something else: what came back from the stash.
+    const left = conflicts !== '' || kind === 'merge' ? merged || head : head;
+    const isUnchanged = tree === (await ask('rev-parse', `${left}^{tree}`));
     const [branch, goal, base] = await Promise.all(['head-name', 'orig-head', 'onto'].map(readNoteOfRebase));
     // The branch goes back too. A rebase that was killed at its very end has already moved it.
     const isHeld = holders.split('\n').some((name) => name !== '' && name !== branch);
@@ -33,6 +37,7 @@ export async function keepUnfinishedWork(rootPath: string, message: string): Pro
       (await ask('rev-list', '--right-only', '--cherry-pick', '-1', `${goal}...${head}`, `^${base}`)) !== '';
     if (isUnchanged && !hasOwnCommits) return false;
     // The form that git gives its own entries, so that it fits the commit to which the user goes back.
+    const message = `MarroVek: before giving up the ${kind}`;
     const parents = [...new Set([goal!, head])];
     const staged = await commitTree(topLevel, `${goal}^{tree}`, parents, message);
     await storeStash(topLevel, tree, [goal!, staged], message);

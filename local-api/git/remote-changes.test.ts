@@ -249,6 +249,21 @@ test('what was resolved before a pull is given up can be had again', async () =>
   expect(await abortWorkspaceGitOperation(root)).toBe(false); // there is nothing new in the first commit
 });
 
+test('what came back from the stash during a rebase survives when that is given up', async () => {
+  receive('a', lines('theirs'));
+  commit(root, 'a', lines('ours'));
+  await expect(pullWorkspaceGit(root)).rejects.toThrow();
+  commit(root, 'a', lines('both'));
+  for (const text of ['first', 'second']) {
+    write('b', text);
+    git('stash', '--quiet');
+  }
+  git('stash', 'pop', '--quiet', 'stash@{1}');
+  expect(await abortWorkspaceGitOperation(root)).toBe(true);
+  git('stash', 'pop', '--quiet');
+  expect([read('a'), read('b')]).toEqual([lines('both'), 'first']);
+});
+
 test('commits survive when a rebase is given up that was killed at its very end', async () => {
   receive('a', lines('theirs'));
   commit(root, 'a', lines('ours'));
