@@ -22,6 +22,7 @@ const KNOWN_FAILURES = [
   [/\bEINVAL: [^,]+, (?:open|mkdir|rename) /, 'nameRefused'],
   [/\bEXDEV: /, 'otherDisk'],
   [/Move across Projects is unavailable\./, 'otherProject'],
+  [/Unable to parse MarroVek config: /, 'damagedSettings'],
   [/\bEBUSY: /, 'inUse'],
   [/\bEEXIST: |An item with that name already exists\.$/, 'exists'],
   [/The file is write-protected\.$/, 'writeProtected'],
