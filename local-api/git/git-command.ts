@@ -211,7 +211,8 @@ async function runGit(
   const { code, stopped, output } = result;
   const stderr = hideCredentials(result.stderr);
   if (code === 0 && stopped === null) return { output, stderr, didHitLimit: false };
-  if (/filter '.+' failed/.test(stderr) && leaveOwnPath()) return runGit(commandLine, gitArgs, run);
+  const lacksProgram = run.environment === undefined && /filter '.+' failed/.test(stderr);
+  if (lacksProgram && leaveOwnPath()) return runGit(commandLine, gitArgs, run);
   if (stopped === 'long' && wanted) return { output, stderr, didHitLimit: true };
   const message =
     (stopped === 'late' && `Git command timed out after ${Math.round(gitTimeoutMs / 1000)}s.`) ||
