@@ -171,9 +171,10 @@ test('what an agent said until it died comes back with it, once', { timeout: 60_
 });
 
 test('an agent hears a word in the middle of its work', { timeout: 60_000 }, async () => {
-  const { open, reopen, requests } = await prepare((_, index) =>
+  const command = 'until [ -e told ]; do sleep 0.1; done';
+  const { open, reopen, requests, workspaceRoot } = await prepare((_, index) =>
     index === 0
-      ? { text: 'Wait.', tools: [{ name: 'bash', arguments: { command: 'touch begun; sleep 1' } }] }
+      ? { text: 'Wait.', tools: [{ name: 'bash', arguments: { command } }] }
       : { text: 'The roses stay. '.repeat(200), pauseMs: 20 },
   );
   const first = await open();
@@ -183,6 +184,7 @@ test('an agent hears a word in the middle of its work', { timeout: 60_000 }, asy
   const turnId = conversation.display.get().runningTurnId!;
   const ids = { sessionId: 's', instanceId: conversation.instanceId, commandId: 'word' };
   await turns.dispatch({ kind: 'steer', ...ids, turnId, message: 'Not the roses' });
+  writeFileSync(path.join(workspaceRoot, 'told'), '');
   const answer = expect.stringMatching(/^The roses stay/);
   await expect.poll(texts, patience).toEqual(['Cut all', 'Wait.', 'Not the roses', answer]);
   expect(JSON.stringify(requests[1]!.messages)).toContain('Not the roses');
