@@ -149,6 +149,7 @@ test.each([
   // lines stay in their item and quote
   ['- |one', 'x\ny', '- x\n  y|one'],
   ['> a|\n> b', 'x\n\ny\n', '> ax\n>\n> y|\n> b'],
+  ['> a\n> |', '> x\n> > y', '> a\n> x\n> > y|'],
   ['- |', CODE, '- ```\n  a\n  ```|'],
   ['> ```\n> |\n> ```', 'x\ny', '> ```\n> x\n> y|\n> ```'],
   // a fence begins and ends with a line

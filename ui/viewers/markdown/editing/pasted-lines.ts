@@ -56,7 +56,8 @@ function fitLines(
   if (!given || inserted.length > 1 || isMovedNowhere) return null;
 
   const place = readPlace(state, given.from);
-  const fitted = placeBeside(state, given, place) ?? placeInside(state, given, place);
+  const pasted = place.isSource ? given : { ...given, insert: leaveQuotes(given.insert, place.inside) };
+  const fitted = placeBeside(state, pasted, place) ?? placeInside(state, pasted, place);
   if (fitted.insert === given.insert && fitted.from === given.from) return null;
   const edited = state.changes([...removed, fitted]);
   const head = edited.mapPos(given.to, 1);
@@ -141,6 +142,17 @@ function placeInside(
   const lines = (isBehindText ? `\n${text}` : insert).replace(/\n$/, '');
   const hasNextLine = endsLine && (isBeforeText || inside === ''); // else it would hold nothing but marks
   return { from, to, insert: addPrefix(lines, prefix) + (hasNextLine ? `\n${prefix}` : '') };
+}
+
+/** What was in a quote elsewhere is in this one now, not in one more. */
+function leaveQuotes(text: string, inside: string): string {
+  let left = text;
+  for (let quotes = inside.split('>').length - 1; quotes > 0; quotes -= 1) {
+    const lines = left.replace(/\n$/, '').split('\n');
+    if (!lines.every((line) => /^\s*>/.test(line))) break;
+    left = left.replace(/^[ \t]*> ?/gm, '');
+  }
+  return left;
 }
 
 function isBlock(text: string): boolean {
