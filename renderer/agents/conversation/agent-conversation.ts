@@ -194,7 +194,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   function bringBack(snapshot: AgentSessionSnapshot | null): void {
     const isSame = snapshot !== null && snapshot.session.instanceId === kept.instanceId;
     const prompts = promptsOf(snapshot);
-    // After a crash of the computer, what is kept here may be a minute old, and sent by now.
+    // After a crash of the computer, what is kept here may be a moment old, and sent by now.
     const said = prompts.map(({ text }) => text.trim());
     const isLost = ({ id }: KeptPrompt) => !isSame || prompts.every((prompt) => prompt.submissionId !== id);
     const lost = kept.sent.filter(isLost);
