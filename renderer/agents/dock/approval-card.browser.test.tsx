@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { page, type Locator } from 'vitest/browser';
+import { page, userEvent, type Locator } from 'vitest/browser';
 import type { AgentApproval } from '#shared/agents/contract/display.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
@@ -65,4 +65,23 @@ test('what would become of a file is in sight before it is allowed', () => {
   for (const shown of ['plan.md', '- Sow the beans.', '+ Sow the peas.']) {
     expect(card.textContent).toContain(shown);
   }
+});
+
+test('who comes back from the composer with the keyboard meets the refusal first', async () => {
+  render(
+    <>
+      <ApprovalCard
+        approval={{ ...APPROVAL, command: 'rm -rf build' }}
+        display={{ parts: [], approvals: [] }}
+        agentName="Aster"
+        onDecide={() => {}}
+      />
+      <textarea aria-label="Composer" />
+    </>,
+  );
+  const refusal = page.getByRole('button', { name: 'Deny' });
+  await expect.element(refusal).toHaveFocus(); // nobody else had the keys
+  await userEvent.click(page.getByLabelText('Composer'));
+  await userEvent.tab({ shift: true });
+  await expect.element(refusal).toHaveFocus();
 });

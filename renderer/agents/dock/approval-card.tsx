@@ -37,12 +37,13 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
       label={label}
       title={isNamed ? title : kind === 'tool' ? label : t(`agent.approval.title.${kind}`)}
       status={count > 1 ? t('agent.approval.pending', { count }) : t('agent.approval.waiting')}
+      refusal={
+        <Button tone="quiet" {...answer('decline')}>
+          {t('agent.approval.deny')}
+        </Button>
+      }
       actions={
         <>
-          <Button tone="quiet" {...answer('decline')}>
-            {t('agent.approval.deny')}
-          </Button>
-          <span />
           {approval.availableDecisions.includes('acceptForSession') && (
             <Button {...answer('acceptForSession')}>{t('agent.approval.allowSession')}</Button>
           )}

@@ -38,16 +38,15 @@ export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQues
       status={
         queueLength > 1 ? t('agent.approval.pending', { count: queueLength }) : t('agent.approval.waiting')
       }
+      refusal={
+        <Button disabled={isAnswered} onClick={() => onResolve(null)}>
+          {t('agent.question.skip')}
+        </Button>
+      }
       actions={
-        <>
-          <Button disabled={isAnswered} onClick={() => onResolve(null)}>
-            {t('agent.question.skip')}
-          </Button>
-          <span />
-          <Button type="submit" form={form} tone="primary" disabled={isAnswered || !isComplete}>
-            {t('agent.question.continue')}
-          </Button>
-        </>
+        <Button type="submit" form={form} tone="primary" disabled={isAnswered || !isComplete}>
+          {t('agent.question.continue')}
+        </Button>
       }
     >
       {reason !== null && <p dir="auto">{reason}</p>}
