@@ -22,7 +22,7 @@ import type { EditorInteractionPreferences } from '#ui/viewers/viewer-contract.t
 import { usePreference } from '../preferences/preference.ts';
 import { createNewMenuSettings, explorerPane, filesVisibilitySettings } from '../preferences/preferences.ts';
 import { useResourceDrags } from './transfer/use-resource-drags.ts';
-import { useSidePanes } from '../window/side-panes.ts';
+import { MIN_FILE_LIST_WIDTH, useSidePanes } from '../window/side-panes.ts';
 import { usePlatformCapabilities } from '../window/titlebar/window-state.ts';
 import type { WorkspaceOpenIntent } from '../projects/window-workspaces.ts';
 import './workbench-body.css';
@@ -202,8 +202,8 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         showExplorerRoot={false}
         explorerLoadingPresentation="skeleton"
         resizableExplorer
-        minExplorerWidth={180}
-        maxExplorerWidth={480}
+        minExplorerWidth={MIN_FILE_LIST_WIDTH}
+        maxExplorerWidth={fileList.maxWidth}
         collapsedExplorerWidth={0}
         explorerWidth={fileList.width}
         explorerCollapsed={fileList.collapsed}
