@@ -24,12 +24,16 @@ import {
 import { toggleMarkdownFormat, wrapMarkdownLink } from './inline-formats.ts';
 import { getNextMarker, readListPrefix, readQuotePrefix, type ListPrefix } from './line-shapes.ts';
 import { withOrderedNumbers } from './renumber-lists.ts';
+import { leaveFormatAtEdge, readSplitMarks } from './split-formats.ts';
 import { deleteSeenWord, moveBySeenWord } from './seen-words.ts';
 
 /** Otherwise all marks are seen, and are letters like any others. */
 function isDrawn(state: EditorState): boolean {
   return state.field(markdownProjectionField, false) !== undefined;
 }
+
+/** The lines of a quote are one text, and its formats go on. */
+const NO_MARKS = { closing: '', opening: '' };
 
 /** Goes on with the list or the quote; in an empty item it ends it. */
 const continueBlock: Command = (view) => {
@@ -55,7 +59,8 @@ const continueBlock: Command = (view) => {
   const quote = readQuotePrefix(line.text);
   const item = readItem(state, line, quote.length);
   const prefix = quote + (item?.text ?? '');
-  if (prefix === '' || main.head < line.from + prefix.length) return false;
+  const isHeading = /^ {0,3}#{1,6}\s/.test(line.text);
+  if ((prefix === '' && !isHeading) || main.head < line.from + prefix.length) return false;
   if (line.text.slice(prefix.length).trim() === '') {
     // The item goes, the quote around it stays for one more key.
     const kept = item ? quote : '';
@@ -82,7 +87,8 @@ const continueBlock: Command = (view) => {
   const next = item
     ? `${item.indentation}${getNextMarker(item.marker)} ${item.checkbox === '' ? '' : '[ ] '}`
     : '';
-  const insert = `\n${quote}${next}`;
+  const { closing, opening } = item || isHeading ? readSplitMarks(state, main.head) : NO_MARKS;
+  const insert = `${closing}\n${quote}${next}${opening}`;
   const edit = {
     changes: { from: main.head, insert },
     selection: { anchor: main.head + insert.length },
@@ -301,6 +307,7 @@ export const markdownEditingKeymap: readonly KeyBinding[] = [
   { key: 'Delete', run: deleteMarker('forward') },
   { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteSeenWord('backward') },
   { key: 'Mod-Delete', mac: 'Alt-Delete', run: deleteSeenWord('forward') },
+  { key: 'Enter', run: leaveFormatAtEdge, shift: leaveFormatAtEdge },
   { key: 'Enter', run: continueBlock, shift: breakLine },
   { key: 'Home', run: moveToTextStart(false), shift: moveToTextStart(true) },
   { mac: 'Cmd-ArrowLeft', run: moveToTextStart(false), shift: moveToTextStart(true) },
