@@ -1,4 +1,4 @@
-import { open, rename, type FileHandle } from 'node:fs/promises';
+import { open, readlink, rename, type FileHandle } from 'node:fs/promises';
 import { getFileMark, type FileMark } from './file-mark.ts';
 import { prepareBeside } from './prepare-beside.ts';
 import { renameWithoutReplacing } from './rename-without-replacing.ts';
@@ -10,7 +10,7 @@ interface ReplaceSteps {
   whileFlushing?(): void;
   /** Runs at the last moment and prevents the replacement by failing. */
   beforeReplacing?(): Promise<void>;
-  /** Fails with the code `ENOENT` when somebody moves the old file elsewhere meanwhile: there would be two of it. */
+  /** On Linux, fails with the code `ENOENT` when somebody moves the old file away meanwhile: there would be two of it. */
   readonly noticesMoves?: boolean;
 }
 
@@ -27,16 +27,14 @@ export async function replaceFile(
   steps: ReplaceSteps = {},
 ): Promise<FileMark> {
   return prepareBeside(filePath, async (temporary, folder) => {
-    const opening = steps.noticesMoves ? openReplaced(filePath) : null;
+    const opening =
+      steps.noticesMoves && process.platform === 'linux' ? open(filePath, 'r').catch(() => null) : null;
     try {
       const mark = await writeFlushed(temporary, content, permissions, steps);
       await steps.beforeReplacing?.();
-      const old = await opening;
-      const names = await countNames(old);
       await rename(temporary, filePath);
       const flushed = flushFolder(await folder);
-      // A file that was replaced has one name less, and one that somebody has moved away in this moment has not.
-      if (names > 0 && (await countNames(old)) === names) {
+      if (await isElsewhere(await opening, filePath)) {
         await rename(filePath, temporary);
         throw Object.assign(new Error(`ENOENT: no such file, replace '${filePath}'`), { code: 'ENOENT' });
       }
@@ -48,13 +46,10 @@ export async function replaceFile(
   });
 }
 
-/** Null where it can't be read; Windows replaces no open file. */
-async function openReplaced(filePath: string): Promise<FileHandle | null> {
-  return process.platform === 'win32' ? null : open(filePath, 'r').catch(() => null);
-}
-
-async function countNames(file: FileHandle | null): Promise<number> {
-  return file ? (await file.stat()).nlink : 0;
+/** Only Linux tells where an open file lies. One that was replaced lies nowhere, or hidden on a network drive. */
+async function isElsewhere(file: FileHandle | null, filePath: string): Promise<boolean> {
+  const place = file && (await readlink(`/proc/self/fd/${file.fd}`).catch(() => null));
+  return place !== null && place !== filePath && !/ \(deleted\)$|\/\.[^/]*$/.test(place);
 }
 
 /** Creates the file with all its bytes at once. Fails with the code `EEXIST` when the name is taken. */

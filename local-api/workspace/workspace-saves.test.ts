@@ -58,14 +58,19 @@ test('what another program saved while our bytes were being written stays', asyn
   expect(await readdir(root)).toEqual([]);
 });
 
-test('a file that another program moves in the moment of saving is not there twice', async () => {
-  const file = path.join(root, 'a.md');
-  const move = () => renameSync(file, path.join(root, 'b.md'));
-  const saved = writeWorkspaceFileAtomic(file, Buffer.from('new'), await stat(file), null, move);
-  await expect(saved).rejects.toMatchObject({ code: 'ENOENT' });
-  expect(await readdir(root)).toEqual(['b.md']);
-  expect(await read('b.md')).toBe('old');
-});
+const isLinux = process.platform === 'linux';
+
+test.runIf(isLinux)(
+  'a file that another program moves in the moment of saving is not there twice',
+  async () => {
+    const file = path.join(root, 'a.md');
+    const move = () => renameSync(file, path.join(root, 'b.md'));
+    const saved = writeWorkspaceFileAtomic(file, Buffer.from('new'), await stat(file), null, move);
+    await expect(saved).rejects.toMatchObject({ code: 'ENOENT' });
+    expect(await readdir(root)).toEqual(['b.md']);
+    expect(await read('b.md')).toBe('old');
+  },
+);
 
 test('text is saved over text only', async () => {
   const latin1 = Buffer.from('na\u00efve caf\u00e9', 'latin1');
