@@ -48,7 +48,7 @@ export function createDiagramPreview(view: EditorView, first: Diagram, signal: A
   function showDrawing(svg: SVGSVGElement, name: string): void {
     shown = name;
     failure.hidden = true;
-    zoom.show(svg, (href) => void openMarkdownHref(href, view));
+    zoom.show(code, svg, (href) => void openMarkdownHref(href, view));
   }
 
   function showFailure(error: unknown): void {

@@ -5,7 +5,7 @@ import { mountDiagram, type DiagramPicture } from './diagram-picture.ts';
 export interface DiagramZoom {
   /** Minus, the size, plus, and one to see all of it. */
   readonly controls: HTMLElement;
-  show(svg: SVGSVGElement, openHref: (href: string) => void): void;
+  show(code: string, svg: SVGSVGElement, openHref: (href: string) => void): void;
   clear(): void;
 }
 
@@ -15,9 +15,14 @@ const LEAST = 0.1;
 const MOST = 2;
 const STEP = 0.1;
 
+/** What readers have chosen, by the text of the diagram: it comes back into view as it was. */
+const chosen = new Map<string, number>();
+const MAX_CHOSEN = 500;
+
 export function createDiagramZoom(preview: HTMLElement, t: MarkdownLocalization['t']): DiagramZoom {
   let picture: DiagramPicture | null = null;
   let scale: number | null = null;
+  let source = '';
 
   const controls = document.createElement('div');
   controls.className = 'cm-md-diagram-zoom';
@@ -26,7 +31,11 @@ export function createDiagramZoom(preview: HTMLElement, t: MarkdownLocalization[
     button.type = 'button';
     button.textContent = text;
     button.title = button.ariaLabel = label;
-    button.addEventListener('click', () => zoom(next()));
+    button.addEventListener('click', () => {
+      zoom(next());
+      if (chosen.size >= MAX_CHOSEN) chosen.clear();
+      chosen.set(source, scale!);
+    });
     return button;
   };
   const out = addButton('−', t('editor.markdown.mermaid.zoomOut'), () => (scale ?? 1) - STEP);
@@ -63,10 +72,11 @@ export function createDiagramZoom(preview: HTMLElement, t: MarkdownLocalization[
 
   return Object.freeze({
     controls,
-    show(svg: SVGSVGElement, openHref: (href: string) => void) {
+    show(code: string, svg: SVGSVGElement, openHref: (href: string) => void) {
+      source = code;
       picture = mountDiagram(preview, svg, openHref);
       if (picture.width === null) scale = null;
-      else zoom(scale ?? Math.max(LEAST_AT_FIRST, fit()));
+      else zoom(scale ?? chosen.get(code) ?? Math.max(LEAST_AT_FIRST, fit()));
       update();
     },
     clear() {
