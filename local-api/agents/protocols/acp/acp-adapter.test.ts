@@ -48,6 +48,9 @@ test(
     await adapter.interruptTurn(waiting);
     await ended('interrupted');
 
+    await adapter.interruptTurn(await say('insist'));
+    await ended('interrupted');
+
     await adapter.dispose();
     const again = connect();
     await again.open(opened.providerSessionId);
@@ -57,6 +60,7 @@ test(
       { text: 'Hello there' },
       { text: 'run rm -rf build' },
       { text: 'run something else' },
+      { text: 'insist' },
     ]);
     await expect(connect().open('gone')).rejects.toThrow('no longer available');
   },

@@ -111,7 +111,7 @@ export function createAcpAdapter(
     const whileInTurn =
       (ask: (request: Fields, asking: AcpTurn) => Promise<object>, refusal: object) =>
       async (request: Fields) =>
-        turn ? ask(request, turn.told) : refusal;
+        turn && !turn.isInterrupted ? ask(request, turn.told) : refusal; // it may cross the word to stop
     return startAcpClient(programs, {
       args: settings.args,
       ...(settings.environment && { environment: settings.environment }),
