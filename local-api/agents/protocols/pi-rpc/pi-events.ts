@@ -199,6 +199,7 @@ export function createPiTurn({ turnId, namespace, label }: TurnOptions) {
     interrupt: () => {
       isInterrupted = true;
     },
+    isInterrupted: () => isInterrupted,
     settle,
     event,
   };

@@ -118,27 +118,29 @@ test('an answer for which the model had no room left is told as such', { timeout
   await ended('failed');
 });
 
-/** An extension of Pi whose tool asks the user which file is meant. */
+/** An extension of Pi whose tool asks the user which file is meant, "late" when it has just been stopped. */
 const PICKER = `export default (pi) => pi.registerTool({
-  name: 'pick', label: 'Pick', description: 'Asks', parameters: { type: 'object', properties: {} },
-  async execute(id, input, signal, onUpdate, { ui }) {
+  name: 'pick', label: 'Pick', description: 'Asks', parameters: { type: 'object', properties: { late: {} } },
+  async execute(id, { late }, signal, onUpdate, { ui }) {
+    if (late) await new Promise((resolve) => signal.addEventListener('abort', resolve));
     const files = Array.from({ length: 40 }, (_, index) => 'a folder with a long name/'.repeat(6) + index);
     return { content: [{ type: 'text', text: String(await ui.select('Which file?', files)) }], details: {} };
   },
 })`;
 
 test(
-  'Pi learns what its user has chosen from a long list of much the same',
+  'Pi learns what its user has chosen from a long list of much the same, and is stopped while it asks',
   { timeout: 60_000 },
   async () => {
     const { connect, home } = await startPi(({ messages }) => {
       const { role, content } = messages.at(-1)!;
-      return role === 'tool' ? { text: String(content) } : { tools: [{ name: 'pick', arguments: {} }] };
+      const late = JSON.stringify(content).includes('late');
+      return role === 'tool' ? { text: String(content) } : { tools: [{ name: 'pick', arguments: { late } }] };
     });
     const extensions = path.join(home, '.pi/agent/extensions');
     mkdirSync(extensions, { recursive: true });
     writeFileSync(path.join(extensions, 'pick.ts'), PICKER);
-    const { adapter, display, open, texts, say, ended } = connect();
+    const { adapter, activities, display, open, texts, say, ended } = connect();
     await open();
     await say('Ask me');
     await expect.poll(() => display.get().questions.length, { timeout: 20_000 }).toBe(1);
@@ -146,5 +148,10 @@ test(
     await adapter.resolveQuestion(requestId, [[questions[0]!.options.at(-1)!.label]]);
     await ended();
     expect(texts().at(-1)).toMatch(/\/39$/);
+
+    const turn = await say('Ask me late');
+    await expect.poll(() => activities().at(-1)?.status, { timeout: 20_000 }).toBe('running');
+    await adapter.interruptTurn(turn);
+    await ended('interrupted');
   },
 );

@@ -166,7 +166,8 @@ export function createPiRpcAdapter(
         session?.isOpen() && reply({ type: 'extension_ui_response', id: rpcId, confirmed });
       return void decided.catch(() => false).then(answer);
     }
-    if (!turn?.turnId) return session?.send(cancelDialog(dialog));
+    // It may cross the word to stop.
+    if (!turn?.turnId || turn.isInterrupted()) return session?.send(cancelDialog(dialog));
     const approval = settings.readApproval?.(dialog);
     const event = approval
       ? approvals.ask(rpcId, approval, turn.turnId, turn.toolIdOf(approval.toolCallId))
