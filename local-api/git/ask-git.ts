@@ -1,4 +1,4 @@
-import { execGit } from './git-command.ts';
+import { execGit, execGitBuffer, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 import { createGitCancellation } from './git-failure.ts';
 
 /** For reads in the background. */
@@ -17,6 +17,16 @@ export async function askGit(
     throwIfGitStatusAborted(signal);
     return '';
   }
+}
+
+/** The names of all files of a huge project fit. */
+const MAX_LIST_BYTES = 256 * 1024 * 1024;
+
+/** What git lists with "-z", since names can hold anything else, also space at their ends. Fails when it cannot tell. */
+export async function listWithGit(rootPath: string, args: readonly string[]): Promise<readonly string[]> {
+  const limits = { timeout: GIT_MUTATION_TIMEOUT_MS, maxBytes: MAX_LIST_BYTES };
+  const output = await execGitBuffer(rootPath, args, { ...UNASKED, ...limits });
+  return output.toString().split('\0').filter(Boolean);
 }
 
 export function throwIfGitStatusAborted(signal: AbortSignal | undefined): void {

@@ -1,5 +1,4 @@
-import { execGit } from './git-command.ts';
-import { UNASKED } from './ask-git.ts';
+import { listWithGit } from './ask-git.ts';
 
 /** The message that the user has written, or one that names what is staged. */
 export async function normalizeCommitMessage(rootPath: string, message: unknown): Promise<string> {
@@ -8,10 +7,9 @@ export async function normalizeCommitMessage(rootPath: string, message: unknown)
 }
 
 async function buildDefaultCommitMessage(rootPath: string): Promise<string> {
-  const staged = await execGit(rootPath, ['diff', '--cached', '--name-only', '-z'], UNASKED).catch(
-    () => null,
+  return describeStagedPaths(
+    await listWithGit(rootPath, ['diff', '--cached', '--name-only', '-z']).catch(() => []),
   );
-  return describeStagedPaths(staged?.stdout.split('\0').filter(Boolean) ?? []);
 }
 
 export function describeStagedPaths(paths: readonly string[]): string {

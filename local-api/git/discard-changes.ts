@@ -1,11 +1,10 @@
 import { lstat, rm, rmdir } from 'node:fs/promises';
 import path from 'node:path';
 import { mapWithLimit } from '#shared/map-with-limit.ts';
-import { UNASKED } from './ask-git.ts';
+import { listWithGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { keepDiscarded } from './discarded-changes.ts';
 import { listFilesInTheWay, listFolders } from './files-in-the-way.ts';
-import { execGitBuffer, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
 import { normalizeGitPathList } from './git-paths.ts';
 import { listUntrackedFiles } from './untracked-files.ts';
@@ -66,13 +65,8 @@ async function findPathsOfRepositories(
 }
 
 /** Those that are gone, or something else now. */
-async function listReplacedFiles(rootPath: string): Promise<readonly string[]> {
-  const args = ['diff', '--name-only', '--diff-filter=DT', '--relative', '-z'];
-  const limits = { timeout: GIT_MUTATION_TIMEOUT_MS, maxBytes: 256 * 1024 * 1024 };
-  return (await execGitBuffer(rootPath, args, { ...UNASKED, ...limits }))
-    .toString()
-    .split('\0')
-    .filter(Boolean);
+function listReplacedFiles(rootPath: string): Promise<readonly string[]> {
+  return listWithGit(rootPath, ['diff', '--name-only', '--diff-filter=DT', '--relative', '-z']);
 }
 
 /** What was restored may stand where a new file or its folder was. */

@@ -1,7 +1,7 @@
 import { copyFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { allowMissing } from '../files/allow-missing.ts';
-import { askGit } from './ask-git.ts';
+import { askGit, listWithGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { applyStash, commitTree } from './stash-changes.ts';
 
@@ -33,8 +33,7 @@ export async function keepDiscarded(rootPath: string, { changed, created }: Disc
   try {
     await copyFile(path.join(gitDir, 'index'), indexFile).catch(allowMissing);
     // Conflicts are never discarded, and no tree can hold them.
-    const conflicts = await ask('diff', '--name-only', '--diff-filter=U', '--cached', '-z');
-    const paths = conflicts.split('\0').filter(Boolean);
+    const paths = await listWithGit(rootPath, ['diff', '--name-only', '--diff-filter=U', '--cached', '-z']);
     if (paths.length > 0) await changeGit(topLevel, ['rm', '--quiet', '--cached'], { ...run, paths });
     const staged = await writeTree();
     if (changed === null) await changeGit(rootPath, ['add', '--update', '--', '.'], run);

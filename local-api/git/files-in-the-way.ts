@@ -1,8 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { mapWithLimit } from '#shared/map-with-limit.ts';
-import { askGit, UNASKED } from './ask-git.ts';
-import { execGit, execGitStreaming, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
+import { askGit, listWithGit } from './ask-git.ts';
 
 /** More do not fit into every command line. */
 const MOST_PATHS = 100;
@@ -21,8 +20,7 @@ export async function listFilesInTheWay(
   for (let start = 0; start < places.length; start += MOST_PATHS) {
     const some = places.slice(start, start + MOST_PATHS);
     const args = ['--literal-pathspecs', 'ls-files', '-z', '--others', '--', ...some];
-    const { stdout } = await execGit(rootPath, args, { ...UNASKED, timeout: GIT_MUTATION_TIMEOUT_MS });
-    names.push(...stdout.split('\0').filter(Boolean));
+    names.push(...(await listWithGit(rootPath, args)));
   }
   return names;
 }
@@ -46,10 +44,8 @@ export async function listArriving(topLevel: string, commit: string): Promise<re
   return listNames(topLevel, 'diff', '--diff-filter=A', before, commit);
 }
 
-async function listNames(topLevel: string, ...args: readonly string[]): Promise<readonly string[]> {
-  const all = [...args, '--name-only', '--no-renames', '-z'];
-  const { stdout } = await execGitStreaming(topLevel, all, { ...UNASKED, timeout: GIT_MUTATION_TIMEOUT_MS });
-  return stdout.split('\0').filter(Boolean);
+function listNames(topLevel: string, ...args: readonly string[]): Promise<readonly string[]> {
+  return listWithGit(topLevel, [...args, '--name-only', '--no-renames', '-z']);
 }
 
 export function createInTheWayFailure(names: readonly string[]): Error {

@@ -287,12 +287,12 @@ test('what cannot be stashed is no success, and leaves older entries where they 
 test('new files alone can be stashed, also those that an agent has only announced', async () => {
   git('commit', '--quiet', '--allow-empty', '-m', 'First');
   write('a');
-  write('b');
-  git('add', '--intent-to-add', 'b');
+  write(' b'); // also with space at its end
+  git('add', '--intent-to-add', ' b');
   await stashWorkspaceGitChanges(root);
   expect(status()).toEqual([]);
   git('stash', 'pop', '--quiet');
-  expect([read('a'), read('b')]).toEqual(['a', 'b']);
+  expect([read('a'), read(' b')]).toEqual(['a', ' b']);
 });
 
 test('a stash leaves alone what somebody writes meanwhile, and takes it with the next attempt', async () => {

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { askGit } from './ask-git.ts';
+import { askGit, listWithGit } from './ask-git.ts';
 import { changeGit, findLock } from './change-git.ts';
 import { listArriving, listFilesInTheWay } from './files-in-the-way.ts';
 import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
@@ -85,8 +85,7 @@ async function undoHalfStash(rootPath: string, entry: string): Promise<void> {
 
 /** Git refuses to stash while new files are merely announced with "add --intent-to-add". */
 async function forgetAnnouncedFiles(rootPath: string): Promise<void> {
-  const announced = await askGit(rootPath, ['diff', '--name-only', '--diff-filter=A', '--relative', '-z']);
-  const paths = announced.split('\0').filter(Boolean);
+  const paths = await listWithGit(rootPath, ['diff', '--name-only', '--diff-filter=A', '--relative', '-z']);
   if (paths.length > 0) await changeGit(rootPath, ['reset', '--quiet'], { paths });
 }
 

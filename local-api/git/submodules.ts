@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
-import { UNASKED } from './ask-git.ts';
+import { listWithGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
-import { execGitStreaming, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 
 /**
  * Git leaves submodules at the commits that belong to what was there before. That looks like a change of the user's, and
@@ -27,12 +26,8 @@ export async function withSubmodules<Result>(
 /** Those that are at another commit than the project says. */
 async function listMovedSubmodules(topLevel: string): Promise<readonly string[]> {
   if (!existsSync(path.join(topLevel, '.gitmodules'))) return [];
-  const args = ['diff-files', '-z', '--ignore-submodules=dirty'];
-  const { stdout } = await execGitStreaming(topLevel, args, {
-    ...UNASKED,
-    timeout: GIT_MUTATION_TIMEOUT_MS,
-  });
-  const records = stdout.split('\0'); // ":160000 160000 <id> <id> M", then its path
+  // ":160000 160000 <id> <id> M", then its path
+  const records = await listWithGit(topLevel, ['diff-files', '-z', '--ignore-submodules=dirty']);
   return records.flatMap((record, index) =>
     record.startsWith(':160000 160000 ') ? [records[index + 1]!] : [],
   );

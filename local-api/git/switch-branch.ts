@@ -1,5 +1,5 @@
 import { describeError } from '#shared/describe-error.ts';
-import { askGit } from './ask-git.ts';
+import { askGit, listWithGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { createInTheWayFailure } from './files-in-the-way.ts';
 import { execGit } from './git-command.ts';
@@ -126,6 +126,5 @@ async function switchTo(rootPath: string, name: string, isRemote: boolean): Prom
 
 async function listIgnoredFiles(rootPath: string, names: readonly string[]): Promise<readonly string[]> {
   const args = ['--literal-pathspecs', 'ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--'];
-  const files = names.length > 0 ? await askGit(rootPath, [...args, ...names]) : '';
-  return files.split('\0').filter(Boolean);
+  return names.length > 0 ? listWithGit(rootPath, [...args, ...names]) : [];
 }

@@ -1,7 +1,6 @@
 import { posix } from 'node:path';
 import { isTemporaryName, TEMPORARY_NAME_GLOB } from '../files/temporary-path.ts';
-import { GIT_MUTATION_TIMEOUT_MS, execGitStreaming } from './git-command.ts';
-import { UNASKED } from './ask-git.ts';
+import { listWithGit } from './ask-git.ts';
 
 interface UntrackedFiles {
   readonly files: readonly string[];
@@ -24,13 +23,9 @@ export async function listUntrackedFiles(
   wanted: readonly string[] = [],
 ): Promise<UntrackedFiles> {
   const paths = wanted.length <= MOST_PATHS ? wanted : [];
-  const { stdout, didHitLimit } = await execGitStreaming(
-    rootPath,
-    ['--literal-pathspecs', 'ls-files', '-z', '--others', '--exclude-standard', '--', ...paths],
-    { ...UNASKED, timeout: GIT_MUTATION_TIMEOUT_MS, maxBytes: 256 * 1024 * 1024 },
-  );
-  if (didHitLimit) throw new Error('There are too many new files.');
-  const names = stdout.split('\0').filter((name) => name && !isTemporaryName(posix.basename(name)));
+  const args = ['--literal-pathspecs', 'ls-files', '-z', '--others', '--exclude-standard', '--', ...paths];
+  const listed = await listWithGit(rootPath, args);
+  const names = listed.filter((name) => !isTemporaryName(posix.basename(name)));
   return {
     files: names.filter((name) => !name.endsWith('/')),
     repositories: names.filter((name) => name.endsWith('/')).map((name) => name.slice(0, -1)),

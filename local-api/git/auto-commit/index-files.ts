@@ -1,4 +1,4 @@
-import { UNASKED } from '../ask-git.ts';
+import { listWithGit, UNASKED } from '../ask-git.ts';
 import { parseNameStatus, type ChangedFile } from '../changed-files.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
 
@@ -14,17 +14,7 @@ export async function listStagedFiles(
   return parseNameStatus((await execGit(topLevel, args, options)).stdout);
 }
 
-export async function listCommittedFiles(topLevel: string, commit: string): Promise<readonly string[]> {
-  const args = [
-    'diff-tree',
-    '--root',
-    '--no-commit-id',
-    '--name-only',
-    '--no-renames',
-    '-r',
-    '-z',
-    commit,
-    '--',
-  ];
-  return (await execGit(topLevel, args, UNASKED)).stdout.split('\0').filter(Boolean);
+export function listCommittedFiles(topLevel: string, commit: string): Promise<readonly string[]> {
+  const options = ['--root', '--no-commit-id', '--name-only', '--no-renames', '-r', '-z'];
+  return listWithGit(topLevel, ['diff-tree', ...options, commit, '--']);
 }
