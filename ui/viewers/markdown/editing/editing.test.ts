@@ -1,5 +1,5 @@
 import { EditorState, type TransactionSpec } from '@codemirror/state';
-import type { Command, EditorView } from '@codemirror/view';
+import type { EditorView } from '@codemirror/view';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { getMarkdownMovableBlockGroup } from '../block-tools/movable-blocks.ts';
 import { buildMarkdownBlockMoveTransaction, moveMarkdownBlock } from '../block-tools/move-block.ts';
@@ -42,7 +42,7 @@ function press(text: string, ...keys: readonly string[]): string {
     const name = isShift ? key.slice(6) : key;
     const commands = markdownEditingKeymap
       .filter((binding) => binding.key === name)
-      .map(({ run, shift }) => (isShift ? shift : run) as Command);
+      .flatMap(({ run, shift }) => (isShift ? shift : run) ?? []);
     const view = {
       get state() {
         return state;
@@ -73,6 +73,7 @@ test.each([
   ['9. a|', ['Enter'], '9. a\n10. |'],
   ['  - [x] done|', ['Enter'], '  - [x] done\n  - [ ] |'],
   ['- a **b|c** d', ['Enter'], '- a **b**\n- **|c** d'],
+  ['a **b\n|c** d', ['Enter'], 'a **b**\n\n**|c** d'],
   ['# [a|b](c)', ['Enter'], '# [a](c)\n[|b](c)'],
   ['- **_a|_**', ['Enter'], '- **_a_**\n- |'],
   ['> 1. ab|cd', ['Shift-Enter'], '> 1. ab\n>    |cd'],

@@ -1,4 +1,3 @@
-import { syntaxTree } from '@codemirror/language';
 import { EditorSelection, type EditorState, type Line } from '@codemirror/state';
 import { Direction, type Command, type KeyBinding } from '@codemirror/view';
 import { getMarkdownMovableBlockGroup } from '../block-tools/movable-blocks.ts';
@@ -8,12 +7,7 @@ import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
 import { markdownProjectionField } from '../live-preview/projection.ts';
 import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
-import {
-  getCollapsedMarkerDeletionUnit,
-  getExpandableInlineAtomAtSelection,
-  getMarkdownPlansInRange,
-} from '../plans/plans-in-range.ts';
-import { closestNode } from '../syntax/closest-node.ts';
+import { getCollapsedMarkerDeletionUnit, getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
 import {
   indentMarkdownListItem,
   outdentMarkdownListItem,
@@ -22,122 +16,12 @@ import {
   toggleMarkdownQuote,
 } from './block-commands.ts';
 import { toggleMarkdownFormat, wrapMarkdownLink } from './inline-formats.ts';
-import { getNextMarker, readListPrefix, readQuotePrefix, type ListPrefix } from './line-shapes.ts';
-import { withOrderedNumbers } from './renumber-lists.ts';
-import { leaveFormatAtEdge, readSplitMarks } from './split-formats.ts';
+import { newLineKeys } from './new-lines.ts';
 import { deleteSeenWord, moveBySeenWord } from './seen-words.ts';
 
 /** Otherwise all marks are seen, and are letters like any others. */
 function isDrawn(state: EditorState): boolean {
   return state.field(markdownProjectionField, false) !== undefined;
-}
-
-/** The lines of a quote are one text, and its formats go on. */
-const NO_MARKS = { closing: '', opening: '' };
-
-/** Goes on with the list or the quote; in an empty item it ends it. */
-const continueBlock: Command = (view) => {
-  const { state } = view;
-  const { main, ranges } = state.selection;
-  if (state.readOnly || ranges.length > 1) return false;
-  const atom = isDrawn(state) ? getExpandableInlineAtomAtSelection(state, main.from, main.to) : null;
-  if (atom) {
-    const source = { ...atom.sourceRange, presentation: 'inline' } as const;
-    view.dispatch({
-      effects: markdownRevealedSourceEffect.of(source),
-      selection: { anchor: Math.min(source.to, source.from + 2) },
-    });
-    return true;
-  }
-  if (!main.empty || isInCode(state, main.head)) return false;
-
-  const line = state.doc.lineAt(main.head);
-  if (isDrawn(state) && isBeforeHeading(state, main.head)) {
-    view.dispatch({ changes: { from: line.from, insert: '\n' }, scrollIntoView: true, userEvent: 'input' });
-    return true;
-  }
-  const quote = readQuotePrefix(line.text);
-  const item = readItem(state, line, quote.length);
-  const prefix = quote + (item?.text ?? '');
-  const isHeading = /^ {0,3}#{1,6}\s/.test(line.text);
-  if ((prefix === '' && !isHeading) || main.head < line.from + prefix.length) return false;
-  if (line.text.slice(prefix.length).trim() === '') {
-    // The item goes, the quote around it stays for one more key.
-    const kept = item ? quote : '';
-    const insert = isBelowParagraph(state, line) ? `${kept.trimEnd()}\n${kept}` : kept;
-    view.dispatch({
-      changes: { from: line.from, to: line.to, insert },
-      selection: { anchor: line.from + insert.length },
-      scrollIntoView: true,
-      userEvent: 'input',
-    });
-    return true;
-  }
-  if (item && item.checkbox !== '' && main.head === line.from + prefix.length) {
-    // The text keeps its tick.
-    const { indentation, marker } = item;
-    const insert = `${indentation}${marker} [ ] \n${quote}`;
-    const changes = { from: line.from + quote.length, insert };
-    const selection = { anchor: main.head + insert.length };
-    view.dispatch(
-      withOrderedNumbers(state, { changes, selection, scrollIntoView: true, userEvent: 'input' }),
-    );
-    return true;
-  }
-  const next = item
-    ? `${item.indentation}${getNextMarker(item.marker)} ${item.checkbox === '' ? '' : '[ ] '}`
-    : '';
-  const { closing, opening } = item || isHeading ? readSplitMarks(state, main.head) : NO_MARKS;
-  const insert = `${closing}\n${quote}${next}${opening}`;
-  const edit = {
-    changes: { from: main.head, insert },
-    selection: { anchor: main.head + insert.length },
-    scrollIntoView: true,
-    userEvent: 'input',
-  };
-  view.dispatch(item ? withOrderedNumbers(state, edit) : edit);
-  return true;
-};
-
-/** Begins a line that stands below the text, in the same item and quote. */
-const breakLine: Command = ({ state, dispatch }) => {
-  const { main, ranges } = state.selection;
-  if (state.readOnly || ranges.length > 1 || isInCode(state, main.from)) return false;
-  const line = state.doc.lineAt(main.from);
-  const quote = readQuotePrefix(line.text);
-  const item = readItem(state, line, quote.length);
-  const textFrom = line.from + quote.length + (item?.text.length ?? 0);
-  if (textFrom === line.from || main.from < textFrom) return false;
-  const space = item ? ' '.repeat(item.indentation.length + item.marker.length + 1) : '';
-  const edit = state.replaceSelection(`\n${quote}${space}`);
-  dispatch(state.update(edit, { scrollIntoView: true, userEvent: 'input' }));
-  return true;
-};
-
-/** What is written directly below a paragraph is a part of it, also when that stands in a list or a quote. */
-function isBelowParagraph(state: EditorState, line: Line): boolean {
-  if (line.number === 1) return false;
-  const inner = syntaxTree(state).resolveInner(line.from - 1, -1);
-  return closestNode(inner, ({ name }) => name === 'Paragraph' || name === 'Task') !== null;
-}
-
-/** Between the hidden marks of a heading and its text. */
-function isBeforeHeading(state: EditorState, caret: number): boolean {
-  const line = state.doc.lineAt(caret);
-  if (caret === line.to) return false;
-  return getMarkdownPlansInRange(state, line.from, line.to).some(
-    ({ element }) =>
-      element.kind === 'heading' &&
-      element.markerRanges.some(({ from, to }) => from === line.from && to === caret),
-  );
-}
-
-/** A line with text may only look like an item, such as `2024. A good year` within a paragraph, or `* * *`. */
-function readItem(state: EditorState, line: Line, offset: number): ListPrefix | null {
-  const item = readListPrefix(line.text.slice(offset));
-  if (!item || line.text.slice(offset + item.text.length).trim() === '') return item;
-  const mark = syntaxTree(state).resolveInner(line.from + offset + item.indentation.length, 1);
-  return mark.name === 'ListMark' ? item : null;
 }
 
 /** What is hidden goes as a whole: the marks of a heading, the box of a task, the stars behind bold text. */
@@ -279,14 +163,6 @@ const moveWholeBlock =
     return true;
   };
 
-function isInCode(state: EditorState, position: number): boolean {
-  const inner = syntaxTree(state).resolveInner(position, -1);
-  return (
-    closestNode(inner, ({ name }) => /^(?:FencedCode|CodeBlock|HTMLBlock|HTMLFlow|MathBlock)$/.test(name)) !==
-    null
-  );
-}
-
 /** A key that formats never does anything else, such as opening the page's own bookmarks. */
 const format = (key: string, run: Command): KeyBinding => ({ key, run, preventDefault: true });
 
@@ -307,8 +183,7 @@ export const markdownEditingKeymap: readonly KeyBinding[] = [
   { key: 'Delete', run: deleteMarker('forward') },
   { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteSeenWord('backward') },
   { key: 'Mod-Delete', mac: 'Alt-Delete', run: deleteSeenWord('forward') },
-  { key: 'Enter', run: leaveFormatAtEdge, shift: leaveFormatAtEdge },
-  { key: 'Enter', run: continueBlock, shift: breakLine },
+  ...newLineKeys,
   { key: 'Home', run: moveToTextStart(false), shift: moveToTextStart(true) },
   { mac: 'Cmd-ArrowLeft', run: moveToTextStart(false), shift: moveToTextStart(true) },
   { key: 'ArrowUp', run: moveToEmptyLine(-1, false), shift: moveToEmptyLine(-1, true) },
