@@ -403,7 +403,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     const isCompaction = draft.text.trim() === `/${COMPACT}` && snapshot?.capabilities.compaction;
     if (isCompaction) {
       remember();
-      return compact(draft);
+      return compact();
     }
     const delivered = delivery.deliver(draft, (commandId) => hand(commandId, draft, steeredTurnId));
     if (snapshot) keepSent(snapshot);
@@ -425,9 +425,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
     return state.failure?.code === 'HOST_DELIVERY_UNKNOWN' && isReceived(commandId);
   }
 
-  async function compact(draft: PromptDraft): Promise<void> {
-    const isDone = await attempt(async () => answerOf(await desktop.compactAgentSession(wholeSession())));
-    if (!isDone) setDraft(joinDrafts(draft, state.draft));
+  async function compact(): Promise<void> {
+    await attempt(async () => answerOf(await desktop.compactAgentSession(wholeSession())));
   }
 
   return Object.freeze({
@@ -469,7 +468,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
       if (isBack) setDraft(joinDrafts(delivery.takeBack(prompt), state.draft));
     },
     /** Makes room by having the agent summarise what was said. */
-    compact: () => compact(EMPTY_DRAFT),
+    compact,
     /** Ends the agent. What was said stays to be read. */
     async end() {
       if (await attempt(() => endSession())) lose(null);
