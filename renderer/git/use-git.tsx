@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
+import { createKeptEntries } from '#ui/core/kept-entries.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import { useMadeFor } from '#ui/kit/hooks/use-made-for.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
@@ -106,17 +107,8 @@ export function useGit({ desktop, workspace, sidebar, onOpenDocument }: GitOptio
 
 const NOTHING_CHANGES = () => () => {};
 
-/** Of the commit that was not made yet, for every folder: it outlives the window. */
-const MESSAGE_PREFIX = 'marrovek.commit-message:';
-
-function keepMessage(rootPath: string, message: string): void {
-  try {
-    if (message === '') localStorage.removeItem(MESSAGE_PREFIX + rootPath);
-    else localStorage.setItem(MESSAGE_PREFIX + rootPath, message);
-  } catch {
-    // too much to be kept: who writes it must not notice
-  }
-}
+/** Of commits that were not made yet, by folder. */
+const messages = createKeptEntries<string>('marrovek.commit-messages', 50);
 
 function useGitFeature(
   desktop: DesktopBridge,
@@ -131,7 +123,7 @@ function useGitFeature(
       createGitFeature({
         rootPath,
         port,
-        message: localStorage.getItem(MESSAGE_PREFIX + rootPath) ?? '',
+        message: messages.get(rootPath) ?? '',
         documents: findFolderDocuments(getWorkbenchStorageIdentity(workspaceId), folderUri),
         author: {
           get: () => (commitAuthor.get().authorEmail ? commitAuthor.get() : null),
@@ -146,7 +138,7 @@ function useGitFeature(
     let kept = getState().message;
     const stopKeeping = subscribe(() => {
       const { message } = getState();
-      if (message !== kept) keepMessage(rootPath, message);
+      if (message !== kept) messages.keep(rootPath, message || undefined);
       kept = message;
     });
     const stop = git.start();

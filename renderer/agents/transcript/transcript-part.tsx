@@ -62,6 +62,7 @@ function UserMessage({ part }: { readonly part: AgentPrompt }): ReactNode {
   const isMentioned = (id: string) => promptMentions.some(({ referenceId }) => referenceId === id);
   const beside = references.filter(({ id }) => !isMentioned(id));
   const isWaiting = deliveryStatus === 'queued';
+  const rewrite = isWaiting ? takeBack : part.turnId === null ? null : askAgain;
   const isLost = deliveryStatus === 'rejected' || deliveryStatus === 'cancelled';
   return (
     <article
@@ -69,18 +70,11 @@ function UserMessage({ part }: { readonly part: AgentPrompt }): ReactNode {
       aria-label={t('agent.message.you')}
       data-delivery={deliveryStatus}
     >
-      {askAgain && part.turnId !== null && (
+      {rewrite && (
         <IconButton
-          label={t('agent.message.askAgain')}
+          label={t(isWaiting ? 'agent.message.takeBack' : 'agent.message.askAgain')}
           icon={<Pencil size={14} strokeWidth={1.75} aria-hidden />}
-          onClick={() => askAgain(part)}
-        />
-      )}
-      {isWaiting && (
-        <IconButton
-          label={t('agent.message.takeBack')}
-          icon={<Pencil size={14} strokeWidth={1.75} aria-hidden />}
-          onClick={() => takeBack(part)}
+          onClick={() => rewrite(part)}
         />
       )}
       {isWaiting && (

@@ -1,5 +1,6 @@
 import type { Extension, TransactionSpec } from '@codemirror/state';
 import { EditorView, ViewPlugin } from '@codemirror/view';
+import { createKeptEntries } from '../../core/kept-entries.ts';
 
 /** Where somebody was in a text, for the next start of the application. */
 interface TextPlace {
@@ -9,13 +10,12 @@ interface TextPlace {
   readonly caret: number;
 }
 
-const KEY = 'marrovek.text-places';
-const MOST_PLACES = 200;
+const places = createKeptEntries<TextPlace>('marrovek.text-places', 200);
 const QUIET_MS = 300;
 
 /** The step that leads there. */
 export function recallTextPlace(resource: string, textLength: number): TransactionSpec | null {
-  const place = readPlaces()[resource];
+  const place = places.get(resource);
   if (!place || ![place.top, place.offset, place.caret].every(Number.isFinite)) return null;
   const clamp = (position: number) => Math.max(0, Math.min(position, textLength));
   return {
@@ -31,7 +31,7 @@ export function rememberTextPlace(document: { readonly path: string }): Extensio
       let timer: ReturnType<typeof setTimeout> | undefined;
       const write = (): void => {
         clearTimeout(timer);
-        if (timer !== undefined && view.dom.isConnected) writePlace(document.path, readPlace(view));
+        if (timer !== undefined && view.dom.isConnected) places.keep(document.path, readPlace(view));
         timer = undefined;
       };
       addEventListener('pagehide', write); // the window closes
@@ -63,22 +63,4 @@ function readPlace(view: EditorView): TextPlace {
   const edge = view.scrollDOM.getBoundingClientRect().top - view.documentTop;
   const line = view.lineBlockAtHeight(edge);
   return { top: line.from, offset: line.top - edge, caret: view.state.selection.main.head };
-}
-
-function readPlaces(): Partial<Record<string, TextPlace>> {
-  try {
-    return (JSON.parse(localStorage.getItem(KEY) ?? '{}') as Record<string, TextPlace> | null) ?? {};
-  } catch {
-    return {};
-  }
-}
-
-function writePlace(resource: string, place: TextPlace): void {
-  const { [resource]: _, ...others } = readPlaces();
-  const newest = [...Object.entries(others), [resource, place] as const].slice(-MOST_PLACES);
-  try {
-    localStorage.setItem(KEY, JSON.stringify(Object.fromEntries(newest)));
-  } catch {
-    // Storage is full: the text opens at its beginning.
-  }
 }

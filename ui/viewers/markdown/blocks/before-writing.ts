@@ -4,6 +4,11 @@ import { EditorView } from '@codemirror/view';
 /** Of an input method only the code is known before it writes. */
 const COMPOSING_KEY = 229;
 
+/** With Alt it may open a menu of the window. */
+export function isWritingKey({ key, keyCode, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return keyCode === COMPOSING_KEY || (key.length === 1 && !ctrlKey && !metaKey && !altKey);
+}
+
 /**
  * Prepares the text for a letter that is about to be written, whether it comes from a key, an input method or a list of signs.
  * Later would be too late: the browser puts it where it sees the caret.
@@ -12,10 +17,9 @@ const COMPOSING_KEY = 229;
  */
 export function beforeWriting(prepare: (view: EditorView, letter?: string) => boolean): Extension {
   return EditorView.domEventHandlers({
-    keydown({ key, ctrlKey, metaKey, altKey, keyCode }, view) {
-      // With Alt it may open a menu of the window.
-      const isCharacter = key.length === 1 && !ctrlKey && !metaKey && !altKey;
-      if (isCharacter || keyCode === COMPOSING_KEY) prepare(view, isCharacter ? key : undefined);
+    keydown(event, view) {
+      const { key } = event;
+      if (isWritingKey(event)) prepare(view, key.length === 1 ? key : undefined);
       return false;
     },
     beforeinput({ inputType, data }, view) {

@@ -1,10 +1,8 @@
 import type { EditorView } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
+import { isWritingKey } from './before-writing.ts';
 import { getHistoryStep } from './block-field.ts';
-
-/** Of an input method only the code is known before it writes. */
-const COMPOSING_KEY = 229;
 
 /** As far as a hand moves in a click. */
 const MAX_MOVEMENT = 4;
@@ -65,13 +63,14 @@ export function listenToDrawing({
   }
 
   /** The browser gives the text what it does with the key: there the caret or the selection is by then. */
-  function passOn({ key, keyCode, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
-    const isMod = ctrlKey || metaKey;
+  function passOn(event: KeyboardEvent): void {
+    const { key, keyCode } = event;
+    const isMod = event.ctrlKey || event.metaKey;
     const range = getRange();
     if (range && isMod && /^[cx]$/i.test(key)) {
       view.dispatch({ selection: { anchor: range.from, head: range.to } });
       view.focus();
-    } else if (isMod ? /^v$/i.test(key) : keyCode === COMPOSING_KEY || (key.length === 1 && !altKey)) {
+    } else if (isMod ? /^v$/i.test(key) : isWritingKey(event)) {
       leave('to');
       // It makes room beside a block before an input method begins.
       if (!isMod) view.contentDOM.dispatchEvent(new KeyboardEvent('keydown', { key, keyCode }));

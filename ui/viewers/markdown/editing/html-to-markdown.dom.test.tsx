@@ -10,6 +10,10 @@ test.each([
   ['<blockquote><p>a</p><p>b</p></blockquote>', '> a\n>\n> b'],
   ['<pre><code class="language-js">a\n  b</code></pre>', '```js\na\n  b\n```'],
   ['<p>x</p><table><tr><td>a<td>b|c</table>', 'x\n\n| a | b\\|c |\n| --- | --- |'],
+  [
+    '<table><tr><td colspan=2>a<td>b<tr><td>c<td>d<td>e</table>',
+    '| a |  | b |\n| --- | --- | --- |\n| c | d | e |',
+  ],
   ['<img src="https://a.b/c.png" alt="d"><img src="data:,">', '![d](https://a.b/c.png)'],
   // what only looks like markdown
   ['<p>1. 2 * 3 *x* _y_ a_b</p>', '1\\. 2 * 3 \\*x\\* \\_y\\_ a_b'],

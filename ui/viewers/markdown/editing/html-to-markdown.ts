@@ -1,3 +1,5 @@
+import { layOutCells } from './html-table.ts';
+
 /*
  * What other programs show, written as markdown: its words with their formats, links and pictures, and its headings, lists,
  * quotes, tables and code. Colours and sizes stay behind.
@@ -128,9 +130,10 @@ function writeCode(element: Element): string {
 
 /** One that only lays out a page is none. */
 function writeTable(table: HTMLTableElement): readonly Block[] {
-  const rows = Array.from(table.rows, ({ cells }) => [...cells]).filter((cells) => cells.length > 0);
+  const rows = layOutCells(table).filter((cells) => cells.length > 0);
   const columns = Math.max(0, ...rows.map((cells) => cells.length));
-  if (columns < 2 || table.querySelector('table')) return rows.flat().flatMap(writeBlocks);
+  if (columns < 2 || table.querySelector('table'))
+    return rows.flat().flatMap((cell) => (cell ? writeBlocks(cell) : []));
   const lines = rows.map((cells) => {
     const texts = Array.from({ length: columns }, (_, column) => {
       const cell = cells[column];
@@ -221,7 +224,7 @@ function escapeMarks(text: string): string {
 
 function writeAddress(address: string): string {
   return address
-    .replace(/[\s()<>]/g, encodeURIComponent)
+    .replace(/[\s<>]/g, encodeURIComponent)
     .replaceAll('(', '%28')
     .replaceAll(')', '%29');
 }

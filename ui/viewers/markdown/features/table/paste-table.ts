@@ -1,5 +1,5 @@
 import { EditorView } from '@codemirror/view';
-import { MAX_COLUMNS } from './read-table.ts';
+import { layOutCells } from '../../editing/html-table.ts';
 import { serializeMarkdownTable } from './table-text.ts';
 
 /** The cells of a table that is all there is in the clipboard, as spreadsheets put it there; null for all else. */
@@ -10,28 +10,10 @@ export function readPastedTable(data: DataTransfer | null): readonly (readonly s
   for (const style of body.querySelectorAll('style')) style.remove();
   const table = body.querySelector('table')!;
   for (const line of table.querySelectorAll('br, :is(p, div, li) + :is(p, div, li)')) line.before('<br>');
-  const rows = readCells(table);
+  const rows = layOutCells(table).map((line) => line.map((cell) => readText(cell?.textContent ?? '')));
   const isAll = withoutSpace(body) === withoutSpace(table);
   const isOneCell = rows.length <= 1 && (rows[0]?.length ?? 0) <= 1;
   return isAll && !isOneCell ? rows : null;
-}
-
-/** A merged cell is followed by empty ones, so that the others stay in their columns. */
-function readCells({ rows }: HTMLTableElement): readonly (readonly string[])[] {
-  const texts = Array.from(rows, (): string[] => []);
-  for (const [top, row] of [...rows].entries()) {
-    for (const { textContent, colSpan, rowSpan } of row.cells) {
-      const line = texts[top]!;
-      const free = line.findIndex((text) => text === undefined);
-      const left = free < 0 ? line.length : free;
-      for (const covered of texts.slice(top, top + rowSpan)) {
-        for (let column = left; column < left + Math.min(colSpan, MAX_COLUMNS); column += 1)
-          covered[column] = '';
-      }
-      line[left] = readText(textContent);
-    }
-  }
-  return texts.map((line) => Array.from(line, (text) => text ?? ''));
 }
 
 function readText(text: string): string {

@@ -5,7 +5,7 @@ import { countTableCells, readAlignment, readTableCells } from './table-text.ts'
 
 const MAX_LENGTH = 4 * 1024 * 1024;
 const MAX_ROW_LENGTH = 64 * 1024;
-export const MAX_COLUMNS = 64;
+const MAX_COLUMNS = 64;
 
 /** The parser keeps its trees of all that has not changed, wherever it moves. */
 const known = new WeakMap<Tree, MarkdownTable | null>();
