@@ -346,11 +346,10 @@ test.each([
   await type('x');
   await compose('漢', 'か');
   expect(editor.text).toBe(after);
-  undo(editor.view);
-  undo(editor.view);
+  undoTo(editor.view, before.replace('‸', ''));
   await compose('x漢', 'か', 'かn');
   expect(editor.text).toBe(after);
-  undo(editor.view);
+  undoTo(editor.view, before.replace('‸', ''));
   expect(editor.text).toBe(before);
 });
 
