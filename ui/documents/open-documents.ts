@@ -81,7 +81,8 @@ export function endOpenDocuments(ending: readonly OpenDocument[]): void {
 function leaveSight(left: OpenDocument): void {
   if (!documents.delete(left)) return; // it has ended before its view has left
   documents.add(left);
-  letGoOfOldDocuments();
+  clearTimeout(lookAgain);
+  lookAgain = setTimeout(letGoOfOldDocuments); // what takes its place may still count as out of sight
 }
 
 function letGoOfOldDocuments(): void {

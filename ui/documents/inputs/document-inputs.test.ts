@@ -164,9 +164,11 @@ test('of the documents out of sight, the oldest are let go in the end, but none 
   await settled();
   documents[1]!.document.edit()!.session.reportRevision({ revision: 'typed', origin: 'local-edit' });
   for (const { leave } of documents) leave();
+  documents[0]!.document.input.subscribe(() => {}); // the user goes back to the oldest one
+  await settled();
   const open = getOpenDocuments();
   const closed = documents.filter(({ document }) => !open.includes(document));
-  expect(closed.map(({ document }) => document.path)).toEqual(['0.txt', '2.txt', '10.txt', '11.txt']);
+  expect(closed.map(({ document }) => document.path)).toEqual(['2.txt', '10.txt', '11.txt']);
 });
 
 test('a document that was let go comes back with its undo steps, unless its file has changed', async () => {
