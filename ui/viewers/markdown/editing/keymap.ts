@@ -5,7 +5,7 @@ import { moveMarkdownBlock } from '../block-tools/move-block.ts';
 import { findDrawnBlock } from '../blocks/block-edges.ts';
 import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
-import { markdownProjectionField } from '../live-preview/projection.ts';
+import { isMarkdownDrawn } from '../live-preview/projection.ts';
 import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
 import { getCollapsedMarkerDeletionUnit, getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
 import {
@@ -19,18 +19,14 @@ import { toggleMarkdownFormat, wrapMarkdownLink } from './inline-formats.ts';
 import { newLineKeys } from './new-lines.ts';
 import { deleteSeenWord, moveBySeenWord } from './seen-words.ts';
 
-/** Otherwise all marks are seen, and are letters like any others. */
-function isDrawn(state: EditorState): boolean {
-  return state.field(markdownProjectionField, false) !== undefined;
-}
-
 /** What is hidden goes as a whole: the marks of a heading, the box of a task, the stars behind bold text. */
 function deleteMarker(direction: 'backward' | 'forward'): Command {
   return ({ state, dispatch }) => {
     const { main, ranges } = state.selection;
     const line = state.doc.lineAt(main.head);
     const isTypingMarker = getMarkdownReveal(state).line?.from === line.from;
-    if (!isDrawn(state) || state.readOnly || ranges.length > 1 || !main.empty || isTypingMarker) return false;
+    if (!isMarkdownDrawn(state) || state.readOnly || ranges.length > 1 || !main.empty || isTypingMarker)
+      return false;
     const block = direction === 'backward' ? getBlockMarkerBefore(state, main.head) : null;
     const unit = block ?? getCollapsedMarkerDeletionUnit(state, main.head, direction);
     if (!unit) return false;
@@ -70,7 +66,8 @@ const moveToTextStart =
     const { main, ranges } = state.selection;
     const line = state.doc.lineAt(main.head);
     const start = getTextStart(state, line);
-    if (!isDrawn(state) || ranges.length > 1 || start === line.from || start === main.head) return false;
+    if (!isMarkdownDrawn(state) || ranges.length > 1 || start === line.from || start === main.head)
+      return false;
     if (view.moveToLineBoundary(main, false).head > start) return false; // a later row of the line
     const selection = { anchor: isSelecting ? main.anchor : start, head: start };
     view.dispatch({ selection, scrollIntoView: true });

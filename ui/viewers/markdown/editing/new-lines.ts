@@ -2,7 +2,7 @@ import { syntaxTree } from '@codemirror/language';
 import type { EditorState, Line, TransactionSpec } from '@codemirror/state';
 import type { Command, KeyBinding } from '@codemirror/view';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
-import { markdownProjectionField } from '../live-preview/projection.ts';
+import { isMarkdownDrawn } from '../live-preview/projection.ts';
 import { getExpandableInlineAtomAtSelection, getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
 import { closestNode } from '../syntax/closest-node.ts';
 import { getNextMarker, readListPrefix, readQuotePrefix, type ListPrefix } from './line-shapes.ts';
@@ -12,8 +12,7 @@ import { leaveFormatAtEdge, readSplitMarks } from './split-formats.ts';
 /** A picture or a line break that is selected shows its source. */
 const openAtom: Command = ({ state, dispatch }) => {
   const { main, ranges } = state.selection;
-  const isDrawn = state.field(markdownProjectionField, false) !== undefined;
-  if (!isDrawn || state.readOnly || ranges.length > 1) return false;
+  if (!isMarkdownDrawn(state) || state.readOnly || ranges.length > 1) return false;
   const atom = getExpandableInlineAtomAtSelection(state, main.from, main.to);
   if (!atom) return false;
   const source = { ...atom.sourceRange, presentation: 'inline' } as const;
@@ -54,9 +53,8 @@ function atCaret(write: (state: EditorState, place: Place) => TransactionSpec | 
 
 /** At the beginning of a heading, the line comes above it. */
 const moveHeadingDown = atCaret((state, { caret, line }) => {
-  const isDrawn = state.field(markdownProjectionField, false) !== undefined;
   const isBefore =
-    isDrawn &&
+    isMarkdownDrawn(state) &&
     caret < line.to &&
     getMarkdownPlansInRange(state, line.from, line.to).some(
       ({ element }) =>

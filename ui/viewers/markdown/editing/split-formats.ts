@@ -1,16 +1,16 @@
 import type { EditorState } from '@codemirror/state';
 import type { Command } from '@codemirror/view';
 import type { InlineMarkPlan } from '../contract/plans.ts';
-import { markdownProjectionField } from '../live-preview/projection.ts';
+import { isMarkdownDrawn } from '../live-preview/projection.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
 
 /** From the inside out. */
 function getFormatsAround(state: EditorState, caret: number): readonly InlineMarkPlan[] {
-  const isDrawn = state.field(markdownProjectionField, false) !== undefined; // else marks are letters like any others
+  if (!isMarkdownDrawn(state)) return [];
   return getMarkdownPlansInRange(state, caret, caret)
     .map(({ plan }) => plan)
     .filter((plan) => plan.presentation === 'inlineMark')
-    .filter(({ sourceRange: { from, to } }) => isDrawn && from < caret && caret < to)
+    .filter(({ sourceRange: { from, to } }) => from < caret && caret < to)
     .toReversed();
 }
 

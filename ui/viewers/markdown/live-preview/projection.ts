@@ -239,3 +239,8 @@ function hasOtherContext(before: EditorState, after: EditorState): boolean {
     (facet) => before.facet<unknown>(facet) !== after.facet<unknown>(facet),
   );
 }
+
+/** Otherwise all marks are seen, and are letters like any others. */
+export function isMarkdownDrawn(state: EditorState): boolean {
+  return state.field(markdownProjectionField, false) !== undefined;
+}
