@@ -1,11 +1,17 @@
+import { randomUUID } from 'node:crypto';
 import { AGENT_APPROVAL_DECISIONS, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { Fields } from '#shared/fields.ts';
 
-/** What an agent has asked and waits for, by the names that the answers give. */
+/** What an agent has asked and waits for. */
 export function createOpenRequests<Request>(label: string) {
   const open = new Map<string, Request>();
   return {
-    add: (requestId: string, request: Request) => void open.set(requestId, request),
+    /** Answers the name by which the answer calls it. */
+    add(request: Request): string {
+      const requestId = randomUUID();
+      open.set(requestId, request);
+      return requestId;
+    },
     /** Each is answered once. */
     take(requestId: string): Request {
       const request = open.get(requestId);

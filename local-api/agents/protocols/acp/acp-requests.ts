@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { AgentErrorResponse } from '../../transports/agent-connection.ts';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
@@ -46,9 +45,8 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
     const isTitleAll = Object.keys(input).length === 0;
     const asked = { tool: title, input, ...(kind === 'file-change' && { changedPath: paths.join('\n') }) };
     if (allowed.has(asked)) return answerWith(chooseOption(options, 'acceptForSession'));
-    const requestId = randomUUID();
     const answer = Promise.withResolvers<AgentApprovalDecision | null>();
-    approvals.add(requestId, answer.resolve);
+    const requestId = approvals.add(answer.resolve);
     const fits = (decision: AgentApprovalDecision) =>
       FITTING[decision].some((each) => offered.includes(each));
     // A title may say anything: it counts as the command only where there is nothing else.
@@ -78,9 +76,8 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
 
   /** Not the agent asks: it would run these as soon as it works. */
   async function askForPlugIns(plugIns: readonly string[], turn: Pick<AcpTurn, 'event'>): Promise<boolean> {
-    const requestId = randomUUID();
     const answer = Promise.withResolvers<AgentApprovalDecision | null>();
-    approvals.add(requestId, answer.resolve);
+    const requestId = approvals.add(answer.resolve);
     const command = plugIns.join('\n');
     const availableDecisions = ['accept', 'decline', 'cancel'] as const;
     const approval = { requestId, kind: 'plug-ins', title: '', command, availableDecisions } as const;
@@ -94,9 +91,8 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
     turn: Pick<AcpTurn, 'event' | 'receive' | 'callOf'>,
   ): Promise<object> {
     const asked = recordsOf(request['questions']).slice(0, 16);
-    const requestId = randomUUID();
     const answer = Promise.withResolvers<readonly (readonly string[])[] | null>();
-    questions.add(requestId, answer.resolve);
+    const requestId = questions.add(answer.resolve);
     const item = request['toolCallId'];
     const payload = { requestId, questions: asked.map(questionOf) };
     onEvent(turn.event('question.requested', payload, isOpaqueId(item) ? item : null));

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
@@ -34,8 +33,7 @@ export function createPiApprovals(label: string, send: (record: object) => void)
       reply(rpcId, true);
       return null;
     }
-    const requestId = randomUUID();
-    open.add(requestId, { rpcId, call });
+    const requestId = open.add({ rpcId, call });
     const approval = {
       requestId,
       kind,

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import type { Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
@@ -33,11 +32,10 @@ export function createPiDialogs(label: string, send: (record: object) => void) {
 
   return {
     ask(request: Fields, turnId: string): AgentEvent {
-      const requestId = randomUUID();
       const options = (Array.isArray(request['options']) ? request['options'] : []).filter(
         (option): option is string => typeof option === 'string' && option.trim() !== '',
       );
-      open.add(requestId, { rpcId: String(request['id']), method: request['method'], options });
+      const requestId = open.add({ rpcId: String(request['id']), method: request['method'], options });
       const questions = [questionOf(request, options, label)];
       return eventsOfTurn(turnId)('question.requested', { requestId, questions });
     },

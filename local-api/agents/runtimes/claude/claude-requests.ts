@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
@@ -57,9 +56,8 @@ export function createClaudeRequests(send: (record: object) => void, onEvent: (e
     const turn = turnOf();
     const item = request['tool_use_id'];
     const itemId = isOpaqueId(item) ? item : null;
-    const requestId = randomUUID();
     const asked = claudeServerRequest(request);
-    open.add(requestId, { nativeId, request, turn, call, ...(asked && { asked }) });
+    const requestId = open.add({ nativeId, request, turn, call, ...(asked && { asked }) });
     if (asked) return onEvent(tellServerRequest(requestId, asked, turn.event));
     if (toolName === 'AskUserQuestion') {
       const questions = questionsOf(input).map(questionPayload);

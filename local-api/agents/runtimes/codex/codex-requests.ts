@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { AGENT_APPROVAL_DECISIONS, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
@@ -66,9 +65,8 @@ export function createCodexRequests(
     if (call && allowed.has(call)) return reply(nativeId, ACCEPTED);
     const turnId = turnOf();
     const itemId = isOpaqueId(params['itemId']) ? params['itemId'] : null;
-    const requestId = randomUUID();
     const event = eventsOfTurn(turnId);
-    open.add(requestId, { nativeId, method, params, turnId });
+    const requestId = open.add({ nativeId, method, params, turnId });
     if (method === QUESTION) {
       const questions = questionsOf(params).map(questionOf);
       return onEvent(event('question.requested', { requestId, questions }, itemId));
