@@ -92,6 +92,7 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
 
   function begin(next: BrowserEngine): void {
     running = next;
+    sharedItems?.browserBegins();
     next.onEnd(() => void (running = null));
     next.controller.on('bounds', (info) => findShown(info.id)?.boundsChanged(info));
     followFocus(next.controller, (focused) => {

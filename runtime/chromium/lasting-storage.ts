@@ -32,10 +32,12 @@ export function createLastingStorage(shared: SharedItems): LastingStorage {
   async function enter(session: DevToolsSession): Promise<void> {
     follow(session);
     await session.send('DOMStorage.enable');
-    if (own.size + shared.items.size > 0) await restoreIn(session);
+    await restoreIn(session);
   }
 
   async function restoreIn(session: DevToolsSession): Promise<void> {
+    const missing = shared.listMissing();
+    if (own.size + missing.length === 0) return;
     const source = `if (top === self && location.href.startsWith(${JSON.stringify(NOWHERE)})) {
       const restore = (storage, items) => {
         for (const [key, value] of items) {
@@ -44,7 +46,7 @@ export function createLastingStorage(shared: SharedItems): LastingStorage {
         }
       };
       restore(sessionStorage, ${JSON.stringify([...own])});
-      restore(localStorage, ${JSON.stringify([...shared.items])});
+      restore(localStorage, ${JSON.stringify(missing)});
     }`;
     const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', { source });
     const stop = session.on('Page.frameNavigated', ({ frame }) => {

@@ -7,7 +7,11 @@ import { openSharedItems } from './shared-items.ts';
 test('what windows have shared outlives application and browser, until that has ended well', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'shared-items-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const restored = () => [...openSharedItems(folder).items];
+  const restored = () => {
+    const items = openSharedItems(folder);
+    items.browserBegins();
+    return items.listMissing();
+  };
   const endBrowser = (type: string) => {
     mkdirSync(path.join(folder, 'Default'), { recursive: true });
     writeFileSync(path.join(folder, 'Default/Preferences'), JSON.stringify({ profile: { exit_type: type } }));
@@ -15,6 +19,7 @@ test('what windows have shared outlives application and browser, until that has 
   endBrowser('Normal');
   const items = openSharedItems(folder);
   items.change('draft', 'Sow the beans');
+  expect(items.listMissing()).toEqual([]); // another window has the latest from the browser itself
   await expect.poll(restored).toEqual([['draft', 'Sow the beans']]);
   endBrowser('Crashed');
   expect(restored()).toEqual([['draft', 'Sow the beans']]);

@@ -7,7 +7,10 @@ export type StoredItems = Map<string, string | null>;
 
 /** What the windows share, as far as it has changed since the browser has last ended as it should. */
 export interface SharedItems {
-  readonly items: ReadonlyMap<string, string | null>;
+  /** A new browser may have lost any of them. */
+  browserBegins(): void;
+  /** Those that no page has changed since: a window that opens gets them back. It finds the others there, and newer ones. */
+  listMissing(): readonly (readonly [key: string, value: string | null])[];
   change(key: string, value: string | null): void;
   /** From now on the browser writes it alone. To be called before that ends. */
   close(): Promise<void>;
@@ -19,6 +22,7 @@ const WRITE_MS = 1_000;
 export function openSharedItems(profileFolder: string): SharedItems {
   const file = path.join(profileFolder, 'shared-items.json');
   const items: StoredItems = new Map(endedWell(profileFolder, file) ? [] : readItems(file));
+  const missing = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
   let writing = Promise.resolve();
   let isClosed = false;
@@ -35,9 +39,13 @@ export function openSharedItems(profileFolder: string): SharedItems {
   }
 
   return Object.freeze({
-    items,
+    browserBegins() {
+      for (const key of items.keys()) missing.add(key);
+    },
+    listMissing: () => [...items].filter(([key]) => missing.has(key)),
     change(key: string, value: string | null) {
       items.set(key, value);
+      missing.delete(key);
       if (!isClosed) timer ??= setTimeout(() => void (writing = writing.then(write)), WRITE_MS);
     },
     async close() {
