@@ -61,7 +61,7 @@ c' DISABLE_AUTO_UPDATE=; eval "$2"; echo bye`,
   expect(environment).not.toHaveProperty('DISABLE_AUTO_UPDATE');
 
   await writeProgram('bash', 'exit 1');
-  for (const SHELL of [shell, 'bash', '/usr/bin/nu']) {
+  for (const SHELL of [shell, await writeProgram('nu', 'exit 0')]) {
     expect(await readUserCommandEnvironment({ env: { ...env, SHELL } })).toEqual({
       environment: { PATH: env.PATH, SHELL },
       complete: false,
