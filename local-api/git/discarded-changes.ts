@@ -51,9 +51,15 @@ export async function keepDiscarded(rootPath: string, { changed, created }: Disc
   }
 }
 
-/** Puts it back into the files. Answers whether some of it does not fit them any more; then it can be had again. */
-export async function restoreDiscardedGitChanges(rootPath: string): Promise<boolean> {
-  const entry = await askGit(rootPath, ['rev-parse', '--verify', '--quiet', LAST_DISCARD]);
-  if (entry === '') throw new Error('Nothing was discarded.');
+/**
+ * Puts it back into the files. Answers whether some of it does not fit them any more; then it can be had again. What was
+ * discarded before `since`, in milliseconds, is not meant: a later attempt may have failed before it discarded anything.
+ */
+export async function restoreDiscardedGitChanges(rootPath: string, since: unknown = 0): Promise<boolean> {
+  const [entry = '', seconds] = (
+    await askGit(rootPath, ['log', '-1', '--format=%H %ct', LAST_DISCARD, '--'])
+  ).split(' ');
+  if (entry === '' || Number(seconds) < Math.floor(Number(since) / 1000))
+    throw new Error('Nothing was discarded.');
   return !(await applyStash(rootPath, entry));
 }

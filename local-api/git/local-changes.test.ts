@@ -121,6 +121,10 @@ test('what was put aside comes back, and stays aside where it does not fit', asy
   expect(await getWorkspaceGitStatus(root)).toMatchObject({ stashed: 1 });
 
   git('reset', '--quiet', '--hard');
+  const lock = path.join(root, '.git/index.lock');
+  writeFileSync(lock, '');
+  await expect(restoreWorkspaceGitStash(root)).rejects.toThrow('Another git process');
+  rmSync(lock);
   write('.env', 'aside');
   git('add', '.env');
   await stashWorkspaceGitChanges(root);
@@ -214,8 +218,10 @@ test('what was discarded can be had again, on top of what is staged', async () =
   expect([read('a'), existsSync(path.join(root, 'in/new'))]).toEqual(['staged', false]);
   expect(await restoreDiscardedGitChanges(root)).toBe(false);
   expect([read('a'), read('in/new'), git('status', '--short')]).toEqual(['later', 'in/new', listed]);
+  const start = Date.now();
   await discardWorkspaceGitPaths(path.join(root, 'in'), ['new']);
-  expect(await restoreDiscardedGitChanges(path.join(root, 'in'))).toBe(false);
+  await expect(restoreDiscardedGitChanges(root, start + 60_000)).rejects.toThrow('Nothing was discarded.');
+  expect(await restoreDiscardedGitChanges(path.join(root, 'in'), start)).toBe(false);
   expect([read('a'), read('in/new')]).toEqual(['later', 'in/new']);
 });
 

@@ -45,7 +45,9 @@ async function bringBack({ topLevel, gitDir }: GitRepository, id: string): Promi
     await dropStash(topLevel, id);
     return true;
   }
-  if (await popStash(topLevel, id)) return true;
+  const fits = await popStash(topLevel, id).catch(() => null);
+  if (fits === null) return false; // somebody else holds the repository: the next look brings it back
+  if (fits) return true;
   // It stays under another name, or the next pull would try again.
   const message = 'MarroVek: did not fit after a pull';
   const parents = (await askGit(topLevel, ['rev-parse', `${id}^@`])).split('\n');

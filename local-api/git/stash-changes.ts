@@ -1,8 +1,12 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { askGit, listWithGit } from './ask-git.ts';
 import { changeGit, findLock } from './change-git.ts';
 import { listArriving, listFilesInTheWay } from './files-in-the-way.ts';
 import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
+import { removeDeadLock } from './git-processes.ts';
+import { resolveGitRepositoryIdentity } from './repository-identity.ts';
 import { specifyOwnFiles } from './untracked-files.ts';
 
 /** Takes the folder's changes, new files included, out of its files. Git keeps them in its stash. */
@@ -80,7 +84,7 @@ export async function pushStash(
 async function undoHalfStash(rootPath: string, entry: string): Promise<void> {
   await changeGit(rootPath, ['reset', '--quiet']);
   await changeGit(rootPath, ['checkout-index', '--all', '--quiet']).catch(() => {}); // fails for those that are there
-  await popStash(rootPath, entry);
+  await popStash(rootPath, entry).catch(() => {}); // it stays in the stash
 }
 
 /** Git refuses to stash while new files are merely announced with "add --intent-to-add". */
@@ -91,7 +95,7 @@ async function forgetAnnouncedFiles(rootPath: string): Promise<void> {
 
 /**
  * Puts the text of a stash entry back into the files, and what was staged back into the index. Answers false when it
- * does not fit what the files hold now: then the entry stays.
+ * does not fit what the files hold now: then the entry stays. Fails while somebody else holds the repository.
  */
 export async function popStash(rootPath: string, id: string): Promise<boolean> {
   const fits = (await applyStash(rootPath, id, '--index')) || (await applyStash(rootPath, id));
@@ -104,13 +108,22 @@ export async function applyStash(
   id: string,
   ...options: readonly string[]
 ): Promise<boolean> {
-  const topLevel = await askGit(rootPath, ['rev-parse', '--show-toplevel']);
+  const repository = await resolveGitRepositoryIdentity(rootPath);
+  if (!repository.repository) return false;
+  const { topLevel, gitDir } = repository;
+  const lock = path.join(gitDir, 'index.lock');
   const arriving = await Promise.all([id, `${id}^2`].map((commit) => listArriving(topLevel, commit)));
   if ((await listFilesInTheWay(topLevel, arriving.flat())).length > 0) return false;
-  return changeGit(rootPath, ['stash', 'apply', '--quiet', ...options, id]).then(
-    () => true,
-    () => false,
-  );
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      await changeGit(rootPath, ['stash', 'apply', '--quiet', ...options, id]);
+      return true;
+    } catch (error) {
+      if (!existsSync(lock)) return false; // git says nothing of a lock, nor of a conflict
+      if (attempt === ATTEMPTS) throw new Error('Another git process seems to be running.', { cause: error });
+      if (!(await removeDeadLock(rootPath, lock))) await delay(100 * attempt);
+    }
+  }
 }
 
 /** Entries are numbered, and another worktree or a terminal may have added one. */

@@ -48,7 +48,7 @@ export async function stashAndCheckoutWorkspaceGitBranch(rootPath: string, branc
   try {
     await switchTo(topLevel, name, Boolean(branch.remote));
   } catch (error) {
-    if (stash === null || (await popStash(topLevel, stash))) throw error;
+    if (stash === null || (await popStash(topLevel, stash).catch(() => false))) throw error;
     throw new Error(`${describeError(error)} Your changes are safe in the stash.`, { cause: error });
   }
 }

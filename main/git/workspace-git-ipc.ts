@@ -168,7 +168,10 @@ export function registerWorkspaceGitIpcHandlers(
       replacing((root, { paths }) => discardWorkspaceGitPaths(root, paths)),
     ),
     discardAllGitChanges: changing('worktree', replacing(discardAllWorkspaceGitChanges)),
-    restoreDiscardedGitChanges: changing('worktree', replacing(restoreDiscardedGitChanges)),
+    restoreDiscardedGitChanges: changing(
+      'worktree',
+      replacing((root, { since }) => restoreDiscardedGitChanges(root, since)),
+    ),
     commitGit: changing('both', (root, { message, allowEmpty, authorName, authorEmail }) =>
       commitWorkspaceGit(root, message, { allowEmpty: allowEmpty === true, authorName, authorEmail }),
     ),

@@ -176,14 +176,16 @@ export function createGitController({
   const changeFiles = (operation: GitOperation, make: Change, reason?: string): Promise<boolean> =>
     change(operation, withFrozenDocuments(make), reason);
 
+  let discardedAt = 0;
   async function discard(make: Change): Promise<void> {
+    discardedAt = Date.now();
     await changeFiles('discard', make);
     store.set({ hasDiscarded: true }); // a failure may have come when some files were discarded already
   }
 
   async function restoreDiscarded(): Promise<void> {
     const isMade = await changeFiles('restore-discarded', (folder) =>
-      port.restoreDiscardedGitChanges({ rootPath: folder }),
+      port.restoreDiscardedGitChanges({ rootPath: folder, since: discardedAt }),
     );
     if (isMade) store.set({ hasDiscarded: store.getState().leftInStash });
   }

@@ -110,7 +110,9 @@ export const gitBridge = {
   /** Likewise. What is staged stays. */
   discardAllGitChanges: request<Folder, GitChangeAnswer>('workspace:git-discard-all'),
   /** Brings back what was discarded last, as far as it still fits the files. */
-  restoreDiscardedGitChanges: request<Folder, GitChangeAnswer>('workspace:git-discard-restore'),
+  restoreDiscardedGitChanges: request<Folder & { since: number }, GitChangeAnswer>(
+    'workspace:git-discard-restore',
+  ),
   /** Commits what is staged; an empty message gets a default one. */
   commitGit: request<
     Folder & { message?: string; allowEmpty?: boolean; authorName?: string; authorEmail?: string },
