@@ -8,7 +8,7 @@ test.each([
   ['<h2><b>Head</b></h2><p>one<br>two</p><hr>', '## Head\n\none\ntwo\n\n---'],
   ['<ul><li>a<ol><li>b</li></ol></li><li><p>c</p><p>d</p></li></ul>', '- a\n  1. b\n- c\n\n  d'],
   ['<blockquote><p>a</p><p>b</p></blockquote>', '> a\n>\n> b'],
-  ['<pre><code class="language-js">a\n  b</code></pre>', '```js\na\n  b\n```'],
+  ['x<pre><code class="language-js">a\n  b</code></pre>', 'x\n\n```js\na\n  b\n```'],
   ['<p>x</p><table><tr><td>a<td>b|c</table>', 'x\n\n| a | b\\|c |\n| --- | --- |'],
   [
     '<table><tr><td colspan=2>a<td>b<tr><td>c<td>d<td>e</table>',
@@ -18,6 +18,8 @@ test.each([
   // what only looks like markdown
   ['<p>1. 2 * 3 *x* _y_ a_b</p>', '1\\. 2 * 3 \\*x\\* \\_y\\_ a_b'],
   ['<a href="javascript:alert(1)">a</a><script>b</script><style>c</style>', 'a'],
+  // the source of a document, from an editor that colours it
+  ['<meta><div style="white-space: pre;"><div><b># a</b></div></div>', null],
   // word processors
   ['<b style="font-weight:normal"><p><span style="font-weight:700">a</span> b</p></b>', '**a** b'],
   ['<ul><li>a</li><ul><li>b</li></ul></ul>', '- a\n  - b'],

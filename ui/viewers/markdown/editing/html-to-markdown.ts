@@ -32,10 +32,16 @@ const BLOCKS =
   'address,article,aside,blockquote,body,center,dd,details,div,dl,dt,fieldset,figcaption,figure,footer,form,h1,h2,h3,h4,h5,h6,header,hr,li,main,nav,ol,p,pre,section,summary,table,tbody,td,tfoot,th,thead,tr,ul';
 const NO_TEXT = 'head,link,meta,noscript,script,style,svg,template,title';
 
-export function writeHtmlAsMarkdown(html: string): string {
+/** Null for what editors copy: that is the source of something, perhaps markdown, and means what its letters say. */
+export function writeHtmlAsMarkdown(html: string): string | null {
   const { body } = new DOMParser().parseFromString(html, 'text/html'); // it loads and runs nothing
   for (const element of body.querySelectorAll(NO_TEXT)) element.remove();
-  return joinBlocks(writeBlocks(body));
+  const parts = [...body.childNodes].filter(({ textContent }) => textContent?.trim() !== '');
+  return parts.every(keepsSpace) ? null : joinBlocks(writeBlocks(body));
+}
+
+function keepsSpace(node: Node): boolean {
+  return node instanceof HTMLElement && (node.localName === 'pre' || node.style.whiteSpace === 'pre');
 }
 
 function joinBlocks(blocks: readonly Block[]): string {

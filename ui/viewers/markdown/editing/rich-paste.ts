@@ -13,8 +13,7 @@ export const markdownRichPaste = EditorView.domEventHandlers({
     const isAddress = /^\S+:\S+$/.test(plain); // that may become the link of a selection
     if (html === '' || isAddress || state.readOnly || isInSource(state)) return false;
     const text = writeHtmlAsMarkdown(html);
-    const isCode = text.startsWith('```') && text.indexOf('\n```') === text.lastIndexOf('\n'); // of an editor, say
-    if (text === '' || isCode || getSigns(text) === getSigns(plain)) return false;
+    if (!text || getSigns(text) === getSigns(plain)) return false;
     view.dispatch(state.replaceSelection(state.toText(text)), {
       scrollIntoView: true,
       userEvent: 'input.paste',
