@@ -64,32 +64,21 @@ export function cleanGitErrorMessage(text: string): string {
     .trim();
 }
 
+type KnownFailure = readonly [words: RegExp, code: GitErrorCode];
+
 /** Other refusals, such as that of a protected branch, do not end with a pull. */
 const REMOTE_IS_AHEAD = /non-fast-forward|fetch first/i;
-
-const AUTHOR_UNKNOWN =
-  /tell me who you are|empty ident name|name consists only of disallowed characters|unable to auto-detect email/i;
-const NOT_SIGNED_IN =
-  /authentication failed|could not read (?:username|password)|permission denied \(publickey|host key verification failed|terminal prompts disabled|invalid username or/i;
-
-/** Nobody can be asked for the passphrase of a key. */
-const NOT_SIGNED = /failed to sign the data|incorrect passphrase|signing failed/i;
-
-const NO_CONNECTION =
-  /could not resolve host|couldn't connect|failed to connect|connection (?:refused|timed out|reset)|network is unreachable|no route to host/i;
-
-const NO_REPOSITORY = /does not appear to be a git repository|repository (?:\S+ )?not found/i;
-
-const UNFINISHED =
-  /resolve your current index|while \S+ is in progress|unresolved file conflicts remain|cannot switch branch while/i;
-
-const CONFLICT = [/\bconflict\b|could not apply|resolve all conflicts manually/i, 'pull-conflict'] as const;
-const NOTHING_TO_COMMIT = [
+const CONFLICT: KnownFailure = [
+  /\bconflict\b|could not apply|resolve all conflicts manually/i,
+  'pull-conflict',
+];
+const NOTHING_TO_COMMIT: KnownFailure = [
   /nothing (?:added )?to commit|no changes added to commit/i,
   'nothing-to-commit',
-] as const;
+];
 
-const KNOWN_FAILURES: Readonly<Record<string, readonly (readonly [RegExp, GitErrorCode])[]>> = {
+/** Those of one operation. */
+const OWN_FAILURES: Readonly<Record<string, readonly KnownFailure[]>> = {
   'create-branch': [
     [/already exists|cannot lock ref/i, 'branch-exists'], // also "main/next" beside "main"
     [/not a valid branch name|branch name is invalid/i, 'branch-name'],
@@ -117,6 +106,32 @@ const KNOWN_FAILURES: Readonly<Record<string, readonly (readonly [RegExp, GitErr
   'commit-push': [[REMOTE_IS_AHEAD, 'commit-push-rejected']],
 };
 
+/** Those that any operation may meet. */
+const COMMON_FAILURES: readonly KnownFailure[] = [
+  [
+    /resolve your current index|while \S+ is in progress|unresolved file conflicts remain|cannot switch branch while/i,
+    'unfinished',
+  ],
+  [/interrupted in the middle/, 'interrupted'],
+  [/\.lock': File exists|another git process/i, 'locked'],
+  [
+    /tell me who you are|empty ident name|name consists only of disallowed characters|unable to auto-detect email/i,
+    'author-unknown',
+  ],
+  // Nobody can be asked for the passphrase of a key.
+  [/failed to sign the data|incorrect passphrase|signing failed/i, 'signing'],
+  [
+    /authentication failed|could not read (?:username|password)|permission denied \(publickey|host key verification failed|terminal prompts disabled|invalid username or/i,
+    'sign-in',
+  ],
+  [
+    /could not resolve host|couldn't connect|failed to connect|connection (?:refused|timed out|reset)|network is unreachable|no route to host/i,
+    'unreachable',
+  ],
+  [/does not appear to be a git repository|repository (?:\S+ )?not found/i, 'no-repository'],
+  [/^Git is not installed|spawn git ENOENT/, 'no-git'],
+];
+
 const CODES: Readonly<Record<string, GitErrorCode>> = {
   checkout: 'checkout',
   init: 'init',
@@ -134,24 +149,13 @@ export function classifyGitOperationError(failure: unknown, operation: string): 
   const text = cleanGitErrorMessage(describeError(failure));
   const [, inTheWay] = /in the way of others with the same names: (.+)$/.exec(text) ?? [];
   if (inTheWay !== undefined) return { code: 'in-the-way', detail: inTheWay };
-  const known = [
-    ...(KNOWN_FAILURES[operation] ?? []),
-    [UNFINISHED, 'unfinished'] as const,
-    [/interrupted in the middle/, 'interrupted'] as const,
-    [/\.lock': File exists|another git process/i, 'locked'] as const,
-    [AUTHOR_UNKNOWN, 'author-unknown'] as const,
-    [NOT_SIGNED, 'signing'] as const,
-    [NOT_SIGNED_IN, 'sign-in'] as const,
-    [NO_CONNECTION, 'unreachable'] as const,
-    [NO_REPOSITORY, 'no-repository'] as const,
-    [/^Git is not installed|spawn git ENOENT/, 'no-git'] as const,
-  ].find(([words]) => words.test(text));
+  const known = [...(OWN_FAILURES[operation] ?? []), ...COMMON_FAILURES].find(([words]) => words.test(text));
   return known
     ? { code: known[1], detail: null }
     : { code: CODES[operation] ?? 'generic', detail: text || null };
 }
 
-/** Other operations cannot be told who makes their commits. */
+/** Who is asked makes the commit with the answer. Other operations only say what to do. */
 export function asksForAuthor({ code, operation }: GitOperationErrorRecord): boolean {
   return code === 'author-unknown' && (operation === 'commit' || operation === 'stage-commit');
 }

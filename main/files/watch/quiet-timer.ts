@@ -31,8 +31,8 @@ export function createQuietTimer(action: () => void, quietMs: number, longestMs:
 
   function runNow(): void {
     if (timer === null) return;
-    cancel();
-    action();
+    clearTimeout(timer);
+    run();
   }
 
   function cancel(): void {

@@ -61,9 +61,12 @@ const blocksApart = EditorState.transactionFilter.of((transaction) => {
       const isJoined = (step: 1 | -1) =>
         readBeside(doc, block, step) === '' && readBeside(newDoc, { from, to }, step) !== '';
       if (isJoined(-1) && !isSameBlock(transaction, block)) separators.add(from);
-      const isRow = isJoined(1) && getKind(startState, block) === 'Table';
-      const goesOn = isRow && readBeside(newDoc, { from, to }, 1).startsWith('|');
-      if (isJoined(1) && !goesOn && (isRow || !isSameBlock(transaction, block))) separators.add(to);
+      if (!isJoined(1)) continue;
+      const isTable = getKind(startState, block) === 'Table'; // what begins like a row is meant as one
+      const fits = isTable
+        ? readBeside(newDoc, { from, to }, 1).startsWith('|')
+        : isSameBlock(transaction, block);
+      if (!fits) separators.add(to);
     }
   });
   if (separators.size === 0) return transaction;

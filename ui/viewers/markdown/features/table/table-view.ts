@@ -91,13 +91,8 @@ export class TableView {
     element.addEventListener(BLOCK_ENTRY_EVENT, (event) => this.#enter(event as CustomEvent<BlockEntry>), {
       signal,
     });
-    element.addEventListener(
-      BLOCK_HISTORY_EVENT,
-      (event) => this.#followHistory(event as CustomEvent<SourceRange>),
-      {
-        signal,
-      },
-    );
+    const followHistory = (event: Event) => this.#followHistory(event as CustomEvent<SourceRange>);
+    element.addEventListener(BLOCK_HISTORY_EVENT, followHistory, { signal });
     signal.addEventListener('abort', () => {
       room.disconnect();
       links?.delete(redrawLinks);
