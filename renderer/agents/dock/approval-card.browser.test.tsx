@@ -51,7 +51,7 @@ test.each([
 
 test('what would become of a file is in sight before it is allowed', () => {
   const approval: AgentApproval = { ...APPROVAL, kind: 'file-change', itemId: 'edit' };
-  const change = { path: 'plan.md', removed: 'Sow the beans.', added: 'Sow the peas.', text: '' };
+  const change = { path: 'plan.md', removed: 'Sow the beans.', added: 'Sow the \u202Epeas.\r\n', text: '' };
   const part = { kind: 'file-change', id: 'a', itemId: 'edit', output: '', changes: [change] } as never;
   render(
     <ApprovalCard
@@ -62,7 +62,7 @@ test('what would become of a file is in sight before it is allowed', () => {
     />,
   );
   const card = page.getByRole('region').element();
-  for (const shown of ['plan.md', '- Sow the beans.', '+ Sow the peas.']) {
+  for (const shown of ['plan.md', '- Sow the beans.', '+ Sow the \\u202Epeas.\n']) {
     expect(card.textContent).toContain(shown);
   }
 });

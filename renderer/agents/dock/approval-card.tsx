@@ -86,7 +86,14 @@ function changesOf(
   { parts }: ApprovalCardProps['display'],
 ): readonly AgentFileChange[] {
   const activity = parts.findLast((part) => 'output' in part && part.itemId === itemId);
-  return (itemId !== null && activity && 'changes' in activity && activity.changes) || [];
+  const changes = (itemId !== null && activity && 'changes' in activity && activity.changes) || [];
+  const reveal = (text: string) => revealControls(text.replaceAll('\r\n', '\n'));
+  return changes.map(({ removed, added, text, ...change }) => ({
+    ...change,
+    removed: reveal(removed),
+    added: reveal(added),
+    text: reveal(text),
+  }));
 }
 
 function actionsOf({ commandActions }: AgentApproval): readonly string[] {
