@@ -4,6 +4,7 @@ import { writeHtmlAsMarkdown } from './html-to-markdown.ts';
 test.each([
   // pages of the web
   ['See <a href="https://a.b/c d">the <b>page</b></a>.', 'See [the **page**](https://a.b/c%20d).'],
+  ['a<sup><a href="https://a.b/#1">[1]</a></sup>', 'a[\\[1\\]](https://a.b/#1)'],
   ['<b>a<i>b</i></b><b> c </b>d', '**a*b* c** d'],
   ['<h2><b>Head</b></h2><p>one<br>two</p><hr>', '## Head\n\none\ntwo\n\n---'],
   ['<ul><li>a<ol><li>b</li></ol></li><li><p>c</p><p>d</p></li></ul>', '- a\n  1. b\n- c\n\n  d'],

@@ -37,7 +37,8 @@ export function writeHtmlAsMarkdown(html: string): string | null {
   const { body } = new DOMParser().parseFromString(html, 'text/html'); // it loads and runs nothing
   for (const element of body.querySelectorAll(NO_TEXT)) element.remove();
   const parts = [...body.childNodes].filter(({ textContent }) => textContent?.trim() !== '');
-  return parts.every(keepsSpace) ? null : joinBlocks(writeBlocks(body));
+  const isSource = parts.length > 0 && parts.every(keepsSpace); // a picture alone has no text
+  return isSource ? null : joinBlocks(writeBlocks(body));
 }
 
 function keepsSpace(node: Node): boolean {
@@ -179,7 +180,8 @@ function readRuns(node: Node, around: Look): readonly Run[] {
   const look = lookOf(node, around);
   if (node.localName !== 'img') return [...node.childNodes].flatMap((child) => readRuns(child, look));
   const source = node.getAttribute('src') ?? '';
-  const text = `![${node.getAttribute('alt') ?? ''}](${writeAddress(source)})`;
+  const alternative = escapeBrackets(node.getAttribute('alt') ?? '').replace(/\s+/g, ' ');
+  const text = `![${alternative}](${writeAddress(source)})`;
   return /^https?:/i.test(source) ? [{ ...PLAIN, href: look.href, text, isWritten: true }] : [];
 }
 
@@ -194,7 +196,12 @@ function writeRuns(runs: readonly Run[]): string {
 /** From the outside in, so that no format overlaps another. */
 function writeFormats(runs: readonly Run[], [format, ...inner]: readonly (keyof Look)[]): string {
   if (format === undefined) {
-    return runs.map((run) => (run.isWritten || run.code ? run.text : escapeMarks(run.text))).join('');
+    return runs
+      .map(({ text, isWritten, code, href }) => {
+        if (isWritten || code) return text;
+        return href === '' ? escapeMarks(text) : escapeBrackets(escapeMarks(text));
+      })
+      .join('');
   }
   const groups: Run[][] = [];
   for (const run of runs) {
@@ -226,6 +233,11 @@ function escapeMarks(text: string): string {
     /\\|`|(?<!\s)\*|\*(?!\s)|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|<(?=[a-z/!])|~~/giu,
     '\\$&',
   );
+}
+
+/** In what stands between brackets itself. */
+function escapeBrackets(text: string): string {
+  return text.replace(/[[\]]/g, '\\$&');
 }
 
 function writeAddress(address: string): string {
