@@ -12,21 +12,27 @@ export const textHistory: Extension = history({ minDepth: DOCUMENT_HISTORY_POLIC
 /** Enough for some hours of typing: only what was taken out of a text is kept in words. */
 const MAX_BYTES_WITHOUT_TEXT = 32 * 1024;
 
+/** A history that is full has room for some time again: with each new one, the next letter is a step of its own. */
+const KEPT_SHARE = 0.8;
+
 /**
- * The steps nearest to the present that the policy has room for. `extension` is null when that is all of them. Measuring
- * writes the whole history out, so ask only when it may have grown too large.
+ * The steps nearest to the present, as far as the policy leaves room for more. `extension` is null when that is all of them.
+ * Measuring writes the whole history out, so ask only when it may have grown too large.
  */
 export function limitTextHistory(state: EditorState): {
   readonly bytes: number;
   readonly extension: Extension | null;
 } {
-  const { kept, bytes, isAll } = readNewestSteps(state, DOCUMENT_HISTORY_POLICY.maxBytes);
+  const { maxBytes, maxEntries } = DOCUMENT_HISTORY_POLICY;
+  const { kept, bytes, isAll } = readNewestSteps(state, KEPT_SHARE * maxBytes, KEPT_SHARE * maxEntries);
   return { bytes, extension: isAll ? null : restoreHistory(kept) };
 }
 
 /** For a text that is no longer in memory. The steps fit only the very same text. */
 export function storeTextHistory(state: EditorState): string {
-  return JSON.stringify(readNewestSteps(state, MAX_BYTES_WITHOUT_TEXT).kept);
+  return JSON.stringify(
+    readNewestSteps(state, MAX_BYTES_WITHOUT_TEXT, DOCUMENT_HISTORY_POLICY.maxEntries).kept,
+  );
 }
 
 export function restoreTextHistory(stored: string): Extension {
@@ -34,9 +40,9 @@ export function restoreTextHistory(stored: string): Extension {
 }
 
 /** Undo comes before redo. */
-function readNewestSteps(state: EditorState, maxBytes: number) {
+function readNewestSteps(state: EditorState, maxBytes: number, maxEntries: number) {
   const { done, undone } = (state.toJSON({ history: historyField }) as { history: StoredHistory }).history;
-  let entries = DOCUMENT_HISTORY_POLICY.maxEntries;
+  let entries = maxEntries;
   let bytes = maxBytes;
   const keepNewest = (events: readonly unknown[]): readonly unknown[] => {
     let oldest = events.length;

@@ -1,3 +1,4 @@
+import type { Transaction } from '@codemirror/state';
 import { expect, test } from 'vitest';
 import { TextViewDocumentModel, type DocumentTextEdit } from './text-view-document-model.ts';
 
@@ -86,6 +87,22 @@ test('the history has a limit, and the last steps are kept', () => {
   while (model.moveHistory('undo')) steps += 1;
   expect(steps).toBeGreaterThan(150);
   expect(steps).toBeLessThanOrEqual(200);
+});
+
+test('after a long day undo still takes back whole words', () => {
+  const model = new TextViewDocumentModel('');
+  const view = {
+    state: model.createViewState([]),
+    update: (transactions: readonly Transaction[]) => void (view.state = transactions.at(-1)!.state),
+    dispatch: (transaction: Transaction) => model.acceptTransactions([transaction], view as never),
+  };
+  model.attachView(view as never);
+  const type = (text: string, userEvent: string) =>
+    view.dispatch(view.state.update({ changes: { from: view.state.doc.length, insert: text }, userEvent }));
+  for (let step = 0; step < 450; step += 1) type('\n', 'input');
+  for (const letter of 'word') type(letter, 'input.type');
+  model.moveHistory('undo');
+  expect(view.state.doc.toString().trim()).toBe('');
 });
 
 test('without input only storage changes the text', () => {

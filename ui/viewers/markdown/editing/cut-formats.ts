@@ -124,14 +124,15 @@ const cutFormats = EditorState.transactionFilter.of((transaction) => {
 });
 
 /**
- * A selection goes before the letter comes that is typed over it, all but the marks. Of several lines the browser would make
- * one in its own way, and then tell a wrong place for the caret.
+ * A selection goes before the letter comes that is typed over it, all but the marks. Several lines, or what is hidden, the
+ * browser would replace in its own way, and then tell a wrong place for the caret.
  */
 function makeRoom({ state, dispatch }: EditorView): boolean {
   const { main, ranges } = state.selection;
   if (ranges.length > 1 || state.readOnly) return false;
   const formats = findHiddenCuts(state, main.from, main.to);
-  if (formats.length === 0 && main.to <= state.doc.lineAt(main.from).to) return false;
+  const isPlain = main.to <= state.doc.lineAt(main.from).to && !isHidden(state, main);
+  if (formats.length === 0 && isPlain) return false;
   const kept = formats.filter(staysWithText);
   const emptied = formats.filter((format) => !kept.includes(format)).map(({ other }) => other);
   const { closing, opening } = readMarks(state, kept);

@@ -53,7 +53,7 @@ function getReplacedEnd(state: EditorState, from: number, to: number): number {
     from < line.from &&
     to <= getHiddenLineStart(state, line) &&
     from <= getHiddenLineStart(state, doc.lineAt(from));
-  return areWhole ? from + doc.sliceString(from, line.from).trimEnd().length : end;
+  return areWhole ? from + doc.sliceString(from, line.from).replace(/(?:\n[ \t]*)+$/, '').length : end;
 }
 
 function keepLineBelow({ state, dispatch }: EditorView): boolean {

@@ -655,6 +655,7 @@ test.each([
   // and what is typed over a part of several
   ['- ‸one\n- two', '{Shift>}{ArrowDown}{ArrowRight}{/Shift}xyz', '- xyz‸wo'],
   ['‸```\na\n```\nb', '{Shift>}{ArrowDown}{/Shift}xy', 'xy‸\nb'],
+  ['# \n\n‸a', '{Control>}{Shift>}{Home}{/Shift}{/Control}xy', 'xy‸\n\na'],
   // an empty line is a line, however low
   ['# ‸Title\n\ntext', '{ArrowDown}x', '# Title\nx‸\ntext'],
 ])('keys pass the hidden marks of a line, and leave them where they are: %j', async (before, keys, after) => {
