@@ -4,7 +4,7 @@ import { createGitCancellation } from './git-failure.ts';
 /** For reads in the background. */
 export const UNASKED = { optionalLocks: false, isolated: true } as const;
 
-/** What git answers, without the space around it; empty when it cannot tell. Only cancelling it fails. */
+/** What git answers, without the line breaks at its end; empty when it cannot tell. Only cancelling it fails. */
 export async function askGit(
   rootPath: string,
   args: readonly string[],
@@ -12,7 +12,7 @@ export async function askGit(
 ): Promise<string> {
   try {
     const { stdout } = await execGit(rootPath, args, { ...UNASKED, signal });
-    return stdout.trim();
+    return stdout.replace(/\n+$/, '');
   } catch {
     throwIfGitStatusAborted(signal);
     return '';

@@ -37,7 +37,8 @@ export async function recoverChangesAside(repository: GitRepository): Promise<bo
 
 /** All worktrees of a repository share one stash. */
 function describeEntry({ topLevel }: GitRepository): string {
-  return `MarroVek: put aside for a pull in ${topLevel}`;
+  // Git writes no more space than this into its list.
+  return `MarroVek: put aside for a pull in ${topLevel}`.replaceAll(/\s+/g, ' ').trimEnd();
 }
 
 async function bringBack({ topLevel, gitDir }: GitRepository, id: string): Promise<boolean> {

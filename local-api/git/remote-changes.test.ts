@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
@@ -41,7 +41,9 @@ function receive(name: string, text: string): void {
 }
 
 beforeEach(() => {
-  [server, root, colleague] = [makeTestFolder(), makeTestFolder(), makeTestFolder()];
+  [server, colleague] = [makeTestFolder(), makeTestFolder()];
+  root = path.join(makeTestFolder(), 'My project '); // a slip of the finger, which hardly anybody sees
+  mkdirSync(root);
   runTestGit(server, ['init', '--quiet', '--bare']);
   runTestGit(root, ['clone', '--quiet', server, '.']);
   git('config', 'user.name', 'Ada');
