@@ -39,7 +39,7 @@ test('from the first start to a project, and back to it from the list', async ()
 });
 
 test('a window keeps nothing of the projects that it has left', async () => {
-  const project = path.join(makeTestFolder(), 'orchard');
+  const project = path.join(makeTestFolder(), 'orchard '); // nobody sees the space
   mkdirSync(project);
   writeFileSync(path.join(project, 'plan.txt'), 'Apples');
   const window = await (await startApplication({ arguments: [project] })).window();

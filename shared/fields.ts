@@ -15,6 +15,11 @@ export function usableText(value: unknown): string | null {
   return (typeof value === 'string' && value.trim()) || null;
 }
 
+/** The same for a path, as it is: names may end with a space. */
+export function usablePath(value: unknown): string | null {
+  return usableText(value) === null ? null : String(value);
+}
+
 /** The record that a stored text holds; null when there is none, or a damaged one. */
 export function parseFields(text: string | null | undefined): Fields | null {
   try {

@@ -76,8 +76,7 @@ function listNamedPlaces(commandLine: CommandLine): readonly string[] {
   const { isPackaged, argv = process.argv, workingDirectory = '' } = commandLine;
   return argv
     .slice(isPackaged ? 1 : 2) // without the program, and the script that it runs
-    .map((argument) => argument.trim())
-    .filter((argument) => argument !== '' && !argument.startsWith('-'))
+    .filter((argument) => argument.trim() !== '' && !argument.startsWith('-'))
     .map((argument) => resolveFrom(workingDirectory, argument));
 }
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isSameOrInsidePath } from '#local-api/files/path-policy.ts';
-import { usableText } from '#shared/fields.ts';
+import { usablePath, usableText } from '#shared/fields.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 
 export interface FolderEntry {
@@ -38,7 +38,7 @@ export class WindowWorkspaceState {
 
   constructor(options: WindowWorkspaceOptions = {}) {
     const paths = options.initialWorkspacePaths ?? [options.initialWorkspacePath];
-    this.#initialPaths = Object.freeze(paths.map(usableText).filter((text) => text !== null));
+    this.#initialPaths = Object.freeze(paths.map(usablePath).filter((text) => text !== null));
     this.#workspaceId = usableText(options.initialWorkspaceId) ?? createWorkbenchWorkspaceId();
     this.lastFocusedAt = options.focusedAt ?? Date.now();
     this.#onFoldersChanged = options.onFoldersChanged ?? (() => {});
@@ -140,7 +140,7 @@ function validateFolders(folders: readonly FolderEntry[]): readonly FolderEntry[
   const accepted: FolderEntry[] = [];
   const identities = new Set<string>();
   for (const folder of folders) {
-    const folderPath = usableText(folder.path);
+    const folderPath = usablePath(folder.path);
     if (folderPath === null) throw new TypeError('Window Workspace Folder path is required.');
     if (holdsPath(accepted, folderPath)) throw new Error(`Duplicate Workspace Folder path: ${folderPath}.`);
     const overlapped = accepted.find((other) => overlaps(other.path, folderPath));

@@ -34,7 +34,7 @@ export const workspaceNavigationBridge = {
   openDroppedWorkspaceInCurrentWindow: request<File, OpenWorkspaceResult, string>(
     'workspace:open-dropped-current',
     (folder, pathOf) => {
-      const path = pathOf(folder).trim();
+      const path = pathOf(folder);
       if (path === '') throw new Error('Dropped folder could not be resolved.');
       return path;
     },

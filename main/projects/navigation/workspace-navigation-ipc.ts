@@ -1,4 +1,4 @@
-import { usableText } from '#shared/fields.ts';
+import { usablePath } from '#shared/fields.ts';
 import { workspaceNavigationBridge } from '#shared/projects/workspace-navigation-bridge.ts';
 import { answerRequests } from '../../page-bridge.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
@@ -37,7 +37,7 @@ export function registerWorkspaceNavigationIpcHandlers(
     openWorkspaceInNewWindow: async (_, folderPath) =>
       navigation.openWorkspaceInNewWindow(await store.requireRecentWorkspacePath(folderPath)),
     async openDroppedWorkspaceInCurrentWindow({ page }, droppedPath) {
-      const folderPath = usableText(droppedPath);
+      const folderPath = usablePath(droppedPath);
       if (folderPath === null) throw new Error('Dropped folder path is required.');
       return navigation.openWorkspaceInCurrentWindow(page, folderPath);
     },

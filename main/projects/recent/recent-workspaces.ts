@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import path from 'node:path';
-import { isFields, usableText, type Fields } from '#shared/fields.ts';
+import { isFields, usablePath, usableText, type Fields } from '#shared/fields.ts';
 import type { MarrovekGitLocator, Workspace } from '#shared/projects/workspace-record.ts';
 import { createWorkbenchWorkspaceId } from '../../windows/window-workspace-state.ts';
 
@@ -47,7 +47,7 @@ export function parseWorkspaceState(text: string): WorkspaceState {
 
   const hasActiveList = Array.isArray(root['lastActiveWorkspacePaths']);
   const candidates = hasActiveList ? list(root['lastActiveWorkspacePaths']) : single;
-  const active = candidates.map(usableText).filter((folder) => folder !== null);
+  const active = candidates.map(usablePath).filter((folder) => folder !== null);
   const activePaths = [...new Set(active.map((folder) => path.resolve(folder)))];
   return {
     recent,
@@ -145,7 +145,7 @@ export function normalizeMarrovekGitRemote(value: unknown): MarrovekGitLocator |
 
 function parseRecentWorkspace(value: unknown): RecentWorkspace | null {
   const fields: Fields = isFields(value) ? value : { path: value };
-  const text = usableText(fields['path']);
+  const text = usablePath(fields['path']);
   if (text === null) return null;
   const folderPath = path.resolve(text);
   const displayName = usableText(fields['displayName']);

@@ -2,7 +2,7 @@ import { readFile, rename, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { allowMissing } from '#local-api/files/allow-missing.ts';
 import { describeError } from '#shared/describe-error.ts';
-import { usableText } from '#shared/fields.ts';
+import { usablePath, usableText } from '#shared/fields.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { mapWithLimit } from '#shared/map-with-limit.ts';
 import type {
@@ -232,7 +232,7 @@ export function createWorkspaceStateStore(dependencies: StoreDependencies): Work
 
   async function describe(workspace: Workspace): Promise<RecentWorkspace> {
     const folderPath = await canonicalizeWorkspacePath(
-      requireText(workspace.path, 'Folder path is required.'),
+      requirePath(workspace.path, 'Folder path is required.'),
     );
     return {
       workspaceInstanceId: usableText(workspace.workspaceInstanceId) ?? legacyInstanceId(folderPath),
@@ -252,7 +252,7 @@ export function createWorkspaceStateStore(dependencies: StoreDependencies): Work
   }
 
   async function requireRecentWorkspacePath(folderPath: unknown): Promise<string> {
-    const wanted = await canonicalizeWorkspacePath(requireText(folderPath, 'Folder path is required.'));
+    const wanted = await canonicalizeWorkspacePath(requirePath(folderPath, 'Folder path is required.'));
     const { recent } = await read();
     // The others may lie on drives that do not answer.
     if (recent.some((record) => record.path === wanted)) return wanted;
@@ -268,7 +268,7 @@ export function createWorkspaceStateStore(dependencies: StoreDependencies): Work
     folderPath: unknown,
     change: (record: RecentWorkspace, state: WorkspaceState) => WorkspaceState,
   ): Promise<RecentWorkspace> {
-    const absolute = path.resolve(requireText(folderPath, 'Workspace path is required.'));
+    const absolute = path.resolve(requirePath(folderPath, 'Workspace path is required.'));
     const canonical = await canonicalizeWorkspacePath(absolute).catch(() => absolute);
     return queued(async () => {
       const state = await readForChange();
@@ -336,10 +336,10 @@ function keepDisplayName(record: RecentWorkspace, recent: readonly RecentWorkspa
     : { ...record, name: known.name, displayName: known.displayName };
 }
 
-function requireText(value: unknown, message: string): string {
-  const text = usableText(value);
-  if (text === null) throw new Error(message);
-  return text;
+function requirePath(value: unknown, message: string): string {
+  const place = usablePath(value);
+  if (place === null) throw new Error(message);
+  return place;
 }
 
 function isSystemError(error: unknown): boolean {
