@@ -9,7 +9,10 @@ test.each([
   ['<h2><b>Head</b></h2><p>one<br>two</p><hr>', '## Head\n\none\ntwo\n\n---'],
   ['<ul><li>a<ol><li>b</li></ol></li><li><p>c</p><p>d</p></li></ul>', '- a\n  1. b\n- c\n\n  d'],
   ['<blockquote><p>a</p><p>b</p></blockquote>', '> a\n>\n> b'],
-  ['x<pre><code class="language-js">a\n  b</code></pre>', 'x\n\n```js\na\n  b\n```'],
+  [
+    'x<pre><div>JS <button>Copy</button></div><code class="language-js">a\n  b</code></pre>',
+    'x\n\n```js\na\n  b\n```',
+  ],
   ['<p>x</p><table><tr><td>a<td>b|c</table>', 'x\n\n| a | b\\|c |\n| --- | --- |'],
   [
     '<table><tr><td colspan=2>a<td>b<tr><td>c<td>d<td>e</table>',

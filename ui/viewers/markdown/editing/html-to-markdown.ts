@@ -129,7 +129,9 @@ function readWordItem(paragraph: Element): string | null {
 
 function writeCode(element: Element): string {
   for (const line of element.querySelectorAll('br')) line.replaceWith('\n');
-  const text = element.textContent.replace(/\n$/, '');
+  const [code, ...others] = element.querySelectorAll('code');
+  const source = code && others.length === 0 ? code : element; // some pages put a title and buttons beside it
+  const text = source.textContent.replace(/\n$/, '');
   const fence = '`'.repeat(Math.max(3, longestRun(text, '`') + 1));
   const language = /\blang(?:uage)?-([\w+#-]+)/.exec(element.outerHTML.slice(0, 1000))?.[1] ?? '';
   return `${fence}${language}\n${text}\n${fence}`;
