@@ -129,7 +129,7 @@ const cutFormats = EditorState.transactionFilter.of((transaction) => {
  */
 function makeRoom({ state, dispatch }: EditorView): boolean {
   const { main, ranges } = state.selection;
-  if (ranges.length > 1 || state.readOnly) return false;
+  if (main.empty || ranges.length > 1 || state.readOnly) return false;
   const formats = findHiddenCuts(state, main.from, main.to);
   const isPlain = main.to <= state.doc.lineAt(main.from).to && !isHidden(state, main);
   if (formats.length === 0 && isPlain) return false;
