@@ -9,14 +9,12 @@ test.skipIf(process.platform !== 'linux')('what a program has left running is en
   const folder = makeTestFolder();
   const family = createProgramFamily();
   const environment = { ...process.env, ...family.environment };
-  const script =
-    'setsid sh -c "trap : TERM; echo \\$\\$ > id; while :; do sleep 0.1; done" >/dev/null 2>&1 &';
+  // Until it has left the group of the program, it would end with that.
+  const script = `setsid sh -c 'trap : TERM; echo $$ > id; while :; do sleep 0.1; done' >/dev/null 2>&1 &
+    until [ -s id ]; do sleep 0.01; done`;
   await startProgram('/bin/sh', ['-c', script], { folder, environment }).ended;
-  const readId = () => Number(readFileSync(path.join(folder, 'id'), 'utf8'));
-  const id = await vi.waitFor(() => {
-    expect(readId()).toBeGreaterThan(0);
-    return readId();
-  });
+  const id = Number(readFileSync(path.join(folder, 'id'), 'utf8'));
+  expect(existsSync(`/proc/${id}/cwd`)).toBe(true);
 
   await family.end();
 
