@@ -23,6 +23,6 @@ export async function prepareBeside<Result>(
     }
     throw error;
   } finally {
-    await (await folder)?.close().catch(() => {});
+    void (await folder)?.close().catch(() => {}); // nobody waits for it
   }
 }

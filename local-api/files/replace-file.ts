@@ -41,7 +41,7 @@ export async function replaceFile(
       await flushed;
       return mark;
     } finally {
-      await (await opening)?.close();
+      void (await opening)?.close().catch(() => {}); // nobody waits for it
     }
   });
 }
