@@ -28,6 +28,8 @@ export interface ProbeResult extends ProgramEnd {
 const DEFAULT_TIMEOUT_MS = 1_500;
 const MAX_TIMEOUT_MS = 10_000;
 const DEFAULT_MAX_OUTPUT_BYTES = 16 * 1024;
+/** A shell that is ended in its start-up files takes back their locks, for which each later shell would wait. */
+const MERCY_MS = 1_000;
 const MAX_ARGUMENTS = 16;
 const MAX_ARGUMENT_LENGTH = 4_096;
 
@@ -53,7 +55,7 @@ export async function runBoundedProcessProbe(
       environment: options.env,
       timeoutMs: Math.max(1, Math.min(options.timeoutMs ?? DEFAULT_TIMEOUT_MS, MAX_TIMEOUT_MS)),
       maxOutputBytes,
-      mercyMs: 0,
+      mercyMs: MERCY_MS,
       leavesOthers: options.leavesOthers ?? false,
     },
     options.signal,

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { chmod, mkdir, readdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -37,15 +38,25 @@ test.each([
   expect(result).toEqual(expected);
 });
 
-test('a probe starts only what is safe, and ends when it is cancelled', async () => {
+test('a probe starts only what is safe', async () => {
   const run = (file: string, ...args: string[]) => runBoundedProcessProbe(file, args);
   await expect(run('sh')).rejects.toThrow('safe absolute executable path');
   await expect(run('/bin/sh', 'a\nb')).rejects.toThrow('arguments are invalid');
   await expect(run(path.join(folder, 'missing'))).rejects.toThrow('could not start');
+});
+
+test('a probe that is cancelled tidies up and ends', async () => {
+  const lock = path.join(folder, 'lock');
+  const script = `trap 'rm "$0"; exit' TERM; : > "$0"; while :; do sleep 0.05; done`;
   const cancellation = new AbortController();
-  const probe = runBoundedProcessProbe('/bin/sleep', ['5'], { signal: cancellation.signal });
+  const probe = runBoundedProcessProbe('/bin/sh', ['-c', script, lock], {
+    signal: cancellation.signal,
+    timeoutMs: 10_000,
+  });
+  await vi.waitUntil(() => existsSync(lock));
   cancellation.abort();
   await expect(probe).rejects.toThrow('was cancelled');
+  expect(existsSync(lock)).toBe(false);
 });
 
 test("the user's environment is what a login shell says between the marks", async () => {
