@@ -81,6 +81,8 @@ export function launchApplication(options: LaunchOptions): Launch {
     kill('SIGTERM');
     const timer = new AbortController();
     await Promise.race([ended, delay(WAIT_MS, undefined, timer)]).finally(() => timer.abort());
+    // A shell may still be taking back the locks of its start-up files.
+    for (let waits = 0; waits < 20 && processes().length > 0; waits += 1) await delay(50);
     for (const pid of processes()) {
       try {
         process.kill(pid, 'SIGKILL');
