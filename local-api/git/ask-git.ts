@@ -19,6 +19,17 @@ export async function askGit(
   }
 }
 
+/** The commit of the checkout; empty before the first one. */
+export function findHead(rootPath: string, signal?: AbortSignal): Promise<string> {
+  return askGit(rootPath, ['rev-parse', '--verify', '--quiet', 'HEAD'], signal);
+}
+
+/** What other commits are compared with: before the first commit, a tree without files. */
+export async function findHeadOrEmptyTree(rootPath: string, signal?: AbortSignal): Promise<string> {
+  const head = await findHead(rootPath, signal);
+  return head || askGit(rootPath, ['hash-object', '-t', 'tree', '/dev/null'], signal);
+}
+
 /** The names of all files of a huge project fit. */
 const MAX_LIST_BYTES = 256 * 1024 * 1024;
 

@@ -1,6 +1,6 @@
 import type { GitBranchGraph, GitCommitChange, GitHistoryCommit } from '#shared/git/workspace-git-history.ts';
 import { resolveWorkspacePath } from '../files/path-policy.ts';
-import { askGit, UNASKED } from './ask-git.ts';
+import { askGit, findHead, UNASKED } from './ask-git.ts';
 import { parseNameStatus } from './changed-files.ts';
 import { DETACHED, normalizeGitBranches, readGitBranches } from './git-branches.ts';
 import { execGitStreaming } from './git-command.ts';
@@ -31,7 +31,7 @@ export async function getWorkspaceGitBranchGraph(rootPath: string): Promise<GitB
   }
   const [branchName, headCommitId, branches, commits, allCommits] = await Promise.all([
     askGit(root, ['symbolic-ref', '--quiet', '--short', 'HEAD']),
-    askGit(root, ['rev-parse', '--verify', '--quiet', 'HEAD']),
+    findHead(root),
     readGitBranches(root, undefined),
     readGitHistory(root, { limit: GIT_HISTORY_LIMIT }),
     readGitHistory(root, { limit: GIT_ALL_BRANCH_HISTORY_LIMIT, allBranches: true }),

@@ -1,4 +1,4 @@
-import { askGit } from './ask-git.ts';
+import { askGit, findHead } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { normalizeCommitMessage } from './commit-message.ts';
 import { explainedByGit, GitFailure } from './git-failure.ts';
@@ -30,7 +30,7 @@ export async function commitWorkspaceGit(
 
 /** A hook that runs after the commit may never end. The commit is there all the same. */
 async function commit(rootPath: string, args: readonly string[], message: string): Promise<void> {
-  const before = await askGit(rootPath, ['rev-parse', '--verify', '--quiet', 'HEAD']);
+  const before = await findHead(rootPath);
   try {
     await changeGit(rootPath, args, { input: message });
   } catch (error) {

@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { mapWithLimit } from '#shared/map-with-limit.ts';
-import { askGit, listWithGit } from './ask-git.ts';
+import { findHead, findHeadOrEmptyTree, listWithGit } from './ask-git.ts';
 
 /** More do not fit into every command line. */
 const MOST_PATHS = 100;
@@ -30,18 +30,15 @@ export async function listFilesInTheWay(
  * the other, and an early one may hold a file that only a later one has taken out of git.
  */
 export async function assertNothingInTheWay(topLevel: string, commit: string): Promise<void> {
-  const arriving = await listArriving(topLevel, commit);
-  const hasCommits = await askGit(topLevel, ['rev-parse', '--verify', '--quiet', 'HEAD']);
-  const madeAgain = hasCommits ? await listNames(topLevel, 'log', '--format=', `${commit}..HEAD`) : [];
+  const [arriving, head] = await Promise.all([listArriving(topLevel, commit), findHead(topLevel)]);
+  const madeAgain = head ? await listNames(topLevel, 'log', '--format=', `${commit}..HEAD`) : [];
   const inTheWay = await listFilesInTheWay(topLevel, [...new Set([...arriving, ...madeAgain])]);
   if (inTheWay.length > 0) throw createInTheWayFailure(inTheWay);
 }
 
 /** The files of another commit that the checkout does not have. */
 export async function listArriving(topLevel: string, commit: string): Promise<readonly string[]> {
-  const head = await askGit(topLevel, ['rev-parse', '--verify', '--quiet', 'HEAD']);
-  const before = head || (await askGit(topLevel, ['hash-object', '-t', 'tree', '/dev/null']));
-  return listNames(topLevel, 'diff', '--diff-filter=A', before, commit);
+  return listNames(topLevel, 'diff', '--diff-filter=A', await findHeadOrEmptyTree(topLevel), commit);
 }
 
 function listNames(topLevel: string, ...args: readonly string[]): Promise<readonly string[]> {

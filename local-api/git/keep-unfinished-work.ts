@@ -1,7 +1,7 @@
 import { copyFile, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { GitOperationKind } from '#shared/git/workspace-git-status.ts';
-import { askGit } from './ask-git.ts';
+import { askGit, findHead } from './ask-git.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 import { commitTree, storeStash } from './stash-changes.ts';
 
@@ -15,7 +15,7 @@ export async function keepUnfinishedWork(rootPath: string, kind: GitOperationKin
   const [gitDir, topLevel, head, merged, conflicts, holders] = await Promise.all([
     ask('rev-parse', '--absolute-git-dir'),
     ask('rev-parse', '--show-toplevel'),
-    ask('rev-parse', '--verify', '--quiet', 'HEAD'),
+    findHead(rootPath),
     ask('rev-parse', '--verify', '--quiet', 'AUTO_MERGE'), // the files as git has left them, marks and all
     ask('diff', '--name-only', '--diff-filter=U', '--cached'),
     ask('for-each-ref', '--contains', 'HEAD', '--format=%(refname)'),

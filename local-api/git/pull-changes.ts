@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { askGit } from './ask-git.ts';
+import { askGit, findHead } from './ask-git.ts';
 import { changeGit, findLock } from './change-git.ts';
 import { readCurrentSyncTarget } from './current-sync-target.ts';
 import { fetchRemote } from './fetch-remotes.ts';
@@ -39,7 +39,7 @@ async function pull(rootPath: string, { signal, isFetched = false }: PullOptions
   if (!(await askGit(rootPath, ['rev-parse', '--verify', '--quiet', theirs]))) {
     throw new Error(`'${remote}' has no branch '${branch}'.`);
   }
-  const hasCommits = Boolean(await askGit(rootPath, ['rev-parse', '--verify', '--quiet', 'HEAD']));
+  const hasCommits = Boolean(await findHead(rootPath));
   const { ahead, behind } = await readGitAheadBehindCounts(rootPath, theirs);
   if (hasCommits && behind === 0) return !hasRecovered;
   await assertNothingInTheWay(repository.topLevel, theirs);

@@ -1,6 +1,6 @@
 import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
 import type { GitBranch, GitRemote, GitSyncTarget } from '#shared/git/workspace-git-status.ts';
-import { askGit } from './ask-git.ts';
+import { askGit, findHeadOrEmptyTree } from './ask-git.ts';
 import { readChangedFiles, summarizeFiles } from './changed-files.ts';
 import { parseGitAheadBehindCounts } from './git-texts.ts';
 import { buildGitSourceControlResource, NO_FILES } from './source-control-resource.ts';
@@ -75,8 +75,7 @@ export async function readGitComparison(
   const base = await ask('merge-base', 'HEAD', theirs);
   if (base) return { incoming: [base, theirs], outgoing: [base, 'HEAD'] };
   // Histories that began apart are compared as they are, and one that has not begun is empty.
-  const head = await ask('rev-parse', '--verify', '--quiet', 'HEAD');
-  const ours = head ? 'HEAD' : await ask('hash-object', '-t', 'tree', '/dev/null');
+  const ours = await findHeadOrEmptyTree(rootPath, signal);
   return { incoming: [ours, theirs], outgoing: [theirs, ours] };
 }
 

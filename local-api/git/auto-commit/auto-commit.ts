@@ -3,7 +3,7 @@ import { copyFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { AutoCommitObstacle, AutoCommitOutcome } from '#shared/git/auto-commit.ts';
 import { allowMissing } from '../../files/allow-missing.ts';
-import { askGit } from '../ask-git.ts';
+import { askGit, findHead } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { getGitErrorOutput, GitFailure } from '../git-failure.ts';
 import { readGitOperationKind } from '../git-operation.ts';
@@ -79,7 +79,7 @@ async function findObstacle(
 async function readHead({ topLevel }: GitRepository): Promise<{ branch: string; head: string | null }> {
   const [branch, head] = await Promise.all([
     askGit(topLevel, ['symbolic-ref', '--quiet', 'HEAD']),
-    askGit(topLevel, ['rev-parse', '--verify', '--quiet', 'HEAD']),
+    findHead(topLevel),
   ]);
   return { branch, head: head || null };
 }

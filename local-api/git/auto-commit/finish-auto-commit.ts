@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import type { AutoCommitOutcome } from '#shared/git/auto-commit.ts';
 import { isAlive } from '../../programs/is-alive.ts';
-import { askGit } from '../ask-git.ts';
+import { askGit, findHead } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
 import type { GitRepository } from '../repository-identity.ts';
@@ -40,10 +40,7 @@ export async function finishAutoCommit(
   repository: GitRepository,
   entry: AutoCommitEntry,
 ): Promise<AutoCommitOutcome | null> {
-  const [commitId, head] = await Promise.all([
-    findCommit(repository, entry),
-    askGit(repository.topLevel, ['rev-parse', '--verify', '--quiet', 'HEAD']),
-  ]);
+  const [commitId, head] = await Promise.all([findCommit(repository, entry), findHead(repository.topLevel)]);
   await updateIndex(repository, entry, commitId, head || null);
   await autoCommitJournal.clear(repository);
   return commitId ? { commitId, pathCount: entry.paths.length } : null;

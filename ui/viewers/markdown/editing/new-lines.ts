@@ -4,7 +4,7 @@ import type { Command, KeyBinding } from '@codemirror/view';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
 import { isMarkdownDrawn } from '../live-preview/projection.ts';
 import { getExpandableInlineAtomAtSelection, getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
-import { closestNode } from '../syntax/closest-node.ts';
+import { closestNode, isSourceBlock } from '../syntax/closest-node.ts';
 import { getNextMarker, readListPrefix, readQuotePrefix, type ListPrefix } from './line-shapes.ts';
 import { withOrderedNumbers } from './renumber-lists.ts';
 import { leaveFormatAtEdge, readSplitMarks } from './split-formats.ts';
@@ -134,8 +134,7 @@ function readItem(state: EditorState, line: Line, offset: number): ListPrefix | 
 
 function isInCode(state: EditorState, position: number): boolean {
   const inner = syntaxTree(state).resolveInner(position, -1);
-  const isCode = /^(?:FencedCode|CodeBlock|HTMLBlock|HTMLFlow|MathBlock)$/;
-  return closestNode(inner, ({ name }) => isCode.test(name)) !== null;
+  return closestNode(inner, isSourceBlock) !== null;
 }
 
 /** Each does what it is for, or leaves the key to the next. */

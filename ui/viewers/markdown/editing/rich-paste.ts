@@ -1,7 +1,8 @@
 import { syntaxTree } from '@codemirror/language';
 import type { EditorState } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
-import { closestNode } from '../syntax/closest-node.ts';
+import type { SyntaxNode } from '@lezer/common';
+import { closestNode, isSourceBlock } from '../syntax/closest-node.ts';
 import { writeHtmlAsMarkdown } from './html-to-markdown.ts';
 
 /** What comes from a word processor or a page of the web keeps its links, formats and lists. */
@@ -25,8 +26,9 @@ export const markdownRichPaste = EditorView.domEventHandlers({
 
 function isInSource(state: EditorState): boolean {
   const inner = syntaxTree(state).resolveInner(state.selection.main.from, -1);
-  const isSource = /^(?:FencedCode|CodeBlock|InlineCode|HTMLBlock|HTMLFlow|MathBlock|FrontMatter)$/;
-  return closestNode(inner, ({ name }) => isSource.test(name)) !== null;
+  const isSource = (node: SyntaxNode) =>
+    isSourceBlock(node) || /^(?:InlineCode|FrontMatter)$/.test(node.name);
+  return closestNode(inner, isSource) !== null;
 }
 
 /** The words alone say as much without it, and their line breaks are as they were. */

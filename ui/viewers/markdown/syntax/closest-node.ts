@@ -25,3 +25,8 @@ export function closestNode(
 export function isFencedCode({ name }: SyntaxNode): boolean {
   return name === 'FencedCode';
 }
+
+/** Its letters are the source of something: in it, no line is a list or a quote. */
+export function isSourceBlock({ name }: SyntaxNode): boolean {
+  return /^(?:FencedCode|CodeBlock|HTMLBlock|HTMLFlow|MathBlock)$/.test(name);
+}
