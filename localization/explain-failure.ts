@@ -1,6 +1,7 @@
 import { describeError } from '#shared/describe-error.ts';
 import { bidiIsolate } from './bidi-isolate.ts';
 import type { MessageFormatter } from './message-formatter.ts';
+import type { PageMessageId } from './message-ids.ts';
 
 /** How messages about files and folders end: `… ENOENT: no such file or directory, open '/notes/today.md'`. */
 const SYSTEM_FAILURE = /\b(E[A-Z]+): [^,]+, \w+(?: '(.+?)'(?: -> '.+')?)?$/;
@@ -14,6 +15,15 @@ const REASONS = {
   EPERM: 'forbidden',
   EROFS: 'readOnly',
 } as const;
+
+/** By the codes of our own failures, wherever they were thrown. */
+const TEXTS: Readonly<Record<string, PageMessageId>> = {
+  EMOJI_REFUSED: 'common.failure.notEmoji',
+  HOST_BUDGET_EXHAUSTED: 'common.failure.tooManyTabs',
+  ICON_REFUSED: 'common.failure.notIcon',
+  NO_FILE_DIALOG: 'common.failure.noFileDialog',
+  TERMINAL_AGENT_UNAVAILABLE: 'common.failure.noAgent',
+};
 
 /** Frequent failures whose explanation names no path. */
 const KNOWN_FAILURES = [
@@ -31,15 +41,10 @@ const KNOWN_FAILURES = [
   [/File is too large to edit in MarroVek Desktop\.$/, 'tooLarge'],
   [/File is too large to be shown\.$/, 'tooLargeToShow'],
   [/The system has no program to open it with\.$/, 'noProgram'],
-  [/No program can show a file dialog\./, 'noFileDialog'],
   [/Saving takes too long\. Try again\.$/, 'noAnswer'],
   [/Unable to (?:close \d+ document working cop(?:y|ies)|save the source before copying it)\.$/, 'unsaved'],
   [/Overlapping Workspace Folder paths are not supported: /, 'overlapping'],
   [/is already open in another marrovek window\.$/, 'openElsewhere'],
-  [/TERMINAL_AGENT_UNAVAILABLE$/, 'noAgent'],
-  [/Close an unused tab and try again\.$/, 'tooManyTabs'],
-  [/Project emoji is invalid\.$/, 'notEmoji'],
-  [/Project icon (?:must be|dimensions|could not)/, 'notIcon'],
   [/\b(?:ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH)\b/, 'unreachable'],
   [/^The server of this model cannot be reached\./, 'unreachable'],
   [/^This model cannot see pictures\./, 'modelSeesNoPictures'],
@@ -51,6 +56,8 @@ const KNOWN_FAILURES = [
 
 /** What went wrong, in the user's language where the reason is a known one. */
 export function explainFailure(error: unknown, t: MessageFormatter): string {
+  const text = TEXTS[String(Object(error).code)];
+  if (text) return t(text);
   const message = describeError(error);
   const known = KNOWN_FAILURES.find(([words]) => words.test(message));
   if (known) return t(`common.failure.${known[1]}`);

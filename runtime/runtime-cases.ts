@@ -125,7 +125,7 @@ async function request({ runtime, open }: TestDesktop): Promise<void> {
   const heard: Wire[] = [];
   const off = runtime.requests.handle('test:values', (_event, payload) => {
     heard.push(payload);
-    if (payload === 'fail') throw new TypeError('The file "a\u2028b" is gone.');
+    if (payload === 'fail') throw Object.assign(new Error('The file "a\u2028b" is gone.'), { code: 'GONE' });
     return payload;
   });
   onTestFinished(off);
@@ -138,7 +138,8 @@ async function request({ runtime, open }: TestDesktop): Promise<void> {
   expect(await ask('test:values', value)).toEqual(value);
   expect(heard).toEqual([value]);
   expect(await ask('test:values')).toBeUndefined();
-  await expect(ask('test:values', 'fail')).rejects.toThrow('The file "a\u2028b" is gone.');
+  const failure = { message: 'The file "a\u2028b" is gone.', code: 'GONE' };
+  await expect(ask('test:values', 'fail')).rejects.toMatchObject(failure);
   off();
   await expect(ask('test:values')).rejects.toThrow('test:values');
 }

@@ -1,3 +1,4 @@
+import type { FailureParts } from './failure-parts.ts';
 import type { Wire } from './port.ts';
 import { isRecord, joinValue, splitValue, type Place } from './value-parts.ts';
 
@@ -5,7 +6,7 @@ import { isRecord, joinValue, splitValue, type Place } from './value-parts.ts';
 export type SocketMessage =
   | { readonly request: number; readonly channel: string; readonly payload?: Wire }
   | { readonly answer: number; readonly payload?: Wire }
-  | { readonly failure: number; readonly message: string }
+  | ({ readonly failure: number } & FailureParts)
   /** One-way; the numbers name the ports that come with it. */
   | { readonly channel: string; readonly payload?: Wire; readonly ports?: readonly number[] }
   | PortMessage;

@@ -1,7 +1,6 @@
 import type { RequestEvent } from '#runtime/port.ts';
 import { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import { parseItemExecutionTarget, type ItemExecutionSummary } from '#shared/item-hosts/item-execution.ts';
-import { projectSessionFailure } from '#shared/projects/project-session-contract.ts';
 import { answerRequests } from '../page-bridge.ts';
 import type { ProjectSessionService } from '../projects/sessions/project-session-service.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
@@ -36,25 +35,15 @@ export function registerItemLifecycleIpc({ ipc, lifecycle, sessions, manage }: L
   }
 
   answerRequests(ipc, itemExecutionBridge, {
-    listItemExecutions: answerFailures((event, request) => {
+    listItemExecutions(event, request) {
       const { generation } = findProject(event, request);
       const executions = lifecycle.list(event.page.id);
       return executions
         .filter(({ projectContext }) => projectContext.generation === generation)
         .map(({ summary }) => summary);
-    }),
-    terminateItemExecution: answerFailures((event, request) => terminate(event, request, false)),
-    retryItemExecutionCleanup: answerFailures((event, request) => terminate(event, request, true)),
+    },
+    terminateItemExecution: (event, request) => terminate(event, request, false),
+    retryItemExecutionCleanup: (event, request) => terminate(event, request, true),
     openItemExecutionManager: ({ page }) => manage(page.id),
   });
-}
-
-function answerFailures<Answer>(answer: (event: RequestEvent, request: ProjectRequest) => Answer) {
-  return (event: RequestEvent, request: ProjectRequest) => {
-    try {
-      return answer(event, request);
-    } catch (error) {
-      return projectSessionFailure(error);
-    }
-  };
 }

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
 import { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
-import { projectSessionError, projectSessionFailure } from '#shared/projects/project-session-contract.ts';
+import { projectSessionError } from '#shared/projects/project-session-contract.ts';
 import { terminalBridge } from '#shared/terminals/terminal-bridge.ts';
 import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
 import type { TerminalCreateRequest, TerminalSession } from '#shared/terminals/terminal-records.ts';
@@ -73,8 +73,7 @@ export function startTerminals(setup: TerminalsSetup): void {
   }
 
   answerRequests(ipc, terminalBridge, {
-    createTerminal: async (event, request) =>
-      create(event, request as TerminalCreateRequest).catch(projectSessionFailure),
+    createTerminal: (event, request) => create(event, request as TerminalCreateRequest),
     connectTerminalSession: (event, request) =>
       sessions.run(event.page.id, request.projectContext, async ({ assertCurrent, context }) => {
         const { host, session } = service.require(event.page.id, context.rootPath, request);

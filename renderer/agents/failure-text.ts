@@ -33,6 +33,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   HOST_CRASHED: 'agent.lifecycle.ended',
   HOST_DELIVERY_UNKNOWN: 'agent.failure.silent',
   HOST_UNRESPONSIVE: 'agent.failure.silent',
+  HOST_BUDGET_EXHAUSTED: 'common.failure.tooManyTabs',
   HOST_MEMORY_BUDGET: 'agent.failure.overloaded',
   HOST_AGGREGATE_MEMORY_BUDGET: 'agent.failure.overloaded',
   HOST_CPU_BUDGET: 'agent.failure.overloaded',

@@ -1,7 +1,6 @@
 import type { MembersOf } from '#shared/bridge-member.ts';
 import type { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ItemCloseResult, ItemExecutionRequest } from '#shared/item-hosts/item-execution.ts';
-import { unwrapProjectSessionResult } from '#shared/projects/project-session-contract.ts';
 
 const ANSWER_MS = 5_000;
 const UNCONFIRMED =
@@ -19,8 +18,7 @@ export async function endItemExecution(
     ...request,
     operationId: `terminate-${request.creationId}`,
   });
-  const answer = await Promise.race([asked, late.promise]).finally(() => clearTimeout(timer));
-  const receipt = unwrapProjectSessionResult(answer);
+  const receipt = await Promise.race([asked, late.promise]).finally(() => clearTimeout(timer));
   const { itemId, creationId, desiredLifecycle, cleanup } = receipt;
   if (desiredLifecycle !== 'terminated' || itemId !== request.itemId || creationId !== request.creationId) {
     throw new Error('The termination receipt does not match this execution.');

@@ -1,4 +1,3 @@
-import { describeError } from '#shared/describe-error.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type {
   CompositionResult,
@@ -25,14 +24,14 @@ export interface WorkspaceOpenIntent {
 
 export type WindowWorkspacesState =
   | { readonly phase: 'restoring' }
-  | { readonly phase: 'home'; readonly error: string | null }
+  | { readonly phase: 'home'; readonly error: unknown }
   | {
       readonly phase: 'open';
       readonly context: WorkbenchWorkspaceContext;
       readonly workspace: WorkbenchWorkspace;
       readonly openIntent: WorkspaceOpenIntent | null;
       /** Why the last change of the folders failed: most often a document could not be saved. */
-      readonly error: string | null;
+      readonly error: unknown;
     };
 
 /**
@@ -135,7 +134,7 @@ export function createWindowWorkspaces(
       if (workspaceId === null || !first) return setState({ phase: 'home', error });
       open(workspaceId, workspaces, createIntent(first.path, 'restored'));
     } catch (error) {
-      setState({ phase: 'home', error: describeError(error) });
+      setState({ phase: 'home', error });
     }
   }
 
@@ -187,13 +186,13 @@ export function createWindowWorkspaces(
     setState(state); // listeners read the recent list again
   }
 
-  function showError(error: string | null): void {
+  function showError(error: unknown): void {
     if (state.phase !== 'restoring' && state.error !== error) setState({ ...state, error });
   }
 
   function report(work: Promise<unknown>): void {
     showError(null);
-    work.catch((error: unknown) => showError(describeError(error)));
+    work.catch(showError);
   }
 
   const openRecent = async (folderPath: string) =>

@@ -4,10 +4,7 @@ import { createHostRpc, type HostRpc } from '#shared/item-hosts/host-rpc.ts';
 import type { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ItemCloseResult } from '#shared/item-hosts/item-execution.ts';
 import type { SessionConnection } from '#shared/item-hosts/session-connection.ts';
-import {
-  unwrapProjectSessionResult,
-  type ProjectSessionContext,
-} from '#shared/projects/project-session-contract.ts';
+import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import type { terminalBridge } from '#shared/terminals/terminal-bridge.ts';
 import {
   MAX_FRAME_ENTRIES,
@@ -119,17 +116,15 @@ export function createTerminalClient({
     const creationId = crypto.randomUUID();
     remember({ creationId, instanceId: null });
     const { rootPath } = project;
-    const created = unwrapProjectSessionResult(
-      await desktop.createTerminal({
-        id: itemId,
-        creationId,
-        projectContext: project,
-        rootPath,
-        launcherId,
-        defaultColors,
-        ...size,
-      }),
-    );
+    const created = await desktop.createTerminal({
+      id: itemId,
+      creationId,
+      projectContext: project,
+      rootPath,
+      launcherId,
+      defaultColors,
+      ...size,
+    });
     remember({ creationId, instanceId: created.instanceId });
     return created.instanceId;
   }

@@ -1,4 +1,5 @@
 import { createEventSource } from '../event-source.ts';
+import { splitFailure } from '../failure-parts.ts';
 import type { RequestEvent, RequestRegistrar, Wire } from '../port.ts';
 import type { SocketMessage } from '../socket-messages.ts';
 import type { DocumentLink } from './document-link.ts';
@@ -33,7 +34,7 @@ export function createRequestChannels(): {
       const { request, channel, payload } = message;
       answer(channel, event, payload)
         .then((result) => link.send({ answer: request, payload: result }))
-        .catch((error: unknown) => link.send({ failure: request, message: messageOf(error) }));
+        .catch((error: unknown) => link.send({ failure: request, ...splitFailure(error) }));
     } else if ('channel' in message) {
       messages.emit(message.channel, { event, payload: message.payload });
     }
@@ -47,8 +48,4 @@ export function createRequestChannels(): {
   }
 
   return Object.freeze({ requests, receive });
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

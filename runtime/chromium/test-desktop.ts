@@ -38,7 +38,11 @@ const PAGE = `<!doctype html><title>Test page</title><script>
   const pack = (key, value) => value instanceof Uint8Array ? { $bytes: value.toBase64() } : value;
   const unpack = (key, value) => value?.$bytes === undefined ? value : Uint8Array.fromBase64(value.$bytes);
   async function call(name, values) {
-    return JSON.stringify({ value: await desktop[name](...JSON.parse(values, unpack)) }, pack);
+    try {
+      return JSON.stringify({ value: await desktop[name](...JSON.parse(values, unpack)) }, pack);
+    } catch ({ message, code }) {
+      return JSON.stringify({ failure: { message, code } });
+    }
   }
   async function requestFromSubFrame(channel) {
     const frame = document.body.appendChild(document.createElement('iframe'));
@@ -143,7 +147,9 @@ export async function startTestDesktop(folder: string): Promise<RealDesktop> {
     }
     async function call(name: string, ...values: readonly Wire[]): Promise<Wire> {
       const answer = await run<string>(`call('${name}', ${JSON.stringify(JSON.stringify(values, pack))})`);
-      return JSON.parse(answer, unpack).value;
+      const { value, failure } = JSON.parse(answer, unpack);
+      if (failure) throw Object.assign(new Error(failure.message), failure);
+      return value;
     }
     return {
       window,

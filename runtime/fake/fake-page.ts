@@ -1,6 +1,7 @@
 import { createFrame, type OwnFrame } from '../chromium/page-frames.ts';
 import type { createRequestChannels } from '../chromium/request-channels.ts';
 import { createEventSource, createRefusable } from '../event-source.ts';
+import { joinFailure } from '../failure-parts.ts';
 import type {
   EditCommand,
   Frame,
@@ -188,7 +189,7 @@ export function createFakePage(options: PageOptions, { id, session, requests }: 
       post({ request: 1, channel, payload }, from, (message) => resolve(copyMessage(message)));
     });
     if (from.gone) throw new Error('The document that asked is gone.');
-    if ('failure' in answer) throw new Error(answer.message);
+    if ('failure' in answer) throw joinFailure(answer);
     return 'payload' in answer ? answer.payload : undefined;
   }
 

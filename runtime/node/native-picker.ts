@@ -15,7 +15,10 @@ export function createNativePicker(testRun: TestRun | null): NativePicker {
   if (testRun !== null) return async () => testRun.takePick();
   return async (options) => {
     const result = await runFirstInstalled(listPrograms(options));
-    if (result === null) throw new Error('No program can show a file dialog. Install zenity or kdialog.');
+    if (result === null) {
+      const missing = new Error('No program can show a file dialog. Install zenity or kdialog.');
+      throw Object.assign(missing, { code: 'NO_FILE_DIALOG' });
+    }
     const { code, output, errors } = result;
     if (code !== 0 && code !== CANCELLED) throw new Error(`The file dialog failed: ${errors.trim()}`);
     return output

@@ -1,5 +1,5 @@
 import { inquiry, request, subscription } from '../bridge-member.ts';
-import type { ProjectSessionContext, ProjectSessionFailure } from '../projects/project-session-contract.ts';
+import type { ProjectSessionContext } from '../projects/project-session-contract.ts';
 import type { ItemExecutionRequest, ItemExecutionSummary } from './item-execution.ts';
 
 /** The process of an agent or a terminal has failed, or has ended unasked. */
@@ -17,12 +17,10 @@ export const itemExecutionBridge = {
   /** Those of this opening of the project, also those that a page before this one has started. */
   listItemExecutions: request<
     { readonly projectContext: ProjectSessionContext },
-    readonly ItemExecutionSummary[] | ProjectSessionFailure
+    readonly ItemExecutionSummary[]
   >('item-execution:list'),
-  terminateItemExecution: request<ItemExecutionRequest, ItemExecutionSummary | ProjectSessionFailure>(
-    'item-execution:terminate',
-  ),
-  retryItemExecutionCleanup: request<ItemExecutionRequest, ItemExecutionSummary | ProjectSessionFailure>(
+  terminateItemExecution: request<ItemExecutionRequest, ItemExecutionSummary>('item-execution:terminate'),
+  retryItemExecutionCleanup: request<ItemExecutionRequest, ItemExecutionSummary>(
     'item-execution:retry-cleanup',
   ),
   openItemExecutionManager: inquiry<void>('item-execution:manage'),

@@ -22,12 +22,7 @@ export interface ProjectSessionSnapshot {
   readonly projects: readonly ProjectSession[];
 }
 
-export interface ProjectSessionFailure {
-  readonly projectFailure: { readonly code: string; readonly message: string; readonly retryable: boolean };
-}
-
 const MAX_FIELD_LENGTH = 4096;
-const MAX_MESSAGE_LENGTH = 4000;
 
 /** Callers branch on the code; the message is for people. */
 interface ProjectSessionError extends Error {
@@ -37,38 +32,6 @@ interface ProjectSessionError extends Error {
 
 export function projectSessionError(code: string, message: string, retryable = false): ProjectSessionError {
   return Object.assign(new Error(message), { name: 'ProjectSessionError', code, retryable });
-}
-
-/**
- * Any failure as data, so that its code and its retry flag reach the page.
- */
-export function projectSessionFailure(error: unknown): ProjectSessionFailure {
-  const { code, message, retryable }: { code?: unknown; message?: unknown; retryable?: unknown } =
-    typeof error === 'object' && error !== null ? error : {};
-  const text = typeof message === 'string' && message !== '' ? message : String(error);
-  return Object.freeze({
-    projectFailure: Object.freeze({
-      code: typeof code === 'string' ? code : 'PROJECT_OPERATION_FAILED',
-      message: text.slice(0, MAX_MESSAGE_LENGTH),
-      retryable: retryable === true,
-    }),
-  });
-}
-
-/**
- * The result itself, unless it is a failure that travelled as data: then that failure is thrown again.
- */
-export function unwrapProjectSessionResult<T>(value: T): Exclude<T, ProjectSessionFailure> {
-  if (typeof value === 'object' && value !== null && Object.hasOwn(value, 'projectFailure')) {
-    const failure: unknown = Reflect.get(value, 'projectFailure');
-    const { code, message, retryable }: { code?: unknown; message?: unknown; retryable?: unknown } =
-      typeof failure === 'object' && failure !== null ? failure : {};
-    if (typeof code !== 'string' || typeof message !== 'string' || typeof retryable !== 'boolean') {
-      throw new TypeError('Invalid project operation result.');
-    }
-    throw projectSessionError(code, message, retryable);
-  }
-  return value as Exclude<T, ProjectSessionFailure>;
 }
 
 export function parseProjectSessionContext(value: unknown): ProjectSessionContext {

@@ -1,6 +1,5 @@
 import { request } from '../bridge-member.ts';
 import type { SessionConnection, SessionConnectionRequest } from '../item-hosts/session-connection.ts';
-import type { ProjectSessionFailure } from '../projects/project-session-contract.ts';
 import type { TerminalCreateRequest, TerminalInstance, TerminalSession } from './terminal-records.ts';
 
 /** The answer names the port, and the terminal for a page that did not start it. */
@@ -13,7 +12,7 @@ export interface TerminalConnection extends SessionConnection {
  * tells how.
  */
 export const terminalBridge = {
-  createTerminal: request<TerminalCreateRequest, TerminalSession | ProjectSessionFailure>('terminal:create'),
+  createTerminal: request<TerminalCreateRequest, TerminalSession>('terminal:create'),
   connectTerminalSession: request<SessionConnectionRequest & TerminalInstance, TerminalConnection>(
     'terminal:connect',
   ),

@@ -81,7 +81,7 @@ export function startInstalledAgents({
       const program = await findProgram(launcherId);
       if (program) return program;
     }
-    throw new Error('TERMINAL_AGENT_UNAVAILABLE');
+    throw hostError('TERMINAL_AGENT_UNAVAILABLE', 'This agent was not found.');
   }
 
   async function findRuntimeProgram(runtimeId: string): Promise<TerminalAgentLaunch> {

@@ -1,3 +1,4 @@
+import { codedError } from '#shared/coded-error.ts';
 import { fieldsOf, isFields } from '#shared/fields.ts';
 import type { ProjectAssetIcon, ProjectEmojiIcon } from '#shared/appearance/project-appearance.ts';
 import { requireAssetId } from './project-icon-address.ts';
@@ -90,7 +91,7 @@ export function requireProjectEmoji(value: unknown): string {
   ) {
     return value;
   }
-  throw new TypeError('Project emoji is invalid.');
+  throw codedError('EMOJI_REFUSED', 'Project emoji is invalid.');
 }
 
 function parseRecord(record: unknown, mayHoldEmoji: boolean): ProjectRecord {

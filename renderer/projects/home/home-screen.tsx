@@ -13,7 +13,7 @@ import { HomePage } from './home-page.tsx';
 interface HomeScreenProps {
   readonly desktop: DesktopBridge;
   readonly workspaces: WindowWorkspaces;
-  readonly error: string | null;
+  readonly error: unknown;
 }
 
 /** Connects the home page with the main process. */

@@ -8,7 +8,7 @@ type Opening =
 
 export interface HomeProjectActions {
   /** Why the last project could not be opened. Shown until something else is tried. */
-  readonly initialError: string | null;
+  readonly initialError: unknown;
   readonly onChooseWorkspace: () => Promise<unknown>;
   readonly onOpenWorkspacePath: (path: string) => Promise<unknown>;
   readonly onOpenDroppedWorkspace: (folder: File) => Promise<unknown>;

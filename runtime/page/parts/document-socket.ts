@@ -1,4 +1,5 @@
 import { createEventSource } from '../../event-source.ts';
+import { joinFailure } from '../../failure-parts.ts';
 import type { BridgeKit, Off, Wire } from '../../port.ts';
 import { createMessageReader, toFrames, type SocketMessage } from '../../socket-messages.ts';
 import { createPagePorts } from './page-ports.ts';
@@ -45,7 +46,7 @@ export function openDocumentSocket(ticket: string): DocumentSocket {
     } else if ('answer' in message) {
       takeCall(message.answer)?.resolve(message.payload);
     } else if ('failure' in message) {
-      takeCall(message.failure)?.reject(new Error(message.message));
+      takeCall(message.failure)?.reject(joinFailure(message));
     } else if (!('request' in message)) {
       messages.emit(message.channel, {
         payload: message.payload,

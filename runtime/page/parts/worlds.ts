@@ -1,3 +1,4 @@
+import { joinFailure, splitFailure, type FailureParts } from '../../failure-parts.ts';
 import { joinValue, splitValue, type Part } from '../../value-parts.ts';
 
 /**
@@ -21,7 +22,7 @@ interface Packed {
   readonly rest: unknown;
   readonly parts: readonly Part<Stand>[];
 }
-type Outcome = { readonly value: Packed } | { readonly failure: string };
+type Outcome = { readonly value: Packed } | { readonly failure: FailureParts };
 type Message =
   | { readonly given: string; readonly value: Packed }
   | { readonly call: number; readonly values: Packed }
@@ -103,7 +104,7 @@ export function joinWorlds(
     try {
       post(messageOf({ value: pack(run()) }));
     } catch (error) {
-      post(messageOf({ failure: error instanceof Error ? error.message : String(error) }));
+      post(messageOf({ failure: splitFailure(error) }));
     }
   }
 
@@ -114,7 +115,7 @@ export function joinWorlds(
   }
 
   function valueOf(outcome: Outcome): unknown {
-    if ('failure' in outcome) throw new Error(outcome.failure);
+    if ('failure' in outcome) throw joinFailure(outcome.failure);
     return unpack(outcome.value);
   }
 
