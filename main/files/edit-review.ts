@@ -12,7 +12,7 @@ import { answerRequests, tellPage } from '../page-bridge.ts';
 import type { ProjectCompanion } from '../projects/sessions/project-close.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { WindowCompanion } from '../windows/application-windows.ts';
-import type { AuthorizeWorkspaceRoot } from './sender-workspace-authorization.ts';
+import type { AuthorizeWorkspaceRoot } from '../projects/sessions/sender-workspace-authorization.ts';
 import { createQuietTimer } from './watch/quiet-timer.ts';
 import type { WorkspaceWatchService } from './watch/workspace-watch-service.ts';
 

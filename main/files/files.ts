@@ -9,7 +9,6 @@ import type { Windows } from '../windows/windows.ts';
 import { createLocalFileCapabilityStore } from './addresses/local-file-capabilities.ts';
 import { registerLocalFileProtocol } from './addresses/local-file-protocol.ts';
 import { startEditReview } from './edit-review.ts';
-import { createSenderWorkspaceAuthorization } from './sender-workspace-authorization.ts';
 import { registerResourceTransferIpcHandlers } from './transfer/resource-transfer-ipc.ts';
 import { createWorkspaceResourceResolver } from './transfer/workspace-resource-resolver.ts';
 import { registerWorkspaceWatchIpcHandlers } from './watch/workspace-watch-ipc.ts';
@@ -39,10 +38,7 @@ export interface Files {
 /** What pages read, change, follow and load of the folders of their window. */
 export function startFiles(setup: FilesSetup): Files {
   const { runtime, ipc, applicationUrl, platform, locale, windows, projects, git } = setup;
-  const { sessions } = projects;
-  const authorizeWorkspaceRoot = createSenderWorkspaceAuthorization({
-    getWorkspaceRootsForSender: ({ id }) => sessions.roots(id),
-  });
+  const { sessions, authorizeWorkspaceRoot } = projects;
   const localFiles = createLocalFileCapabilityStore();
   const watches = createWorkspaceWatchService();
   const mutations = createWorkspaceMutationTracker();

@@ -1,7 +1,6 @@
 import path from 'node:path';
 import { setUserEnvironment } from '#local-api/git/git-environment.ts';
 import { readUserCommandEnvironment } from '#local-api/programs/command-environment.ts';
-import { createSenderWorkspaceAuthorization } from '../files/sender-workspace-authorization.ts';
 import type { Projects } from '../projects/projects.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { Windows } from '../windows/windows.ts';
@@ -27,7 +26,8 @@ export interface Git {
 }
 
 /** Source control of the folders that are open. */
-export function startGit({ ipc, userDataPath, windows, projects: { sessions } }: GitSetup): Git {
+export function startGit({ ipc, userDataPath, windows, projects }: GitSetup): Git {
+  const { sessions, authorizeWorkspaceRoot } = projects;
   setUserEnvironment(async () => (await readUserCommandEnvironment()).environment);
   const coordinator = createGitOperationCoordinator();
   const changes = createRepositoryChanges(coordinator);
@@ -36,9 +36,7 @@ export function startGit({ ipc, userDataPath, windows, projects: { sessions } }:
 
   windows.join(
     registerWorkspaceGitIpcHandlers(ipc, {
-      authorizeWorkspaceRoot: createSenderWorkspaceAuthorization({
-        getWorkspaceRootsForSender: ({ id }) => sessions.roots(id),
-      }),
+      authorizeWorkspaceRoot,
       changes,
       resources: createGitDiffResourceBroker(),
       watch,

@@ -40,7 +40,7 @@ import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
 import type { Page, RequestEvent } from '#runtime/port.ts';
 import { gitBridge, type GitChangeAnswer } from '#shared/git/git-bridge.ts';
 import type { GitDiffScope } from '#shared/git/git-revision.ts';
-import type { AuthorizeWorkspaceRoot } from '../files/sender-workspace-authorization.ts';
+import type { AuthorizeWorkspaceRoot } from '../projects/sessions/sender-workspace-authorization.ts';
 import { answerRequests } from '../page-bridge.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { WindowCompanion } from '../windows/application-windows.ts';

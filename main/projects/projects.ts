@@ -17,6 +17,10 @@ import { registerWorkspaceNavigationIpcHandlers } from './navigation/workspace-n
 import { createWorkspaceNavigation, type WorkspaceNavigation } from './navigation/workspace-navigation.ts';
 import { createWorkspaceStateStore, type WorkspaceStateStore } from './recent/workspace-state-store.ts';
 import {
+  createSenderWorkspaceAuthorization,
+  type AuthorizeWorkspaceRoot,
+} from './sessions/sender-workspace-authorization.ts';
+import {
   createProjectSessionService,
   registerProjectSessionIpc,
   type ProjectSessionService,
@@ -37,6 +41,7 @@ export interface Projects
     Pick<WorkspaceNavigation, 'openWorkspaceInNewWindow'>,
     Pick<WorkspaceStateStore, 'requireRecentWorkspacePath'> {
   readonly sessions: ProjectSessionService;
+  readonly authorizeWorkspaceRoot: AuthorizeWorkspaceRoot;
   isOpenWorkspaceRoot(canonicalPath: string): boolean;
   /** For a window that shows what the user worked in last. */
   lastFolders(): Promise<NewWindowOptions>;
@@ -107,6 +112,9 @@ export function startProjects(setup: ProjectsSetup): Projects {
 
   return Object.freeze({
     sessions,
+    authorizeWorkspaceRoot: createSenderWorkspaceAuthorization({
+      getWorkspaceRootsForSender: ({ id }) => sessions.roots(id),
+    }),
     lastFolders,
     isOpenWorkspaceRoot: (canonicalPath: string) => folders.getWorkspaceWindow(canonicalPath) !== null,
     openWorkspaceInNewWindow: navigation.openWorkspaceInNewWindow,

@@ -38,7 +38,7 @@ interface AgentConversationsSetup {
   readonly userDataPath: string;
   readonly locale: Pick<DesktopLocaleService, 't'>;
   readonly windows: Pick<Windows, 'quitting'>;
-  readonly projects: Pick<Projects, 'sessions'>;
+  readonly projects: Pick<Projects, 'sessions' | 'authorizeWorkspaceRoot'>;
   readonly hosts: ItemHosts;
   readonly agents: InstalledAgents;
   readonly models: ModelConnectionService;

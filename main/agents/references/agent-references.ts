@@ -5,7 +5,6 @@ import { agentReferenceMentionText } from '#shared/agents/contract/reference-ide
 import { referenceRefused } from '#shared/agents/contract/reference-input.ts';
 import type { AgentDraftReference, AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
 import type { AgentCommandRequest, AgentRequestOf } from '#shared/agents/contract/requests.ts';
-import { createSenderWorkspaceAuthorization } from '../../files/sender-workspace-authorization.ts';
 import { createWorkspaceResourceResolver } from '../../files/transfer/workspace-resource-resolver.ts';
 import type { Projects } from '../../projects/projects.ts';
 import type { ProjectOperation } from '../../projects/sessions/project-operation-registry.ts';
@@ -20,7 +19,7 @@ import {
 interface AgentReferencesSetup {
   readonly runtime: DesktopRuntime;
   readonly userDataPath: string;
-  readonly projects: Pick<Projects, 'sessions'>;
+  readonly projects: Pick<Projects, 'sessions' | 'authorizeWorkspaceRoot'>;
 }
 
 /** A prompt's files, ready for its agent. */
@@ -34,13 +33,11 @@ export type AgentReferences = ReturnType<typeof startAgentReferences>;
 
 /** What prompts point at. Pages name files and folders; where these lie is found, and allowed, here, for each turn anew. */
 export function startAgentReferences({ runtime, userDataPath, projects }: AgentReferencesSetup) {
-  const { sessions } = projects;
+  const { sessions, authorizeWorkspaceRoot } = projects;
   const store = createAttachmentStore(path.join(userDataPath, 'agent-runtime/attachments'));
   const resolveResource = createWorkspaceResourceResolver({
     getWindowFolders: sessions.folders,
-    authorizeWorkspaceRoot: createSenderWorkspaceAuthorization({
-      getWorkspaceRootsForSender: ({ id }) => sessions.roots(id),
-    }),
+    authorizeWorkspaceRoot,
   });
   sessions.join({ name: 'agent-reference', closed: store.closeProject });
   runtime.on('quitting', store.close);

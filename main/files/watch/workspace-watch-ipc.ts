@@ -1,7 +1,7 @@
 import { workspaceWatchBridge } from '#shared/files/workspace-watch-bridge.ts';
 import { answerRequests } from '../../page-bridge.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
-import type { AuthorizeWorkspaceRoot } from '../sender-workspace-authorization.ts';
+import type { AuthorizeWorkspaceRoot } from '../../projects/sessions/sender-workspace-authorization.ts';
 import type { WorkspaceWatchService } from './workspace-watch-service.ts';
 
 /** How a page follows the changes of its folders. */

@@ -3,7 +3,6 @@ import { resolveGitRepositoryIdentity } from '#local-api/git/repository-identity
 import type { AutoCommitPolicy, AutoCommitSnapshot } from '#shared/git/auto-commit.ts';
 import { gitAutoCommitBridge } from '#shared/git/git-bridge.ts';
 import type { Files } from '../../files/files.ts';
-import { createSenderWorkspaceAuthorization } from '../../files/sender-workspace-authorization.ts';
 import { answerRequests, tellPage } from '../../page-bridge.ts';
 import type { Projects } from '../../projects/projects.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
@@ -26,9 +25,7 @@ export function startAutoCommit({ ipc, userDataPath, windows, projects, git, fil
   const preferences = createAutoCommitPreferences(
     path.join(userDataPath, 'git-auto-commit/preferences.v1.json'),
   );
-  const authorizeWorkspaceRoot = createSenderWorkspaceAuthorization({
-    getWorkspaceRootsForSender: ({ id }) => projects.sessions.roots(id),
-  });
+  const { authorizeWorkspaceRoot } = projects;
   const services = { git, files, preferences, saveDocuments: windows.saveDocuments, onResult: publish };
   /** By root path: no folder belongs to two windows. */
   const folders = new Map<string, FolderAutoCommit>();
