@@ -1,12 +1,7 @@
 import type { MembersOf } from '#shared/bridge-member.ts';
 import type { agentBridge } from '#shared/agents/agent-bridge.ts';
 import { agentContractLimits, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
-import {
-  isUnanswered,
-  type AgentApproval,
-  type AgentPrompt,
-  type AgentQuestion,
-} from '#shared/agents/contract/display.ts';
+import type { AgentApproval, AgentPrompt, AgentQuestion } from '#shared/agents/contract/display.ts';
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
 import type { AgentCommandRequest, AgentOperationFailure } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
@@ -16,7 +11,6 @@ import type { itemExecutionBridge } from '#shared/item-hosts/item-execution-brid
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
 import type { AgentRoute } from '../../preferences/agent-preferences.ts';
-import { agentRoutes } from '../../preferences/preferences.ts';
 import { endItemExecution } from '../../item-hosts/end-execution.ts';
 import {
   EMPTY_DRAFT,
@@ -30,17 +24,12 @@ import {
 } from '../references/prompt-draft.ts';
 import { createReferenceDrafts, type ReferenceDesktop } from '../references/reference-drafts.ts';
 import { answerOf, failureOf } from './agent-answers.ts';
-import {
-  forgetWords,
-  keepWords,
-  newConversation,
-  NO_WORDS,
-  readKeptWords,
-  takeLostWords,
-  type KeptPrompt,
-} from './kept-words.ts';
+import { createAgentChoices } from './agent-choices.ts';
+import { createConversationWords } from './conversation-words.ts';
+import { keepWords, newConversation, NO_WORDS, takeLostWords } from './kept-words.ts';
 import { createPromptDelivery } from './prompt-delivery.ts';
 import { linkConversation, type ConversationLink } from './conversation-link.ts';
+import { promptsOf, unfinishedPrompts } from './prompts-of.ts';
 
 /** What the user writes behind a slash to have a long conversation summarised, where the agent can do that. */
 export const COMPACT = 'compact';
@@ -106,20 +95,22 @@ export function createAgentConversation(options: AgentConversationOptions) {
   const listeners = new Set<() => void>();
   let runtimeId = usableText(stored['runtimeId']) ?? options.runtimeId;
   let sessionId = usableText(stored['sessionId']) ?? target;
-  /** A new conversation begins as the last one was. */
-  let choices: AgentRoute = sessionId === null ? (agentRoutes.get()[runtimeId] ?? {}) : {};
+  const choices = createAgentChoices();
+  if (sessionId === null) choices.recall(runtimeId);
   let link: ConversationLink | null = null;
   /** Set while a conversation begins, also by the page before this one. */
   let creationId = usableText(stored['creationId']);
   let isDisposed = false;
   /** Its agent has not stored it: nobody can open it again. */
   let isNew = sessionId === null || stored['isNew'] === true;
-  const wordsKey = () => (isNew || sessionId === null ? newConversation(itemId) : sessionId);
-  let kept = readKeptWords(wordsKey());
-  /** A tab that is loaded again has its own draft, with the files in it. */
-  let hasDraft = stored['draft'] !== undefined;
+  const words = createConversationWords({
+    itemId,
+    rootPath: project.rootPath,
+    storedSession: () => (isNew ? null : sessionId),
+    hasDraft: stored['draft'] !== undefined,
+  });
   const delivery = createPromptDelivery((draft, commandId) => {
-    kept = { ...kept, sent: kept.sent.filter(({ id }) => id !== commandId) };
+    words.noteReturned(commandId);
     setDraft(joinDrafts(draft, state.draft));
   });
   let state: ConversationState = {
@@ -168,10 +159,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   function remember(): void {
     const draft = joinDrafts(state.waiting, state.draft);
     storage.setItem(storageKey, JSON.stringify({ runtimeId, sessionId, creationId, isNew, draft }));
-    if (!hasDraft) return;
-    kept = { ...kept, draft: draft.text };
-    keepWords(wordsKey(), kept, project.rootPath);
-    if (!isNew) forgetWords(newConversation(itemId));
+    words.keepDraft(draft.text);
   }
 
   const findUnfinished = (snapshot: AgentSessionSnapshot) =>
@@ -182,33 +170,15 @@ export function createAgentConversation(options: AgentConversationOptions) {
     const sent = [...findUnfinished(snapshot), ...delivery.unseen()];
     const wasNew = isNew;
     isNew &&= !snapshot.session.isConfirmed;
-    if (wasNew === isNew && sent.map(({ id }) => id).join() === kept.sent.map(({ id }) => id).join()) return;
-    kept = { ...kept, sent, instanceId: snapshot.session.instanceId };
-    remember();
-  }
-
-  /**
-   * What an agent that is gone has forgotten, what has never reached it, and what was written in a tab that is closed. Null:
-   * it has forgotten the whole conversation.
-   */
-  function bringBack(snapshot: AgentSessionSnapshot | null): void {
-    const isSame = snapshot !== null && snapshot.session.instanceId === kept.instanceId;
-    const prompts = promptsOf(snapshot);
-    // After a crash of the computer, what is kept here may be a moment old, and sent by now.
-    const said = prompts.map(({ text }) => text.trim());
-    const isLost = ({ id }: KeptPrompt) => !isSame || prompts.every((prompt) => prompt.submissionId !== id);
-    const lost = kept.sent.filter(isLost);
-    const texts = [...lost.map(({ text }) => text), hasDraft ? '' : kept.draft];
-    hasDraft = true;
-    kept = { ...kept, sent: kept.sent.filter((prompt) => !lost.includes(prompt)) };
-    giveBack(texts.filter((text) => !said.includes(text.trim())));
+    const isSentNew = words.noteSent(sent, snapshot.session.instanceId);
+    if (isSentNew || wasNew !== isNew) remember();
   }
 
   async function start(): Promise<void> {
     link?.close();
     change({ phase: 'starting', failure: null });
-    if (isNew && !hasDraft) {
-      hasDraft = true;
+    if (isNew && !words.hasDraft()) {
+      words.claimDraft();
       giveBack(takeLostWords(project.rootPath, (item) => storage.getItem(keyOf(item)) !== null));
     }
     try {
@@ -224,7 +194,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
       const { id, instanceId } = snapshot.session;
       sessionId = id;
       isNew = !snapshot.session.isConfirmed;
-      bringBack(snapshot);
+      giveBack(words.takeLost(snapshot));
       change({ phase: 'open', snapshot });
       link = await linkConversation({
         desktop,
@@ -234,11 +204,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
           const prompts = promptsOf(next);
           delivery.noteSeen(prompts);
           if (next.display.hasExited) lose(null, next);
-          // It is what was chosen, or the agent has changed it by itself.
-          if (next.session.selectedMode !== state.snapshot?.session.selectedMode) {
-            const { mode: _, ...others } = choices;
-            choices = others;
-          }
+          if (next.session.selectedMode !== state.snapshot?.session.selectedMode) choices.forgetMode();
           const { submissionId } = state.sent ?? {};
           const isHeld = prompts.some((prompt) => prompt.submissionId === submissionId);
           const hasEnded = state.phase === 'ended';
@@ -258,7 +224,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     } catch (error) {
       const draft = joinDrafts(state.waiting, state.draft);
       change({ phase: 'failed', failure: failureOf(error), draft, waiting: null });
-      if (isForgotten(state.failure)) bringBack(null);
+      if (isForgotten(state.failure)) giveBack(words.takeLost(null));
     }
   }
 
@@ -282,14 +248,11 @@ export function createAgentConversation(options: AgentConversationOptions) {
 
   async function beginAnew(agent: string): Promise<void> {
     if (sessionId !== null && !(await attempt(() => endSession()))) return;
-    // A prompt with which its agent has died stays with it; it comes along when nobody can open that again.
-    const unanswered = isNew ? kept.sent.map(({ text }) => text) : [];
-    keepWords(wordsKey(), isNew ? NO_WORDS : { ...kept, draft: '' }, project.rootPath);
+    const unanswered = words.leave();
     sessionId = null;
     isNew = true;
     runtimeId = agent;
-    choices = agentRoutes.get()[runtimeId] ?? {};
-    kept = NO_WORDS;
+    choices.recall(runtimeId);
     change({ runtimeId, snapshot: null });
     giveBack(unanswered);
     await start();
@@ -300,13 +263,14 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   async function create(id: string): Promise<AgentSessionSnapshot> {
+    const { model } = choices.get();
     return answerOf(
       await desktop.createAgentSession({
         runtimeId,
         itemId,
         creationId: id,
         projectContext: project,
-        ...(choices.model && { model: choices.model }),
+        ...(model && { model }),
       }),
     );
   }
@@ -338,7 +302,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     );
     const draft = joinDrafts(...untaken.map(delivery.takeBack), ...delivery.takeUnseen(), state.draft);
     change({ phase: 'ended', sent: null, snapshot, draft, failure: reason ?? state.failure });
-    kept = { ...kept, sent: findUnfinished(snapshot) };
+    words.noteSent(findUnfinished(snapshot));
     remember();
   }
 
@@ -371,17 +335,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     setDraft(joinDrafts(...texts.map((text) => ({ ...EMPTY_DRAFT, text })), state.draft));
   }
 
-  /** An agent may have lost the model that it worked with last. */
-  function offeredChoices(): AgentRoute {
-    const { models = [], modes = [], session } = state.snapshot ?? {};
-    const { model, effort, mode } = choices;
-    const chosen = models.find((each) => each.model === (model ?? session?.selectedModel));
-    return {
-      ...(model !== undefined && chosen?.model === model && { model }),
-      ...(effort !== undefined && chosen?.variants?.includes(effort) && { effort }),
-      ...(mode !== undefined && modes.some(({ id }) => id === mode) && { mode }),
-    };
-  }
+  const offeredChoices = () => choices.offeredBy(state.snapshot);
 
   function isReceived(commandId: string): boolean {
     return promptsOf(state.snapshot).some(({ submissionId }) => submissionId === commandId);
@@ -495,10 +449,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     },
     choices: offeredChoices,
     choose(next: AgentRoute) {
-      // Another model thinks in other ways.
-      const { effort: _, ...others } = choices;
-      choices = next.model === undefined ? { ...choices, ...next } : { ...others, ...next };
-      agentRoutes.set({ [runtimeId]: choices });
+      choices.choose(runtimeId, next);
       change({});
       void attempt(() => moveTo(next.model));
     },
@@ -525,7 +476,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
         await endCreation(creationId);
       } else if (sessionId !== null) await endSession();
       storage.removeItem(storageKey);
-      forgetWords(newConversation(itemId));
+      words.forget();
     },
     /** Lets go of it; the agent works on. */
     dispose() {
@@ -534,20 +485,6 @@ export function createAgentConversation(options: AgentConversationOptions) {
       link?.close();
       references.dispose();
     },
-  });
-}
-
-function promptsOf(snapshot: AgentSessionSnapshot | null): readonly AgentPrompt[] {
-  return (snapshot?.display.parts ?? []).filter((part) => part.kind === 'user');
-}
-
-/** Those that wait, or that the agent is at. */
-function unfinishedPrompts({ display: { parts, turn } }: AgentSessionSnapshot): readonly KeptPrompt[] {
-  return parts.flatMap((part) => {
-    if (part.kind !== 'user') return [];
-    const { id, submissionId = id, text, turnId } = part;
-    const isAsked = turnId !== null && turnId === turn?.id && turn.outcome === null;
-    return isAsked || isUnanswered(part) ? [{ id: submissionId, text }] : [];
   });
 }
 
