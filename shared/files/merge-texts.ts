@@ -1,7 +1,7 @@
 import type { TextChange } from './text-change.ts';
 import { differInLayoutOnly, findChangedLines, findTextChanges, type ChangedPart } from './text-changes.ts';
 
-interface MergeOptions {
+export interface MergeOptions {
   /** False when `base` is a guess. What they add where I add something too may then be meant in place of mine. */
   readonly isBaseSure?: boolean;
 }

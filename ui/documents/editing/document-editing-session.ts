@@ -22,7 +22,6 @@ import type {
   EditorSourceSnapshot,
   EditorSourceSnapshotPort,
 } from './editor-source.ts';
-import { joinTexts, mergeTexts } from '#shared/files/merge-texts.ts';
 import { RecentSaves } from './recent-saves.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
 
@@ -199,9 +198,8 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   /** Shows what the user had typed before somebody else's text took its place, beside all that is shown now. */
   bringBackReplacedText(): void {
     const replaced = this.#replaced.at(-1);
-    const shown = this.#holders.read();
-    if (!replaced || !shown) return;
-    const text = this.#holders.replace(joinTexts(replaced.base, shown.content, replaced.content));
+    if (!replaced || !this.#holders.read()) return;
+    const text = this.#holders.replace(this.#holders.bringBack(replaced.base, replaced.content));
     if (!text) return; // there is no editor to show it in
     this.#replaced = this.#replaced.slice(0, -1);
     this.reportRevision({ revision: text.revision, origin: 'local-edit' });
@@ -433,9 +431,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       const lacksSaved = base !== this.#stored.content;
       if (!(this.#hasUnstoredEdits || lacksSaved) || !this.#holders.hasEditor) return false;
       if (base === null || (lacksSaved && this.#overrulings === MAX_OVERRULINGS)) return false;
-      const merged = mergeTexts(base, this.#holders.read()!.content, content, {
-        isBaseSure: !lacksSaved,
-      });
+      const merged = this.#holders.merge(base, content, { isBaseSure: !lacksSaved });
       if (merged === null) return false;
       this.#holders.replace(merged);
       if (lacksSaved) {

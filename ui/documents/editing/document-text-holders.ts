@@ -1,3 +1,4 @@
+import { joinTexts, mergeTexts, type MergeOptions } from '#shared/files/merge-texts.ts';
 import type { EditorSourceSnapshot, EditorSourceSnapshotPort } from './editor-source.ts';
 
 /**
@@ -21,6 +22,22 @@ export class DocumentTextHolders {
   /** Null when nobody holds a text, which then is the stored one. */
   read(): EditorSourceSnapshot | null {
     return this.#holder?.readSnapshot() ?? this.#text;
+  }
+
+  /** What the editor holds, together with what others have written. Null when only a person can tell what is meant. */
+  merge(base: string, theirs: string, options: MergeOptions): string | null {
+    const holder = this.#holder;
+    const mine = this.read()!.content;
+    if (holder?.mergeContent) return holder.mergeContent(base, mine, theirs);
+    return mergeTexts(base, mine, theirs, options);
+  }
+
+  /** The same where a person has asked for it: nothing of `mine` is missing. */
+  bringBack(base: string, mine: string): string {
+    const holder = this.#holder;
+    const shown = this.read()!.content;
+    if (holder?.mergeContent) return holder.mergeContent(base, mine, shown) ?? mine;
+    return joinTexts(base, shown, mine);
   }
 
   /** Null when there is no editor to show it in. */

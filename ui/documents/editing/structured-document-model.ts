@@ -1,5 +1,6 @@
 import { DOCUMENT_HISTORY_POLICY } from './document-history-policy.ts';
 import type { EditorSourceSnapshot, EditorSourceSnapshotPort } from './editor-source.ts';
+import { mergeJsonTexts } from './merge-records.ts';
 
 export interface StructuredDocumentSnapshot<Document> {
   readonly document: Document;
@@ -16,6 +17,7 @@ type Stack<Document> = readonly StructuredDocumentSnapshot<Document>[];
 export class StructuredDocumentModel<Document> implements EditorSourceSnapshotPort {
   readonly kind: string;
   readonly retainedSource = this;
+  readonly mergeContent = mergeJsonTexts;
   readonly #parse: Parse<Document>;
   readonly #serialize: (document: Document) => string;
   readonly #listeners = new Set<() => void>();

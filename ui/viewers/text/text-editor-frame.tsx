@@ -84,6 +84,7 @@ function Frame(props: TextEditorFrameProps): ReactNode {
     if (!source) return;
     detach.current = source.attachSource({
       retainedSource: view.retainedSource,
+      mergeContent: view.mergeContent,
       prepareDetach: view.prepareDetach,
       setInputEnabled: view.setInputEnabled,
       readSnapshot: view.readSnapshot,
