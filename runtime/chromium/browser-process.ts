@@ -108,7 +108,8 @@ function browserArguments({ profileFolder, hostRules, headless, switches }: Brow
     '--disable-sync',
     '--disable-default-apps',
     '--disable-features=Translate', // it would send the texts of the window to a website
-    '--enable-features=MessagePortCloseEvent', // a port tells its page when the other end has closed
+    // A port tells its page when the other end has closed, and no frame of another site takes the keyboard by itself.
+    '--enable-features=MessagePortCloseEvent,BlockingFocusWithoutUserActivation',
     // Only containers run as root, and there the sandbox cannot start; the other switch hides the warning about it.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...(headless ? ['--headless=new', '--screen-info={1600x1000}'] : []),

@@ -1,4 +1,6 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { createServer, type AddressInfo } from 'node:net';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { countLiving } from '../count-living.ts';
@@ -138,6 +140,37 @@ test('a press on a view can be taken from it and given to the page below', async
   await expect.poll(() => said).toContain('clicked at 60'); // the next press is the view's own
   const picture = await view.page.capture({ x: 0, y: 0, width: 200, height: 200 }, { width: 50, height: 50 });
   expect(Buffer.from(picture!).readUInt32BE(16)).toBe(50); // the width in the header of a PNG file
+});
+
+test('a view neither takes the keyboard from the page below nor connects to anybody unasked', async () => {
+  const { run, click, window } = await desktop.open();
+  const { runtime } = desktop;
+  let connections = 0;
+  const outside = createServer(() => void (connections += 1)).listen(0, '127.0.0.1');
+  onTestFinished(() => void outside.close());
+  await once(outside, 'listening');
+  const { port } = outside.address() as AddressInfo;
+  const markup = `<!doctype html><link rel="preconnect" href="http://127.0.0.1:${port}"><input>
+    <script>setInterval(() => { focus(); document.querySelector('input').focus() }, 10);
+    setTimeout(() => console.log('has tried'), 500);
+    addEventListener('focus', () => console.log('has the keyboard'));</script>`;
+  const headers = { 'content-type': 'text/html' };
+  onTestFinished(runtime.session('greedy').serve('marrovek-local', () => new Response(markup, { headers })));
+  const view = runtime.openView({ session: 'greedy' });
+  const said: string[] = [];
+  view.page.on('console', ({ message }) => said.push(message));
+  window.addView(view);
+  view.place({ x: 100, y: 100, width: 200, height: 200 });
+  view.show(true);
+  window.act('show');
+  await run(`document.body.appendChild(document.createElement('textarea')).focus()`);
+  await view.page.load('marrovek-local://test/view.html');
+
+  await expect.poll(() => said).toContain('has tried');
+  expect(await run('document.activeElement.localName')).toBe('textarea');
+  expect(said).not.toContain('has the keyboard');
+  expect(connections).toBe(0);
+  await expect.poll(() => click(250, 250).then(() => said)).toContain('has the keyboard');
 });
 
 test('only a part of a view may be seen, and the wheel over it reaches the page below', async () => {

@@ -59,6 +59,8 @@ const WATCH = `globalThis.chrome?.windows !== undefined && (() => {
   // The browser's offers to store what is typed, or to translate, have no place in an application.
   for (const offer of ['passwordSavingEnabled', 'autofillAddressEnabled', 'autofillCreditCardEnabled',
     'translationServiceEnabled']) chrome.privacy.services[offer].set({ value: false });
+  // Connecting ahead is no request: no rule and no policy would keep a page from telling a server's name what it shows.
+  chrome.privacy.network.networkPredictionEnabled.set({ value: false });
   return true;
 })()`;
 const READY_MS = 10_000;
