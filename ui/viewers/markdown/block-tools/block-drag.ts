@@ -105,7 +105,7 @@ class BlockDrag {
   #textLeft(): number {
     const line = this.#view.contentDOM.querySelector('.cm-line');
     const padding = line
-      ? Number.parseFloat(getComputedStyle(line).getPropertyValue('padding-inline-start'))
+      ? Number.parseFloat(getComputedStyle(line).getPropertyValue('padding-inline-end'))
       : 0;
     return this.#view.contentDOM.getBoundingClientRect().left + (padding || 0);
   }

@@ -146,7 +146,7 @@ function selectBeforeDeleting(side: 'before' | 'after'): Command {
     if (!block) return false;
     // An empty line beside a block goes away by itself.
     const joined = beside && line.text === '' ? joinLines(state, line, side) : null;
-    const caret = { anchor: side === 'after' ? block.to : block.from };
+    const caret = { anchor: side === 'after' ? block.to : block.from - 1 }; // a line break before it has gone
     if (joined) view.dispatch(joined, { selection: caret, sequential: true });
     else view.dispatch({ selection: EditorSelection.range(block.from, block.to), scrollIntoView: true });
     return true;

@@ -35,7 +35,12 @@ export function typedFences(fence: Fence): Extension {
       const completion = completeFence(fence, line, transaction.startState, transaction.newDoc, main.head);
       return completion ? [transaction, { ...completion, sequential: true }] : transaction;
     }),
-    Prec.high(keymap.of([{ key: 'Enter', run: startLine(fence) }])),
+    Prec.high(
+      keymap.of([
+        { key: 'Enter', run: startLine(fence) },
+        { key: 'ArrowDown', run: leaveBelow(fence) },
+      ]),
+    ),
   ];
 }
 
@@ -93,6 +98,26 @@ const startLine =
     const prefix = readPrefix(block.openingLine === line.number ? closeFence(line.text) : line.text);
     const edit = state.replaceSelection(`\n${prefix}`);
     dispatch(state.update(edit, { scrollIntoView: true, userEvent: 'input' }));
+    return true;
+  };
+
+/** Past the closing fence: a letter there would open the block again, and take in all text below. */
+const leaveBelow =
+  (fence: Fence): Command =>
+  (view) => {
+    const { doc, selection, readOnly } = view.state;
+    const { main, ranges } = selection;
+    const line = doc.lineAt(main.head);
+    const block =
+      readOnly || ranges.length > 1 || !main.empty ? null : readBlockAround(fence, view.state, line);
+    const isNext = block?.closingLine === line.number + 1 && block.openingLine < line.number;
+    if (!isNext || view.moveVertically(main, true).head <= line.to) return false;
+    const end = doc.line(line.number + 1).to;
+    view.dispatch({
+      ...(end === doc.length && { changes: { from: end, insert: '\n' } }),
+      selection: { anchor: end + 1 },
+      scrollIntoView: true,
+    });
     return true;
   };
 

@@ -1,3 +1,4 @@
+import { syntaxTree } from '@codemirror/language';
 import {
   EditorState,
   StateEffect,
@@ -6,6 +7,7 @@ import {
   type TransactionSpec,
 } from '@codemirror/state';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
+import { closestNode, isSourceBlock } from '../syntax/closest-node.ts';
 
 /*
  * Stars with nothing between them format nothing, and on a line of their own they are a rule or the beginning of code. So
@@ -29,7 +31,18 @@ const emptiedField = StateField.define<EmptiedFormat | null>({
   },
 });
 
-const FORMATS: ReadonlySet<string> = new Set(['strong', 'emphasis', 'strike', 'inlineCode', 'inlineHtml']);
+const FORMATS: ReadonlySet<string> = new Set([
+  'strong',
+  'emphasis',
+  'strike',
+  'inlineCode',
+  'inlineHtml',
+  'link',
+  'wikiLink',
+]);
+
+/** They format nothing behind a space, so that a deleted word may have left them without a format. */
+const LOOSE_MARKS = /(?:\*{1,3}|_{1,3}|~~|(?<!!)\[\[)$/;
 
 const formatsFollowText = EditorState.transactionFilter.of((transaction) => {
   if (!transaction.docChanged) return transaction;
@@ -47,12 +60,25 @@ function removeEmptied({ startState, changes, newDoc, newSelection }: Change): T
   if (!empty || deleted.from === deleted.to) return null;
   let [from, to] = [caret, caret];
   for (const { element } of getMarkdownPlansInRange(startState, deleted.from, deleted.to).toReversed()) {
-    const [opening, closing] = [element.markerRanges[0], element.markerRanges.at(-1)];
-    if (!FORMATS.has(element.kind) || !opening || !closing || opening === closing) continue;
+    const { contentRange } = element;
+    if (!FORMATS.has(element.kind) || !contentRange) continue;
+    const isPlain =
+      element.kind === 'link' && startState.sliceDoc(contentRange.to, contentRange.to + 2) !== '](';
+    if (isPlain) continue; // brackets alone are text
+    const opening = { from: element.from, to: contentRange.from };
+    const closing = { from: contentRange.to, to: element.to };
     const isEmptied = changes.mapPos(opening.to, -1) === from && changes.mapPos(closing.from, 1) === to;
     if (!isEmptied || opening.to > deleted.from || closing.from < deleted.to) continue;
     from -= opening.to - opening.from;
     to += closing.to - closing.from;
+  }
+  if (from === to && !isInCode(startState, deleted.from)) {
+    const line = newDoc.lineAt(caret);
+    const [marks = ''] = LOOSE_MARKS.exec(line.text.slice(0, caret - line.from)) ?? [];
+    if (marks !== '' && line.text.startsWith(marks.replace('[[', ']]'), caret - line.from)) {
+      from -= marks.length;
+      to += marks.length;
+    }
   }
   if (from === to) return null;
   const emptied = {
@@ -78,6 +104,10 @@ function bringBack(transaction: Change): TransactionSpec | null {
     ],
     selection: { anchor: end + opening.length },
   };
+}
+
+function isInCode(state: EditorState, position: number): boolean {
+  return closestNode(syntaxTree(state).resolveInner(position, -1), isSourceBlock) !== null;
 }
 
 export const markdownEmptiedFormats: Extension = [emptiedField, formatsFollowText];

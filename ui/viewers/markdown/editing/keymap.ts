@@ -34,7 +34,7 @@ function deleteMarker(direction: 'backward' | 'forward'): Command {
       state.update({
         changes: { from: unit.from, to: unit.to },
         selection: { anchor: unit.from },
-        userEvent: `delete.${direction}`,
+        userEvent: 'delete', // as typing it would show the marks that are left
       }),
     );
     return true;

@@ -82,10 +82,14 @@ const endBlock = atCaret((state, { caret, line, quote, item, textFrom }) => {
   if (!isEmpty || textFrom === line.from || caret < textFrom) return null;
   const kept = item ? quote : '';
   const insert = isBelowParagraph(state, line) ? `${kept.trimEnd()}\n${kept}` : kept;
-  return {
-    changes: { from: line.from, to: line.to, insert },
+  // Only the first number begins a list right below a text.
+  const next = line.number < state.doc.lines ? state.doc.line(line.number + 1).text : '';
+  const below = item && /^[\s>]*\d+[.)]\s/.test(next) ? `\n${kept.trimEnd()}` : '';
+  const edit = {
+    changes: { from: line.from, to: line.to, insert: insert + below },
     selection: { anchor: line.from + insert.length },
   };
+  return item ? withOrderedNumbers(state, edit) : edit;
 });
 
 /** At the beginning of a task the new one comes above it, so that the text keeps its tick. */

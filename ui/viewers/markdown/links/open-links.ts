@@ -13,6 +13,7 @@ import {
   resolveWikiLinkInteraction,
   type MarkdownLinkResolutionContext,
 } from './link-interaction.ts';
+import { markdownWantedHeading, wantHeading } from './wanted-heading.ts';
 
 /** What a drawn link leads to; one of the two is there. */
 interface LinkTarget {
@@ -79,7 +80,7 @@ const linkClicks = ViewPlugin.define(
   },
 );
 
-export const markdownLinkOpening: Extension = Prec.high(linkClicks);
+export const markdownLinkOpening: Extension = [Prec.high(linkClicks), markdownWantedHeading];
 
 /** For links in widgets. False when it leads nowhere. */
 export function openMarkdownHref(href: string, view: EditorView): boolean {
@@ -127,6 +128,7 @@ function openLink(view: EditorView, { href, wikiTarget }: LinkTarget): boolean {
   }
   const heading = resolvedTarget?.path === documentPath ? resolvedTarget.heading : null;
   if (heading) return revealFragment(view, heading);
+  wantHeading(resolvedTarget!.candidatePaths, resolvedTarget!.heading ?? null);
   linkCommands.openWikiLink?.(resolvedTarget!, documentPath);
   return true;
 }

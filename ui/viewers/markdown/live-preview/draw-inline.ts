@@ -167,6 +167,7 @@ function describeTarget(
 ): string {
   const { t } = state.facet(markdownLocalizationFacet);
   if (!resolved) return target;
+  if (!resolved.exists && resolved.candidatePaths.length > 0) return target; // only storage knows
   if (!resolved.exists) return t('editor.markdown.missingLinkedNote', { target: bidiIsolate(target) });
   const path = resolved.displayName || target;
   return resolved.ambiguous ? t('editor.markdown.ambiguousLinkedNote', { path: bidiIsolate(path) }) : path;
