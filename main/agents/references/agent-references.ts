@@ -3,7 +3,11 @@ import type { AgentPreparedReference } from '#local-api/agents/runtimes/agent-ad
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
 import { agentReferenceMentionText } from '#shared/agents/contract/reference-identity.ts';
 import { referenceRefused } from '#shared/agents/contract/reference-input.ts';
-import type { AgentDraftReference, AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
+import type {
+  AgentDraftReference,
+  AgentPromptReferenceMention,
+  AttachmentSource,
+} from '#shared/agents/contract/references.ts';
 import type { AgentCommandRequest, AgentRequestOf } from '#shared/agents/contract/requests.ts';
 import { createWorkspaceResourceResolver } from '../../files/transfer/workspace-resource-resolver.ts';
 import type { Projects } from '../../projects/projects.ts';
@@ -76,11 +80,33 @@ export function startAgentReferences({ runtime, userDataPath, projects }: AgentR
     }
   }
 
+  /** Of a file of the project the agent gets no copy: it would change that, and nobody would ever see it. */
+  async function findOwn(
+    source: AttachmentSource,
+    rootPath: string,
+    event: RequestEvent,
+  ): Promise<AgentDraftReference | undefined> {
+    if (!('path' in source)) return undefined;
+    const found = await authorizeWorkspaceReferences(
+      [source.path],
+      rootPath,
+      resolverOf(event, rootPath),
+    ).catch(() => []);
+    return found[0]?.draft;
+  }
+
   return Object.freeze({
-    stage: (
+    async stage(
       { epoch, sources }: AgentRequestOf<'agent:reference-stage'>,
       { context: { ownerId, rootPath } }: ProjectOperation,
-    ) => store.stage({ ownerId, rootPath, epoch }, sources),
+      event: RequestEvent,
+    ): Promise<readonly AgentDraftReference[]> {
+      const own = await Promise.all(sources.map((source) => findOwn(source, rootPath, event)));
+      const others = sources.filter((_, index) => !own[index]);
+      const staged = others.length > 0 ? await store.stage({ ownerId, rootPath, epoch }, others) : [];
+      const rest = staged.values();
+      return own.flatMap((found) => found ?? rest.next().value ?? []);
+    },
     async revoke({ tokens }: AgentRequestOf<'agent:reference-revoke'>, { context }: ProjectOperation) {
       store.revoke(context, tokens);
     },

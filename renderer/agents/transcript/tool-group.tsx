@@ -42,7 +42,7 @@ export function ToolGroup({ activities }: { readonly activities: readonly AgentA
     <div className="agent-tool-group">
       <div className="agent-tool-rail">
         {activities.map((activity) => {
-          const { id, status } = activity;
+          const { id } = activity;
           const label = nameActivity(activity, t);
           const Glyph = GLYPHS[describeActivity(activity).glyph];
           return (
@@ -52,7 +52,7 @@ export function ToolGroup({ activities }: { readonly activities: readonly AgentA
               title={label}
               aria-label={label}
               aria-expanded={id === openId}
-              data-status={status}
+              data-status={statusOf(activity)}
               onClick={() => setOpenId(id === openId ? null : id)}
             >
               <Glyph size={15} strokeWidth={1.75} aria-hidden />
@@ -70,5 +70,13 @@ function nameActivity(activity: AgentActivity, t: MessageFormatter): string {
   const { glyph, subject } = describeActivity(activity);
   const title = t(`agent.tool.${glyph}`);
   const name = subject === '' ? title : t('agent.activity.named', { title, subject });
-  return activity.status === 'failed' ? `${name}\n${t('agent.status.failed')}` : name;
+  const status = statusOf(activity);
+  if (status === 'failed') return `${name}\n${t('agent.status.failed')}`;
+  return status === 'cancelled' ? `${name}\n${t('agent.turn.status.interrupted')}` : name;
+}
+
+/** What was cut short has not been done; a plan only stays as it was. */
+function statusOf({ kind, status }: AgentActivity): AgentActivity['status'] {
+  if (status !== 'unknown') return status;
+  return kind === 'plan' ? 'completed' : 'cancelled';
 }
