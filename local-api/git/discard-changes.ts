@@ -5,14 +5,16 @@ import { listWithGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { keepDiscarded } from './discarded-changes.ts';
 import { listFilesInTheWay, listFolders } from './files-in-the-way.ts';
-import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
+import { explainedByGit } from './git-failure.ts';
 import { normalizeGitPathList } from './git-paths.ts';
+import { forgetAnnouncedFiles } from './stash-changes.ts';
 import { listUntrackedFiles } from './untracked-files.ts';
 
 /** Gives files back the text that is staged or else committed, and deletes new ones. */
 export async function discardWorkspaceGitPaths(rootPath: string, paths: unknown): Promise<void> {
   const wanted = normalizeGitPathList(paths);
   async function discard(): Promise<void> {
+    await forgetAnnouncedFiles(rootPath, wanted);
     const { files, repositories } = await listUntrackedFiles(rootPath, wanted);
     const [repository] = await findPathsOfRepositories(rootPath, wanted, repositories);
     if (repository !== undefined) throw new Error(`"${repository}" is a repository of its own.`);
@@ -32,20 +34,19 @@ export async function discardWorkspaceGitPaths(rootPath: string, paths: unknown)
 /** What is staged stays, and so do conflicts. */
 export async function discardAllWorkspaceGitChanges(rootPath: string): Promise<void> {
   async function discard(): Promise<void> {
+    await forgetAnnouncedFiles(rootPath);
     const { files, repositories } = await listUntrackedFiles(rootPath);
     const replaced = await listReplacedFiles(rootPath);
     const others = await findPathsOfRepositories(rootPath, replaced, repositories);
     const restored = replaced.filter((name) => !others.includes(name));
     const inTheWay = await listFilesInTheWay(rootPath, restored);
     await keepDiscarded(rootPath, { changed: null, created: [...new Set([...files, ...inTheWay])] });
-    // First what may fail, so that a failure has deleted nothing.
-    const rest = others.map((name) => `:(exclude,literal)${name}`);
-    await changeGit(rootPath, ['restore', '--worktree', '--ignore-unmerged', '--', '.', ...rest]).catch(
-      (error: unknown) => {
-        const knowsNoFile = /pathspec '\.' did not match/.test(getGitErrorOutput(error));
-        if (!knowsNoFile) throw error;
-      },
-    );
+    // First what may fail, so that a failure has deleted nothing. Only what git lists: "." also means files that the user
+    // has hidden from it, and submodules.
+    const names = ['diff', '--name-only', '--diff-filter=MDT', '--ignore-submodules', '--relative', '-z'];
+    const paths = (await listWithGit(rootPath, names)).filter((name) => !others.includes(name));
+    const args = ['restore', '--worktree', '--no-recurse-submodules', '--ignore-unmerged'];
+    if (paths.length > 0) await changeGit(rootPath, args, { paths });
     await deleteFiles(rootPath, files);
   }
   await explainedByGit('Unable to discard all changes', discard());

@@ -88,8 +88,15 @@ async function undoHalfStash(rootPath: string, entry: string): Promise<void> {
 }
 
 /** Git refuses to stash while new files are merely announced with "add --intent-to-add". */
-async function forgetAnnouncedFiles(rootPath: string): Promise<void> {
-  const paths = await listWithGit(rootPath, ['diff', '--name-only', '--diff-filter=A', '--relative', '-z']);
+export async function forgetAnnouncedFiles(rootPath: string, among?: readonly string[]): Promise<void> {
+  const announced = await listWithGit(rootPath, [
+    'diff',
+    '--name-only',
+    '--diff-filter=A',
+    '--relative',
+    '-z',
+  ]);
+  const paths = among ? announced.filter((name) => among.includes(name)) : announced;
   if (paths.length > 0) await changeGit(rootPath, ['reset', '--quiet'], { paths });
 }
 

@@ -8,7 +8,7 @@ export interface FolderDocuments {
   /** Completes when all that was typed is on disk. */
   readonly save: () => Promise<void>;
   /** The same, and takes no input until the returned function is called: the files get other texts meanwhile. */
-  readonly freeze: () => Promise<() => void>;
+  readonly freeze: () => Promise<() => void | Promise<void>>;
 }
 
 export function findFolderDocuments(
@@ -25,7 +25,10 @@ export function findFolderDocuments(
         ([failure]) => failure?.message ?? '',
       );
       for (const { session } of documents) session?.expectOtherText();
-      return release;
+      return async () => {
+        await Promise.all(documents.map((document) => document.input.readAgain()));
+        release();
+      };
     },
   } satisfies FolderDocuments);
 }

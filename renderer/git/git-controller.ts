@@ -170,7 +170,7 @@ export function createGitController({
       try {
         return await make(folder);
       } finally {
-        release();
+        await release();
       }
     };
   const changeFiles = (operation: GitOperation, make: Change, reason?: string): Promise<boolean> =>
@@ -273,6 +273,8 @@ export function createGitController({
     subscribe: store.subscribe,
     start,
     refresh: () => scheduler.refreshNow(),
+    /** The window system does not always tell of the keyboard; the page knows when it has it. */
+    noticeFocus: () => scheduler.setFocused(true),
     lookForCommitsOfOthers,
     setMessage: (message: string) => store.set({ message }),
     clearFailure: () => store.set({ failure: null }),

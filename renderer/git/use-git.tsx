@@ -134,7 +134,7 @@ function useGitFeature(
   });
   useEffect(() => {
     if (!git) return;
-    const { getState, subscribe } = git.controller;
+    const { getState, noticeFocus, subscribe } = git.controller;
     let kept = getState().message;
     const stopKeeping = subscribe(() => {
       const { message } = getState();
@@ -142,7 +142,9 @@ function useGitFeature(
       kept = message;
     });
     const stop = git.start();
+    addEventListener('focus', noticeFocus);
     return () => {
+      removeEventListener('focus', noticeFocus);
       stopKeeping();
       stop();
     };

@@ -111,6 +111,13 @@ export class DocumentInputRuntime {
     });
   }
 
+  /** Completes when the views have what storage holds now. */
+  async readAgain(): Promise<void> {
+    this.refresh();
+    for (let waits = 0; this.#read && waits < 400; waits += 1)
+      await new Promise((resolve) => setTimeout(resolve, 5));
+  }
+
   invalidate(change: WorkspaceContentChange): void {
     const { path } = this.#owner;
     const isBeside = this.#needs.folder && changesFolder(change, getDataResourceParent(path) ?? '');
