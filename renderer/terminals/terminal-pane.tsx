@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState, type DragEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
-import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
+import { useEditorAppearanceRevision } from '#ui/appearance/editor-appearance.tsx';
 import type {
   WorkbenchItemContext,
   WorkbenchItemPresentation,
@@ -31,7 +31,7 @@ interface TerminalPaneProps {
 /** The terminal of a tab, from its beginning to its end, in sight or not. */
 export function TerminalPane({ desktop, context, presentation, sessions }: TerminalPaneProps): ReactNode {
   const { t } = useLocalization();
-  const { appearanceRevision } = useAppearance();
+  const appearanceRevision = useEditorAppearanceRevision();
   const container = useRef<HTMLDivElement>(null);
   const session = useRef<TerminalSession | null>(null);
   const [state, setState] = useState(TERMINAL_STARTS);

@@ -6,6 +6,7 @@ import { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { restoreTerminalCheckpoint } from '#shared/terminals/terminal-checkpoint.ts';
 import {
+  limitWork,
   suppressTerminalQueryReplies,
   TERMINAL_EMULATION,
   writeAtOnce,
@@ -76,6 +77,8 @@ export function createTerminalScreen({
   }
   terminal.unicode.activeVersion = '11';
   suppressTerminalQueryReplies(terminal);
+  limitWork(terminal);
+  terminal.attachCustomWheelEventHandler((event) => !scrollsPager(event));
   terminal.onData(onInput);
   terminal.onTitleChange(onTitle);
   terminal.attachCustomKeyEventHandler(
@@ -87,6 +90,7 @@ export function createTerminalScreen({
   joinReadableText(terminal, container);
   joinScrollbar(terminal, container.parentElement!);
   let graphics: WebglAddon | null = null;
+  let unscrolled = 0;
 
   /**
    * A shell waits with what is pasted until its user presses Enter, but only up to a sign that says that the paste has
@@ -112,6 +116,19 @@ export function createTerminalScreen({
     const isUndo = ctrlKey && !altKey && !metaKey && key === '/';
     if (isUndo && type === 'keydown') onInput('\u001F');
     return isUndo;
+  }
+
+  /** A pager or an editor without a mouse of its own takes arrow keys, of which the emulator sends one for each turn. */
+  function scrollsPager(event: WheelEvent): boolean {
+    const { buffer, modes } = terminal;
+    if (buffer.active.type !== 'alternate' || modes.mouseTrackingMode !== 'none') return false;
+    event.preventDefault();
+    unscrolled += event.deltaY / WHEEL_PX_PER_LINE;
+    const lines = Math.trunc(unscrolled);
+    unscrolled -= lines;
+    const key = `\u001B${modes.applicationCursorKeysMode ? 'O' : '['}${lines < 0 ? 'A' : 'B'}`;
+    if (lines !== 0) onInput(key.repeat(Math.abs(lines)));
+    return true;
   }
 
   function leaves({ type, key, ctrlKey }: KeyboardEvent): boolean {
@@ -161,6 +178,9 @@ export function createTerminalScreen({
     dispose: () => terminal.dispose(),
   } satisfies TerminalScreen);
 }
+
+/** Three lines for a notch of the wheel. */
+const WHEEL_PX_PER_LINE = 40;
 
 const HIDDEN_CONTROL = /(?![\t\r\n])\p{Cc}/gu;
 

@@ -52,3 +52,52 @@ export function suppressTerminalQueryReplies({ parser }: QueryingTerminal): read
     ...[10, 11].map((code) => parser.registerOscHandler(code, (data) => data.startsWith('?'))),
   ];
 }
+
+interface LimitedTerminal extends QueryingTerminal {
+  readonly markers: readonly unknown[];
+  /** Only here can a handler change what the emulator's own one gets. */
+  readonly _core: {
+    readonly _inputHandler: {
+      readonly _parser: {
+        registerCsiHandler(
+          id: FunctionIdentifier,
+          handler: (values: { params: Int32Array }) => boolean,
+        ): Disposable;
+      };
+    };
+  };
+}
+
+/** What the emulator does step by step, as often as the sequence says: `CSI 2000000000 L` would take hours. */
+const REPEATED = 'bLMSTIZ';
+const MAX_STEPS = 10_000;
+/** Each link of a program makes every further line slower. */
+const MAX_LINKS = 2_000;
+
+export function limitWork(terminal: object): void {
+  const limited = terminal as LimitedTerminal;
+  // eslint-disable-next-line no-underscore-dangle -- the emulator's names
+  const { _parser: parser } = limited._core._inputHandler;
+  for (const final of REPEATED) {
+    parser.registerCsiHandler({ final }, ({ params }) => {
+      params[0] = Math.min(params[0]!, MAX_STEPS);
+      return false;
+    });
+  }
+  limited.parser.registerOscHandler(8, (link) => link !== ';' && limited.markers.length >= MAX_LINKS);
+}
+
+/** Marks, joiners and vowels that share the cell of the letter before them. No language puts more than 30 on one. */
+const TOO_MANY_MARKS = /([\p{M}\p{Cf}\u1160-\u11FF]{30})[\p{M}\p{Cf}\u1160-\u11FF]+/gu;
+const LAST_MARKS = /[\p{M}\p{Cf}\u1160-\u11FF]*$/u;
+
+/** Leaves out what no letter can carry: a page needs seconds to draw 20,000 accents in one place, and crashes of more. */
+export function createMarkLimit(): (text: string) => string {
+  let before = '';
+  return (text) => {
+    const limited = (before + text).replaceAll(TOO_MANY_MARKS, '$1');
+    const rest = limited.slice(before.length);
+    before = LAST_MARKS.exec(limited.slice(-60))![0];
+    return rest;
+  };
+}

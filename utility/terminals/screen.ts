@@ -2,7 +2,7 @@ import { createRequire } from 'node:module';
 import type { SerializeAddon } from '@xterm/addon-serialize';
 import type headless from '@xterm/headless';
 import { canCheckpointTerminal, captureTerminalCheckpoint } from '#shared/terminals/terminal-checkpoint.ts';
-import { TERMINAL_EMULATION, writeAtOnce } from '#shared/terminals/terminal-emulation.ts';
+import { limitWork, TERMINAL_EMULATION, writeAtOnce } from '#shared/terminals/terminal-emulation.ts';
 import type { TerminalCheckpoint, TerminalOutput } from '#shared/terminals/terminal-frames.ts';
 import type { TerminalDefaultColors, TerminalSize } from '#shared/terminals/terminal-records.ts';
 
@@ -120,6 +120,7 @@ function loadEmulator(size: TerminalSize): Emulator {
   terminal.loadAddon(serializer);
   terminal.loadAddon(new Unicode11Addon());
   terminal.unicode.activeVersion = '11';
+  limitWork(terminal);
   return { terminal, serializer };
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import { resolveCanonicalWorkspaceDirectory } from '#local-api/workspace/canonical-folder.ts';
 import type { Port, Wire } from '#runtime/port.ts';
+import { createMarkLimit } from '#shared/terminals/terminal-emulation.ts';
 import { createHostRpc, hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
 import {
@@ -78,8 +79,9 @@ export function createTerminalService(host: ItemHost, appVersion: string): ItemH
     const display = createDisplayStream(screen, shell);
     const exited = Promise.withResolvers<void>();
     terminal = { session, shell, screen, display, exited: exited.promise };
+    const limitMarks = createMarkLimit();
     shell.onData((text) => {
-      display.write(text);
+      display.write(limitMarks(text));
       reveal?.observe(text);
     });
     shell.onExit((code, signal) => {
