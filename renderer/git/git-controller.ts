@@ -238,6 +238,9 @@ export function createGitController({
       return withFrozenDocuments(() => port.pullGit({ rootPath: folder, isFetched }))(folder);
     });
 
+  const continueOperation = (): Promise<boolean> =>
+    changeFiles('continue', (folder) => port.continueGitOperation({ rootPath: folder }));
+
   async function push(operation: 'push' | 'publish'): Promise<boolean> {
     const make = operation === 'push' ? port.pushGit : port.publishGitBranch;
     const isMade = await change(operation, (folder) => make({ rootPath: folder }));
@@ -304,13 +307,15 @@ export function createGitController({
 
     commitStaged: () => commit('commit'),
     stageAndCommit: () => commit('stage-commit'),
-    /** Makes the commit that has failed for want of an author. */
+    /** Goes on with what has failed for want of an author. */
     commitAs(authorOfCommits: CommitAuthor): Promise<boolean> {
       author.set(authorOfCommits);
-      return commit(store.getState().failure?.operation === 'stage-commit' ? 'stage-commit' : 'commit');
+      const operation = store.getState().failure?.operation;
+      if (operation === 'pull') return pull();
+      if (operation === 'continue') return continueOperation();
+      return commit(operation === 'stage-commit' ? 'stage-commit' : 'commit');
     },
-    continueOperation: () =>
-      changeFiles('continue', (folder) => port.continueGitOperation({ rootPath: folder })),
+    continueOperation,
     abortOperation: () => changeFiles('abort', (folder) => port.abortGitOperation({ rootPath: folder })),
 
     checkout,

@@ -155,7 +155,9 @@ export function classifyGitOperationError(failure: unknown, operation: string): 
     : { code: CODES[operation] ?? 'generic', detail: text || null };
 }
 
-/** Who is asked makes the commit with the answer. Other operations only say what to do. */
+const OPERATIONS_WITH_AUTHOR: readonly string[] = ['commit', 'stage-commit', 'pull', 'continue'];
+
+/** Who is asked goes on with the answer. Other operations only say what to do. */
 export function asksForAuthor({ code, operation }: GitOperationErrorRecord): boolean {
-  return code === 'author-unknown' && (operation === 'commit' || operation === 'stage-commit');
+  return code === 'author-unknown' && OPERATIONS_WITH_AUTHOR.includes(operation);
 }
