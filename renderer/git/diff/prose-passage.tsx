@@ -14,9 +14,14 @@ export function ProsePassage({ segments, ...paragraph }: ProsePassageProps): Rea
       {segments.map(({ kind, text }, index) => {
         const Part = ELEMENTS[kind];
         // oxlint-disable-next-line react/no-array-index-key -- pieces of one text
-        return <Part key={index}>{text}</Part>;
+        const isLast = index === segments.length - 1;
+        return (
+          <Part key={index}>
+            {text}
+            {isLast && text.endsWith('\n') && <br /> /* else the empty line is not drawn */}
+          </Part>
+        );
       })}
-      {segments.at(-1)?.text.endsWith('\n') && <br /> /* else the empty line is not drawn */}
     </p>
   );
 }
