@@ -1,39 +1,22 @@
-import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { PanelRight } from 'lucide-react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { AuxiliaryWorkbench } from '#ui/auxiliary-workbench/auxiliary-workbench.tsx';
 import { createProjectWorkbenches } from '#ui/auxiliary-workbench/project-workbenches.ts';
+import { IconButton } from '#ui/kit/controls/button.tsx';
+import { joinClassNames } from '#ui/kit/controls/class-names.ts';
 import { createAgentContribution } from '../agents/agent-contribution.tsx';
+import { listAgentSettings } from '../agents/agent-settings-sections.tsx';
 import { createInstalledAgents } from '../agents/installed-agents.ts';
 import { AgentSetupSettings } from '../agents/setup/agent-setup-settings.tsx';
 import { canSetUpAgents, createAgentSetup } from '../agents/setup/agent-setup.ts';
 import { createTerminalContribution } from '../terminals/terminal-contribution.tsx';
-import type { RightSidebarState } from '../window/right-sidebar/right-sidebar.tsx';
-import type { ToggledTool } from '../window/titlebar/titlebar-actions.tsx';
-import type { WindowFeatures } from '../workbench/window-features.tsx';
+import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 
-interface WorkbenchTools {
-  readonly titlebar: ToggledTool;
-  readonly panel: ReactNode;
-  readonly agentSetup: WindowFeatures['agentSetup'];
-}
-
-interface WorkbenchToolsOptions {
-  readonly desktop: DesktopBridge;
-  readonly projectRoot: string;
-  readonly sidebar: RightSidebarState;
-  readonly onOpenDocument: (rootPath: string, path: string) => void;
-  readonly onOpenSettings: (section: string) => void;
-}
-
-/** Terminals and agents beside the documents of a project. Null in a build that has neither. */
-export function useWorkbenchTools({
-  desktop,
-  projectRoot,
-  sidebar,
-  onOpenDocument,
-  onOpenSettings,
-}: WorkbenchToolsOptions): WorkbenchTools | null {
+/** Terminals and agents beside the documents of a project. */
+export function useWorkbenchTools(context: WindowContext): WindowFeature {
+  const { desktop, workspace, sidebar, onOpenDocument, onOpenSettings } = context;
+  const projectRoot = workspace.folders[0]!.workspace.path;
   const { t } = useLocalization();
   const [{ workbenches, agentSetup }] = useState(() => {
     const installed = createInstalledAgents(desktop);
@@ -48,15 +31,15 @@ export function useWorkbenchTools({
     return {
       workbenches:
         contributions.length > 0 ? createProjectWorkbenches(desktop, contributions, sessionStorage) : null,
-      agentSetup:
-        setup &&
-        ((refreshes: number) => (
+      ...(setup && {
+        agentSetup: (refreshes: number) => (
           <AgentSetupSettings
             setup={setup}
             installed={installed}
             inspection={{ discover: desktop.discoverAgentLocalConnection, refreshes }}
           />
-        )),
+        ),
+      }),
     };
   });
   useEffect(() => workbenches?.dispose, [workbenches]);
@@ -67,19 +50,47 @@ export function useWorkbenchTools({
   const isWaiting = useSyncExternalStore(store?.subscribe ?? subscribeToNothing, () =>
     [...(store?.getSnapshot().items.values() ?? [])].some(({ snapshot }) => snapshot.status === 'waiting'),
   );
-  if (!workbenches) return null;
-  const titlebar = { ...sidebar.toggleOf('terminal'), isWaiting };
+  const settingsSections = listAgentSettings(desktop, agentSetup);
+  if (!workbenches) return { settingsSections };
+  const { sidebarOpen, onToggle } = sidebar.toggleOf('terminal');
+  const label = t('shell.titlebar.terminal');
+  const isMissed = isWaiting && !sidebarOpen;
   return {
-    titlebar,
-    agentSetup,
-    panel: store && (
-      <AuxiliaryWorkbench
-        key={store.context.generation}
-        store={store}
-        isOpen={titlebar.sidebarOpen}
-        onManage={desktop.openItemExecutionManager && (() => void desktop.openItemExecutionManager?.())}
-      />
-    ),
+    settingsSections,
+    titlebarActions: [
+      {
+        id: 'terminal',
+        label,
+        group: 'right-sidebar',
+        button: (
+          <IconButton
+            className={joinClassNames(sidebarOpen && 'active', isMissed && 'desktop-titlebar-waiting')}
+            label={isMissed ? `${label}: ${t('agent.approval.waiting')}` : label}
+            aria-pressed={sidebarOpen}
+            icon={<PanelRight size={14} strokeWidth={1.75} aria-hidden />}
+            onClick={onToggle}
+          />
+        ),
+      },
+    ],
+    sidebarTools: store
+      ? [
+          {
+            id: 'terminal',
+            staysInPage: true,
+            panel: (
+              <AuxiliaryWorkbench
+                key={store.context.generation}
+                store={store}
+                isOpen={sidebarOpen}
+                onManage={
+                  desktop.openItemExecutionManager && (() => void desktop.openItemExecutionManager?.())
+                }
+              />
+            ),
+          },
+        ]
+      : [],
   };
 }
 

@@ -1,35 +1,38 @@
+import { GitBranch } from 'lucide-react';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import { createKeptEntries } from '#ui/core/kept-entries.ts';
-import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import { useMadeFor } from '#ui/kit/hooks/use-made-for.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import { commitAuthor } from '../preferences/preferences.ts';
 import { getWorkbenchStorageIdentity } from '../projects/close-documents-of-folders.ts';
-import type { RightSidebarState } from '../window/right-sidebar/right-sidebar.tsx';
-import type { WindowGit } from '../workbench/window-features.tsx';
+import { hasMembers } from '../settings/desktop-members.ts';
+import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 import { classifyCloudGitRemotes } from '#shared/git/cloud-remotes.ts';
 import { GitDialogs } from './dialogs/git-dialogs.tsx';
 import { listEntryStatuses } from './entry-statuses.ts';
 import { findFolderDocuments } from './folder-documents.ts';
 import { isLongOperation } from './git-controller.ts';
 import { createGitFeature, type GitFeature } from './git-feature.ts';
+import { describeGitBubble, summarizeGitBubble } from './git-bubble.ts';
 import { findGitPort } from './git-port.ts';
+import type { GitCloudPort } from './settings/git-cloud-settings.tsx';
 import { TitlebarBranchMenu } from './titlebar/titlebar-branch-menu.tsx';
+import { TitlebarChangesButton } from './titlebar/titlebar-changes-button.tsx';
 
 /** With the editor's code, which the first sight of a window does not need. */
 const GitPane = lazyComponent(async () => (await import('./views/git-pane.tsx')).GitPane);
 
-interface GitOptions {
-  readonly desktop: DesktopBridge;
-  readonly workspace: WorkbenchWorkspace;
-  readonly sidebar: RightSidebarState;
-  readonly onOpenDocument: (folderPath: string, documentPath: string) => void;
-}
+const GitCloudSettingsSection = lazyComponent(
+  async () => (await import('./settings/git-cloud-settings.tsx')).GitCloudSettingsSection,
+);
 
 /** Source control of the window's first folder. Null where the main process has none. */
-export function useGit({ desktop, workspace, sidebar, onOpenDocument }: GitOptions): WindowGit | null {
+export function useGit(context: WindowContext): WindowFeature | null {
+  const { desktop, workspace, sidebar, onOpenDocument } = context;
+  const { t } = useLocalization();
   const { uri, workspace: folder } = workspace.folders[0]!;
   const git = useGitFeature(desktop, workspace.id, uri, folder.path);
   const status = useSyncExternalStore(
@@ -49,30 +52,62 @@ export function useGit({ desktop, workspace, sidebar, onOpenDocument }: GitOptio
   if (!git) return null;
   const { controller } = git;
   const remote = status?.sourceControl.remote;
+  const bubble = summarizeGitBubble(status, remote?.behind ?? 0, isBusy);
   return {
-    open: () => sidebar.show('changes'),
     entryStatuses,
-    navigation: {
-      gitStatus: status,
-      gitIncomingCount: remote?.behind ?? 0,
-      gitOperationLoading: isBusy,
-    },
-    titlebar: {
-      ...sidebar.toggleOf('changes'),
-      status: {
-        conflicts: status?.entries.filter((entry) => entry.conflict).length ?? 0,
-        localChanges: status?.entries.length ?? 0,
-        incoming: remote?.behind ?? 0,
-        outgoing: remote?.ahead ?? 0,
+    navigation: [
+      {
+        id: 'git',
+        icon: GitBranch,
+        label: t('shell.navigation.git'),
+        ...(bubble.active && { title: describeGitBubble(bubble, t) }),
+        count: (status?.entries.length ?? 0) + bubble.remoteIncoming,
+        isBusy,
+        onOpen: () => sidebar.show('changes'),
       },
-    },
-    settings: {
-      ...describeForSettings(status),
-      loading: isLoading,
-      error: controller.getState().statusError,
-      refresh: controller.refresh,
-    },
-    branchMenu: (
+    ],
+    titlebarActions: [
+      {
+        id: 'changes',
+        label: t('shell.titlebar.changes'),
+        group: 'header',
+        button: (
+          <TitlebarChangesButton
+            {...sidebar.toggleOf('changes')}
+            status={{
+              conflicts: status?.entries.filter((entry) => entry.conflict).length ?? 0,
+              localChanges: status?.entries.length ?? 0,
+              incoming: remote?.behind ?? 0,
+              outgoing: remote?.ahead ?? 0,
+            }}
+          />
+        ),
+      },
+    ],
+    settingsSections: hasMembers(desktop, 'readMarrovekConfig', 'writeMarrovekConfig')
+      ? [
+          {
+            group: 'project',
+            id: 'cloud',
+            labelId: 'settings.cloud.title',
+            icon: GitBranch,
+            view: (
+              <GitCloudSettingsSection
+                desktop={desktop}
+                rootPath={folder.path}
+                git={{
+                  ...describeForSettings(status),
+                  loading: isLoading,
+                  error: controller.getState().statusError,
+                  refresh: controller.refresh,
+                }}
+                cloudEnabled={desktop.readCloudSession !== undefined}
+              />
+            ),
+          },
+        ]
+      : [],
+    projectMenu: (
       <TitlebarBranchMenu
         {...{ status, isLoading, isBusy }}
         onCheckout={async (branch) => {
@@ -86,13 +121,18 @@ export function useGit({ desktop, workspace, sidebar, onOpenDocument }: GitOptio
         }}
       />
     ),
-    pane: (
-      <GitPane
-        git={git}
-        onOpenFile={(path) => onOpenDocument(folder.path, path)}
-        onShowFailure={() => setIsFailureShown(true)}
-      />
-    ),
+    sidebarTools: [
+      {
+        id: 'changes',
+        panel: (
+          <GitPane
+            git={git}
+            onOpenFile={(path) => onOpenDocument(folder.path, path)}
+            onShowFailure={() => setIsFailureShown(true)}
+          />
+        ),
+      },
+    ],
     dialogs: (
       <GitDialogs
         controller={controller}
@@ -154,7 +194,7 @@ function useGitFeature(
 
 function describeForSettings(
   status: WorkspaceGitStatus | null,
-): Pick<WindowGit['settings'], 'status' | 'cloudRemote'> {
+): Pick<GitCloudPort, 'status' | 'cloudRemote'> {
   const cloud = classifyCloudGitRemotes(status?.remotes ?? [], () => true);
   return {
     status: status && {

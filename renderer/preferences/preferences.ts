@@ -25,8 +25,7 @@ export const explorerPane = createPreference('explorerPane', (text) => {
 /** The pane with the tools beside the documents, and which of them is open. */
 export const rightSidebarPane = createPreference('rightSidebarPane', (text) => {
   const { width, tool } = parseFields(text) ?? {};
-  const isKnown = tool === 'changes' || tool === 'terminal';
-  return { width: Number(width) || 440, tool: isKnown ? tool : null };
+  return { width: Number(width) || 440, tool: typeof tool === 'string' ? tool : null };
 });
 
 /** Who makes the commits where git has not been told; empty until the user has been asked. */

@@ -1,23 +1,29 @@
 import { fieldsOf, parseFields } from '#shared/fields.ts';
 
-/** Which actions the title bar shows, and in which order. */
+/** The user's changes to the actions of the title bar. */
 export interface TitlebarActionsSettings {
+  /** Those that are missing here stand behind the others. */
   readonly order: readonly string[];
+  /** Those that are missing here are shown. */
   readonly enabled: Readonly<Record<string, boolean>>;
 }
 
-const ACTION_IDS = ['changes', 'terminal'];
-
-/** Actions that are missing in the stored text are shown, behind the others. */
 export function parseTitlebarActionsSettings(text: string | null): TitlebarActionsSettings {
   const { order, enabled } = parseFields(text) ?? {};
-  const stored = Array.isArray(order) ? ACTION_IDS.filter((id) => order.includes(id)) : [];
-  if (Array.isArray(order)) stored.sort((a, b) => order.indexOf(a) - order.indexOf(b));
-  const switches = fieldsOf(enabled);
   return {
-    order: [...stored, ...ACTION_IDS.filter((id) => !stored.includes(id))],
-    enabled: Object.fromEntries(ACTION_IDS.map((id) => [id, switches[id] !== false])),
+    order: Array.isArray(order) ? [...new Set(order.filter((id) => typeof id === 'string'))] : [],
+    enabled: Object.fromEntries(
+      Object.entries(fieldsOf(enabled)).map(([id, isEnabled]) => [id, isEnabled !== false]),
+    ),
   };
+}
+
+export function arrangeTitlebarActions<Action extends { readonly id: string }>(
+  actions: readonly Action[],
+  { order }: TitlebarActionsSettings,
+): readonly Action[] {
+  const placeOf = ({ id }: Action) => (order.includes(id) ? order.indexOf(id) : order.length);
+  return actions.toSorted((a, b) => placeOf(a) - placeOf(b));
 }
 
 /**
@@ -29,10 +35,11 @@ export function placeTitlebarAction(
   { id, place, shownIds }: { id: string; place: number | null; shownIds: readonly string[] },
 ): TitlebarActionsSettings {
   if (place === null) return { order, enabled: { ...enabled, [id]: false } };
-  const others = order.filter((other) => other !== id && shownIds.includes(other));
+  const known = [...order, ...shownIds.filter((shown) => !order.includes(shown))];
+  const others = known.filter((other) => other !== id && shownIds.includes(other));
   const arranged = others.toSpliced(place, 0, id).values();
   return {
-    order: order.map((other) => (shownIds.includes(other) ? arranged.next().value! : other)),
+    order: known.map((other) => (shownIds.includes(other) ? arranged.next().value! : other)),
     enabled: { ...enabled, [id]: true },
   };
 }

@@ -4,26 +4,26 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
 import { Select } from '#ui/kit/controls/field.tsx';
-import type { TitlebarActionName } from '../window/titlebar/titlebar-actions.tsx';
+import type { TitlebarAction } from '../window/window-feature.ts';
 import { CopyButton } from '#ui/kit/controls/copy-button.tsx';
 import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from './settings-parts.tsx';
 import { TitlebarActionsRows } from './titlebar-actions-rows.tsx';
 
 interface GeneralSettingsSectionProps {
   readonly desktop: DesktopBridge;
-  /** The rows of the update service. */
-  readonly updates?: ReactNode;
-  readonly titlebarActions: readonly TitlebarActionName[];
+  readonly titlebarActions: readonly TitlebarAction[];
+  /** What else can be set. */
+  readonly children: ReactNode;
 }
 
 export function GeneralSettingsSection(props: GeneralSettingsSectionProps): ReactNode {
-  const { desktop, updates, titlebarActions } = props;
+  const { desktop, titlebarActions, children } = props;
   const { t } = useLocalization();
   return (
     <SettingsPage title={t('settings.general.title')} detail={t('settings.general.detail')}>
       <LanguageSettingRow />
       <BuildVersionRow desktop={desktop} />
-      {updates}
+      {children}
       {titlebarActions.length > 0 && <TitlebarActionsRows actions={titlebarActions} />}
     </SettingsPage>
   );

@@ -8,10 +8,10 @@ import {
 } from '#ui/kit/overlays/desktop-dialog.tsx';
 import { SidebarRoot, SidebarRow } from '#ui/kit/sidebar/sidebar.tsx';
 import { DesktopSidebarGroup } from './settings-parts.tsx';
+import type { SettingsSection } from '../window/window-feature.ts';
 import {
   getSettingsSectionGroups,
   type SettingsContext,
-  type SettingsSection,
   type SettingsSectionGroup,
 } from './settings-sections.tsx';
 

@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react';
+import { useState, type ComponentProps, type ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AgentActivityProviderStatus } from '#shared/agents/agent-activity-enrollment.ts';
@@ -11,36 +11,37 @@ import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-con
 import type { TelemetryState } from '#shared/desktop/telemetry-state.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
-import type { WindowFeatures } from '../workbench/window-features.tsx';
+import { listAgentSettings } from '../agents/agent-settings-sections.tsx';
+import { AccountSettingsSection } from '../cloud/account-settings.tsx';
+import { useAutoCommit } from '../git/auto-commit/use-auto-commit.tsx';
+import { GitCloudSettingsSection } from '../git/settings/git-cloud-settings.tsx';
+import { useTelemetry } from '../telemetry/use-telemetry.tsx';
+import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 import { DesktopSettingsDialog } from './settings-dialog.tsx';
 import type { SettingsContext } from './settings-sections.tsx';
 
 const noop = () => {};
 
-const NO_FEATURES: WindowFeatures = {
-  updates: null,
-  cloud: null,
-  git: null,
-  terminals: null,
-  agentSetup: null,
-  rightSidebar: null,
-};
-
 interface SettingsProps {
-  readonly desktop?: Partial<DesktopBridge>;
-  readonly features?: Partial<WindowFeatures>;
-  readonly titlebarActions?: SettingsContext['titlebarActions'];
+  readonly services?: Partial<DesktopBridge>;
+  readonly titlebarActions?: WindowFeature['titlebarActions'];
 }
 
-function Settings({ desktop, features, titlebarActions = [] }: SettingsProps): ReactNode {
+function Settings({ services, titlebarActions = [] }: SettingsProps): ReactNode {
   const [activeSection, setActiveSection] = useState('general');
+  const desktop = { getBuildInfo: () => new Promise(noop), ...services } as DesktopBridge;
+  const context = { desktop } as WindowContext;
+  const features = [
+    { titlebarActions, settingsSections: listAgentSettings(desktop) },
+    useTelemetry(context),
+    useAutoCommit(context),
+  ];
   return (
     <DesktopSettingsDialog
-      titlebarActions={titlebarActions}
-      features={{ ...NO_FEATURES, ...features }}
+      features={features.filter((feature) => feature !== null)}
       activeSection={activeSection}
       onSelectSection={setActiveSection}
-      desktop={{ getBuildInfo: () => new Promise(noop), ...desktop } as DesktopBridge}
+      desktop={desktop}
       projects={[{ id: 'garden', name: 'Garden', path: '/garden' } as SettingsContext['projects'][number]]}
       onUnlinkWorkspace={async () => {}}
       onClose={noop}
@@ -57,7 +58,7 @@ test('usage data is off until the notice was seen, and goes by what the service 
     .mockImplementation(async ({ level }) => ({ level, noticeRequired: false }));
   render(
     <Settings
-      desktop={{
+      services={{
         getTelemetryState: async () => ({ level: 'basic', noticeRequired: true }),
         onTelemetryStateChanged: () => noop,
         setTelemetryLevel,
@@ -84,7 +85,7 @@ test('a change of the project’s configuration keeps what others have written m
     backup: { ...unset, enabled: false },
   };
   let tell: (change: Partial<WorkspaceChange>) => void = noop;
-  const desktop: Partial<DesktopBridge> = {
+  const desktop = {
     readMarrovekConfig: async () => {
       if (file instanceof Error) throw file;
       return file;
@@ -94,29 +95,15 @@ test('a change of the project’s configuration keeps what others have written m
       tell = listener as typeof tell;
       return { stop: noop, ready: new Promise(noop) };
     },
-  };
-  const settings = {
+  } as Partial<DesktopBridge> as ComponentProps<typeof GitCloudSettingsSection>['desktop'];
+  const git = {
     status: { isRepo: true, branches: ['main'], remotes: ['origin'] },
     loading: false,
     error: null,
     refresh: noop,
     cloudRemote: null,
   };
-  const gitOfWindow = {
-    navigation: { gitStatus: null, gitIncomingCount: 0, gitOperationLoading: false },
-    titlebar: {
-      onToggle: noop,
-      sidebarOpen: false,
-      status: { conflicts: 0, localChanges: 0, incoming: 0, outgoing: 0 },
-    },
-    entryStatuses: new Map(),
-    open: noop,
-    branchMenu: null,
-    pane: null,
-    dialogs: null,
-  };
-  render(<Settings desktop={desktop} features={{ git: { ...gitOfWindow, settings } }} />);
-  await open('Git and cloud');
+  render(<GitCloudSettingsSection desktop={desktop} rootPath="/garden" git={git} cloudEnabled={false} />);
   const remote = page.getByRole('combobox', { name: 'Remote' });
   await expect.element(remote).toBeVisible();
 
@@ -152,7 +139,7 @@ test('an agent’s hook that cannot be written stays off and says so', async () 
       throw new Error('AGENT_ACTIVITY_CONFIG_CONFLICT');
     },
   };
-  render(<Settings desktop={desktop} />);
+  render(<Settings services={desktop} />);
   await open('Local agents');
   await page.getByRole('checkbox', { name: 'Codex' }).click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('This couldn’t be changed.');
@@ -179,8 +166,7 @@ test('a session of another service can only be ended', async () => {
     subscribeCloudAuthErrors: () => noop,
     onCloudSessionChange,
   };
-  render(<Settings features={{ cloud: { enabled: true, account } }} />);
-  await open('Account');
+  render(<AccountSettingsSection account={account} />);
   await expect.element(page.getByText('https://old.example.org')).toBeVisible();
   expect(page.getByRole('button', { name: 'Sign in' }).elements()).toEqual([]);
   await open('Sign out');
@@ -193,7 +179,9 @@ test('the buttons of the title bar change places', async () => {
     { id: 'changes', label: 'Changes' },
     { id: 'terminal', label: 'Terminal' },
   ];
-  render(<Settings titlebarActions={actions} />);
+  render(
+    <Settings titlebarActions={actions.map((action) => ({ ...action, group: 'header', button: null }))} />,
+  );
   const changes = page.getByRole('combobox', { name: 'Changes' });
   const terminal = page.getByRole('combobox', { name: 'Terminal' });
   await terminal.selectOptions('Position 1');
@@ -219,9 +207,10 @@ test('a project tells what keeps it from committing its new files, and hears not
   }));
   render(
     <Settings
-      desktop={{
+      services={{
         getGitAutoCommitSettings: async () => garden,
         setGitAutoCommitWorkspacePolicy,
+        setGitAutoCommitExperimentalOptIn: async () => garden,
         onGitAutoCommitStateChanged(listener) {
           listen(listener);
           return noop;

@@ -2,8 +2,8 @@ import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { usePreference } from '../preferences/preference.ts';
 import { titlebarActionsSettings } from '../preferences/preferences.ts';
-import { placeTitlebarAction } from '../preferences/titlebar-actions-settings.ts';
-import type { TitlebarActionName } from '../window/titlebar/titlebar-actions.tsx';
+import { arrangeTitlebarActions, placeTitlebarAction } from '../preferences/titlebar-actions-settings.ts';
+import type { TitlebarAction } from '../window/window-feature.ts';
 import { DesktopSettingsSubsection, SettingsSelectRow } from './settings-parts.tsx';
 
 const HIDDEN = 'hidden';
@@ -13,11 +13,11 @@ export function TitlebarActionsRows({
   actions,
 }: {
   /** Only those that are available in this window. */
-  readonly actions: readonly TitlebarActionName[];
+  readonly actions: readonly TitlebarAction[];
 }): ReactNode {
   const { t } = useLocalization();
   const settings = usePreference(titlebarActionsSettings);
-  const shownIds = settings.order.filter((id) => actions.some((action) => action.id === id));
+  const shownIds = arrangeTitlebarActions(actions, settings).map(({ id }) => id);
   const options = [
     ...shownIds.map((_, place) => ({
       value: String(place),
@@ -31,7 +31,7 @@ export function TitlebarActionsRows({
         <SettingsSelectRow
           key={id}
           label={label}
-          value={settings.enabled[id] === true ? String(shownIds.indexOf(id)) : HIDDEN}
+          value={settings.enabled[id] === false ? HIDDEN : String(shownIds.indexOf(id))}
           options={options}
           onChange={(value) => {
             const place = value === HIDDEN ? null : Number(value);

@@ -5,24 +5,22 @@ import { experimentalSettings } from '../preferences/preferences.ts';
 import {
   NavigationToolbarHostContext,
   ShellNavigation,
-  type WorkbenchNavigationState,
+  type ShellNavigationProps,
 } from '../window/navigation/shell-navigation.tsx';
-import type { WindowFeatures } from './window-features.tsx';
+import type { WindowFeature } from '../window/window-feature.ts';
 
 interface WorkbenchCompositionProps
   extends
     Omit<WorkbenchBodyProps, 'navigation' | 'editorInteractionPreferences' | 'entryStatuses'>,
-    Omit<WorkbenchNavigationState, 'git' | 'cloudEnabled'> {
-  readonly features: WindowFeatures;
+    Omit<ShellNavigationProps, 'items'> {
+  readonly features: readonly WindowFeature[];
 }
 
 /** What the window shows below its title bar. */
 export function WorkbenchComposition({
-  onNavigate,
   settingsOpen,
   onOpenSettings,
-  utilitySlot,
-  features: { git, cloud },
+  features,
   ...body
 }: WorkbenchCompositionProps): ReactNode {
   const { enableEditorSaveStatus, enableMarkdownBlockDrag, enableMarkdownHeadingOutline } =
@@ -37,9 +35,8 @@ export function WorkbenchComposition({
   );
   const navigation = (
     <ShellNavigation
-      git={git?.navigation ?? null}
-      cloudEnabled={cloud?.enabled ?? false}
-      {...{ onNavigate, settingsOpen, onOpenSettings, utilitySlot }}
+      items={features.flatMap(({ navigation: items = [] }) => items)}
+      {...{ settingsOpen, onOpenSettings }}
     />
   );
   const hasToolbar = use(NavigationToolbarHostContext) !== null;
@@ -49,7 +46,7 @@ export function WorkbenchComposition({
       <WorkbenchBody
         {...body}
         editorInteractionPreferences={editorInteractionPreferences}
-        entryStatuses={git?.entryStatuses}
+        entryStatuses={features.find(({ entryStatuses }) => entryStatuses)?.entryStatuses}
         navigation={hasToolbar ? null : navigation}
       />
     </>

@@ -1,5 +1,5 @@
 import { PanelLeft, X } from 'lucide-react';
-import { useDeferredValue, useState, type ReactNode } from 'react';
+import { Fragment, useDeferredValue, useState, type ReactNode } from 'react';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
@@ -7,8 +7,6 @@ import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { useAppearance, useAppearanceRootProps } from '#ui/appearance/appearance-root-provider.tsx';
 import { TOOLBAR_NAVIGATION_COMPOSITION } from '#ui/appearance/root-theme.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
-import { FeedbackDialog } from '../feedback/feedback-dialog.tsx';
-import { FeedbackNavigationButton } from '../window/navigation/navigation-buttons.tsx';
 import { NavigationToolbarHostContext } from '../window/navigation/shell-navigation.tsx';
 import { usePreference } from '../preferences/preference.ts';
 import { experimentalSettings, titlebarActionsSettings } from '../preferences/preferences.ts';
@@ -16,7 +14,8 @@ import { connectProjectEntry } from '../projects/entry/connect-project-entry.ts'
 import { ProjectEntryFlow, useProjectEntryFlow } from '../projects/entry/project-entry-flow.tsx';
 import { ProjectRail } from '../projects/rail/project-rail.tsx';
 import { useRecentWorkspaces } from '../projects/recent/use-recent-workspaces.ts';
-import { buildTitlebarActionGroups, listTitlebarActions } from '../window/titlebar/titlebar-actions.tsx';
+import { RightSidebar, useRightSidebar } from '../window/right-sidebar/right-sidebar.tsx';
+import { buildTitlebarActionGroups } from '../window/titlebar/titlebar-actions.tsx';
 import { useSidePanes } from '../window/side-panes.ts';
 import { DesktopTitlebar } from '../window/titlebar/desktop-titlebar.tsx';
 import { DesktopWorkspaceSwitcher } from '../projects/workspace-switcher.tsx';
@@ -47,36 +46,27 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const [toolbar, setToolbar] = useState<HTMLElement | null>(null);
   const [settingsOpen, setSettingsOpen] = useState(false);
   const [settingsSection, setSettingsSection] = useState('general');
-  const [feedbackOpen, setFeedbackOpen] = useState(false);
   const projectEntry = useProjectEntryFlow();
   const { report } = workspaces;
   /** The name of the project is there a moment before all that it holds. */
   const hasContent = useDeferredValue(true, false);
-  const showFileList = () => setFileListCollapsed(false);
-  const openSettings = (section: string) => {
-    setSettingsSection(section);
-    setSettingsOpen(true);
-  };
   const features = useWindowFeatures({
     desktop,
-    workspaces,
     workspace: shown.workspace,
-    onOpenSettings: openSettings,
+    sidebar: useRightSidebar(),
+    onOpenDocument: workspaces.showDocument,
+    onOpenSettings(sectionId) {
+      setSettingsSection(sectionId);
+      setSettingsOpen(true);
+    },
   });
-  const titlebar = {
-    t,
-    placement: 'titlebar',
-    terminal: features.terminals?.titlebar ?? null,
-    changes: features.git?.titlebar ?? null,
-  } as const;
   return (
     <div {...useAppearanceRootProps('app-shell')}>
       <div className="desktop-shell">
         <DesktopTitlebar
           actions={buildTitlebarActionGroups({
-            context: titlebar,
+            actions: features.flatMap(({ titlebarActions = [] }) => titlebarActions),
             settings: usePreference(titlebarActionsSettings),
-            updateButton: features.updates?.titlebarButton,
           })}
           context={
             <>
@@ -89,12 +79,14 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
                   onAddExistingProject: (path: string) => report(workspaces.addRecent(path)),
                 })}
               />
-              {features.git?.branchMenu}
+              {features.map(({ projectMenu }, index) => (
+                <Fragment key={index}>{projectMenu}</Fragment>
+              ))}
               {fileList.collapsed && !hasToolbar && (
                 <Button
                   tone="quiet"
                   leadingIcon={<PanelLeft className="mv-directional-icon" size={14} strokeWidth={1.75} />}
-                  onClick={showFileList}
+                  onClick={() => setFileListCollapsed(false)}
                 >
                   {t('shell.navigation.files')}
                 </Button>
@@ -145,22 +137,13 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
                         ? (path) => report(workspaces.removeFolder(path))
                         : undefined
                     }
-                    onNavigate={(view) => (view === 'git' ? features.git?.open() : showFileList())}
                     features={features}
                     settingsOpen={settingsOpen}
                     onOpenSettings={() => setSettingsOpen(true)}
-                    utilitySlot={
-                      desktop.submitFeedback && (
-                        <FeedbackNavigationButton
-                          buttonClassName="desktop-sidebar-footer-button"
-                          onOpenFeedback={() => setFeedbackOpen(true)}
-                        />
-                      )
-                    }
                   />
                 </NavigationToolbarHostContext>
               </div>
-              {features.rightSidebar}
+              <RightSidebar tools={features.flatMap(({ sidebarTools = [] }) => sidebarTools)} />
             </div>
           </div>
         )}
@@ -170,16 +153,14 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
         actions={connectProjectEntry(desktop, workspaces)}
         onOpenFolder={() => report(workspaces.openFolder())}
       />
-      {feedbackOpen && desktop.submitFeedback && (
-        <FeedbackDialog submitFeedback={desktop.submitFeedback} onClose={() => setFeedbackOpen(false)} />
-      )}
-      {features.git?.dialogs}
+      {features.map(({ dialogs }, index) => (
+        <Fragment key={index}>{dialogs}</Fragment>
+      ))}
       {settingsOpen && (
         <DesktopSettingsDialog
           desktop={desktop}
           projects={shown.workspace.folders.map(({ workspace }) => workspace)}
           onUnlinkWorkspace={workspaces.forgetProject}
-          titlebarActions={listTitlebarActions(titlebar)}
           features={features}
           activeSection={settingsSection}
           onSelectSection={setSettingsSection}

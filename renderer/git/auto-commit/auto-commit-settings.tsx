@@ -75,6 +75,30 @@ export function AutoCommitSettings({ desktop, rootPath }: AutoCommitSettingsProp
   );
 }
 
+/** Each project then has a switch of its own. */
+export function AutoCommitOptInRow({
+  desktop,
+}: {
+  readonly desktop: DesktopWith<'getGitAutoCommitSettings' | 'setGitAutoCommitExperimentalOptIn'>;
+}): ReactNode {
+  const { t } = useLocalization();
+  const { state, phase, run } = useRemoteState(
+    useCallback(() => desktop.getGitAutoCommitSettings({}), [desktop]),
+  );
+  return (
+    <SettingsSwitchRow
+      label={t('settings.experimental.gitAutoCommit.title')}
+      detail={t('settings.experimental.gitAutoCommit.detail')}
+      error={phase === 'failed' && t('settings.shared.notChanged')}
+      checked={state?.experimentalOptIn === true}
+      disabled={state === null}
+      onChange={(enabled) =>
+        run(() => desktop.setGitAutoCommitExperimentalOptIn({ enabled }), { experimentalOptIn: enabled })
+      }
+    />
+  );
+}
+
 function useLastResult(state: AutoCommitSnapshot | null): string {
   const { t, formatDate } = useLocalization();
   const result = state?.policy.enabled ? state.lastResult : null;

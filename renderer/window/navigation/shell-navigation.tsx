@@ -1,31 +1,17 @@
+import { Folder, Settings } from 'lucide-react';
 import { createContext, use, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useSidePanes } from '../side-panes.ts';
-import {
-  PluginsNavigationButton,
-  SettingsNavigationButton,
-  SHELL_NAVIGATION_ITEMS,
-  ShellNavigationButtons,
-  type NavigationButtonLook,
-  type ShellView,
-  type WorkbenchGitState,
-} from './navigation-buttons.tsx';
+import type { NavigationItem } from '../window-feature.ts';
+import { NavigationButton, type NavigationButtonLook } from './navigation-button.tsx';
 import './shell-navigation.css';
 
-/** What can be reached from the window's navigation, and what waits there. */
-export interface WorkbenchNavigationState {
-  /** Null while the window has no source control. */
-  readonly git: WorkbenchGitState | null;
-  readonly cloudEnabled: boolean;
-  readonly onNavigate: (view: ShellView) => void;
-  readonly pluginsOpen?: boolean;
-  /** Absent while viewer plug-ins are switched off. */
-  readonly onOpenPlugins?: () => void;
+/** What can be reached from the window's navigation, besides the files. */
+export interface ShellNavigationProps {
+  readonly items: readonly NavigationItem[];
   readonly settingsOpen: boolean;
   readonly onOpenSettings: () => void;
-  /** Stands behind the other buttons. */
-  readonly utilitySlot?: ReactNode;
 }
 
 /** Holds the navigation in interface styles with a toolbar; null where it lies below the files. */
@@ -38,16 +24,16 @@ const IN_TOOLBAR: NavigationButtonLook = {
   showLabel: true,
 };
 
-export function ShellNavigation(state: WorkbenchNavigationState): ReactNode {
+export function ShellNavigation(props: ShellNavigationProps): ReactNode {
   const toolbar = use(NavigationToolbarHostContext);
   return toolbar ? (
-    createPortal(<NavigationItems {...state} look={IN_TOOLBAR} />, toolbar)
+    createPortal(<NavigationItems {...props} look={IN_TOOLBAR} />, toolbar)
   ) : (
-    <SidebarFooterBar {...state} />
+    <SidebarFooterBar {...props} />
   );
 }
 
-function SidebarFooterBar(state: WorkbenchNavigationState): ReactNode {
+function SidebarFooterBar(props: ShellNavigationProps): ReactNode {
   const { t } = useLocalization();
   return (
     <nav
@@ -57,7 +43,7 @@ function SidebarFooterBar(state: WorkbenchNavigationState): ReactNode {
       data-orientation="horizontal"
     >
       <div className="desktop-sidebar-footer-actions desktop-sidebar-footer-actions-left">
-        <NavigationItems {...state} look={IN_FOOTER} />
+        <NavigationItems {...props} look={IN_FOOTER} />
       </div>
     </nav>
   );
@@ -65,28 +51,38 @@ function SidebarFooterBar(state: WorkbenchNavigationState): ReactNode {
 
 function NavigationItems({
   look,
-  git,
-  cloudEnabled,
-  onNavigate,
-  pluginsOpen,
-  onOpenPlugins,
+  items,
   settingsOpen,
   onOpenSettings,
-  utilitySlot,
-}: WorkbenchNavigationState & { readonly look: NavigationButtonLook }): ReactNode {
-  const { fileList } = useSidePanes();
-  const isThere: Record<ShellView, boolean> = { data: true, git: git !== null, cloud: cloudEnabled };
-  const items = SHELL_NAVIGATION_ITEMS.filter(({ view }) => isThere[view]);
-  const activeView = fileList.collapsed ? null : 'data';
+}: ShellNavigationProps & { readonly look: NavigationButtonLook }): ReactNode {
+  const { t } = useLocalization();
+  const { fileList, setFileListCollapsed } = useSidePanes();
+  const files: NavigationItem = {
+    id: 'data',
+    icon: Folder,
+    label: t('shell.navigation.files'),
+    onOpen: () => setFileListCollapsed(false),
+  };
+  const settings: NavigationItem = {
+    id: 'settings',
+    icon: Settings,
+    label: t('shell.navigation.settings'),
+    isDialogOpen: settingsOpen,
+    onOpen: onOpenSettings,
+  };
+  const views = items.filter(({ isDialogOpen }) => isDialogOpen === undefined);
+  const dialogs = items.filter((item) => !views.includes(item));
+  const draw = (item: NavigationItem) => <NavigationButton key={item.id} {...look} item={item} />;
   return (
     <>
       {/* Where one already is, a single button would lead nowhere. */}
-      {items.some(({ view }) => view !== activeView) && (
-        <ShellNavigationButtons {...look} {...{ items, activeView, git, onNavigate }} />
+      {(fileList.collapsed || views.length > 0) && (
+        <NavigationButton {...look} item={files} isCurrent={!fileList.collapsed} />
       )}
-      {onOpenPlugins && <PluginsNavigationButton {...look} {...{ pluginsOpen, onOpenPlugins }} />}
-      <SettingsNavigationButton {...look} {...{ settingsOpen, onOpenSettings }} />
-      {utilitySlot}
+      {views.map(draw)}
+      {dialogs.filter(({ isLast }) => !isLast).map(draw)}
+      {draw(settings)}
+      {dialogs.filter(({ isLast }) => isLast).map(draw)}
     </>
   );
 }

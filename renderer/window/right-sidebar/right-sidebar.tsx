@@ -1,16 +1,20 @@
-import { useState, type ReactNode } from 'react';
+import { Fragment, useState, type ReactNode } from 'react';
 import { usePreference } from '../../preferences/preference.ts';
 import { rightSidebarPane } from '../../preferences/preferences.ts';
 import { MIN_TOOL_WIDTH, useSidePanes } from '../side-panes.ts';
-import type { ToggledTool } from '../titlebar/titlebar-actions.tsx';
+import type { SidebarTool } from '../window-feature.ts';
 import { RightSidebarPanel } from './right-sidebar-panel.tsx';
-
-export type RightSidebarToolId = 'changes' | 'terminal';
 
 /** The place beside the documents, which shows one tool at a time. */
 export interface RightSidebarState {
-  readonly show: (tool: RightSidebarToolId) => void;
-  readonly toggleOf: (tool: RightSidebarToolId) => ToggledTool;
+  readonly show: (toolId: string) => void;
+  readonly toggleOf: (toolId: string) => ToggledTool;
+}
+
+/** A tool that a button opens and closes. */
+export interface ToggledTool {
+  readonly sidebarOpen: boolean;
+  readonly onToggle: () => void;
 }
 
 export function useRightSidebar(): RightSidebarState {
@@ -24,22 +28,16 @@ export function useRightSidebar(): RightSidebarState {
   };
 }
 
-interface RightSidebarProps {
-  readonly changes: ReactNode;
-  /** Stays in the page while it does not show. */
-  readonly terminal: ReactNode;
-}
-
 const MAX_WIDTH = 760;
 
-export function RightSidebar({ changes, terminal }: RightSidebarProps): ReactNode {
+export function RightSidebar({ tools }: { readonly tools: readonly SidebarTool[] }): ReactNode {
   const { width, tool } = usePreference(rightSidebarPane);
   const { toolRoom } = useSidePanes();
-  const available = (['terminal', 'changes'] as const).filter((id) => Boolean({ changes, terminal }[id]));
   // What was open last stays in sight while the pane closes, and comes back when it is pulled open.
   const [lastTool, setLastTool] = useState(tool);
   if (tool !== null && tool !== lastTool) setLastTool(tool);
-  const shown = available.find((id) => id === lastTool) ?? available[0];
+  const shown =
+    tools.find(({ id }) => id === lastTool) ?? tools.find(({ staysInPage }) => staysInPage) ?? tools[0];
   if (shown === undefined) return null;
   return (
     <RightSidebarPanel
@@ -48,19 +46,20 @@ export function RightSidebar({ changes, terminal }: RightSidebarProps): ReactNod
       width={width}
       minWidth={MIN_TOOL_WIDTH}
       maxWidth={Math.max(MIN_TOOL_WIDTH, Math.min(MAX_WIDTH, toolRoom))}
-      onOpenChange={(open) => rightSidebarPane.set({ tool: open ? shown : null })}
+      onOpenChange={(open) => rightSidebarPane.set({ tool: open ? shown.id : null })}
       onWidthChange={(next) => rightSidebarPane.set({ width: next })}
     >
-      {({ contentExpanded }): ReactNode => (
-        <>
-          {terminal && (
-            <div className="desktop-right-sidebar-tool" hidden={shown !== 'terminal'}>
-              {terminal}
+      {({ contentExpanded }): ReactNode =>
+        tools.map(({ id, panel, staysInPage = false }) =>
+          staysInPage ? (
+            <div key={id} className="desktop-right-sidebar-tool" hidden={id !== shown.id}>
+              {panel}
             </div>
-          )}
-          {contentExpanded && shown === 'changes' && changes}
-        </>
-      )}
+          ) : (
+            contentExpanded && id === shown.id && <Fragment key={id}>{panel}</Fragment>
+          ),
+        )
+      }
     </RightSidebarPanel>
   );
 }

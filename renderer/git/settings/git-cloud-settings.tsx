@@ -4,7 +4,11 @@ import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { IconButton } from '#ui/kit/controls/button.tsx';
 import { CopyButton } from '#ui/kit/controls/copy-button.tsx';
-import { DesktopSettingsSubsection, DesktopSettingsValueRow, SettingsPage } from './settings-parts.tsx';
+import {
+  DesktopSettingsSubsection,
+  DesktopSettingsValueRow,
+  SettingsPage,
+} from '../../settings/settings-parts.tsx';
 import { ProjectSyncSettingsForm } from './project-sync-settings-form.tsx';
 import { useProjectConfiguration, type ProjectConfigurationPort } from './use-project-configuration.ts';
 

@@ -7,7 +7,7 @@ import type { Unsubscribe } from '#shared/unsubscribe.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
 import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
-import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from './settings-parts.tsx';
+import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from '../settings/settings-parts.tsx';
 
 /** What the page needs of the cloud client. */
 export interface CloudAccountPort {

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { MarrovekWorkspaceConfig, SyncService } from '#shared/git/marrovek-workspace-config.ts';
-import { SettingsSelectRow, SettingsSwitchRow } from './settings-parts.tsx';
+import { SettingsSelectRow, SettingsSwitchRow } from '../../settings/settings-parts.tsx';
 
 interface ProjectSyncSettingsFormProps {
   readonly config: MarrovekWorkspaceConfig;

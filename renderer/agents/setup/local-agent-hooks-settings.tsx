@@ -6,17 +6,16 @@ import type { AgentActivityProviderStatus } from '#shared/agents/agent-activity-
 import { resolveAgentBrand } from '#ui/kit/agent-brands/agent-brand-catalog.ts';
 import { AgentBrandImage } from '#ui/kit/agent-brands/agent-brand-image.tsx';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
-import type { WindowFeatures } from '../workbench/window-features.tsx';
-import type { DesktopWith } from './desktop-members.ts';
-import { SettingsPage, SettingsSwitchRow } from './settings-parts.tsx';
-import { useRemoteState } from './use-remote-state.ts';
+import type { DesktopWith } from '../../settings/desktop-members.ts';
+import { SettingsPage, SettingsSwitchRow } from '../../settings/settings-parts.tsx';
+import { useRemoteState } from '../../settings/use-remote-state.ts';
 
 interface LocalAgentHooksSectionProps {
   readonly desktop: DesktopWith<
     'getAgentActivityEnrollment' | 'setAgentActivityEnrollment' | 'discoverLocalAgentInstallations'
   >;
-  /** Stands below. */
-  readonly agentSetup: WindowFeatures['agentSetup'];
+  /** Stands below, and is told how often the user has refreshed the page. */
+  readonly children: (refreshes: number) => ReactNode;
 }
 
 interface LocalAgentHooks {
@@ -25,7 +24,7 @@ interface LocalAgentHooks {
 }
 
 /** Which agent programs tell MarroVek what they do to files. */
-export function LocalAgentHooksSection({ desktop, agentSetup }: LocalAgentHooksSectionProps): ReactNode {
+export function LocalAgentHooksSection({ desktop, children }: LocalAgentHooksSectionProps): ReactNode {
   const { t } = useLocalization();
   const read = useCallback(
     async (request = {}): Promise<LocalAgentHooks> => {
@@ -98,7 +97,7 @@ export function LocalAgentHooksSection({ desktop, agentSetup }: LocalAgentHooksS
           {t(isBusy ? 'settings.localAgentHooks.loading' : 'settings.localAgentHooks.empty')}
         </p>
       )}
-      {agentSetup?.(refreshes)}
+      {children(refreshes)}
     </SettingsPage>
   );
 }

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { USAGE_DATA_ADDRESS } from '../preferences/deployment.ts';
-import type { DesktopWith } from './desktop-members.ts';
-import { SettingsPage, SettingsSwitchRow } from './settings-parts.tsx';
-import { useRemoteState } from './use-remote-state.ts';
+import type { DesktopWith } from '../settings/desktop-members.ts';
+import { SettingsPage, SettingsSwitchRow } from '../settings/settings-parts.tsx';
+import { useRemoteState } from '../settings/use-remote-state.ts';
 
 interface PrivacySettingsSectionProps {
   readonly desktop: DesktopWith<'getTelemetryState' | 'onTelemetryStateChanged' | 'setTelemetryLevel'>;

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { describeError } from '#shared/describe-error.ts';
 import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
-import type { DesktopWith } from './desktop-members.ts';
+import type { DesktopWith } from '../../settings/desktop-members.ts';
 
 export type ProjectConfigurationPort = DesktopWith<'readMarrovekConfig' | 'writeMarrovekConfig'>;
 

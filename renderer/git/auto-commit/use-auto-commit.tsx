@@ -1,0 +1,31 @@
+import { lazyComponent } from '#ui/kit/lazy-component.tsx';
+import { hasMembers } from '../../settings/desktop-members.ts';
+import type { WindowContext, WindowFeature } from '../../window/window-feature.ts';
+
+const AutoCommitSettings = lazyComponent(
+  async () => (await import('./auto-commit-settings.tsx')).AutoCommitSettings,
+);
+const AutoCommitOptInRow = lazyComponent(
+  async () => (await import('./auto-commit-settings.tsx')).AutoCommitOptInRow,
+);
+
+/** Commits of new files that MarroVek makes by itself. */
+export function useAutoCommit({ desktop }: WindowContext): WindowFeature | null {
+  if (
+    !hasMembers(
+      desktop,
+      'getGitAutoCommitSettings',
+      'setGitAutoCommitExperimentalOptIn',
+      'setGitAutoCommitWorkspacePolicy',
+      'onGitAutoCommitStateChanged',
+    )
+  ) {
+    return null;
+  }
+  return {
+    settingsRows: {
+      experimental: <AutoCommitOptInRow desktop={desktop} />,
+      project: (rootPath) => <AutoCommitSettings desktop={desktop} rootPath={rootPath} />,
+    },
+  };
+}

@@ -1,0 +1,23 @@
+import { Shield } from 'lucide-react';
+import { lazyComponent } from '#ui/kit/lazy-component.tsx';
+import { hasMembers } from '../settings/desktop-members.ts';
+import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
+
+const PrivacySettingsSection = lazyComponent(
+  async () => (await import('./privacy-settings.tsx')).PrivacySettingsSection,
+);
+
+export function useTelemetry({ desktop }: WindowContext): WindowFeature | null {
+  if (!hasMembers(desktop, 'getTelemetryState', 'onTelemetryStateChanged', 'setTelemetryLevel')) return null;
+  return {
+    settingsSections: [
+      {
+        group: 'application',
+        id: 'privacy',
+        labelId: 'settings.privacy.title',
+        icon: Shield,
+        view: <PrivacySettingsSection desktop={desktop} />,
+      },
+    ],
+  };
+}
