@@ -15,7 +15,7 @@ const viewer = vi.hoisted(() => ({
 }));
 vi.mock('#ui/viewers/markdown/editor/markdown-viewer.tsx', () => viewer);
 
-test('a viewer is told of the folder that its document lies in, and may read it', async () => {
+test('a viewer is told of the folder that its document lies in', async () => {
   const workspaces = ['garden', 'kitchen'].map(
     (name) => ({ id: name, workspaceInstanceId: name, name, path: `/home/${name}` }) as Workspace,
   );
@@ -51,6 +51,5 @@ test('a viewer is told of the folder that its document lies in, and may read it'
     workspaceRoot: '/home/kitchen',
     document: { path: hostPath, markdownDialect: 'dervalin-mdx' },
     markdownEnvironment,
-    contextMapEnvironment: { revision: 0, readFile: dataPort.readFile },
   });
 });

@@ -2,9 +2,7 @@ import type { ComponentType, ReactNode } from 'react';
 import type { AiEditFile } from '#shared/files/ai-edits/ai-edit-records.ts';
 import type { PresetViewerDefinition } from '#shared/documents/viewers/parse-preset-viewer-manifest.ts';
 import type { PresetViewerResourcePolicy } from '#shared/documents/viewers/preset-viewer-contract.ts';
-import type { AppPreviewController } from '../core/app-preview.ts';
 import type { DocumentDataNodeKind, ReadOnlyText } from '../core/data-node.ts';
-import type { DataPort, OfficeDocumentConverter } from '../core/data-port.ts';
 import type { FileFormat } from '../core/file-formats.ts';
 import type { DocumentNavigationPort } from '../documents/links/document-navigation.ts';
 import type { FileIconThemeId } from '../kit/file-icons/file-icon-model.ts';
@@ -56,11 +54,6 @@ export const DEFAULT_EDITOR_INTERACTION_PREFERENCES: EditorInteractionPreference
   markdownHeadingOutlineEnabled: false,
 });
 
-/** What a context map may read of its folder. */
-interface ContextMapWorkspaceEnvironment extends Pick<DataPort, 'listChildren' | 'readFile'> {
-  readonly revision: number;
-}
-
 /** Leads into another program's editor. */
 interface OfficeEditorAction {
   readonly id: string;
@@ -70,14 +63,11 @@ interface OfficeEditorAction {
 
 type OfficeEditorActionResolver = (document: EditorDocument) => readonly OfficeEditorAction[];
 
-/** What lies around a document: its folder, its storage and the documents that it may link to. */
+/** What lies around a document: its folder and the documents that it may link to. */
 export interface ViewerSurroundings {
   readonly workspaceId?: string | undefined;
   readonly workspaceRoot?: string | null | undefined;
   readonly markdownEnvironment?: MarkdownWorkspaceEnvironment | null | undefined;
-  readonly contextMapEnvironment?: ContextMapWorkspaceEnvironment | null | undefined;
-  readonly appPreview?: AppPreviewController | null | undefined;
-  readonly convertOfficeDocumentToDocx?: OfficeDocumentConverter | undefined;
 }
 
 interface ViewerHostServices {
@@ -95,7 +85,7 @@ export interface ViewerEnvironment extends ViewerHostServices {
   readonly resolveOfficeEditorActions?: OfficeEditorActionResolver | null | undefined;
 }
 
-/** Everything that a viewer gets. */
+/** Everything that a viewer gets. What it needs besides, it asks for: `useViewerServices`. */
 export interface PresetViewerRenderContext extends EditorViewerMatch, ViewerHostServices, ViewerSurroundings {
   /** The document's text, or failing that what is known of it; empty without either. */
   readonly content: string;

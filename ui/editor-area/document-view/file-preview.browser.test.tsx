@@ -11,7 +11,7 @@ import { withEditorDocumentOperations } from '../../documents/editing/document-r
 import type { EditorSaveMode } from '../../documents/editing/document-session-types.ts';
 import { render } from '../../fixtures/render.tsx';
 import '../../kit/styles/index.css';
-import { useDocumentAssetImport, useEditorPreviewServices } from './document-services.tsx';
+import { useViewerServices } from '../../viewers/viewer-services.tsx';
 import { DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
 import { FilePreview } from './file-preview.tsx';
 import { useVisibleFrameReadiness } from './use-visible-frame-readiness.ts';
@@ -279,23 +279,22 @@ test('a text that another program has saved in another encoding can only be read
 });
 
 test('a viewer pack finds what the storage of its document can do, and hears when the document changes', async () => {
-  const importImage = vi.fn(async () => ({ path: 'image.png' }));
+  const databases = { open: vi.fn() };
   const port: DataPort = {
     listChildren: async () => [],
     getFileUrl: () => 'blob:none',
-    previewServices: { database: { open: vi.fn() } },
-    editorAssets: { importImage },
+    previewServices: { database: databases },
+    editorAssets: { importImage: async () => ({ path: 'image.png' }) },
   };
   function Viewer(): ReactNode {
-    const { services, revision } = useEditorPreviewServices();
-    const assets = useDocumentAssetImport();
-    return <p>{`${Object.keys(services ?? {}).join()} ${assets === port.editorAssets} ${revision}`}</p>;
+    const { database, assets, revision } = useViewerServices();
+    return <p>{`${database === databases} ${assets === port.editorAssets} ${revision}`}</p>;
   }
   const node = { id: 'a.cad', path: 'a.cad', name: 'a.cad', type: 'file' } as const;
   const pack = { enabled: true, viewer: {}, formats: [{ extensions: ['cad'], mimeTypes: [] }] };
   const adapter = { snapshot: { contributions: [pack] }, renderSurface: () => <Viewer /> };
   render(<FilePreview {...SHOWN} node={node} dataPort={port} viewerExtensionAdapter={adapter as never} />);
-  const said = page.getByText(/^database true/);
+  const said = page.getByText(/^true true/);
   await expect.element(said).toBeVisible();
   const before = said.element().textContent;
   invalidateDocumentInputs(

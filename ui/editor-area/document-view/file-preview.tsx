@@ -10,10 +10,10 @@ import { EditorPaneCrashBoundary } from '../panes/editor-pane-crash-boundary.tsx
 import { getRendererPerformanceTracker } from '../../core/performance/renderer-performance.ts';
 import type { DocumentSourceKind } from '../../viewers/document-source-kind.ts';
 import type { MarkdownWorkspaceEnvironment } from '../../viewers/markdown-workspace.ts';
-import type { ViewerEnvironment, ViewerSurroundings } from '../../viewers/viewer-contract.ts';
+import type { ViewerEnvironment } from '../../viewers/viewer-contract.ts';
 import { resolveViewerSurfacePreparationForDocument } from '../../viewers/viewer-pack-routing.ts';
+import { ViewerServicesBoundary } from '../../viewers/viewer-services.tsx';
 import { DataNodeEditorHost } from './data-node-editor-host.tsx';
-import { DocumentAssetImportBoundary, EditorPreviewServicesBoundary } from './document-services.tsx';
 import { DocumentSurfaceHost } from './document-surface-host.tsx';
 import { DocumentSurfacePending, DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
 import type { EditorDocumentHostProps } from './editor-document-host.tsx';
@@ -157,42 +157,29 @@ function ReadPreview({
     if (content) getRendererPerformanceTracker().markActiveDocument(node.path, 'content_ready');
   }, [content, node.path]);
   const surroundings = useMemo(
-    () => ({ ...describeFolder(workspace, dataPort), markdownEnvironment }),
-    [workspace, dataPort, markdownEnvironment],
+    () => ({ workspaceId: workspace.id, workspaceRoot: workspace.path, markdownEnvironment }),
+    [workspace, markdownEnvironment],
   );
   return (
     <OpenDocumentBoundary document={document}>
-      <EditorPreviewServicesBoundary services={dataPort.previewServices} revision={input.generation}>
-        <DocumentAssetImportBoundary port={dataPort.editorAssets}>
-          <DataNodeEditorHost
-            {...host}
-            node={node}
-            markdownDialect={workspace.markdownDialect}
-            surroundings={surroundings}
-            fileContent={content}
-            fileUrl={input.fileUrl}
-            deferFallbackContent={loading}
-            loading={loading}
-            error={input.error}
-            isGone={input.isGone}
-            fileUrlLoading={input.fileUrlLoading}
-            fileUrlError={input.fileUrlError}
-            saveMode={saveMode}
-            hideSourceView={hideSourceView}
-          />
-        </DocumentAssetImportBoundary>
-      </EditorPreviewServicesBoundary>
+      <ViewerServicesBoundary dataPort={dataPort} revision={input.generation}>
+        <DataNodeEditorHost
+          {...host}
+          node={node}
+          markdownDialect={workspace.markdownDialect}
+          surroundings={surroundings}
+          fileContent={content}
+          fileUrl={input.fileUrl}
+          deferFallbackContent={loading}
+          loading={loading}
+          error={input.error}
+          isGone={input.isGone}
+          fileUrlLoading={input.fileUrlLoading}
+          fileUrlError={input.fileUrlError}
+          saveMode={saveMode}
+          hideSourceView={hideSourceView}
+        />
+      </ViewerServicesBoundary>
     </OpenDocumentBoundary>
   );
-}
-
-function describeFolder({ id, path }: PreviewedDocument['workspace'], port: DataPort): ViewerSurroundings {
-  const { listChildren, readFile, appPreview, convertOfficeDocumentToDocx } = port;
-  return {
-    workspaceId: id,
-    workspaceRoot: path,
-    contextMapEnvironment: { revision: 0, listChildren, ...(readFile && { readFile }) },
-    appPreview,
-    convertOfficeDocumentToDocx,
-  };
 }

@@ -1,0 +1,59 @@
+import { createContext, use, useMemo, type ReactNode } from 'react';
+import type { AppPreviewController } from '../core/app-preview.ts';
+import type { DataPort, OfficeDocumentConverter } from '../core/data-port.ts';
+import type {
+  DatabasePreviewPort,
+  DocumentAssetImportPort,
+  DocumentProjectionPort,
+} from '../core/viewer-services.ts';
+
+/** What a viewer can ask for, besides the document that it is given. Whatever is null, the host does not have. */
+export interface ViewerServices {
+  /** Reads what lies beside the document. */
+  readonly folder: Pick<DataPort, 'listChildren' | 'readFile'>;
+  /** Stores the images that go into the document. */
+  readonly assets: DocumentAssetImportPort | null;
+  readonly database: DatabasePreviewPort | null;
+  readonly documentProjection: DocumentProjectionPort | null;
+  readonly appPreview: AppPreviewController | null;
+  readonly convertOfficeDocument: OfficeDocumentConverter | null;
+  /** Another one means that the document has been read anew: what a viewer has opened on its own is out of date. */
+  readonly revision: number;
+}
+
+const NO_STORAGE: DataPort = { listChildren: async () => [] };
+const ViewerServicesContext = createContext(findServices(NO_STORAGE, 0));
+
+interface ViewerServicesBoundaryProps {
+  /** The storage of the document. */
+  readonly dataPort: DataPort;
+  readonly revision: number;
+  readonly children: ReactNode;
+}
+
+export function ViewerServicesBoundary({
+  dataPort,
+  revision,
+  children,
+}: ViewerServicesBoundaryProps): ReactNode {
+  const services = useMemo(() => findServices(dataPort, revision), [dataPort, revision]);
+  return <ViewerServicesContext value={services}>{children}</ViewerServicesContext>;
+}
+
+/** @public for the viewers that are still missing */
+export function useViewerServices(): ViewerServices {
+  return use(ViewerServicesContext);
+}
+
+function findServices(port: DataPort, revision: number): ViewerServices {
+  const { listChildren, readFile, previewServices } = port;
+  return {
+    folder: { listChildren, ...(readFile && { readFile }) },
+    assets: port.editorAssets ?? null,
+    database: previewServices?.database ?? null,
+    documentProjection: previewServices?.documentProjection ?? null,
+    appPreview: port.appPreview ?? null,
+    convertOfficeDocument: port.convertOfficeDocumentToDocx ?? null,
+    revision,
+  };
+}
