@@ -1,6 +1,6 @@
 import { createServer, type AddressInfo } from 'node:net';
 import type { Page } from 'playwright';
-import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type { DesktopWith } from '#shared/has-service.ts';
 import { connectModel } from '../e2e/connect-model.ts';
 import { talkTo } from './parts/agent-window.ts';
 import { median, type Figure } from './parts/figure.ts';
@@ -51,10 +51,11 @@ export async function measure(): Promise<Figure> {
 function addSilentModels(page: Page, port: number): Promise<void> {
   return page.evaluate(
     async ({ baseUrl, count }) => {
-      const bridge = (globalThis as unknown as { marrovekDesktop: DesktopBridge }).marrovekDesktop;
+      const bridge = (globalThis as unknown as { marrovekDesktop: DesktopWith<'model-connections'> })
+        .marrovekDesktop;
       const settings = { driver: 'openai-compatible', auth: 'none', baseUrl };
       const names = Array.from({ length: count }, (_, index) => `Silent ${index}`);
-      await Promise.all(names.map((name) => bridge.modelConnections!.save({ ...settings, name } as never)));
+      await Promise.all(names.map((name) => bridge.modelConnections.save({ ...settings, name } as never)));
     },
     { baseUrl: `http://127.0.0.1:${port}/v1`, count: SILENT },
   );

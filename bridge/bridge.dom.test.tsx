@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { BridgeKit, Wire } from '#runtime/port.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type { DesktopWith } from '#shared/has-service.ts';
 import { listBridgeArguments } from '#shared/service-families.ts';
 import type { ViewerHostApiV1 } from '#shared/documents/viewers/viewer-host-api.ts';
 
@@ -11,7 +12,7 @@ const listeners = new Map<string, Parameters<BridgeKit['on']>[1]>();
 const emit = (channel: string, payload: Wire, ports: readonly MessagePort[] = []) =>
   listeners.get(channel)?.(payload, ports);
 let answer: () => Promise<Wire>;
-let desktop: DesktopBridge;
+let desktop: DesktopWith<'agents' | 'diagrams'>;
 let viewer: ViewerHostApiV1;
 
 const paths: Record<string, string> = { 'on-disk.txt': '/home/ada/on-disk.txt', 'pasted.png': '' };
@@ -35,7 +36,7 @@ beforeEach(async () => {
       return () => void listeners.delete(channel);
     },
     publish(name, api) {
-      if (name === 'marrovekDesktop') desktop = api as DesktopBridge;
+      if (name === 'marrovekDesktop') desktop = api as typeof desktop;
       else viewer = api as ViewerHostApiV1;
     },
     pathOf: ({ name }) => paths[name] ?? '',
@@ -45,7 +46,7 @@ beforeEach(async () => {
   await import('./viewer.ts');
 });
 
-test.each<[string, (bridge: DesktopBridge) => unknown, Sent]>([
+test.each<[string, (bridge: typeof desktop) => unknown, Sent]>([
   [
     'a request',
     (b) => b.readFile({ rootPath: '/a', path: 'b' }),
@@ -69,7 +70,7 @@ test.each<[string, (bridge: DesktopBridge) => unknown, Sent]>([
       { rootPath: '/a', sourcePaths: ['/home/ada/on-disk.txt'], preferredName: null },
     ],
   ],
-  ['a member of a group', (b) => b.mermaid?.cancel('7'), ['mermaid:cancel', '7']],
+  ['a member of a group', (b) => b.mermaid.cancel('7'), ['mermaid:cancel', '7']],
   [
     'nothing that a plug-in adds',
     () => (viewer.resource.open as (more: unknown) => unknown)({ path: '/etc' }),
@@ -93,6 +94,7 @@ test.each<[string, (bridge: DesktopBridge) => Promise<unknown>]>([
 });
 
 test('a service that the build lacks has no members', () => {
+  expect(desktop.services).toEqual(['agents', 'diagrams', 'markdown-format']);
   expect(Object.keys(desktop)).not.toContain('viewerPacks');
   expect(Object.keys(desktop)).not.toContain('getGitAutoCommitSettings');
   expect(Object.keys(desktop)).not.toContain('createTerminal');
@@ -103,7 +105,7 @@ test('attachments go by their paths, and pasted ones as bytes while there is roo
     epoch: '1',
     projectContext: { projectId: 'p', generation: 'g', rootPath: '/a' },
   };
-  const stage = (...files: File[]) => desktop.stageAgentAttachments!({ ...project, files });
+  const stage = (...files: File[]) => desktop.stageAgentAttachments({ ...project, files });
   const paste = (megabytes: number) => new File([new Uint8Array(megabytes * 2 ** 20)], 'pasted.png');
   await stage(onDisk, onDisk);
   await stage(new File(['ä'], 'pasted.png'), onDisk);

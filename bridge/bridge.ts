@@ -1,14 +1,15 @@
 import { desktopBridge, type DesktopBridge } from '#shared/desktop-bridge.ts';
 import { sessionPort, SESSION_PORT_MESSAGE } from '#shared/item-hosts/session-connection.ts';
-import { familyArgument, SERVICE_FAMILIES, type ServiceBridge } from '#shared/service-families.ts';
+import { familyArgument, SERVICE_FAMILIES, type ServiceName } from '#shared/service-families.ts';
 import { agentAttachmentMembers } from './members/agent-attachment-members.ts';
 import { documentSessionMembers } from './members/document-session-members.ts';
 import { workspaceWatchMembers } from './members/workspace-watch-members.ts';
 import { membersOf } from './members/members-of.ts';
 
 defineBridge((kit) => {
-  const isAnswered = (family: string) => kit.arguments.includes(familyArgument(family));
-  const services = Object.entries(SERVICE_FAMILIES).filter(([family]) => isAnswered(family));
+  const services = (Object.keys(SERVICE_FAMILIES) as ServiceName[]).filter((name) =>
+    kit.arguments.includes(familyArgument(name)),
+  );
   const members: DesktopBridge = {
     ...membersOf(desktopBridge, kit),
     ...documentSessionMembers(kit),
@@ -16,8 +17,9 @@ defineBridge((kit) => {
     getPathForFile: kit.pathOf,
     // It takes a native module that no platform has yet; the page drags within the window instead.
     resourceDragSessionSupported: false,
-    ...(Object.assign({}, ...services.map(([, table]) => membersOf(table, kit))) as Partial<ServiceBridge>),
-    ...(isAnswered('agents') && agentAttachmentMembers(kit)),
+    services,
+    ...(Object.assign({}, ...services.map((name) => membersOf(SERVICE_FAMILIES[name], kit))) as object),
+    ...(services.includes('agents') && agentAttachmentMembers(kit)),
   };
   kit.publish('marrovekDesktop', members);
 

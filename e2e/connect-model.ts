@@ -1,6 +1,6 @@
 import type { Page } from 'playwright';
 import { startModelServer } from '#local-api/agents/test-model-server.ts';
-import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type { DesktopWith } from '#shared/has-service.ts';
 
 type Answer = Parameters<typeof startModelServer>[0];
 
@@ -18,8 +18,9 @@ export function startVerifiableModel(answer: Answer, key?: string) {
 export async function connectModel(page: Page, answer: Answer) {
   const server = await startVerifiableModel(answer);
   await page.evaluate(async (baseUrl) => {
-    const bridge = (globalThis as unknown as { marrovekDesktop: DesktopBridge }).marrovekDesktop;
-    const { save, verify } = bridge.modelConnections!;
+    const bridge = (globalThis as unknown as { marrovekDesktop: DesktopWith<'model-connections'> })
+      .marrovekDesktop;
+    const { save, verify } = bridge.modelConnections;
     const settings = { name: 'Mine', driver: 'openai-compatible', auth: 'none', manualContextWindow: 32_768 };
     const saved = await save({ ...settings, baseUrl } as never);
     const { id, configGeneration: expectedGeneration } = (saved.ok && saved.value.connections.at(-1)) || {};

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { LocalizationProvider, useLocalization } from '#localization/localization-provider.tsx';
 import { bootstrapRendererLocalization } from '#localization/renderer-localization.ts';
+import { hasService } from '#shared/has-service.ts';
 import { connectNativeSurfaces } from '#ui/kit/overlays/native-surfaces.ts';
 import '#ui/kit/styles/index.css';
 import { ApplicationFailure } from './window/application-failure.tsx';
@@ -28,10 +29,10 @@ async function showApplication(): Promise<void> {
       desktop,
       answers?.localization,
     );
-    bindMarkdownFormatShortcutBridge(desktop);
+    if (desktop && hasService(desktop, 'markdown-format')) bindMarkdownFormatShortcutBridge(desktop);
     connectNativeSurfaces(desktop);
     connectDiagrams(desktop);
-    connectWebEmbeds(desktop?.markdownWebEmbed);
+    if (desktop && hasService(desktop, 'web-embeds')) connectWebEmbeds(desktop.markdownWebEmbed);
     if (desktop) saveDocumentsOnRequest(desktop);
     root.render(
       <LocalizationProvider

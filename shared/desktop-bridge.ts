@@ -1,4 +1,3 @@
-import type { AgentAttachmentBridge } from './agents/agent-attachment-bridge.ts';
 import { projectAppearanceBridge } from './appearance/project-appearance-bridge.ts';
 import { themeBridge, windowBackgroundBridge } from './appearance/theme-bridge.ts';
 import type { MembersOf } from './bridge-member.ts';
@@ -12,7 +11,7 @@ import { localizationBridge } from './localization-bridge.ts';
 import { projectEntryBridge } from './projects/project-entry-bridge.ts';
 import { projectSessionBridge } from './projects/project-session-bridge.ts';
 import { workspaceNavigationBridge } from './projects/workspace-navigation-bridge.ts';
-import type { ServiceBridge } from './service-families.ts';
+import type { ServiceName } from './service-families.ts';
 import { nativeSurfaceBridge, windowBridge } from './windows/window-bridge.ts';
 
 /** The tables that every build answers. */
@@ -35,10 +34,9 @@ export const desktopBridge = {
 
 /**
  * `marrovekDesktop`, the page's whole access to the main process. What is not in a table takes more than one message,
- * or none. `Partial` members are there when their service is; what hangs on one that is missing hides itself.
+ * or none. A service that not every build has is asked for with `hasService`, and brings members of its own.
  */
 export type DesktopBridge = MembersOf<typeof desktopBridge> &
   DocumentSessionBridge &
   WorkspaceWatchBridge &
-  ResourceTransferBridge &
-  Partial<ServiceBridge & AgentAttachmentBridge>;
+  ResourceTransferBridge & { readonly services: readonly ServiceName[] };

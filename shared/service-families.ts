@@ -1,3 +1,4 @@
+import type { AgentAttachmentBridge } from './agents/agent-attachment-bridge.ts';
 import {
   agentActivityBridge,
   agentBridge,
@@ -22,7 +23,7 @@ import { terminalBridge } from './terminals/terminal-bridge.ts';
 
 /**
  * The tables whose service not every build has. The main process names those that it answers in the arguments of the
- * bridge, by the keys used here; the members of all others do not exist in the page.
+ * bridge, by the keys used here; the page asks `hasService` before it uses their members.
  */
 export const SERVICE_FAMILIES = {
   agents: agentBridge,
@@ -52,9 +53,16 @@ type Joined<Union> = (Union extends unknown ? (part: Union) => void : never) ext
   ? Whole
   : never;
 
-export type ServiceBridge = MembersOf<Joined<(typeof SERVICE_FAMILIES)[keyof typeof SERVICE_FAMILIES]>>;
+export type ServiceName = keyof typeof SERVICE_FAMILIES;
 
-/** A service that answers the first channel of its family answers all. */
+type Families = { readonly [Name in ServiceName]: MembersOf<(typeof SERVICE_FAMILIES)[Name]> } & {
+  readonly agents: AgentAttachmentBridge;
+};
+
+/** What the page gets with all of these services. */
+export type ServiceMembers<Name extends ServiceName = ServiceName> = Joined<Families[Name]>;
+
+/** Counts a service as there when the first line of its table is answered: it answers all of them, or none. */
 export function listBridgeArguments(isAnswered: (channel: string) => boolean): readonly string[] {
   return Object.entries(SERVICE_FAMILIES)
     .filter(([, table]) => isAnswered(firstChannel(table)))

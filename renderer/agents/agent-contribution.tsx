@@ -1,6 +1,7 @@
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { hasService } from '#shared/has-service.ts';
 import type {
   WorkbenchCreationRecipe,
   WorkbenchItemContribution,
@@ -8,7 +9,7 @@ import type {
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import { selectAgents, type InstalledAgents } from './installed-agents.ts';
 import type { ConversationPaneProps } from './conversation/conversation-pane.tsx';
-import type { AgentConversation, AgentDesktop } from './conversation/agent-conversation.ts';
+import type { AgentConversation } from './conversation/agent-conversation.ts';
 import { AgentSetupPanel } from './setup/agent-setup-panel.tsx';
 import type { AgentSetup } from './setup/agent-setup.ts';
 
@@ -29,7 +30,7 @@ export function createAgentContribution(
   t: MessageFormatter,
   { onOpenDocument, onOpenModels }: Pick<ConversationPaneProps, 'onOpenDocument' | 'onOpenModels'>,
 ): WorkbenchItemContribution | null {
-  if (!hasAgents(desktop)) return null;
+  if (!hasService(desktop, 'agents', 'item-executions')) return null;
   const conversations = new Map<string, AgentConversation>();
   const recipes = selectAgents(installed, (agents): readonly WorkbenchCreationRecipe[] => [
     ...agents.flatMap(({ runtimeId, displayName, agentId, hindrance }) => {
@@ -85,8 +86,4 @@ export function createAgentContribution(
       return true;
     },
   };
-}
-
-function hasAgents(desktop: DesktopBridge): desktop is DesktopBridge & AgentDesktop {
-  return desktop.createAgentSession !== undefined && desktop.terminateItemExecution !== undefined;
 }

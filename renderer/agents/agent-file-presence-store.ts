@@ -1,11 +1,8 @@
-import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { hasService } from '#shared/has-service.ts';
 import { createFilePresence } from './agent-file-presence.ts';
 
-/** Which agents work on which files; null while there is no service that reports it. */
-export const agentFilePresenceStore = createStore(globalThis.marrovekDesktop);
+const desktop = globalThis.marrovekDesktop;
 
-function createStore({ subscribeAgentActivity, onAgentActivityEvent }: Partial<DesktopBridge> = {}) {
-  return subscribeAgentActivity && onAgentActivityEvent
-    ? createFilePresence({ subscribeAgentActivity, onAgentActivityEvent })
-    : null;
-}
+/** Which agents work on which files; null while there is no service that reports it. */
+export const agentFilePresenceStore =
+  desktop && hasService(desktop, 'agent-activity') ? createFilePresence(desktop) : null;

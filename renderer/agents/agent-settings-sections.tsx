@@ -1,8 +1,8 @@
 import { Bot, Plug } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { hasService } from '#shared/has-service.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
-import { hasMembers } from '../settings/desktop-members.ts';
 import type { SettingsSection } from '../window/window-feature.ts';
 
 const LocalAgentHooksSection = lazyComponent(
@@ -18,14 +18,7 @@ export function listAgentSettings(
   agentSetup: (refreshes: number) => ReactNode = () => null,
 ): readonly SettingsSection[] {
   const sections: SettingsSection[] = [];
-  if (
-    hasMembers(
-      desktop,
-      'getAgentActivityEnrollment',
-      'setAgentActivityEnrollment',
-      'discoverLocalAgentInstallations',
-    )
-  ) {
+  if (hasService(desktop, 'agent-activity', 'local-agents')) {
     sections.push({
       group: 'agents',
       id: 'agents',
@@ -34,7 +27,7 @@ export function listAgentSettings(
       view: <LocalAgentHooksSection desktop={desktop}>{agentSetup}</LocalAgentHooksSection>,
     });
   }
-  if (hasMembers(desktop, 'modelConnections')) {
+  if (hasService(desktop, 'model-connections')) {
     sections.push({
       group: 'agents',
       id: 'models',

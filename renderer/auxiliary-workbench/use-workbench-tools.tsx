@@ -1,6 +1,7 @@
 import { PanelRight } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { hasService } from '#shared/has-service.ts';
 import { AuxiliaryWorkbench } from '#ui/auxiliary-workbench/auxiliary-workbench.tsx';
 import { createProjectWorkbenches } from '#ui/auxiliary-workbench/project-workbenches.ts';
 import { IconButton } from '#ui/kit/controls/button.tsx';
@@ -9,7 +10,7 @@ import { createAgentContribution } from '../agents/agent-contribution.tsx';
 import { listAgentSettings } from '../agents/agent-settings-sections.tsx';
 import { createInstalledAgents } from '../agents/installed-agents.ts';
 import { AgentSetupSettings } from '../agents/setup/agent-setup-settings.tsx';
-import { canSetUpAgents, createAgentSetup } from '../agents/setup/agent-setup.ts';
+import { createAgentSetup } from '../agents/setup/agent-setup.ts';
 import { createTerminalContribution } from '../terminals/terminal-contribution.tsx';
 import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 
@@ -19,8 +20,8 @@ export function useWorkbenchTools(context: WindowContext): WindowFeature {
   const projectRoot = workspace.folders[0]!.workspace.path;
   const { t } = useLocalization();
   const [{ workbenches, agentSetup }] = useState(() => {
-    const installed = createInstalledAgents(desktop);
-    const setup = canSetUpAgents(desktop) ? createAgentSetup(desktop) : null;
+    const installed = createInstalledAgents(hasService(desktop, 'local-agents') ? desktop : {});
+    const setup = hasService(desktop, 'local-agent-setup') ? createAgentSetup(desktop) : null;
     const contributions = [
       createAgentContribution(desktop, installed, setup, t, {
         onOpenDocument,
@@ -36,7 +37,12 @@ export function useWorkbenchTools(context: WindowContext): WindowFeature {
           <AgentSetupSettings
             setup={setup}
             installed={installed}
-            inspection={{ discover: desktop.discoverAgentLocalConnection, refreshes }}
+            inspection={{
+              discover: hasService(desktop, 'local-agents')
+                ? desktop.discoverAgentLocalConnection
+                : undefined,
+              refreshes,
+            }}
           />
         ),
       }),
@@ -84,7 +90,9 @@ export function useWorkbenchTools(context: WindowContext): WindowFeature {
                 store={store}
                 isOpen={sidebarOpen}
                 onManage={
-                  desktop.openItemExecutionManager && (() => void desktop.openItemExecutionManager?.())
+                  hasService(desktop, 'item-executions')
+                    ? () => void desktop.openItemExecutionManager()
+                    : undefined
                 }
               />
             ),

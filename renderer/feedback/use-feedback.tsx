@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { hasService } from '#shared/has-service.ts';
 import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 import { FeedbackDialog } from './feedback-dialog.tsx';
 import { FeedbackHelpIcon } from './feedback-help-icon.tsx';
@@ -7,7 +8,7 @@ import { FeedbackHelpIcon } from './feedback-help-icon.tsx';
 export function useFeedback({ desktop }: WindowContext): WindowFeature | null {
   const { t } = useLocalization();
   const [isOpen, setIsOpen] = useState(false);
-  if (!desktop.submitFeedback) return null;
+  if (!hasService(desktop, 'feedback')) return null;
   return {
     navigation: [
       {

@@ -9,6 +9,7 @@ test('tells the main process exactly while an editor has the focus', () => {
   const sent: boolean[] = [];
   const unbind = bindMarkdownFormatShortcutBridge({
     setMarkdownFormatShortcutsActive: ({ active }) => void sent.push(active),
+    onMarkdownFormatShortcut: () => () => {},
   });
   for (const detail of [{ active: true }, { active: 1 }, null]) {
     dispatchEvent(new CustomEvent(MARKDOWN_FORMAT_ACTIVE_EVENT, { detail }));
@@ -25,6 +26,7 @@ test('hands on format commands and nothing else', () => {
   const applied: unknown[] = [];
   addEventListener(MARKDOWN_FORMAT_SHORTCUT_EVENT, (event) => applied.push((event as CustomEvent).detail));
   const unbind = bindMarkdownFormatShortcutBridge({
+    setMarkdownFormatShortcutsActive() {},
     onMarkdownFormatShortcut(listener) {
       press = listener;
       return unsubscribe;

@@ -3,12 +3,12 @@ import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
+import { hasService } from '#shared/has-service.ts';
 import { createKeptEntries } from '#ui/core/kept-entries.ts';
 import { useMadeFor } from '#ui/kit/hooks/use-made-for.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import { commitAuthor } from '../preferences/preferences.ts';
 import { getWorkbenchStorageIdentity } from '../projects/close-documents-of-folders.ts';
-import { hasMembers } from '../settings/desktop-members.ts';
 import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 import { classifyCloudGitRemotes } from '#shared/git/cloud-remotes.ts';
 import { GitDialogs } from './dialogs/git-dialogs.tsx';
@@ -17,7 +17,6 @@ import { findFolderDocuments } from './folder-documents.ts';
 import { isLongOperation } from './git-controller.ts';
 import { createGitFeature, type GitFeature } from './git-feature.ts';
 import { describeGitBubble, summarizeGitBubble } from './git-bubble.ts';
-import { findGitPort } from './git-port.ts';
 import type { GitCloudPort } from './settings/git-cloud-settings.tsx';
 import { TitlebarBranchMenu } from './titlebar/titlebar-branch-menu.tsx';
 import { TitlebarChangesButton } from './titlebar/titlebar-changes-button.tsx';
@@ -49,7 +48,7 @@ export function useGit(context: WindowContext): WindowFeature | null {
   const entryStatuses = useMemo(() => listEntryStatuses(uri, status?.entries ?? []), [uri, status]);
   const [isFailureShown, setIsFailureShown] = useState(false);
   const [isCreatingBranch, setIsCreatingBranch] = useState(false);
-  if (!git) return null;
+  if (!git || !hasService(desktop, 'git')) return null;
   const { controller } = git;
   const remote = status?.sourceControl.remote;
   const bubble = summarizeGitBubble(status, remote?.behind ?? 0, isBusy);
@@ -84,29 +83,27 @@ export function useGit(context: WindowContext): WindowFeature | null {
         ),
       },
     ],
-    settingsSections: hasMembers(desktop, 'readMarrovekConfig', 'writeMarrovekConfig')
-      ? [
-          {
-            group: 'project',
-            id: 'cloud',
-            labelId: 'settings.cloud.title',
-            icon: GitBranch,
-            view: (
-              <GitCloudSettingsSection
-                desktop={desktop}
-                rootPath={folder.path}
-                git={{
-                  ...describeForSettings(status),
-                  loading: isLoading,
-                  error: controller.getState().statusError,
-                  refresh: controller.refresh,
-                }}
-                cloudEnabled={desktop.readCloudSession !== undefined}
-              />
-            ),
-          },
-        ]
-      : [],
+    settingsSections: [
+      {
+        group: 'project',
+        id: 'cloud',
+        labelId: 'settings.cloud.title',
+        icon: GitBranch,
+        view: (
+          <GitCloudSettingsSection
+            desktop={desktop}
+            rootPath={folder.path}
+            git={{
+              ...describeForSettings(status),
+              loading: isLoading,
+              error: controller.getState().statusError,
+              refresh: controller.refresh,
+            }}
+            cloudEnabled={hasService(desktop, 'cloud')}
+          />
+        ),
+      },
+    ],
     projectMenu: (
       <TitlebarBranchMenu
         {...{ status, isLoading, isBusy }}
@@ -157,20 +154,17 @@ function useGitFeature(
   rootPath: string,
 ): GitFeature | null {
   const git = useMadeFor([desktop, workspaceId, folderUri, rootPath], () => {
-    const port = findGitPort(desktop);
-    return (
-      port &&
-      createGitFeature({
-        rootPath,
-        port,
-        message: messages.get(rootPath) ?? '',
-        documents: findFolderDocuments(getWorkbenchStorageIdentity(workspaceId), folderUri),
-        author: {
-          get: () => (commitAuthor.get().authorEmail ? commitAuthor.get() : null),
-          set: commitAuthor.set,
-        },
-      })
-    );
+    if (!hasService(desktop, 'git')) return null;
+    return createGitFeature({
+      rootPath,
+      port: desktop,
+      message: messages.get(rootPath) ?? '',
+      documents: findFolderDocuments(getWorkbenchStorageIdentity(workspaceId), folderUri),
+      author: {
+        get: () => (commitAuthor.get().authorEmail ? commitAuthor.get() : null),
+        set: commitAuthor.set,
+      },
+    });
   });
   useEffect(() => {
     if (!git) return;

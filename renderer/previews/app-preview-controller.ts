@@ -1,4 +1,5 @@
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { hasService } from '#shared/has-service.ts';
 import type { AppPreviewController } from '#ui/core/app-preview.ts';
 import { configureAppPreview } from './configure-app-preview.ts';
 import { detectAppPreviewSetup } from './detect-app-preview-setup.ts';
@@ -9,22 +10,20 @@ export function createAppPreviewController(
   rootPath: string,
   desktop: DesktopBridge,
 ): AppPreviewController | null {
-  const { startAppPreview, restartAppPreview, stopAppPreview, getAppPreviewLogs } = desktop;
-  const { openAppPreviewExternal, onAppPreviewRuntimeState } = desktop;
-  if (!startAppPreview) return null;
+  if (!hasService(desktop, 'app-previews')) return null;
   const files = createFolderFiles(rootPath, desktop);
   return Object.freeze({
     detect: (path) => detectAppPreviewSetup(files, path),
     configure: (request) => configureAppPreview(files, request),
-    start: (path) => startAppPreview({ rootPath, path }),
-    restart: (path) => restartAppPreview!({ rootPath, path }),
-    stop: (path) => stopAppPreview!({ rootPath, path }),
-    getLogs: (path) => getAppPreviewLogs!({ rootPath, path }),
+    start: (path) => desktop.startAppPreview({ rootPath, path }),
+    restart: (path) => desktop.restartAppPreview({ rootPath, path }),
+    stop: (path) => desktop.stopAppPreview({ rootPath, path }),
+    getLogs: (path) => desktop.getAppPreviewLogs({ rootPath, path }),
     openExternal: async (path) => {
-      await openAppPreviewExternal!({ rootPath, path });
+      await desktop.openAppPreviewExternal({ rootPath, path });
     },
     subscribeRuntime: (listener) =>
-      onAppPreviewRuntimeState!((state) => {
+      desktop.onAppPreviewRuntimeState((state) => {
         if (state.rootPath === rootPath) listener(state);
       }),
   } satisfies AppPreviewController);

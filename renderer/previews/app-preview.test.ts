@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { WorkspaceNode, WorkspaceTextFile } from '#shared/files/workspace-file-records.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type { DesktopWith } from '#shared/has-service.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { AppPreviewSetup } from '#ui/core/app-preview.ts';
 import { createWorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
@@ -111,7 +112,7 @@ test('an app that has changed meanwhile stays as it is', async () => {
 });
 
 test('the window runs the apps of all its folders, where the main process can run any', async () => {
-  const open = (desktop: Partial<DesktopBridge>) => {
+  const open = (desktop: Partial<DesktopWith<'app-previews'>>) => {
     const folders = ['garden', 'kitchen'].map(
       (name) => ({ id: name, workspaceInstanceId: name, path: `/home/${name}`, name }) as Workspace,
     );
@@ -119,15 +120,15 @@ test('the window runs the apps of all its folders, where the main process can ru
     const ports = folders.map(({ id, path }) => [id, createWorkspaceEditorServices(path, bridge)] as const);
     return createWorkbenchDataPort(createWorkbenchWorkspace(folders), new Map(ports), bridge).appPreview;
   };
-  expect(open({})).toBeUndefined();
+  expect(open({ services: [] })).toBeUndefined();
 
-  const startAppPreview = vi.fn<NonNullable<DesktopBridge['startAppPreview']>>();
-  const listeners: Parameters<NonNullable<DesktopBridge['onAppPreviewRuntimeState']>>[0][] = [];
-  const onAppPreviewRuntimeState: DesktopBridge['onAppPreviewRuntimeState'] = (listener) => {
+  const startAppPreview = vi.fn<DesktopWith<'app-previews'>['startAppPreview']>();
+  const listeners: Parameters<DesktopWith<'app-previews'>['onAppPreviewRuntimeState']>[0][] = [];
+  const onAppPreviewRuntimeState: DesktopWith<'app-previews'>['onAppPreviewRuntimeState'] = (listener) => {
     listeners.push(listener);
     return () => void listeners.splice(listeners.indexOf(listener), 1);
   };
-  const apps = open({ startAppPreview, onAppPreviewRuntimeState })!;
+  const apps = open({ services: ['app-previews'], startAppPreview, onAppPreviewRuntimeState })!;
   await apps.start('marrovek-local://workspace/kitchen/My%20shop.marrovekapp');
   expect(startAppPreview).toHaveBeenCalledWith({ rootPath: '/home/kitchen', path: 'My shop.marrovekapp' });
   await expect(apps.start('marrovek-local://workspace/kitchen')).rejects.toThrow('cannot be previewed');

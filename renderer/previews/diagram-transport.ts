@@ -1,11 +1,12 @@
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { hasService } from '#shared/has-service.ts';
 import { getRendererPerformanceTracker } from '#ui/core/performance/renderer-performance.ts';
 import { diagrams } from '#ui/viewers/markdown/features/diagram/diagrams.ts';
 
 /** Has the page's diagrams drawn by the application, where it can. */
 export function connectDiagrams(desktop: DesktopBridge | undefined): void {
-  const { mermaid } = desktop ?? {};
-  if (!mermaid) return;
+  if (!desktop || !hasService(desktop, 'diagrams')) return;
+  const { mermaid } = desktop;
   diagrams.configure({
     start({ source, config }) {
       const id = crypto.randomUUID();

@@ -1,10 +1,12 @@
-import { useState, type ComponentProps, type ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AgentActivityProviderStatus } from '#shared/agents/agent-activity-enrollment.ts';
 import type { LocalAgentInstallationSnapshot } from '#shared/agents/installed/installation-snapshot.ts';
 import { parseCloudPublicSession } from '#shared/cloud/cloud-session.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type { DesktopWith } from '#shared/has-service.ts';
+import type { ServiceName } from '#shared/service-families.ts';
 import type { WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
 import type { AutoCommitSnapshot } from '#shared/git/auto-commit.ts';
 import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
@@ -23,13 +25,17 @@ import type { SettingsContext } from './settings-sections.tsx';
 const noop = () => {};
 
 interface SettingsProps {
-  readonly services?: Partial<DesktopBridge>;
+  readonly desktop?: Partial<DesktopWith<ServiceName>>;
   readonly titlebarActions?: WindowFeature['titlebarActions'];
 }
 
-function Settings({ services, titlebarActions = [] }: SettingsProps): ReactNode {
+function Settings({ desktop: members, titlebarActions = [] }: SettingsProps): ReactNode {
   const [activeSection, setActiveSection] = useState('general');
-  const desktop = { getBuildInfo: () => new Promise(noop), ...services } as DesktopBridge;
+  const desktop = {
+    services: [],
+    getBuildInfo: () => new Promise(noop),
+    ...members,
+  } as unknown as DesktopBridge;
   const context = { desktop } as WindowContext;
   const features = [
     { titlebarActions, settingsSections: listAgentSettings(desktop) },
@@ -58,7 +64,8 @@ test('usage data is off until the notice was seen, and goes by what the service 
     .mockImplementation(async ({ level }) => ({ level, noticeRequired: false }));
   render(
     <Settings
-      services={{
+      desktop={{
+        services: ['telemetry'],
         getTelemetryState: async () => ({ level: 'basic', noticeRequired: true }),
         onTelemetryStateChanged: () => noop,
         setTelemetryLevel,
@@ -95,7 +102,7 @@ test('a change of the project’s configuration keeps what others have written m
       tell = listener as typeof tell;
       return { stop: noop, ready: new Promise(noop) };
     },
-  } as Partial<DesktopBridge> as ComponentProps<typeof GitCloudSettingsSection>['desktop'];
+  } as Partial<DesktopWith<'git'>> as DesktopWith<'git'>;
   const git = {
     status: { isRepo: true, branches: ['main'], remotes: ['origin'] },
     loading: false,
@@ -132,14 +139,15 @@ test('an agent’s hook that cannot be written stays off and says so', async () 
     { agentId: 'codex', status: 'found' },
     { agentId: 'claude', status: 'not-found' },
   ];
-  const desktop: Partial<DesktopBridge> = {
+  const desktop: Partial<DesktopWith<ServiceName>> = {
+    services: ['agent-activity', 'local-agents'],
     getAgentActivityEnrollment: async () => providers,
     discoverLocalAgentInstallations: async () => ({ results }) as unknown as LocalAgentInstallationSnapshot,
     setAgentActivityEnrollment: async () => {
       throw new Error('AGENT_ACTIVITY_CONFIG_CONFLICT');
     },
   };
-  render(<Settings services={desktop} />);
+  render(<Settings desktop={desktop} />);
   await open('Local agents');
   await page.getByRole('checkbox', { name: 'Codex' }).click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('This couldn’t be changed.');
@@ -207,10 +215,10 @@ test('a project tells what keeps it from committing its new files, and hears not
   }));
   render(
     <Settings
-      services={{
+      desktop={{
+        services: ['git-auto-commit'],
         getGitAutoCommitSettings: async () => garden,
         setGitAutoCommitWorkspacePolicy,
-        setGitAutoCommitExperimentalOptIn: async () => garden,
         onGitAutoCommitStateChanged(listener) {
           listen(listener);
           return noop;

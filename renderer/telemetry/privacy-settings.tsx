@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { DesktopWith } from '#shared/has-service.ts';
 import { USAGE_DATA_ADDRESS } from '../preferences/deployment.ts';
-import type { DesktopWith } from '../settings/desktop-members.ts';
 import { SettingsPage, SettingsSwitchRow } from '../settings/settings-parts.tsx';
 import { useRemoteState } from '../settings/use-remote-state.ts';
 
 interface PrivacySettingsSectionProps {
-  readonly desktop: DesktopWith<'getTelemetryState' | 'onTelemetryStateChanged' | 'setTelemetryLevel'>;
+  readonly desktop: DesktopWith<'telemetry'>;
 }
 
 export function PrivacySettingsSection({ desktop }: PrivacySettingsSectionProps): ReactNode {

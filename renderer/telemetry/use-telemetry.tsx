@@ -1,6 +1,6 @@
 import { Shield } from 'lucide-react';
+import { hasService } from '#shared/has-service.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
-import { hasMembers } from '../settings/desktop-members.ts';
 import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 
 const PrivacySettingsSection = lazyComponent(
@@ -8,7 +8,7 @@ const PrivacySettingsSection = lazyComponent(
 );
 
 export function useTelemetry({ desktop }: WindowContext): WindowFeature | null {
-  if (!hasMembers(desktop, 'getTelemetryState', 'onTelemetryStateChanged', 'setTelemetryLevel')) return null;
+  if (!hasService(desktop, 'telemetry')) return null;
   return {
     settingsSections: [
       {

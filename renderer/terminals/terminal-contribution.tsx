@@ -1,12 +1,12 @@
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { hasService } from '#shared/has-service.ts';
 import { selectAgents, type InstalledAgents } from '../agents/installed-agents.ts';
 import type {
   WorkbenchCreationRecipe,
   WorkbenchItemContribution,
 } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
-import type { TerminalDesktop } from './terminal-client.ts';
 import type { TerminalSession } from './terminal-session.ts';
 
 /** A terminal draws itself; that takes much code, which a window without one does not load. */
@@ -20,7 +20,7 @@ export function createTerminalContribution(
   installed: InstalledAgents,
   t: MessageFormatter,
 ): WorkbenchItemContribution | null {
-  if (!hasTerminals(desktop)) return null;
+  if (!hasService(desktop, 'terminals', 'item-executions')) return null;
   const sessions = new Map<string, TerminalSession>();
   const recipes = selectAgents(installed, (agents): readonly WorkbenchCreationRecipe[] => [
     { id: SHELL, label: t('terminal.launcher.shell') },
@@ -66,8 +66,4 @@ export function createTerminalContribution(
       return true;
     },
   };
-}
-
-function hasTerminals(desktop: DesktopBridge): desktop is DesktopBridge & TerminalDesktop {
-  return desktop.createTerminal !== undefined && desktop.terminateItemExecution !== undefined;
 }

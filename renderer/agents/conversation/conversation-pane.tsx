@@ -3,6 +3,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentPrompt } from '#shared/agents/contract/display.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { hasService } from '#shared/has-service.ts';
 import type {
   WorkbenchItemContext,
   WorkbenchItemContribution,
@@ -91,8 +92,8 @@ export function ConversationPane({
   });
   useEffect(() => begin(), []);
 
-  const ownModels = runtimeId === BUILT_IN_AGENT ? desktop.modelConnections : undefined;
-  useModelChanges(ownModels ?? null, () => {
+  const hasOwnModels = runtimeId === BUILT_IN_AGENT && hasService(desktop, 'model-connections');
+  useModelChanges(hasOwnModels ? desktop.modelConnections : null, () => {
     if (phase === 'failed') void conversation.start();
     else if (phase === 'open' && snapshot?.display.turn === null) void conversation.beginAnew();
   });

@@ -66,7 +66,3 @@ export function createAgentSetup({
     openGuide: (setupId) => localAgentActivation.openGuide({ setupId }),
   };
 }
-
-export function canSetUpAgents(desktop: Partial<AgentSetupDesktop>): desktop is AgentSetupDesktop {
-  return desktop.listAgentSetupOffers !== undefined;
-}

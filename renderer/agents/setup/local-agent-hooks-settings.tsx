@@ -3,17 +3,15 @@ import { useCallback, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { PageMessageId } from '#localization/message-ids.ts';
 import type { AgentActivityProviderStatus } from '#shared/agents/agent-activity-enrollment.ts';
+import type { DesktopWith } from '#shared/has-service.ts';
 import { resolveAgentBrand } from '#ui/kit/agent-brands/agent-brand-catalog.ts';
 import { AgentBrandImage } from '#ui/kit/agent-brands/agent-brand-image.tsx';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
-import type { DesktopWith } from '../../settings/desktop-members.ts';
 import { SettingsPage, SettingsSwitchRow } from '../../settings/settings-parts.tsx';
 import { useRemoteState } from '../../settings/use-remote-state.ts';
 
 interface LocalAgentHooksSectionProps {
-  readonly desktop: DesktopWith<
-    'getAgentActivityEnrollment' | 'setAgentActivityEnrollment' | 'discoverLocalAgentInstallations'
-  >;
+  readonly desktop: DesktopWith<'agent-activity' | 'local-agents'>;
   /** Stands below, and is told how often the user has refreshed the page. */
   readonly children: (refreshes: number) => ReactNode;
 }

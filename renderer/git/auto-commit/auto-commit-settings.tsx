@@ -3,14 +3,12 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { PageMessageId } from '#localization/message-ids.ts';
 import type { AutoCommitObstacle, AutoCommitPolicy, AutoCommitSnapshot } from '#shared/git/auto-commit.ts';
-import type { DesktopWith } from '../../settings/desktop-members.ts';
+import type { DesktopWith } from '#shared/has-service.ts';
 import { SettingsSelectRow, SettingsSwitchRow } from '../../settings/settings-parts.tsx';
 import { useRemoteState } from '../../settings/use-remote-state.ts';
 
 interface AutoCommitSettingsProps {
-  readonly desktop: DesktopWith<
-    'getGitAutoCommitSettings' | 'setGitAutoCommitWorkspacePolicy' | 'onGitAutoCommitStateChanged'
-  >;
+  readonly desktop: DesktopWith<'git-auto-commit'>;
   readonly rootPath: string;
 }
 
@@ -79,7 +77,7 @@ export function AutoCommitSettings({ desktop, rootPath }: AutoCommitSettingsProp
 export function AutoCommitOptInRow({
   desktop,
 }: {
-  readonly desktop: DesktopWith<'getGitAutoCommitSettings' | 'setGitAutoCommitExperimentalOptIn'>;
+  readonly desktop: DesktopWith<'git-auto-commit'>;
 }): ReactNode {
   const { t } = useLocalization();
   const { state, phase, run } = useRemoteState(

@@ -1,5 +1,5 @@
+import { hasService } from '#shared/has-service.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
-import { hasMembers } from '../../settings/desktop-members.ts';
 import type { WindowContext, WindowFeature } from '../../window/window-feature.ts';
 
 const AutoCommitSettings = lazyComponent(
@@ -11,17 +11,7 @@ const AutoCommitOptInRow = lazyComponent(
 
 /** Commits of new files that MarroVek makes by itself. */
 export function useAutoCommit({ desktop }: WindowContext): WindowFeature | null {
-  if (
-    !hasMembers(
-      desktop,
-      'getGitAutoCommitSettings',
-      'setGitAutoCommitExperimentalOptIn',
-      'setGitAutoCommitWorkspacePolicy',
-      'onGitAutoCommitStateChanged',
-    )
-  ) {
-    return null;
-  }
+  if (!hasService(desktop, 'git-auto-commit')) return null;
   return {
     settingsRows: {
       experimental: <AutoCommitOptInRow desktop={desktop} />,

@@ -1,9 +1,12 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { describeError } from '#shared/describe-error.ts';
 import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
-import type { DesktopWith } from '../../settings/desktop-members.ts';
+import type { GitPort } from '../git-port.ts';
 
-export type ProjectConfigurationPort = DesktopWith<'readMarrovekConfig' | 'writeMarrovekConfig'>;
+export type ProjectConfigurationPort = Pick<
+  GitPort,
+  'readMarrovekConfig' | 'writeMarrovekConfig' | 'watchWorkspace'
+>;
 
 interface ProjectConfiguration {
   /** Null until it has been read, and while its file cannot be understood. */

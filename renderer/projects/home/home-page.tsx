@@ -4,6 +4,7 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { hasService } from '#shared/has-service.ts';
 import { useAppearanceRootProps } from '#ui/appearance/appearance-root-provider.tsx';
 import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
 import type { ProjectEntryActions } from '../entry/connect-project-entry.ts';
@@ -105,7 +106,9 @@ export function HomePage(props: HomePageProps): ReactNode {
           />
           <ImportFromAppsAction disabled={busy} onClick={flow.openImport} />
         </div>
-        {isEmpty && <HomeTelemetryDisclosure desktop={props.desktop} ready={!isIntro} />}
+        {isEmpty && hasService(props.desktop, 'telemetry') && (
+          <HomeTelemetryDisclosure desktop={props.desktop} ready={!isIntro} />
+        )}
         <div className="onboarding-home-error" role="alert">
           {error !== null && (
             <>

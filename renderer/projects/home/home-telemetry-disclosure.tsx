@@ -1,11 +1,11 @@
 import { useEffect, useState, type MouseEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { TelemetryState } from '#shared/desktop/telemetry-state.ts';
+import type { DesktopWith } from '#shared/has-service.ts';
 import { USAGE_DATA_ADDRESS } from '../../preferences/deployment.ts';
 
 interface HomeTelemetryDisclosureProps {
-  readonly desktop: DesktopBridge;
+  readonly desktop: DesktopWith<'telemetry'>;
   /** False while the intro plays. */
   readonly ready: boolean;
 }
@@ -20,7 +20,6 @@ export function HomeTelemetryDisclosure({ desktop, ready }: HomeTelemetryDisclos
   if (isDue && !isShowing) setIsShowing(true);
 
   useEffect(() => {
-    if (!getTelemetryState || !onTelemetryStateChanged) return;
     let left = false;
     getTelemetryState().then(
       (read) => !left && setState(read),
@@ -33,7 +32,7 @@ export function HomeTelemetryDisclosure({ desktop, ready }: HomeTelemetryDisclos
     };
   }, [getTelemetryState, onTelemetryStateChanged]);
   useEffect(() => {
-    if (isShowing) markTelemetryNoticeSeen?.().then(setState, () => {}); // it will be shown again
+    if (isShowing) markTelemetryNoticeSeen().then(setState, () => {}); // it will be shown again
   }, [isShowing, markTelemetryNoticeSeen]);
 
   const openOutside = (event: MouseEvent<HTMLAnchorElement>): void => {
