@@ -1,7 +1,8 @@
-import { useSyncExternalStore, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { AppearanceRootProvider } from '#ui/appearance/appearance-root-provider.tsx';
 import { ClassicScrollbarOverlay } from '#ui/appearance/classic-scrollbars/classic-scrollbar-overlay.tsx';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { HomeScreen } from './projects/home/home-screen.tsx';
 import { OnboardingShellLoading } from './projects/home/onboarding-shell-loading.tsx';
 import { AppearanceChoicesContext } from './appearance/appearance-choices.ts';
@@ -18,7 +19,7 @@ interface ApplicationRootProps {
 /** The whole window: the workbench with a project, or the home screen. */
 export function ApplicationRoot({ desktop, workspaces }: ApplicationRootProps): ReactNode {
   const { root, choices } = useWindowAppearance(desktop);
-  const opened = useSyncExternalStore(workspaces.subscribe, workspaces.getState);
+  const opened = useStoreState(workspaces);
   // The user's own themes are read from a folder. Until then, nothing is shown in the wrong colours.
   const awaitsTheme =
     choices.catalog.status === 'loading' &&

@@ -5,6 +5,7 @@ import type {
   LocalAgentInstallationSnapshot,
 } from '#shared/agents/installed/installation-snapshot.ts';
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
+import { createStateStore } from '#ui/core/state-store.ts';
 import type { AgentHindrance } from './setup/hindrance.ts';
 
 /**
@@ -31,32 +32,37 @@ interface AgentLook {
   readonly isPartial: boolean;
 }
 
+interface Known {
+  readonly agents: readonly InstalledAgent[];
+  readonly look: AgentLook | null;
+}
+
 /** A look runs the start-up files of the user's shell. */
 const LOOK_AGAIN_MS = 60_000;
 
 export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAgentBridge>>): InstalledAgents {
-  const listeners = new Set<() => void>();
   const hindrances = new Map<string | null, AgentHindrance | null>();
-  let found: readonly InstalledAgent[] = [];
-  let last: AgentLook | null = null;
+  const { getState, subscribe, set } = createStateStore<Known>({ agents: [], look: null }, () => {
+    lookAgain().catch((error: unknown) => console.warn('Agents could not be looked for:', error));
+  });
   let generation = 0;
 
   function accept(snapshot: LocalAgentInstallationSnapshot): void {
     const { results } = snapshot;
     if (snapshot.generation <= generation) return;
     ({ generation } = snapshot);
-    last = { results, isPartial: results.some(({ reasonCode }) => reasonCode === 'environment-unavailable') };
-    change();
+    const isPartial = results.some(({ reasonCode }) => reasonCode === 'environment-unavailable');
+    take({ results, isPartial });
   }
 
-  function change(): void {
-    found = (last?.results ?? [])
+  function take(look: AgentLook | null): void {
+    const agents = (look?.results ?? [])
       .filter(({ status }) => status === 'found' || status === 'retained')
       .map((agent) => ({ ...agent, hindrance: hindrances.get(agent.runtimeId) ?? null }));
-    for (const listener of listeners) listener();
+    set({ agents, look });
   }
 
-  async function look(): Promise<void> {
+  async function lookAgain(): Promise<void> {
     const known = await desktop.discoverLocalAgentInstallations?.({});
     if (!known) return;
     accept(known);
@@ -66,19 +72,13 @@ export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAge
 
   desktop.onLocalAgentInstallationsChanged?.(accept);
   return {
-    getSnapshot: () => found,
-    getLook: () => last,
-    subscribe(listener) {
-      listeners.add(listener);
-      if (listeners.size === 1) {
-        look().catch((error: unknown) => console.warn('Agents could not be looked for:', error));
-      }
-      return () => void listeners.delete(listener);
-    },
+    getSnapshot: () => getState().agents,
+    getLook: () => getState().look,
+    subscribe,
     noteStart(runtimeId, hindrance) {
       if ((hindrances.get(runtimeId) ?? null) === hindrance) return;
       hindrances.set(runtimeId, hindrance);
-      change();
+      take(getState().look);
     },
   };
 }

@@ -11,7 +11,7 @@ import { classifyGitOperationError, type GitOperationErrorRecord } from './git-f
 import type { GitPort } from './git-port.ts';
 import { createGitRefreshScheduler } from './git-refresh-scheduler.ts';
 import { createGitInvalidationReason } from './refresh-reason.ts';
-import { createStateStore } from './state-store.ts';
+import { createStateStore } from '#ui/core/state-store.ts';
 
 /** What runs at the moment. The views know by it which of their buttons is busy. */
 export type GitOperation =

@@ -2,7 +2,7 @@ import { describeError } from '#shared/describe-error.ts';
 import type { GitBranchGraph, GitCommitDetail } from '#shared/git/workspace-git-history.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import type { GitPort } from './git-port.ts';
-import { createStateStore } from './state-store.ts';
+import { createStateStore } from '#ui/core/state-store.ts';
 
 interface RepositoryHistoryState {
   readonly isOpen: boolean;

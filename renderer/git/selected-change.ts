@@ -3,7 +3,7 @@ import type { GitSelectionDiff } from '#shared/git/git-bridge.ts';
 import type { GitDiffScope } from '#shared/git/git-revision.ts';
 import type { GitResourceStatus, WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import type { GitPort } from './git-port.ts';
-import { createStateStore } from './state-store.ts';
+import { createStateStore } from '#ui/core/state-store.ts';
 
 /** A row of a list of changes that the user has opened. */
 export interface WorkingFileSelection {

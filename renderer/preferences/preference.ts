@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { createStateStore } from '#ui/core/state-store.ts';
 
 /** Choices of the user that all windows share, in the page's local storage. */
 export interface Preference<Value> {
@@ -14,22 +15,17 @@ export function createPreference<Value>(
   parse: (text: string | null) => Value,
 ): Preference<Value> {
   const key = `marrovek.desktop.${name}`;
-  const listeners = new Set<() => void>();
   const read = () => parse(localStorage.getItem(key));
-  let value = read();
+  const { getState, subscribe, replace } = createStateStore(read());
   /** The storage is full, so the choices last only as long as the page. */
   let isUnsaved = false;
-  const take = (next: Value): void => {
-    value = next;
-    for (const listener of listeners) listener();
-  };
   addEventListener('storage', (event) => {
-    if (event.key === key || event.key === null) take(read());
+    if (event.key === key || event.key === null) replace(read());
   });
   return Object.freeze({
-    get: () => value,
+    get: getState,
     set(fields: Partial<Value>) {
-      const next = { ...(isUnsaved ? value : read()), ...fields };
+      const next = { ...(isUnsaved ? getState() : read()), ...fields };
       try {
         localStorage.setItem(key, JSON.stringify(next));
         isUnsaved = false;
@@ -37,12 +33,9 @@ export function createPreference<Value>(
         isUnsaved = true;
         console.warn(`The preference "${name}" lasts only as long as this window:`, error);
       }
-      take(next);
+      replace(next);
     },
-    subscribe(listener: () => void) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe,
   });
 }
 

@@ -9,7 +9,7 @@ import { loseAgent } from '#shared/agents/lose-agent.ts';
 import { parseFields, usableText } from '#shared/fields.ts';
 import type { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
-import type { Unsubscribe } from '#shared/unsubscribe.ts';
+import { createStateStore } from '#ui/core/state-store.ts';
 import type { AgentRoute } from '../../preferences/agent-preferences.ts';
 import { endItemExecution } from '../../item-hosts/end-execution.ts';
 import {
@@ -24,7 +24,7 @@ import {
 } from '../references/prompt-draft.ts';
 import { createReferenceDrafts, type ReferenceDesktop } from '../references/reference-drafts.ts';
 import { answerOf, failureOf } from './agent-answers.ts';
-import { createAgentChoices } from './agent-choices.ts';
+import { changeChoices, offeredChoices, recallChoices } from './agent-choices.ts';
 import { createConversationWords } from './conversation-words.ts';
 import { keepWords, newConversation, NO_WORDS, takeLostWords } from './kept-words.ts';
 import { createPromptDelivery } from './prompt-delivery.ts';
@@ -50,6 +50,7 @@ export interface ConversationState {
   readonly waiting: PromptDraft | null;
   /** Was sent, as it will stand in the conversation. */
   readonly sent: AgentPrompt | null;
+  readonly chosen: AgentRoute;
 }
 
 export type AgentConversation = ReturnType<typeof createAgentConversation>;
@@ -92,11 +93,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   const keyOf = (item: string) => `marrovek-agent:${item}`;
   const storageKey = keyOf(itemId);
   const stored = parseFields(storage.getItem(storageKey)) ?? {};
-  const listeners = new Set<() => void>();
-  let runtimeId = usableText(stored['runtimeId']) ?? options.runtimeId;
   let sessionId = usableText(stored['sessionId']) ?? target;
-  const choices = createAgentChoices();
-  if (sessionId === null) choices.recall(runtimeId);
   let link: ConversationLink | null = null;
   /** Set while a conversation begins, also by the page before this one. */
   let creationId = usableText(stored['creationId']);
@@ -111,53 +108,58 @@ export function createAgentConversation(options: AgentConversationOptions) {
   });
   const delivery = createPromptDelivery((draft, commandId) => {
     words.noteReturned(commandId);
-    setDraft(joinDrafts(draft, state.draft));
+    setDraft(joinDrafts(draft, getState().draft));
   });
-  let state: ConversationState = {
-    runtimeId,
+  const firstAgent = usableText(stored['runtimeId']) ?? options.runtimeId;
+  const { getState, subscribe, set } = createStateStore<ConversationState>({
+    runtimeId: firstAgent,
     phase: 'starting',
     snapshot: null,
     failure: null,
     draft: readStoredDraft(stored['draft']),
     waiting: null,
     sent: null,
-  };
+    chosen: sessionId === null ? recallChoices(firstAgent) : {},
+  });
 
   const stopListening = desktop.onSessionRuntimeFailure(({ kind, id, instanceId, code, message }) => {
     // The news of an earlier life may come when the next one has begun.
-    if (kind !== 'agent' || id !== sessionId || instanceId !== state.snapshot?.session.instanceId) return;
+    if (kind !== 'agent' || id !== sessionId || instanceId !== getState().snapshot?.session.instanceId)
+      return;
     lose(code === 'HOST_EXITED' ? null : { code, message });
   });
 
   function change(next: Partial<ConversationState>): void {
-    if (isDisposed) return;
-    state = { ...state, ...next };
-    for (const listener of listeners) listener();
+    if (!isDisposed) set(next);
   }
 
   const references = createReferenceDrafts({
     desktop,
     project,
     epoch: itemId,
-    readDraft: () => state.draft,
+    readDraft: () => getState().draft,
     changeReferences(next) {
-      change({ draft: { ...state.draft, references: next(state.draft.references) } });
+      const { draft } = getState();
+      change({ draft: { ...draft, references: next(draft.references) } });
       remember();
     },
   });
 
   function draftReferences(): readonly DraftReference[] {
-    return visibleReferences(state.draft, state.snapshot?.capabilities);
+    const { draft, snapshot } = getState();
+    return visibleReferences(draft, snapshot?.capabilities);
   }
 
   function canSend(): boolean {
-    if (state.phase === 'failed') return false;
-    if (state.phase === 'open' && state.snapshot?.capabilities.readOnly) return false;
-    return state.draft.text.trim() !== '' && draftReferences().every(({ status }) => status === 'ready');
+    const { phase, snapshot, draft } = getState();
+    if (phase === 'failed') return false;
+    if (phase === 'open' && snapshot?.capabilities.readOnly) return false;
+    return draft.text.trim() !== '' && draftReferences().every(({ status }) => status === 'ready');
   }
 
   function remember(): void {
-    const draft = joinDrafts(state.waiting, state.draft);
+    const { runtimeId, waiting, draft: written } = getState();
+    const draft = joinDrafts(waiting, written);
     storage.setItem(storageKey, JSON.stringify({ runtimeId, sessionId, creationId, isNew, draft }));
     words.keepDraft(draft.text);
   }
@@ -182,12 +184,12 @@ export function createAgentConversation(options: AgentConversationOptions) {
       giveBack(takeLostWords(project.rootPath, (item) => storage.getItem(keyOf(item)) !== null));
     }
     try {
-      if (state.snapshot?.capabilities.readOnly) await endSession(); // to see whether it can go on by now
+      if (getState().snapshot?.capabilities.readOnly) await endSession(); // to see whether it can go on by now
       if (creationId !== null) await endCreation(creationId); // nobody can be told how it went
       creationId = crypto.randomUUID();
       remember();
       const known = sessionId && (await resume(sessionId, creationId));
-      const isLost = !known && Boolean(state.snapshot?.display.turn);
+      const isLost = !known && Boolean(getState().snapshot?.display.turn);
       if (isLost) throw Object.assign(new Error('This conversation was not kept.'), { failure: NOT_KEPT });
       const snapshot = known || (await create(creationId));
       creationId = null;
@@ -204,34 +206,43 @@ export function createAgentConversation(options: AgentConversationOptions) {
           const prompts = promptsOf(next);
           delivery.noteSeen(prompts);
           if (next.display.hasExited) lose(null, next);
-          if (next.session.selectedMode !== state.snapshot?.session.selectedMode) choices.forgetMode();
-          const { submissionId } = state.sent ?? {};
-          const isHeld = prompts.some((prompt) => prompt.submissionId === submissionId);
-          const hasEnded = state.phase === 'ended';
+          const { phase, snapshot: last, sent, chosen } = getState();
+          const isHeld = prompts.some(({ submissionId }) => submissionId === sent?.submissionId);
+          const hasEnded = phase === 'ended';
+          // It is what was chosen, or the agent has changed it by itself.
+          const hasNewMode = next.session.selectedMode !== last?.session.selectedMode;
+          const { mode: _, ...withoutMode } = chosen;
           change({
             phase: hasEnded ? 'ended' : 'open',
             snapshot: hasEnded ? { ...next, display: loseAgent(next.display) } : next,
             ...(isHeld && { sent: null }),
+            ...(hasNewMode && { chosen: withoutMode }),
           });
-          if (state.phase === 'open') keepSent(next);
+          if (getState().phase === 'open') keepSent(next);
           const refused = delivery.takeRefused(prompts);
-          if (refused.length > 0) setDraft(joinDrafts(state.draft, ...refused));
+          if (refused.length > 0) setDraft(joinDrafts(getState().draft, ...refused));
         },
         onLost: () => lose(null),
       });
+      const { waiting } = getState();
       if (isDisposed) link.close();
-      else if (state.waiting) void deliver(state.waiting);
+      else if (waiting) void deliver(waiting);
     } catch (error) {
-      const draft = joinDrafts(state.waiting, state.draft);
-      change({ phase: 'failed', failure: failureOf(error), draft, waiting: null });
-      if (isForgotten(state.failure)) giveBack(words.takeLost(null));
+      const { waiting, draft } = getState();
+      change({
+        phase: 'failed',
+        failure: failureOf(error),
+        draft: joinDrafts(waiting, draft),
+        waiting: null,
+      });
+      if (isForgotten(getState().failure)) giveBack(words.takeLost(null));
     }
   }
 
   const wholeSession = () => ({ sessionId: sessionId ?? '', projectContext: project });
 
   /** What the agent has kept of it can be opened again. */
-  async function endSession(wasOpen = state.phase === 'open'): Promise<void> {
+  async function endSession(wasOpen = getState().phase === 'open'): Promise<void> {
     link?.close();
     const answer = await desktop.closeAgentSession(wholeSession());
     // An agent that has ended may have left its process behind, or not.
@@ -251,9 +262,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     const unanswered = words.leave();
     sessionId = null;
     isNew = true;
-    runtimeId = agent;
-    choices.recall(runtimeId);
-    change({ runtimeId, snapshot: null });
+    change({ runtimeId: agent, snapshot: null, chosen: recallChoices(agent) });
     giveBack(unanswered);
     await start();
   }
@@ -263,21 +272,21 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   async function create(id: string): Promise<AgentSessionSnapshot> {
-    const { model } = choices.get();
+    const { runtimeId, chosen } = getState();
     return answerOf(
       await desktop.createAgentSession({
         runtimeId,
         itemId,
         creationId: id,
         projectContext: project,
-        ...(model && { model }),
+        ...(chosen.model && { model: chosen.model }),
       }),
     );
   }
 
   /** A conversation has one model connection for all its life. As long as nothing was said, it can have another life. */
   async function moveTo(model: string | null | undefined): Promise<void> {
-    const { models = [], session } = state.snapshot ?? {};
+    const { models = [], session } = getState().snapshot ?? {};
     const connectionOf = (id: unknown) => models.find((each) => each.model === id)?.connectionId;
     if (!model || !session || connectionOf(model) === connectionOf(session.selectedModel)) return;
     change({ phase: 'starting' });
@@ -287,27 +296,34 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   async function resume(session: string, id: string): Promise<AgentSessionSnapshot | null> {
-    const shown = state.snapshot?.display;
+    const shown = getState().snapshot?.display;
     const request = { sessionId: session, itemId, creationId: id, projectContext: project };
     return answerOf(await desktop.resumeAgentSession({ ...request, ...(shown && { shown }) }));
   }
 
   /** Prompts that no agent has taken existed only there: they go back to where they were written. */
-  function lose(reason: AgentOperationFailure | null, last = state.snapshot): void {
-    if (state.phase !== 'open' || !last) return;
+  function lose(reason: AgentOperationFailure | null, last = getState().snapshot): void {
+    const { phase, draft, failure } = getState();
+    if (phase !== 'open' || !last) return;
     const snapshot = { ...last, display: loseAgent(last.display) };
     const untaken = promptsOf(snapshot).filter(
       ({ deliveryStatus, submissionId }) =>
         deliveryStatus === 'cancelled' && !delivery.isReturned(submissionId),
     );
-    const draft = joinDrafts(...untaken.map(delivery.takeBack), ...delivery.takeUnseen(), state.draft);
-    change({ phase: 'ended', sent: null, snapshot, draft, failure: reason ?? state.failure });
+    const returned = [...untaken.map(delivery.takeBack), ...delivery.takeUnseen()];
+    change({
+      phase: 'ended',
+      sent: null,
+      snapshot,
+      draft: joinDrafts(...returned, draft),
+      failure: reason ?? failure,
+    });
     words.noteSent(findUnfinished(snapshot));
     remember();
   }
 
   async function tell(wish: Wish, commandId: string = crypto.randomUUID()) {
-    const { session } = state.snapshot ?? {};
+    const { session } = getState().snapshot ?? {};
     if (!session) throw new Error('This conversation is not open.');
     const { id, instanceId } = session;
     const request = { ...wish, sessionId: id, instanceId, commandId, projectContext: project };
@@ -332,17 +348,20 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   function giveBack(texts: readonly string[]): void {
-    setDraft(joinDrafts(...texts.map((text) => ({ ...EMPTY_DRAFT, text })), state.draft));
+    setDraft(joinDrafts(...texts.map((text) => ({ ...EMPTY_DRAFT, text })), getState().draft));
   }
 
-  const offeredChoices = () => choices.offeredBy(state.snapshot);
+  function choices(): AgentRoute {
+    const { chosen, snapshot } = getState();
+    return offeredChoices(chosen, snapshot);
+  }
 
   function isReceived(commandId: string): boolean {
-    return promptsOf(state.snapshot).some(({ submissionId }) => submissionId === commandId);
+    return promptsOf(getState().snapshot).some(({ submissionId }) => submissionId === commandId);
   }
 
   async function send(steeredTurnId: string | null = null): Promise<void> {
-    const { draft, waiting, phase } = state;
+    const { draft, waiting, phase } = getState();
     if (!canSend()) return;
     if (draft.text.length > agentContractLimits.maxMessageLength) return change({ failure: TOO_LONG });
     if (phase === 'open' && !waiting) return deliver(draft, steeredTurnId);
@@ -352,8 +371,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   async function deliver(draft: PromptDraft, steeredTurnId: string | null = null): Promise<void> {
-    const { snapshot } = state;
-    change(draft === state.waiting ? { waiting: null } : { draft: EMPTY_DRAFT });
+    const { snapshot, waiting } = getState();
+    change(draft === waiting ? { waiting: null } : { draft: EMPTY_DRAFT });
     const isCompaction = draft.text.trim() === `/${COMPACT}` && snapshot?.capabilities.compaction;
     if (isCompaction) {
       remember();
@@ -369,14 +388,15 @@ export function createAgentConversation(options: AgentConversationOptions) {
     const files = { ...submissionOf(draft), referenceEpoch: itemId };
     const wish: Wish =
       steeredTurnId === null
-        ? { kind: 'start', prompt: draft.text, ...offeredChoices(), ...files }
+        ? { kind: 'start', prompt: draft.text, ...choices(), ...files }
         : { kind: 'steer', turnId: steeredTurnId, message: draft.text, ...files };
     if (await attempt(() => tell(wish, commandId))) {
       references.finish(draft);
       return true;
     }
-    if (state.sent?.submissionId === commandId) change({ sent: null });
-    return state.failure?.code === 'HOST_DELIVERY_UNKNOWN' && isReceived(commandId);
+    const { sent, failure } = getState();
+    if (sent?.submissionId === commandId) change({ sent: null });
+    return failure?.code === 'HOST_DELIVERY_UNKNOWN' && isReceived(commandId);
   }
 
   async function compact(): Promise<void> {
@@ -384,15 +404,12 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   return Object.freeze({
-    getState: () => state,
-    subscribe(listener: () => void): Unsubscribe {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    getState,
+    subscribe,
     /** Begins, or goes on. */
     start,
     /** Ends this one and begins another in its place, also with another agent. The draft stays. */
-    beginAnew: (agent = runtimeId) => beginAnew(agent),
+    beginAnew: (agent = getState().runtimeId) => beginAnew(agent),
     /** A copy for a tab of its own; null when there is none. */
     copy: () => fork({}),
     /**
@@ -400,13 +417,13 @@ export function createAgentConversation(options: AgentConversationOptions) {
      * nothing came before; null when there is none.
      */
     async copyBefore({ turnId, text }: AgentPrompt): Promise<{ readonly target?: string } | null> {
-      const { parts = [], isPartial } = state.snapshot?.display ?? {};
+      const { parts = [], isPartial } = getState().snapshot?.display ?? {};
       const isFirst = !isPartial && parts.find((part) => part.turnId !== null)?.turnId === turnId;
       if (isFirst) {
         keepWords(newConversation(crypto.randomUUID()), { ...NO_WORDS, draft: text }, project.rootPath);
         return {};
       }
-      if (state.phase === 'ended') await start();
+      if (getState().phase === 'ended') await start();
       const copy = await fork({ beforeTurnId: turnId! });
       if (copy === null) return null;
       keepWords(copy, { ...NO_WORDS, draft: text }, project.rootPath);
@@ -419,7 +436,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
         () => true,
         () => false,
       );
-      if (isBack) setDraft(joinDrafts(delivery.takeBack(prompt), state.draft));
+      if (isBack) setDraft(joinDrafts(delivery.takeBack(prompt), getState().draft));
     },
     /** Makes room by having the agent summarise what was said. */
     compact,
@@ -428,9 +445,9 @@ export function createAgentConversation(options: AgentConversationOptions) {
       if (await attempt(() => endSession())) lose(null);
     },
     setDraft: (text: string, mentions: readonly AgentPromptReferenceMention[] = []) =>
-      setDraft({ ...state.draft, text, mentions }),
+      setDraft({ ...getState().draft, text, mentions }),
     /** What was dropped and names no file. */
-    appendText: (text: string) => setDraft(joinTexts(state.draft, text)),
+    appendText: (text: string) => setDraft(joinTexts(getState().draft, text)),
     references,
     /** What would be sent, with what the agent does not take marked as an error. */
     draftReferences,
@@ -439,23 +456,23 @@ export function createAgentConversation(options: AgentConversationOptions) {
     send: () => send(),
     /** Tells the agent the draft in the middle of its work; where it cannot be told, the draft waits like any other. */
     steer() {
-      const { display, capabilities } = state.snapshot ?? {};
+      const { display, capabilities } = getState().snapshot ?? {};
       const isTold = draftReferences().length > 0 ? capabilities?.steerWithFiles : capabilities?.steer;
       return send(isTold ? display?.runningTurnId : null);
     },
     /** Goes on with a turn that has ended before everything was done. */
     async recover(prompt: string) {
-      await attempt(() => tell({ kind: 'start', prompt, ...offeredChoices() }));
+      await attempt(() => tell({ kind: 'start', prompt, ...choices() }));
     },
-    choices: offeredChoices,
+    choices,
     choose(next: AgentRoute) {
-      choices.choose(runtimeId, next);
-      change({});
+      const { runtimeId, chosen } = getState();
+      change({ chosen: changeChoices(runtimeId, chosen, next) });
       void attempt(() => moveTo(next.model));
     },
     /** Answers whether the agent was told: then it stops, or is stopped. */
     async stop(): Promise<boolean> {
-      const turnId = state.snapshot?.display.runningTurnId;
+      const turnId = getState().snapshot?.display.runningTurnId;
       return Boolean(turnId) && attempt(() => tell({ kind: 'interrupt', turnId: turnId! }));
     },
     async answerApproval({ requestId, turnId }: AgentApproval, decision: AgentApprovalDecision) {

@@ -11,6 +11,7 @@ import type {
 } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { relativeHostPath } from '../../files/host-path.ts';
 import { AiResponseChanges } from '../../git/ai-changes/ai-response-changes.tsx';
 import { ApprovalCard } from '../dock/approval-card.tsx';
@@ -73,7 +74,7 @@ export function ConversationPane({
       storage: sessionStorage,
     }),
   );
-  const state = useSyncExternalStore(conversation.subscribe, conversation.getState);
+  const state = useStoreState(conversation);
   const { runtimeId, phase, snapshot, failure, waiting } = state;
   const [focusRequest, setFocusRequest] = useState(0);
   const [isDrawn, setDrawn] = useState(false);

@@ -1,10 +1,10 @@
-import { useSyncExternalStore } from 'react';
 import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { EMPTY_AGENT_DISPLAY } from '#shared/agents/contract/display.ts';
 import type { AgentDraftReference } from '#shared/agents/contract/references.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { createAgentConversation, type AgentDesktop } from '../conversation/agent-conversation.ts';
 import { Composer } from './composer.tsx';
 
@@ -27,7 +27,7 @@ function open() {
     storage: sessionStorage,
   });
   function Shown() {
-    const state = useSyncExternalStore(conversation.subscribe, conversation.getState);
+    const state = useStoreState(conversation);
     return <Composer conversation={conversation} state={state} agentName="Aster" isFocused />;
   }
   render(<Shown />);

@@ -1,4 +1,4 @@
-import { useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import {
@@ -11,6 +11,7 @@ import type { AgentSetupOffer } from '#shared/agents/activation/agent-setup-offe
 import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
 import { AgentBrandImage } from '#ui/kit/agent-brands/agent-brand-image.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import {
   DesktopDialog,
   DesktopDialogHeader,
@@ -26,7 +27,7 @@ interface AgentSetupDialogProps {
 
 /** Installs an agent, or leads through its maker's guide. The work goes on when the dialog is closed. */
 export function AgentSetupDialog({ setup, setupId, onClose }: AgentSetupDialogProps): ReactNode {
-  const { offers, operations } = useSyncExternalStore(setup.subscribe, setup.getSnapshot);
+  const { offers, operations } = useStoreState(setup);
   const offer = offers.find((each) => each.setupId === setupId);
   const operation = operations.find((each) => each.setupId === setupId) ?? null;
   return offer && <OfferDialog {...{ offer, operation, setup, onClose }} />;

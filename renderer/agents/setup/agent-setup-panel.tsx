@@ -1,6 +1,7 @@
 import { useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { usePreference } from '../../preferences/preference.ts';
 import { agentPreferences } from '../../preferences/preferences.ts';
 import type { InstalledAgents } from '../installed-agents.ts';
@@ -18,7 +19,7 @@ interface AgentSetupPanelProps {
 /** In the launcher: agents that are not here yet. */
 export function AgentSetupPanel({ setup, installed }: AgentSetupPanelProps): ReactNode {
   const { t } = useLocalization();
-  const state = useSyncExternalStore(setup.subscribe, setup.getSnapshot);
+  const state = useStoreState(setup);
   const look = useSyncExternalStore(installed.subscribe, installed.getLook);
   const preferences = usePreference(agentPreferences);
   const [now] = useState(Date.now);

@@ -2,6 +2,7 @@ import { useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { parseSetupSuggestionPreferences } from '../../preferences/agent-preferences.ts';
 import { usePreference } from '../../preferences/preference.ts';
 import { agentPreferences } from '../../preferences/preferences.ts';
@@ -23,7 +24,7 @@ interface AgentSetupSettingsProps {
 /** In the settings: all agents that this computer can have, and whether the launcher suggests some. */
 export function AgentSetupSettings({ setup, installed, inspection }: AgentSetupSettingsProps): ReactNode {
   const { t } = useLocalization();
-  const state = useSyncExternalStore(setup.subscribe, setup.getSnapshot);
+  const state = useStoreState(setup);
   useSyncExternalStore(installed.subscribe, installed.getSnapshot);
   const [openId, setOpenId] = useState<LocalAgentInstallationId | null>(null);
   const { setupSuggestions } = usePreference(agentPreferences);

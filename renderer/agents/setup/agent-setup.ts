@@ -6,14 +6,12 @@ import type { AgentSetupOffer } from '#shared/agents/activation/agent-setup-offe
 import type { localAgentSetupBridge } from '#shared/agents/agent-bridge.ts';
 import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
 import type { MembersOf } from '#shared/bridge-member.ts';
-import type { Unsubscribe } from '#shared/unsubscribe.ts';
+import { createStateStore, type StateSource } from '#ui/core/state-store.ts';
 
 type AgentSetupDesktop = MembersOf<typeof localAgentSetupBridge>;
 
 /** Which agents this computer can have, and what becomes of those that are being set up. */
-export interface AgentSetup {
-  readonly getSnapshot: () => AgentSetupState;
-  readonly subscribe: (listener: () => void) => Unsubscribe;
+export interface AgentSetup extends StateSource<AgentSetupState> {
   /** Each of these fails when the main process refuses. */
   readonly start: (setupId: LocalAgentInstallationId) => Promise<void>;
   readonly act: (operation: ActivationOperation, action: 'cancel' | 'check' | 'dismiss') => Promise<void>;
@@ -29,38 +27,31 @@ export function createAgentSetup({
   listAgentSetupOffers,
   localAgentActivation,
 }: AgentSetupDesktop): AgentSetup {
-  const listeners = new Set<() => void>();
-  let state: AgentSetupState = { offers: [], operations: [] };
+  const { getState, subscribe, set } = createStateStore<AgentSetupState>(
+    { offers: [], operations: [] },
+    () => {
+      load().catch((error: unknown) => console.warn('Agents cannot be set up:', error));
+    },
+  );
   let revision = 0;
-
-  function change(next: Partial<AgentSetupState>): void {
-    state = { ...state, ...next };
-    for (const listener of listeners) listener();
-  }
 
   /** An answer can come after the news of what happened since. */
   function accept(snapshot: ActivationSnapshot): void {
     if (snapshot.revision < revision) return;
     ({ revision } = snapshot);
-    change({ operations: snapshot.operations });
+    set({ operations: snapshot.operations });
   }
 
   async function load(): Promise<void> {
     accept(await localAgentActivation.read());
     // On macOS that reads what every application says of itself.
-    if (state.offers.length === 0) change({ offers: await listAgentSetupOffers() });
+    if (getState().offers.length === 0) set({ offers: await listAgentSetupOffers() });
   }
 
   localAgentActivation.subscribe(accept);
   return {
-    getSnapshot: () => state,
-    subscribe(listener) {
-      listeners.add(listener);
-      if (listeners.size === 1) {
-        load().catch((error: unknown) => console.warn('Agents cannot be set up:', error));
-      }
-      return () => void listeners.delete(listener);
-    },
+    getState,
+    subscribe,
     start: async (setupId) => accept(await localAgentActivation.start({ setupId })),
     act: async ({ operationId }, action) => accept(await localAgentActivation.act({ operationId, action })),
     openGuide: (setupId) => localAgentActivation.openGuide({ setupId }),

@@ -1,10 +1,6 @@
-import { useSyncExternalStore } from 'react';
 import type { ResourceDrag, ResourceTransferBridge } from '#shared/files/resource-transfer-bridge.ts';
-
-interface ResourceDragStateStore {
-  readonly getSnapshot: () => ResourceDrag | null;
-  readonly subscribe: (listener: () => void) => () => void;
-}
+import { createStateStore, type StateSource } from '#ui/core/state-store.ts';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 
 type ResourceDragBridge = Pick<
   ResourceTransferBridge,
@@ -20,25 +16,20 @@ const LEAVE_MS = 80;
  */
 export function createResourceDragStateStore(
   desktop: ResourceDragBridge | undefined,
-): ResourceDragStateStore {
-  const listeners = new Set<() => void>();
-  let state: ResourceDrag | null = null;
+): StateSource<ResourceDrag | null> {
+  const { getState, subscribe, replace } = createStateStore<ResourceDrag | null>(null, () =>
+    desktop?.resourceDragSessionSupported ? listen(desktop) : undefined,
+  );
   /** Whether the main process has told what the current drag holds. */
   let knowledge: 'none' | 'asked' | 'known' = 'none';
   let generation = 0;
   let leaving: ReturnType<typeof setTimeout> | undefined;
-  let stop = (): void => {};
 
-  function setState(next: ResourceDrag | null): void {
-    if (next === state) return;
-    state = next;
-    for (const listener of listeners) listener();
-  }
   function reset(): void {
     clearTimeout(leaving);
     generation += 1;
     knowledge = 'none';
-    setState(null);
+    replace(null);
   }
 
   async function ask({ previewResourceDrag }: ResourceDragBridge): Promise<void> {
@@ -47,18 +38,18 @@ export function createResourceDragStateStore(
     const drag = await previewResourceDrag().catch(() => undefined);
     if (asked !== generation) return;
     knowledge = drag === undefined ? 'none' : 'known';
-    if (drag !== undefined) setState(drag);
+    if (drag !== undefined) replace(drag);
   }
 
   function listen(bridge: ResourceDragBridge): () => void {
     const ended = new AbortController();
     const options = { capture: true, signal: ended.signal };
     const unsubscribe = bridge.onResourceDragState(({ id, entries }) => {
-      if (entries === null && id !== state?.id) return; // the end of an earlier drag
+      if (entries === null && id !== getState()?.id) return; // the end of an earlier drag
       reset();
       if (entries === null) return;
       knowledge = 'known';
-      setState({ id, entries });
+      replace({ id, entries });
     });
     addEventListener(
       'dragenter',
@@ -85,21 +76,12 @@ export function createResourceDragStateStore(
     };
   }
 
-  return Object.freeze({
-    getSnapshot: () => state,
-    subscribe(listener: () => void) {
-      if (listeners.size === 0 && desktop?.resourceDragSessionSupported) stop = listen(desktop);
-      listeners.add(listener);
-      return () => {
-        if (listeners.delete(listener) && listeners.size === 0) stop();
-      };
-    },
-  });
+  return { getState, subscribe };
 }
 
 /** One for the whole page. */
 const resourceDragStateStore = createResourceDragStateStore(globalThis.marrovekDesktop);
 
 export function useResourceDragPreview(): ResourceDrag | null {
-  return useSyncExternalStore(resourceDragStateStore.subscribe, resourceDragStateStore.getSnapshot);
+  return useStoreState(resourceDragStateStore);
 }

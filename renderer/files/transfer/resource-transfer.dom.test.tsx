@@ -34,7 +34,7 @@ test('a drag of the system is known while it is over the window, and no longer',
     document.body.dispatchEvent(event);
     await vi.advanceTimersByTimeAsync(0);
   };
-  const known = () => store.getSnapshot()?.id;
+  const known = () => store.getState()?.id;
 
   const unsubscribe = store.subscribe(() => {});
   await drag('dragenter');

@@ -1,7 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
-import { createStateStore } from '../state-store.ts';
+import { createStateStore } from '#ui/core/state-store.ts';
 
 type EditReview = Pick<DesktopBridge, 'getLatestAiEditReviewRequest' | 'onAiEditReviewUpdated'>;
 

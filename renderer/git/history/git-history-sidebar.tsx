@@ -1,8 +1,9 @@
 import { ArrowLeft } from 'lucide-react';
-import { useLayoutEffect, useRef, useSyncExternalStore, type ReactNode } from 'react';
+import { useLayoutEffect, useRef, type ReactNode } from 'react';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { IconButton } from '#ui/kit/controls/button.tsx';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { focusQuietly } from '#ui/kit/overlays/focus.ts';
 import { SidebarRoot } from '#ui/kit/sidebar/sidebar.tsx';
 import { describeGitFailure } from '../describe-git-failure.ts';
@@ -15,8 +16,8 @@ import { LocalHistoryList } from './local-history-list.tsx';
 export function GitHistorySidebar({ git }: { readonly git: GitFeature }): ReactNode {
   const { controller, history } = git;
   const { t } = useLocalization();
-  const { status, operation, failure } = useSyncExternalStore(controller.subscribe, controller.getState);
-  const state = useSyncExternalStore(history.subscribe, history.getState);
+  const { status, operation, failure } = useStoreState(controller);
+  const state = useStoreState(history);
   const commits = state.graph?.allCommits ?? [];
   const selected = commits.find(({ commit_id: id }) => id === state.selectedCommitId);
   const back = selected ? history.leaveCommit : history.close;

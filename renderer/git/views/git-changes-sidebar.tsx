@@ -1,7 +1,8 @@
 import { ArrowLeft, History } from 'lucide-react';
-import { useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { IconButton } from '#ui/kit/controls/button.tsx';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { focusQuietly } from '#ui/kit/overlays/focus.ts';
 import { SidebarRoot } from '#ui/kit/sidebar/sidebar.tsx';
 import { isLongOperation } from '../git-controller.ts';
@@ -23,8 +24,8 @@ interface GitChangesSidebarProps {
 export function GitChangesSidebar({ git, onOpenFile, onShowFailure }: GitChangesSidebarProps): ReactNode {
   const { t } = useLocalization();
   const { controller, selectedChange, history } = git;
-  const state = useSyncExternalStore(controller.subscribe, controller.getState);
-  const { selection } = useSyncExternalStore(selectedChange.subscribe, selectedChange.getState);
+  const state = useStoreState(controller);
+  const { selection } = useStoreState(selectedChange);
   /** The row that was chosen. It has the focus again afterwards. */
   const opener = useRef<Element | null>(null);
   const isOpen = selection !== null;
@@ -80,8 +81,8 @@ function SelectedChangeView({
   readonly selection: WorkingFileSelection;
 }): ReactNode {
   const { t } = useLocalization();
-  const { operation } = useSyncExternalStore(controller.subscribe, controller.getState);
-  const { diff, loading, error } = useSyncExternalStore(selectedChange.subscribe, selectedChange.getState);
+  const { operation } = useStoreState(controller);
+  const { diff, loading, error } = useStoreState(selectedChange);
   const [isDiscarding, setIsDiscarding] = useState(false);
   const backButton = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => backButton.current?.focus({ preventScroll: true }), []);

@@ -1,4 +1,5 @@
-import { useEffect, useSyncExternalStore, type ReactNode } from 'react';
+import { useEffect, type ReactNode } from 'react';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import type { GitFeature } from '../git-feature.ts';
 import { GitHistorySidebar } from '../history/git-history-sidebar.tsx';
 import { GitChangesSidebar } from './git-changes-sidebar.tsx';
@@ -14,6 +15,6 @@ interface GitPaneProps {
 export function GitPane(props: GitPaneProps): ReactNode {
   const { controller, history } = props.git;
   useEffect(() => controller.lookForCommitsOfOthers(), [controller]);
-  const { isOpen } = useSyncExternalStore(history.subscribe, history.getState);
+  const { isOpen } = useStoreState(history);
   return isOpen ? <GitHistorySidebar git={props.git} /> : <GitChangesSidebar {...props} />;
 }

@@ -1,8 +1,9 @@
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { collectDataResourceAncestors } from '../../core/data-resource-path.ts';
 import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
+import { useStoreState } from '../../kit/hooks/use-store-state.ts';
 import type { DataWorkspaceProps } from './data-workspace-props.ts';
 import { WorkspaceTree, type WorkspaceTreeState } from './workspace-tree.ts';
 
@@ -25,7 +26,7 @@ export function useWorkspaceTree(
     const open = [...defaultExpandedPaths, ...collectDataResourceAncestors(defaultActivePath)];
     return new WorkspaceTree(port, initialExplorerSession, open);
   });
-  const state = useSyncExternalStore(tree.subscribe, tree.getState);
+  const state = useStoreState(tree);
   useEffect(() => tree.connect(port), [tree, port]);
 
   const seen = useRef({ refreshKey, atomicRefreshKey });

@@ -9,6 +9,7 @@ import {
   normalizeDataResourcePath,
   rebaseDataResourcePath,
 } from '../../core/data-resource-path.ts';
+import { createStateStore, type StateSource, type StateStore } from '../../core/state-store.ts';
 import { subscribeResourceMoves } from '../../documents/editing/document-resource-operations.ts';
 import { isValidDataMoveTarget, withoutNestedNodes } from '../tree/explorer-drop-rules.ts';
 import { reconcileFolderChildren } from '../tree/explorer-tree-reconciliation.ts';
@@ -43,10 +44,9 @@ export type DataWorkspaceFolderExpansionStrategy = 'load-before-expand' | 'optim
  * The entries of a workspace as far as they have been asked for. Storage is the truth: after every change the folders
  * are listed again, and only a move that has been made is shown before that.
  */
-export class WorkspaceTree {
-  readonly #listeners = new Set<() => void>();
+export class WorkspaceTree implements StateSource<WorkspaceTreeState> {
+  readonly #store: StateStore<WorkspaceTreeState>;
   #port: DataPort;
-  #state: WorkspaceTreeState;
   /** Another map drops all listings under way: what they will bring is of an earlier workspace. */
   #listings = new Map<string, Promise<readonly DataNode[] | null>>();
   /** The listings for which everything is being listed again, and whether that has to begin anew when it is through. */
@@ -66,22 +66,22 @@ export class WorkspaceTree {
   ) {
     const rootLoaded = session?.rootLoaded ?? false;
     this.#port = port;
-    this.#state = {
+    this.#store = createStateStore<WorkspaceTreeState>({
       nodes: session?.tree ?? [],
       rootLoaded,
       expandedPaths: new Set([...(session?.expandedPaths ?? []), ...expandedPaths]),
       loadingPaths: new Set(),
       error: null,
       pending: !rootLoaded,
-    };
+    });
   }
 
-  readonly getState = (): WorkspaceTreeState => this.#state;
+  readonly getState = (): WorkspaceTreeState => this.#store.getState();
+  readonly subscribe = (listener: () => void): (() => void) => this.#store.subscribe(listener);
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
+  get #state(): WorkspaceTreeState {
+    return this.#store.getState();
+  }
 
   /** Takes the entries from this port, until the returned function is called. */
   readonly connect = (port: DataPort): (() => void) => {
@@ -348,11 +348,7 @@ export class WorkspaceTree {
 
   #update(change: Partial<WorkspaceTreeState>): void {
     const [listingFailure = null] = this.#failures.values();
-    const next = { ...this.#state, ...change, error: this.#changeFailure ?? listingFailure };
-    const fields = Object.keys(next) as (keyof WorkspaceTreeState)[];
-    if (fields.every((field) => next[field] === this.#state[field])) return;
-    this.#state = next;
-    for (const listener of this.#listeners) listener();
+    this.#store.set({ ...change, error: this.#changeFailure ?? listingFailure });
   }
 }
 
