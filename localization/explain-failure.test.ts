@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { codedError, failureOf } from '#shared/coded-error.ts';
 import { explainFailure } from './explain-failure.ts';
 import type { MessageFormatter } from './message-formatter.ts';
 
@@ -21,11 +22,17 @@ test.each([
   ['ENOSPC: no space left on device, write', 'common.failure.diskFull '],
   ["EEXIST: file already exists, open '/notes/a.md'", 'common.failure.exists '],
   ["EINVAL: invalid argument, open '/stick/.a?.md.marrovek-12-9a7a464d.tmp'", 'common.failure.nameRefused '],
-  ['An item with that name already exists.', 'common.failure.exists '],
-  ['Unable to close 1 document working copy.', 'common.failure.unsaved '],
   ['Connection error.: connect ECONNREFUSED 127.0.0.1:11434', 'common.failure.unreachable '],
   ['EIO: i/o error, read', 'EIO: i/o error, read'],
   ['The window has closed.', 'The window has closed.'],
 ])('%s', (message, explanation) => {
   expect(explainFailure(new Error(message), t)).toBe(explanation);
+});
+
+test('a failure of our own is known by its code, also behind an explanation, and when it is only data', () => {
+  const failure = codedError('NAME_TAKEN', 'Taken.');
+  const explained = new Error('Unable to copy: Taken.', { cause: failure });
+  for (const each of [failure, explained, failureOf(explained)]) {
+    expect(explainFailure(each, t)).toBe('common.failure.exists ');
+  }
 });

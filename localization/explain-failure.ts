@@ -1,3 +1,4 @@
+import { codeOf } from '#shared/coded-error.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { bidiIsolate } from './bidi-isolate.ts';
 import type { MessageFormatter } from './message-formatter.ts';
@@ -18,48 +19,50 @@ const REASONS = {
 
 /** By the codes of our own failures, wherever they were thrown. */
 const TEXTS: Readonly<Record<string, PageMessageId>> = {
+  CATALOG_UNAVAILABLE: 'common.failure.unreachable',
+  CONFIG_DAMAGED: 'common.failure.damagedSettings',
+  CREDENTIAL_REQUIRED: 'common.failure.modelKey',
+  CREDENTIAL_UNAVAILABLE: 'common.failure.modelKey',
+  DOCUMENTS_UNSAVED: 'common.failure.unsaved',
   EMOJI_REFUSED: 'common.failure.notEmoji',
+  FOLDERS_OVERLAP: 'common.failure.overlapping',
   HOST_BUDGET_EXHAUSTED: 'common.failure.tooManyTabs',
   ICON_REFUSED: 'common.failure.notIcon',
+  INTO_ITSELF: 'common.failure.intoItself',
+  LINK_IN_FOLDER: 'common.failure.linksInFolder',
+  MODEL_FULL: 'common.failure.modelFull',
+  MODEL_IMAGE_UNSUPPORTED: 'common.failure.modelSeesNoPictures',
+  MODEL_UNAVAILABLE: 'common.failure.modelGone',
+  NAME_TAKEN: 'common.failure.exists',
+  NEW_SESSION_REQUIRED: 'common.failure.otherModelServer',
   NO_FILE_DIALOG: 'common.failure.noFileDialog',
+  NO_PROGRAM: 'common.failure.noProgram',
+  OPEN_ELSEWHERE: 'common.failure.openElsewhere',
+  OTHER_PROJECT: 'common.failure.otherProject',
+  SAVE_UNANSWERED: 'common.failure.noAnswer',
   TERMINAL_AGENT_UNAVAILABLE: 'common.failure.noAgent',
+  TOO_LARGE_TO_EDIT: 'common.failure.tooLarge',
+  TOO_LARGE_TO_SHOW: 'common.failure.tooLargeToShow',
+  WRITE_PROTECTED: 'common.failure.writeProtected',
 };
 
-/** Frequent failures whose explanation names no path. */
-const KNOWN_FAILURES = [
+/** Frequent failures of the system, whose explanation names no path. */
+const SYSTEM_FAILURES = [
   [/\b(?:ENOSPC|EDQUOT): /, 'diskFull'],
   [/\bENAMETOOLONG: /, 'nameTooLong'],
   [/\bEINVAL: [^,]+, (?:open|mkdir|rename) /, 'nameRefused'],
   [/\bEXDEV: /, 'otherDisk'],
-  [/Move across Projects is unavailable\./, 'otherProject'],
-  [/Unable to parse MarroVek config: /, 'damagedSettings'],
   [/\bEBUSY: /, 'inUse'],
-  [/\bEEXIST: |An item with that name already exists\.$/, 'exists'],
-  [/The file is write-protected\.$/, 'writeProtected'],
-  [/Symbolic links cannot be copied\.$/, 'linksInFolder'],
-  [/Cannot (?:copy|move|import) a folder into itself\.$/, 'intoItself'],
-  [/File is too large to edit in MarroVek Desktop\.$/, 'tooLarge'],
-  [/File is too large to be shown\.$/, 'tooLargeToShow'],
-  [/The system has no program to open it with\.$/, 'noProgram'],
-  [/Saving takes too long\. Try again\.$/, 'noAnswer'],
-  [/Unable to (?:close \d+ document working cop(?:y|ies)|save the source before copying it)\.$/, 'unsaved'],
-  [/Overlapping Workspace Folder paths are not supported: /, 'overlapping'],
-  [/is already open in another marrovek window\.$/, 'openElsewhere'],
+  [/\bEEXIST: /, 'exists'],
   [/\b(?:ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH)\b/, 'unreachable'],
-  [/^The server of this model cannot be reached\./, 'unreachable'],
-  [/^This model cannot see pictures\./, 'modelSeesNoPictures'],
-  [/^The server no longer offers this model\./, 'modelGone'],
-  [/^The key for this model /, 'modelKey'],
-  [/ stopped with length\.$/, 'modelFull'],
-  [/^This conversation stays with its model connection\./, 'otherModelServer'],
 ] as const;
 
 /** What went wrong, in the user's language where the reason is a known one. */
 export function explainFailure(error: unknown, t: MessageFormatter): string {
-  const text = TEXTS[String(Object(error).code)];
+  const text = TEXTS[codeOf(error) ?? ''];
   if (text) return t(text);
   const message = describeError(error);
-  const known = KNOWN_FAILURES.find(([words]) => words.test(message));
+  const known = SYSTEM_FAILURES.find(([words]) => words.test(message));
   if (known) return t(`common.failure.${known[1]}`);
   const [, code = '', place = ''] = SYSTEM_FAILURE.exec(message) ?? [];
   if (!place || !Object.hasOwn(REASONS, code)) return message;

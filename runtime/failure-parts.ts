@@ -5,9 +5,16 @@ export interface FailureParts {
 }
 
 export function splitFailure(error: unknown): FailureParts {
-  const { code }: { readonly code?: unknown } = Object(error);
+  const code = codeOf(error);
   const message = error instanceof Error ? error.message : String(error);
-  return { message, ...(typeof code === 'string' && { code }) };
+  return { message, ...(code !== null && { code }) };
+}
+
+/** An explanation around a failure has the code of that failure. */
+function codeOf(error: unknown): string | null {
+  const { code, cause }: { readonly code?: unknown; readonly cause?: unknown } = Object(error);
+  if (typeof code === 'string') return code;
+  return cause === undefined ? null : codeOf(cause);
 }
 
 export function joinFailure({ message, code }: FailureParts): Error {

@@ -330,8 +330,8 @@ export interface PickOptions {
 }
 export interface SystemOpener {
   openAddress(address: string): Promise<void>;
-  /** Empty text on success, else what went wrong. */
-  openPath(path: string): Promise<string>;
+  /** Fails with the code `NO_PROGRAM` where the system has none for it. */
+  openPath(path: string): Promise<void>;
   reveal(path: string): void;
 }
 /** The system's keyring may ask the user before it answers, so nothing here is answered at once. */

@@ -1,3 +1,4 @@
 export function describeError(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+  const { message }: { readonly message?: unknown } = Object(error);
+  return typeof message === 'string' ? message : String(error);
 }

@@ -1,6 +1,7 @@
 import type { BigIntStats } from 'node:fs';
 import { chmod, lstat, mkdir, open, readdir, rm, utimes, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
+import { codedError } from '#shared/coded-error.ts';
 import { mapWithLimit } from '#shared/map-with-limit.ts';
 import { explained } from './explained-failure.ts';
 import { prepareBeside } from './prepare-beside.ts';
@@ -96,9 +97,8 @@ async function copyEntries({ manner, source, folders, files }: WorkspaceTree, co
 
 function isCopied(manner: Manner, entry: Pick<BigIntStats, 'isFile' | 'isSymbolicLink'>): boolean {
   if (entry.isFile() || manner === 'import') return entry.isFile();
-  throw new Error(
-    entry.isSymbolicLink() ? 'Symbolic links cannot be copied.' : 'Only files and folders can be copied.',
-  );
+  if (entry.isSymbolicLink()) throw codedError('LINK_IN_FOLDER', 'Symbolic links cannot be copied.');
+  throw new Error('Only files and folders can be copied.');
 }
 
 async function copyFile(manner: Manner, source: Buffer, target: Buffer): Promise<void> {

@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
+import { codedError, codeOf } from '#shared/coded-error.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { fieldsOf, usableText } from '#shared/fields.ts';
 import type { MarrovekWorkspaceConfig, SyncService } from '#shared/git/marrovek-workspace-config.ts';
@@ -12,6 +13,8 @@ import { readRegularFile } from '../files/regular-file.ts';
 const MAX_CONFIG_BYTES = 1024 * 1024;
 
 /** The folder's own `.marrovek/config.json`. A folder without one has the usual settings. */
+const DAMAGED = 'CONFIG_DAMAGED';
+
 export async function readMarrovekWorkspaceConfig(rootPath: string): Promise<MarrovekWorkspaceConfig> {
   const folder = path.join(await resolveExistingWorkspacePath(rootPath), '.marrovek');
   const file = path.join(folder, 'config.json');
@@ -30,8 +33,11 @@ export async function readMarrovekWorkspaceConfig(rootPath: string): Promise<Mar
     'Unable to read MarroVek config',
     readRegularFile(file, MAX_CONFIG_BYTES).catch(allowMissing),
   );
-  const parse = async () => normalizeMarrovekWorkspaceConfig(JSON.parse(bytes?.toString() || '{}'));
-  return explained('Unable to parse MarroVek config', parse());
+  try {
+    return normalizeMarrovekWorkspaceConfig(JSON.parse(bytes?.toString() || '{}'));
+  } catch (error) {
+    throw codedError(DAMAGED, `Unable to parse MarroVek config: ${describeError(error)}`, error);
+  }
 }
 
 /** Replaces the whole file at once. Answers what it holds now. */
@@ -43,7 +49,7 @@ export async function writeMarrovekWorkspaceConfig(
   const written = { ...normalizeMarrovekWorkspaceConfig(config), updatedAt: new Date().toISOString() };
   await readMarrovekWorkspaceConfig(root).catch((error: unknown) => {
     // A damaged file is replaced; what is no file, or a link to somewhere else, is not.
-    if (!describeError(error).startsWith('Unable to parse')) throw error;
+    if (codeOf(error) !== DAMAGED) throw error;
   });
   const file = path.join(root, '.marrovek/config.json');
   const text = `${JSON.stringify(written, null, 2)}\n`;

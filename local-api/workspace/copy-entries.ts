@@ -1,5 +1,6 @@
 import { lstat, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { codedError } from '#shared/coded-error.ts';
 import { copyWorkspaceTree, listWorkspaceTree } from '../files/copy-tree.ts';
 import { explained } from '../files/explained-failure.ts';
 import {
@@ -48,7 +49,8 @@ export async function copyWorkspaceEntryBetweenRoots(
   if (!(await explained('Unable to copy entry', stat(folder))).isDirectory()) {
     throw new Error('Copy target parent is not a folder.');
   }
-  if (isFolder && isSameOrInsidePath(source, folder)) throw new Error('Cannot copy a folder into itself.');
+  if (isFolder && isSameOrInsidePath(source, folder))
+    throw codedError('INTO_ITSELF', 'Cannot copy a folder into itself.');
   const hasPreferredName = request.preferredName !== undefined && request.preferredName !== null;
   const preferredName = hasPreferredName
     ? normalizeNewEntryName(request.preferredName)

@@ -1,5 +1,6 @@
 import { lstat, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { codedError } from '#shared/coded-error.ts';
 import { copyWorkspaceTree, listWorkspaceTree } from '../files/copy-tree.ts';
 import { allowMissing } from '../files/allow-missing.ts';
 import { explained } from '../files/explained-failure.ts';
@@ -50,7 +51,7 @@ export async function importWorkspaceEntries(
     const name = chosenName ?? normalizeNewEntryName(path.basename(source));
     const target = path.join(folder, name);
     if (isFolder && isSameOrInsidePath(source, target)) {
-      throw new Error('Cannot import a folder into itself.');
+      throw codedError('INTO_ITSELF', 'Cannot import a folder into itself.');
     }
     if (planned.some((earlier) => earlier.target === target)) {
       throw new Error('Dropped items include duplicate names.');
@@ -83,5 +84,5 @@ async function resolveSource(sourcePath: unknown): Promise<{ source: string; isF
 
 async function assertFree(target: string): Promise<void> {
   const status = await explained('Unable to inspect import target', lstat(target).catch(allowMissing));
-  if (status !== null) throw new Error('An item with that name already exists.');
+  if (status !== null) throw codedError('NAME_TAKEN', 'An item with that name already exists.');
 }

@@ -1,5 +1,6 @@
 import { mkdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { codedError } from '#shared/coded-error.ts';
 import { explained, explainedFailure } from '../files/explained-failure.ts';
 import {
   isSameOrInsidePath,
@@ -72,14 +73,14 @@ export async function moveWorkspaceEntry(
   if (!toPath) throw new Error('Move target path is required.');
   if (`${fromPath}${toPath}`.includes('\0')) throw new Error('Path contains an invalid character.');
   if (fromPath === toPath) return { path: toPath };
-  const intoItself = 'Cannot move a folder into itself.';
-  if (toPath.startsWith(`${fromPath}/`)) throw new Error(intoItself);
+  const intoItself = () => codedError('INTO_ITSELF', 'Cannot move a folder into itself.');
+  if (toPath.startsWith(`${fromPath}/`)) throw intoItself();
 
   const entry = await resolveEntryBelowRoot(rootPath, fromPath, refusal);
   const folder = await resolveExistingWorkspacePath(rootPath, parentOfRelativePath(toPath));
   const status = await explained('Unable to move entry', stat(folder));
   if (!status.isDirectory()) throw new Error('Move target parent is not a folder.');
-  if (isSameOrInsidePath(entry, folder)) throw new Error(intoItself); // reached through a link
+  if (isSameOrInsidePath(entry, folder)) throw intoItself(); // reached through a link
   await changePath(entry, path.join(folder, path.posix.basename(toPath)), 'Unable to move entry');
   return { path: toPath };
 }
@@ -105,7 +106,7 @@ async function changePath(from: string, to: string, failure: string): Promise<vo
   if (from === to) return;
   await serializeWorkspaceWrite(from, () => renameWithoutReplacing(from, to)).catch((error: unknown) => {
     throw (error as NodeJS.ErrnoException).code === 'EEXIST'
-      ? new Error('An item with that name already exists.')
+      ? codedError('NAME_TAKEN', 'An item with that name already exists.')
       : explainedFailure(failure, error);
   });
 }

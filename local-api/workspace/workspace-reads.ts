@@ -10,6 +10,7 @@ import { openFileRange, type FileRange, type RangeRequest } from '../files/open-
 import { normalizeEntryPath } from '../files/path-policy.ts';
 import { openRegularFile, readRegularFile } from '../files/regular-file.ts';
 import { getWorkspaceFileVersion } from '../files/versioned-write.ts';
+import { codedError } from '#shared/coded-error.ts';
 import type { TextEncoding, WorkspaceTextFile } from '#shared/files/workspace-file-records.ts';
 import { findWorkspaceFile } from './find-workspace-file.ts';
 
@@ -84,7 +85,7 @@ async function readShortText(filePath: string, { size, mtimeMs }: Stats): Promis
 const SAMPLE_BYTES = 64 * 1024;
 
 async function describeLongText(filePath: string, status: Stats): Promise<ReadText> {
-  if (status.size > MAX_READER_BYTES) throw new Error('File is too large to be shown.');
+  if (status.size > MAX_READER_BYTES) throw codedError('TOO_LARGE_TO_SHOW', 'File is too large to be shown.');
   return {
     content: null,
     encoding: findTextEncoding(await readSample(filePath)),

@@ -2,6 +2,7 @@ import { isUtf8 } from 'node:buffer';
 import { constants, type Stats } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { codedError } from '#shared/coded-error.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import { applyTextChange } from '#shared/files/text-change.ts';
 import { explained } from '../files/explained-failure.ts';
@@ -56,7 +57,8 @@ export async function writeWorkspaceTextFile(
   const resolving = resolveInOrder(rootPath, relativePath);
   const bytes = Buffer.from(content); // while the disk answers
   const filePath = await resolving;
-  if (bytes.length > MAX_EDITOR_BYTES) throw new Error('File is too large to edit in MarroVek Desktop.');
+  if (bytes.length > MAX_EDITOR_BYTES)
+    throw codedError('TOO_LARGE_TO_EDIT', 'File is too large to edit in MarroVek Desktop.');
   let replaced: Uint8Array = new Uint8Array();
   const saved = await save(filePath, bytes, expectedVersion, (old) => {
     assertEditable(old);
@@ -104,7 +106,7 @@ async function save(
 function assertNotProtected({ mode }: Stats, obstacle: string | void): void {
   // The superuser may write to any file, so the permissions are asked too.
   if (obstacle === 'EACCES' || (mode & 0o222) === 0) {
-    throw Object.assign(new Error('The file is write-protected.'), { code: 'EACCES' });
+    throw codedError('WRITE_PROTECTED', 'The file is write-protected.');
   }
 }
 
@@ -113,6 +115,7 @@ function assertNotProtected({ mode }: Stats, obstacle: string | void): void {
  * place of letters, and saving it would destroy them in the file too.
  */
 function assertEditable(bytes: Uint8Array): void {
-  if (bytes.length > MAX_EDITOR_BYTES) throw new Error('File is too large to edit in MarroVek Desktop.');
+  if (bytes.length > MAX_EDITOR_BYTES)
+    throw codedError('TOO_LARGE_TO_EDIT', 'File is too large to edit in MarroVek Desktop.');
   if (!isUtf8(bytes)) throw new Error('The file is not UTF-8 text. Saving text over it would damage it.');
 }

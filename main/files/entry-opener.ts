@@ -49,8 +49,7 @@ export function createEntryOpener(
       // The user may have taken any time, and another file may lie there now.
       file = await findFile('Unable to revalidate entry before opening', rootPath, entryPath);
     }
-    const failure = await system.openPath(file.absolutePath);
-    if (failure !== '') throw new Error(failure);
+    await system.openPath(file.absolutePath);
     return { ok: true } as const;
   }
 

@@ -1,7 +1,7 @@
 import { readWorkspaceTextFile } from '#local-api/workspace/workspace-reads.ts';
 import type { SavedFile } from '#local-api/files/versioned-write.ts';
 import { editWorkspaceText, writeWorkspaceTextFile } from '#local-api/workspace/workspace-saves.ts';
-import { describeError } from '#shared/describe-error.ts';
+import { codeOf, failureOf } from '#shared/coded-error.ts';
 import type { WriteFileFailure, WriteFileResult } from '#shared/files/workspace-file-bridge.ts';
 
 type SavedDocument =
@@ -36,18 +36,9 @@ const KIND_BY_CODE: Readonly<Record<string, WriteFileFailure['kind']>> = {
   ENOENT: 'not-found',
   EACCES: 'permission-denied',
   EPERM: 'permission-denied',
+  WRITE_PROTECTED: 'permission-denied',
 };
 
 function classifyWorkspaceWriteFailure(error: unknown): WriteFileFailure {
-  return {
-    ok: false,
-    kind: KIND_BY_CODE[codeOf(error) ?? ''] ?? 'io',
-    message: describeError(error),
-  };
-}
-
-/** The system's own code, also behind an explanation. */
-function codeOf(error: unknown): string | undefined {
-  const { code, cause }: { code?: string; cause?: unknown } = Object(error);
-  return code ?? (cause === undefined ? undefined : codeOf(cause));
+  return { ok: false, kind: KIND_BY_CODE[codeOf(error) ?? ''] ?? 'io', ...failureOf(error) };
 }

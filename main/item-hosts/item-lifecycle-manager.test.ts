@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { MessageBox } from '#runtime/port.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { NativeTranslator } from '../localization/native-catalog-loader.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { createItemLifecycleManager } from './item-lifecycle-manager.ts';
 import { createItemLifecycleSupervisor, type ExecutionIdentity } from './item-lifecycle-supervisor.ts';
 
@@ -31,7 +31,7 @@ test('what would not end can be ended from a box of the system, again and again'
   const { lifecycle, boxes, manage } = setUp('stubborn', 'terminate', 'stubborn', 'retry');
   const execution = lifecycle.reserve(terminal('stubborn'));
   const close = vi.fn(async () => {});
-  close.mockRejectedValueOnce(hostError('HOST_CLOSE_UNCONFIRMED', 'It is still there.'));
+  close.mockRejectedValueOnce(codedError('HOST_CLOSE_UNCONFIRMED', 'It is still there.'));
   const release = vi.fn();
   lifecycle.attach(execution, { host: { exited: false, close }, release });
   lifecycle.reserve(terminal('of-another-window', 2));

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
+import { codedError } from '#shared/coded-error.ts';
 import type { ItemExecutionSummary, ItemExecutionTarget } from '#shared/item-hosts/item-execution.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 
@@ -62,10 +62,10 @@ export function createItemLifecycleSupervisor(): ItemLifecycleSupervisor {
     const known = records.get(keyOf(identity));
     if (known) {
       assertActive(known);
-      throw hostError('SESSION_DUPLICATE', 'This execution is already reserved.');
+      throw codedError('SESSION_DUPLICATE', 'This execution is already reserved.');
     }
     if ([...records.values()].some((other) => isActive(other) && isSameItem(other, identity))) {
-      throw hostError('SESSION_DUPLICATE', 'This item already owns an active execution.');
+      throw codedError('SESSION_DUPLICATE', 'This item already owns an active execution.');
     }
     return add(identity);
   }
@@ -93,12 +93,12 @@ export function createItemLifecycleSupervisor(): ItemLifecycleSupervisor {
 
   function forgetOldest(): void {
     const oldest = [...records].find(([, { summary }]) => summary.cleanup === 'confirmed');
-    if (!oldest) throw hostError('HOST_LIFECYCLE_BUDGET', 'Execution management capacity is exhausted.');
+    if (!oldest) throw codedError('HOST_LIFECYCLE_BUDGET', 'Execution management capacity is exhausted.');
     records.delete(oldest[0]);
   }
 
   function assertActive(execution: Execution): void {
-    if (!isActive(execution)) throw hostError('SESSION_STALE', 'This execution has been terminated.');
+    if (!isActive(execution)) throw codedError('SESSION_STALE', 'This execution has been terminated.');
   }
 
   function attach(execution: Execution, resources: ExecutionResources): void {
@@ -108,12 +108,12 @@ export function createItemLifecycleSupervisor(): ItemLifecycleSupervisor {
 
   function terminate(identity: ExecutionIdentity, operationId: string, retry = false): ItemExecutionSummary {
     const known = records.get(keyOf(identity));
-    if (!known && retry) throw hostError('SESSION_STALE', 'The execution is not registered.');
+    if (!known && retry) throw codedError('SESSION_STALE', 'The execution is not registered.');
     const other = [...records.values()].find(
       (record) => record.ownerId === identity.ownerId && record.summary.operationId === operationId,
     );
     if (other && other !== known) {
-      throw hostError('HOST_OPERATION_CONFLICT', 'The operation identity belongs to another execution.');
+      throw codedError('HOST_OPERATION_CONFLICT', 'The operation identity belongs to another execution.');
     }
     const record = known ?? add(identity);
     if (isActive(record)) end(record, operationId);
@@ -155,7 +155,7 @@ export function createItemLifecycleSupervisor(): ItemLifecycleSupervisor {
     const { cleanup, errorCode } = record.summary;
     if (cleanup === 'confirmed') return;
     const message = 'Execution cleanup is not confirmed; its ownership is retained.';
-    throw hostError(errorCode ?? 'HOST_CLEANUP_UNCONFIRMED', message);
+    throw codedError(errorCode ?? 'HOST_CLEANUP_UNCONFIRMED', message);
   }
 
   return Object.freeze({

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { runProgram } from '#local-api/programs/run-program.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
+import { codedError } from '#shared/coded-error.ts';
 import type { NativeProcessNotice } from '#shared/item-hosts/host-messages.ts';
 
 /**
@@ -76,7 +76,7 @@ async function endProcess(known: NativeProcess): Promise<void> {
     const elapsed = performance.now() - startedAt;
     if (elapsed > GIVE_UP_MS) {
       const message = 'A native process group has not exited; its lease is retained.';
-      throw hostError('HOST_NATIVE_EXIT_UNCONFIRMED', message);
+      throw codedError('HOST_NATIVE_EXIT_UNCONFIRMED', message);
     }
     if (elapsed > MERCY_MS && !isWindows) signal(target, 'SIGKILL');
     await delay(POLL_MS);

@@ -1,5 +1,5 @@
 import type { DesktopRuntime } from '#runtime/port.ts';
-import { hostError, type HostError } from '#shared/item-hosts/host-rpc.ts';
+import { codedError, type CodedError } from '#shared/coded-error.ts';
 
 /** Nobody starts processes without end: each host holds a lease from before it starts until all of it is gone. */
 export interface ItemHostBudget {
@@ -19,7 +19,7 @@ export interface HostIdentity {
 
 export interface HostLease {
   /** `onExceeded` ends the process. */
-  bindProcess(pid: number, onExceeded: (error: HostError) => void): void;
+  bindProcess(pid: number, onExceeded: (error: CodedError) => void): void;
   release(): void;
 }
 
@@ -30,7 +30,7 @@ interface LeaseEntry extends HostIdentity {
   rss: number;
   busySamples: number;
   failed: boolean;
-  process: { readonly pid: number; readonly onExceeded: (error: HostError) => void } | null;
+  process: { readonly pid: number; readonly onExceeded: (error: CodedError) => void } | null;
 }
 
 const MIB = 1024 * 1024;
@@ -96,17 +96,17 @@ export function createItemHostBudget(
 
   function reserve(identity: HostIdentity): HostLease {
     if (leases.has(identity.key)) {
-      throw hostError('HOST_DUPLICATE', 'An instance already owns this resource lease.');
+      throw codedError('HOST_DUPLICATE', 'An instance already owns this resource lease.');
     }
     if (isFull(identity)) {
       const message = 'Instance process capacity is exhausted. Close an unused tab and try again.';
-      throw hostError('HOST_BUDGET_EXHAUSTED', message);
+      throw codedError('HOST_BUDGET_EXHAUSTED', message);
     }
     const entry: LeaseEntry = { ...identity, rss: 0, busySamples: 0, failed: false, process: null };
     leases.set(identity.key, entry);
 
     return Object.freeze({
-      bindProcess(pid: number, onExceeded: (error: HostError) => void) {
+      bindProcess(pid: number, onExceeded: (error: CodedError) => void) {
         entry.process = { pid, onExceeded };
         sampler ??= setInterval(sample, SAMPLE_MS).unref();
       },
@@ -130,9 +130,9 @@ export function createItemHostBudget(
       const isBusy = lease.kind !== 'terminal' && measured.cpuPercent >= policy.sustainedCpuPercent;
       lease.busySamples = isBusy ? lease.busySamples + 1 : 0;
       const message = 'This instance exceeded its sustained process resource budget.';
-      if (lease.rss > policy.utilityRssBytes) fail(lease, hostError('HOST_MEMORY_BUDGET', message));
+      if (lease.rss > policy.utilityRssBytes) fail(lease, codedError('HOST_MEMORY_BUDGET', message));
       else if (lease.busySamples > policy.sustainedCpuSamples)
-        fail(lease, hostError('HOST_CPU_BUDGET', message));
+        fail(lease, codedError('HOST_CPU_BUDGET', message));
     }
     relievePressure();
   }
@@ -147,10 +147,10 @@ export function createItemHostBudget(
     if (pressed.some(({ failed }) => failed)) return;
     const [largest] = pressed.filter((lease) => lease.process).toSorted((one, other) => other.rss - one.rss);
     const message = 'This instance exceeded the available project process memory budget.';
-    if (largest) fail(largest, hostError('HOST_AGGREGATE_MEMORY_BUDGET', message));
+    if (largest) fail(largest, codedError('HOST_AGGREGATE_MEMORY_BUDGET', message));
   }
 
-  function fail(lease: LeaseEntry, error: HostError): void {
+  function fail(lease: LeaseEntry, error: CodedError): void {
     lease.failed = true;
     lease.process?.onExceeded(error);
   }

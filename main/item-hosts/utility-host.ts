@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { DesktopRuntime, HostProcess, Port, Wire } from '#runtime/port.ts';
+import { codedError, type CodedError } from '#shared/coded-error.ts';
 import {
   HEARTBEAT_MS,
   type DisplayBinding,
@@ -7,12 +8,7 @@ import {
   type HostNotice,
   type HostOrder,
 } from '#shared/item-hosts/host-messages.ts';
-import {
-  createHostRpc,
-  hostError,
-  type HostError,
-  type HostRpcOptions,
-} from '#shared/item-hosts/host-rpc.ts';
+import { createHostRpc, type HostRpcOptions } from '#shared/item-hosts/host-rpc.ts';
 import { createNativeProcessOwner } from './native-process-owner.ts';
 import type { HostIdentity, ItemHostBudget } from './resource-budget.ts';
 
@@ -69,7 +65,7 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
     timeoutMs: policy.startupTimeoutMs,
   });
   const gone = Promise.withResolvers<void>();
-  let failure: HostError | null = null;
+  let failure: CodedError | null = null;
   let state: 'running' | 'closing' | 'exited' = 'running';
   let closing: Promise<void> | null = null;
   /** Since the host was last heard of. Checks are counted, not time: after a sleep the first one comes too early. */
@@ -78,17 +74,17 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
   const watchdog = setInterval(() => {
     silentChecks += 1;
     if (silentChecks < policy.missedHeartbeats) return;
-    fail(hostError('HOST_UNRESPONSIVE', 'The execution host stopped responding.'));
+    fail(codedError('HOST_UNRESPONSIVE', 'The execution host stopped responding.'));
   }, HEARTBEAT_MS).unref();
 
   child.on('spawned', () => lease.bindProcess(child.pid!, fail));
-  child.on('failed', () => fail(hostError('HOST_CRASHED', 'The execution host crashed.')));
+  child.on('failed', () => fail(codedError('HOST_CRASHED', 'The execution host crashed.')));
   child.on('message', ({ data }) => receive(data));
   child.on('exited', (code) => void takeExit(code));
   const ready = rpc.call('initialize', [options.initialize]).then(
     () => {},
     (error: unknown) => {
-      fail(error as HostError);
+      fail(error as CodedError);
       throw error;
     },
   );
@@ -120,7 +116,7 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
     switch (notice.type) {
       case 'heartbeat':
         if (notice.rss <= policy.utilityRssBytes) return;
-        fail(hostError('HOST_MEMORY_BUDGET', 'The execution host exceeded its memory budget.'));
+        fail(codedError('HOST_MEMORY_BUDGET', 'The execution host exceeded its memory budget.'));
         return;
       case 'native-process':
         natives.receive(notice);
@@ -146,7 +142,7 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
     }
   }
 
-  function fail(error: HostError): void {
+  function fail(error: CodedError): void {
     if (failure || state === 'exited') return;
     failure = error;
     rpc.close(error);
@@ -196,7 +192,7 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
     const late = Promise.withResolvers<never>();
     const deadline = setTimeout(() => {
       const message = 'Execution process exit is not confirmed; its resource lease is retained.';
-      late.reject(hostError('HOST_CLOSE_UNCONFIRMED', message));
+      late.reject(codedError('HOST_CLOSE_UNCONFIRMED', message));
     }, policy.closeTimeoutMs);
     try {
       await Promise.race([gone.promise, late.promise]);
@@ -210,7 +206,7 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
   function findRefusal(): Error | null {
     if (failure) return failure;
     if (state === 'exited') return exitedError();
-    return state === 'closing' ? hostError('HOST_CLOSING', 'This execution no longer accepts work.') : null;
+    return state === 'closing' ? codedError('HOST_CLOSING', 'This execution no longer accepts work.') : null;
   }
 
   async function call(...request: Parameters<UtilityHost['call']>): Promise<unknown> {
@@ -252,4 +248,4 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
   });
 }
 
-const exitedError = () => hostError('HOST_EXITED', 'The execution host exited.');
+const exitedError = () => codedError('HOST_EXITED', 'The execution host exited.');

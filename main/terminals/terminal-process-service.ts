@@ -1,5 +1,5 @@
 import type { DesktopRuntime } from '#runtime/port.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
+import { codedError } from '#shared/coded-error.ts';
 import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
 import type { TerminalCreateRequest, TerminalSession } from '#shared/terminals/terminal-records.ts';
@@ -70,9 +70,9 @@ export function createTerminalProcessService(options: ServiceOptions): TerminalP
   ): Promise<TerminalSession> {
     const { id, creationId } = request;
     const { ownerId, projectId, generation, rootPath } = operation.context;
-    if (!ID.test(id)) throw hostError('HOST_PAYLOAD', 'Invalid terminal item identity.');
+    if (!ID.test(id)) throw codedError('HOST_PAYLOAD', 'Invalid terminal item identity.');
     if (terminals.has(id)) {
-      throw hostError('SESSION_DUPLICATE', 'This terminal is already starting or running.');
+      throw codedError('SESSION_DUPLICATE', 'This terminal is already starting or running.');
     }
     const projectContext = { projectId, generation, rootPath };
     const execution = lifecycle.reserve({
@@ -143,7 +143,7 @@ export function createTerminalProcessService(options: ServiceOptions): TerminalP
     const isOwned = terminal?.ownerId === ownerId && terminal.rootPath === rootPath;
     if (!isOwned || !terminal.session || terminal.session.instanceId !== instanceId) {
       const message = 'This terminal instance is no longer owned by this project.';
-      throw hostError('SESSION_STALE', message);
+      throw codedError('SESSION_STALE', message);
     }
     return terminal as RunningTerminal;
   }

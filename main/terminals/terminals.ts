@@ -1,7 +1,7 @@
 import path from 'node:path';
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
-import { projectSessionError } from '#shared/projects/project-session-contract.ts';
 import { terminalBridge } from '#shared/terminals/terminal-bridge.ts';
 import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
 import type { TerminalCreateRequest, TerminalSession } from '#shared/terminals/terminal-records.ts';
@@ -62,7 +62,7 @@ export function startTerminals(setup: TerminalsSetup): void {
   function create({ page }: RequestEvent, request: TerminalCreateRequest): Promise<TerminalSession> {
     return sessions.run(page.id, request.projectContext, (operation) => {
       if (operation.context.rootPath !== request.rootPath) {
-        throw projectSessionError('PROJECT_UNAUTHORIZED', 'The terminal belongs to another project.');
+        throw codedError('PROJECT_UNAUTHORIZED', 'The terminal belongs to another project.');
       }
       return service.create(request, operation, () => findAgent(request.launcherId));
     });

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isSameOrInsidePath } from '#local-api/files/path-policy.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { usablePath, usableText } from '#shared/fields.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 
@@ -145,7 +146,8 @@ function validateFolders(folders: readonly FolderEntry[]): readonly FolderEntry[
     if (holdsPath(accepted, folderPath)) throw new Error(`Duplicate Workspace Folder path: ${folderPath}.`);
     const overlapped = accepted.find((other) => overlaps(other.path, folderPath));
     if (overlapped) {
-      throw new Error(
+      throw codedError(
+        'FOLDERS_OVERLAP',
         `Overlapping Workspace Folder paths are not supported: ${overlapped.path} and ${folderPath}.`,
       );
     }

@@ -2,9 +2,9 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import type { PageMessageId } from '#localization/message-ids.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
+import type { Failure } from '#shared/coded-error.ts';
 import type { AgentActivity } from '#shared/agents/contract/display.ts';
 import type { AgentReferenceRefusal } from '#shared/agents/contract/reference-input.ts';
-import type { AgentOperationFailure } from '#shared/agents/contract/requests.ts';
 
 export const REFERENCE_TEXTS: Readonly<Record<AgentReferenceRefusal, PageMessageId>> = {
   'reference-size': 'agent.reference.tooLarge',
@@ -40,20 +40,16 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
 };
 
 /** What was refused or has gone wrong, in the user's language. What an agent itself has said stays in its words. */
-export function failureText(
-  { code, message }: AgentOperationFailure,
-  t: MessageFormatter,
-  agentName: string,
-): string {
-  const text = TEXTS[code];
-  return text ? t(text, { agent: bidiIsolate(agentName) }) : explainFailure(message, t);
+export function failureText(failure: Failure, t: MessageFormatter, agentName: string): string {
+  const text = TEXTS[failure.code ?? ''];
+  return text ? t(text, { agent: bidiIsolate(agentName) }) : explainFailure(failure, t);
 }
 
 export function problemText(
-  { problem, label }: AgentActivity,
+  { problem, label, code }: AgentActivity,
   t: MessageFormatter,
   agentName: string,
 ): string {
-  if (!problem) return explainFailure(label, t);
+  if (!problem) return explainFailure({ message: label, code }, t);
   return t(`agent.problem.${problem}`, { agent: bidiIsolate(agentName), name: bidiIsolate(label) });
 }

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import { describeError } from '#shared/describe-error.ts';
+import { failureOf, type Failure } from '#shared/coded-error.ts';
 import type { DataNode } from '#ui/core/data-node.ts';
 import type { DataPort } from '#ui/core/data-port.ts';
 import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
@@ -14,7 +14,7 @@ interface WorkspaceOpenIntentOptions {
   readonly editorHydrated: boolean;
   readonly hasOpenEditors: boolean;
   readonly openDocument: (node: DataNode) => void;
-  readonly onError: (message: string) => void;
+  readonly onError: (failure: Failure) => void;
   readonly consume: (intentId: string) => void;
 }
 
@@ -26,7 +26,7 @@ export function useWorkspaceOpenIntent(options: WorkspaceOpenIntentOptions): voi
     options.consume(opened.id);
   });
   const fail = useEffectEvent((opened: WorkspaceOpenIntent, error: unknown) => {
-    options.onError(describeError(error));
+    options.onError(failureOf(error));
     options.consume(opened.id);
   });
   const keepsEditors = useEffectEvent(

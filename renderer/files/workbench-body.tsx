@@ -2,6 +2,7 @@ import { useCallback, useMemo, useReducer, useState, type ReactNode } from 'reac
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { Failure } from '#shared/coded-error.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { isDocumentDataNode, type DataNode, type DataNodeStatus } from '#ui/core/data-node.ts';
@@ -100,7 +101,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     return node !== null;
   }
 
-  const [openError, setOpenError] = useState<string | null>(null);
+  const [openError, setOpenError] = useState<Failure | null>(null);
   useWorkspaceOpenIntent({
     intent: props.openIntent,
     dataPort: port,

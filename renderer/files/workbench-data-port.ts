@@ -1,3 +1,4 @@
+import { codedError } from '#shared/coded-error.ts';
 import type { WorkspaceFileBridge } from '#shared/files/workspace-file-bridge.ts';
 import type { DataNode } from '#ui/core/data-node.ts';
 import type { DataPort } from '#ui/core/data-port.ts';
@@ -133,7 +134,10 @@ export function createWorkbenchDataPort(
     },
     async moveNode(from, to) {
       if (find(from).folder !== find(to).folder) {
-        throw new Error('Move across Projects is unavailable. Copy the item, then delete the source.');
+        throw codedError(
+          'OTHER_PROJECT',
+          'Move across Projects is unavailable. Copy the item, then delete the source.',
+        );
       }
       const refusal = 'A Project root cannot be moved.';
       const { port, path } = findEntry(from, refusal);

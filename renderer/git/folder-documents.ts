@@ -19,11 +19,7 @@ export function findFolderDocuments(
     save: () => flushActiveDocumentSessions('document-switch'), // no document ends
     async freeze() {
       const documents = getOpenDocuments(storageIdentity, folderUri);
-      const release = await freezeDocuments(
-        documents,
-        'document-switch',
-        ([failure]) => failure?.message ?? '',
-      );
+      const release = await freezeDocuments(documents, 'document-switch', (failure) => failure);
       for (const { session } of documents) session?.expectOtherText();
       return async () => {
         await Promise.all(documents.map((document) => document.input.readAgain()));

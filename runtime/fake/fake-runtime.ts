@@ -145,8 +145,8 @@ export function createFakeRuntime(options: FakeOptions = {}): FakeRuntime {
     },
     async openPath(target: string) {
       const refusal = takeRefusal();
-      if (refusal === null) opened.push({ kind: 'path', target });
-      return refusal ?? '';
+      if (refusal !== null) throw new Error(refusal);
+      opened.push({ kind: 'path', target });
     },
     reveal: (target: string) => void opened.push({ kind: 'reveal', target }),
   });

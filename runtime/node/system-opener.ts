@@ -14,7 +14,6 @@ export function createSystemOpener(testRun: TestRun | null): SystemOpener {
       openAddress: async (target: string) => testRun.recordOpened({ kind: 'address', target }),
       openPath: async (target: string) => {
         testRun.recordOpened({ kind: 'path', target });
-        return '';
       },
       reveal: (target: string) => testRun.recordOpened({ kind: 'reveal', target }),
     });
@@ -22,13 +21,8 @@ export function createSystemOpener(testRun: TestRun | null): SystemOpener {
   return Object.freeze({ openAddress: open, openPath, reveal });
 }
 
-async function openPath(file: string): Promise<string> {
-  try {
-    await open(path.resolve(file));
-    return '';
-  } catch (error) {
-    return (error as Error).message;
-  }
+function openPath(file: string): Promise<void> {
+  return open(path.resolve(file));
 }
 
 function reveal(file: string): void {
@@ -72,16 +66,18 @@ function launch(
     child.once('exit', (code) => {
       clearTimeout(timer);
       if (code === 0) resolve();
-      else reject(new Error(EXIT_TEXTS[code ?? 0] ?? 'The system could not open it.'));
+      else if (code === NO_PROGRAM)
+        reject(
+          Object.assign(new Error('The system has no program to open it with.'), { code: 'NO_PROGRAM' }),
+        );
+      else reject(new Error(code === NO_FILE ? 'The file does not exist.' : 'The system could not open it.'));
     });
   });
 }
 
-/** What the exit codes of xdg-open mean. */
-const EXIT_TEXTS: { readonly [code: number]: string } = {
-  2: 'The file does not exist.',
-  3: 'The system has no program to open it with.',
-};
+/** Exit codes of xdg-open. */
+const NO_FILE = 2;
+const NO_PROGRAM = 3;
 
 async function revealInFileManager(file: string): Promise<void> {
   if (process.platform === 'darwin') {

@@ -64,9 +64,9 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
     install('xdg-open');
     await opener.openAddress("https://example.org/?a=1&b='$(id)'");
     expect(argumentsOf('xdg-open')).toEqual(["https://example.org/?a=1&b='$(id)'"]);
-    expect(await opener.openPath('/data/-x.txt')).toBe('');
+    await opener.openPath('/data/-x.txt');
     install('xdg-open', 'exit 3');
-    expect(await opener.openPath('/data/x.odd')).toBe('The system has no program to open it with.');
+    await expect(opener.openPath('/data/x.odd')).rejects.toMatchObject({ code: 'NO_PROGRAM' });
   });
 
   test('shows a file in the file manager, else its folder', async () => {

@@ -1,7 +1,6 @@
 import { request } from '../bridge-member.ts';
 import type { ProjectSessionContext } from '../projects/project-session-contract.ts';
 import type { AttachmentSource, AgentDraftReference } from './contract/references.ts';
-import type { AgentFailureEnvelope } from './contract/requests.ts';
 
 interface AttachmentTarget {
   readonly epoch: string;
@@ -12,13 +11,13 @@ export interface AgentAttachmentBridge {
   /** Files from disk are named by their paths; what was made or pasted in the page is sent as it is. */
   stageAgentAttachments(
     request: AttachmentTarget & { readonly files: readonly File[] },
-  ): Promise<readonly AgentDraftReference[] | AgentFailureEnvelope>;
+  ): Promise<readonly AgentDraftReference[]>;
 }
 
 /** The request behind `stageAgentAttachments`. */
 export const agentAttachmentBridge = {
   stage: request<
     AttachmentTarget & { readonly sources: readonly AttachmentSource[] },
-    readonly AgentDraftReference[] | AgentFailureEnvelope
+    readonly AgentDraftReference[]
   >('agent:reference-stage'),
 };

@@ -13,19 +13,13 @@ import type {
 } from './models/connection-requests.ts';
 import type { ModelConnectionCandidate, ModelConnectionSnapshot } from './models/model-connections.ts';
 import type { ProjectSessionContext } from '../projects/project-session-contract.ts';
-import type {
-  AgentAnswers,
-  AgentFailureEnvelope,
-  AgentIpcChannel,
-  AgentRequestOf,
-} from './contract/requests.ts';
+import type { AgentAnswers, AgentIpcChannel, AgentRequestOf } from './contract/requests.ts';
 import type { AgentActivityEvent } from './agent-activity.ts';
 import type { AgentActivityProviderStatus } from './agent-activity-enrollment.ts';
 
 type Asked<Channel extends AgentIpcChannel> = AgentRequestOf<Channel> & {
   readonly projectContext: ProjectSessionContext;
 };
-type Answered<Channel extends AgentIpcChannel> = AgentAnswers[Channel] | AgentFailureEnvelope;
 
 /** An error text could repeat a key that a server has answered; a code cannot. */
 export type ModelConnectionResult<Value> =
@@ -33,7 +27,7 @@ export type ModelConnectionResult<Value> =
   | { readonly ok: false; readonly code: ModelConnectionErrorCode };
 
 function agentRequest<Channel extends AgentIpcChannel>(channel: Channel) {
-  return request<Asked<Channel>, Answered<Channel>>(channel);
+  return request<Asked<Channel>, AgentAnswers[Channel]>(channel);
 }
 
 /** Conversations with coding agents. What happens in one arrives over its own port: see `session-snapshot.ts`. */

@@ -1,3 +1,4 @@
+import type { Failure } from '../coded-error.ts';
 import { request, type MembersOf } from '../bridge-member.ts';
 import type { TextChange } from './text-change.ts';
 import type { WorkspaceNode, WorkspaceTextFile } from './workspace-file-records.ts';
@@ -36,10 +37,9 @@ export interface WorkspaceTemplateResult {
   readonly template: { readonly id: string; readonly version: number };
 }
 
-export interface WriteFileFailure {
+export interface WriteFileFailure extends Failure {
   readonly ok: false;
   readonly kind: 'not-found' | 'permission-denied' | 'io';
-  readonly message: string;
 }
 
 /** Where an entry lies now, or lay before it was deleted. */

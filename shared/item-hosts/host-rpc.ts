@@ -1,3 +1,5 @@
+import { codedError, codeOf, type Failure } from '../coded-error.ts';
+import { describeError } from '../describe-error.ts';
 /*
  * How the main process, a host process and a page ask each other over a message port:
  *
@@ -9,7 +11,7 @@
  */
 
 export interface HostRpc {
-  /** Answers what the other side's `handle` did. Fails with a `HostError`. */
+  /** Answers what the other side's `handle` did. Fails with a `CodedError`. */
   call(
     method: string,
     args?: readonly unknown[],
@@ -47,7 +49,7 @@ interface HostRequest {
 }
 type HostResult =
   | { readonly type: 'result'; readonly value: unknown }
-  | { readonly type: 'result'; readonly error: { readonly code: string; readonly message: string } };
+  | { readonly type: 'result'; readonly error: Required<Failure> };
 
 interface HostRpcDiagnostics {
   readonly pending: number;
@@ -55,11 +57,6 @@ interface HostRpcDiagnostics {
   readonly incoming: number;
   readonly incomingBytes: number;
   readonly closed: boolean;
-}
-
-/** Callers branch on the code; the message is for people. */
-export interface HostError extends Error {
-  readonly code: string;
 }
 
 interface PendingCall {
@@ -70,15 +67,11 @@ interface PendingCall {
 const MIB = 1024 * 1024;
 const MAX_ERROR_LENGTH = 2_000;
 
-export function hostError(code: string, message: string): HostError {
-  return Object.assign(new Error(message), { code });
-}
-
 export function createHostRpc({
   generation,
   send,
   handle = () => {
-    throw hostError('HOST_METHOD', 'Unknown host method.');
+    throw codedError('HOST_METHOD', 'Unknown host method.');
   },
   timeoutMs = 15_000,
   maxPending = 32,
@@ -116,7 +109,10 @@ export function createHostRpc({
 
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
-        fail(id, hostError('HOST_DELIVERY_UNKNOWN', 'Host response timed out; command delivery is unknown.'));
+        fail(
+          id,
+          codedError('HOST_DELIVERY_UNKNOWN', 'Host response timed out; command delivery is unknown.'),
+        );
       }, options.timeoutMs ?? timeoutMs);
       letProcessEnd(timer);
       pendingBytes += bytes;
@@ -162,9 +158,9 @@ export function createHostRpc({
   function takeResult(message: HostRpcMessage & HostResult): void {
     if (!pending.has(message.id)) return;
     if (measure(message) > maxMessageBytes) {
-      fail(message.id, hostError('HOST_MESSAGE_BUDGET', 'Host response exceeds its byte budget.'));
+      fail(message.id, codedError('HOST_MESSAGE_BUDGET', 'Host response exceeds its byte budget.'));
     } else if ('error' in message) {
-      fail(message.id, hostError(message.error.code, message.error.message));
+      fail(message.id, codedError(message.error.code, message.error.message));
     } else {
       settle(message.id, { value: message.value });
     }
@@ -199,7 +195,7 @@ export function createHostRpc({
     if (closed) return;
     const message = envelope(id, result);
     if (measure(message) > maxMessageBytes) {
-      throw hostError('HOST_MESSAGE_BUDGET', 'Host message exceeds its byte budget.');
+      throw codedError('HOST_MESSAGE_BUDGET', 'Host message exceeds its byte budget.');
     }
     send(message);
   }
@@ -226,21 +222,16 @@ function measureRequest(message: HostRpcMessage): number {
   try {
     return measure(message);
   } catch {
-    throw hostError('HOST_PAYLOAD', 'Host payload is not serializable.');
+    throw codedError('HOST_PAYLOAD', 'Host payload is not serializable.');
   }
 }
 
-function describeFailure(error: unknown): { readonly code: string; readonly message: string } {
-  const { code, message }: { code?: unknown; message?: unknown } =
-    typeof error === 'object' && error !== null ? error : {};
-  return {
-    code: typeof code === 'string' ? code : 'HOST_FAILED',
-    message: (typeof message === 'string' ? message : String(error)).slice(0, MAX_ERROR_LENGTH),
-  };
+function describeFailure(error: unknown): Required<Failure> {
+  return { code: codeOf(error) ?? 'HOST_FAILED', message: describeError(error).slice(0, MAX_ERROR_LENGTH) };
 }
 
-const closedError = () => hostError('HOST_CLOSED', 'The instance host has closed.');
-const capacityError = () => hostError('HOST_BUSY', 'The instance control channel is at capacity.');
+const closedError = () => codedError('HOST_CLOSED', 'The instance host has closed.');
+const capacityError = () => codedError('HOST_BUSY', 'The instance control channel is at capacity.');
 
 /** In a page a timer is a number, and a page does not wait for its timers. */
 function letProcessEnd(timer: unknown): void {

@@ -1,5 +1,5 @@
 import type { ProjectSessionContext } from '../projects/project-session-contract.ts';
-import { hostError } from './host-rpc.ts';
+import { codedError } from '../coded-error.ts';
 
 /** What a tab of the workbench runs, and which attempt to run it this is. The page draws both ids. */
 export interface ItemExecutionTarget {
@@ -43,11 +43,11 @@ export function parseItemExecutionTarget(
 ): ItemExecutionTarget & Pick<ItemExecutionRequest, 'operationId'> {
   const given = (value ?? {}) as Partial<Record<keyof ItemExecutionRequest, unknown>>;
   const { kind } = given;
-  if (kind !== 'agent' && kind !== 'terminal') throw hostError('HOST_PAYLOAD', 'Invalid execution kind.');
+  if (kind !== 'agent' && kind !== 'terminal') throw codedError('HOST_PAYLOAD', 'Invalid execution kind.');
   const id = (name: 'itemId' | 'creationId' | 'operationId'): string => {
     const text = given[name];
     if (typeof text === 'string' && ID.test(text)) return text;
-    throw hostError('HOST_PAYLOAD', `Invalid ${name}.`);
+    throw codedError('HOST_PAYLOAD', `Invalid ${name}.`);
   };
   return { kind, itemId: id('itemId'), creationId: id('creationId'), operationId: id('operationId') };
 }

@@ -1,3 +1,4 @@
+import { codedError } from '../coded-error.ts';
 /** Names one open instance of one project in one window; a folder that is closed and opened again gets a new generation. */
 export interface ProjectSessionContext {
   readonly projectId: string;
@@ -24,19 +25,9 @@ export interface ProjectSessionSnapshot {
 
 const MAX_FIELD_LENGTH = 4096;
 
-/** Callers branch on the code; the message is for people. */
-interface ProjectSessionError extends Error {
-  readonly code: string;
-  readonly retryable: boolean;
-}
-
-export function projectSessionError(code: string, message: string, retryable = false): ProjectSessionError {
-  return Object.assign(new Error(message), { name: 'ProjectSessionError', code, retryable });
-}
-
 export function parseProjectSessionContext(value: unknown): ProjectSessionContext {
   if (typeof value !== 'object' || value === null) {
-    throw projectSessionError('PROJECT_CONTEXT_REQUIRED', 'The project context is required.');
+    throw codedError('PROJECT_CONTEXT_REQUIRED', 'The project context is required.');
   }
   return Object.freeze({
     projectId: contextField(Reflect.get(value, 'projectId')),
@@ -72,6 +63,6 @@ function contextField(value: unknown): string {
     value.trim() !== '' &&
     value.length <= MAX_FIELD_LENGTH &&
     !value.includes('\0');
-  if (!valid) throw projectSessionError('PROJECT_CONTEXT_INVALID', 'The project context is invalid.');
+  if (!valid) throw codedError('PROJECT_CONTEXT_INVALID', 'The project context is invalid.');
   return value;
 }

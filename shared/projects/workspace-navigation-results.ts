@@ -1,3 +1,4 @@
+import type { Failure } from '../coded-error.ts';
 import type { Workspace } from './workspace-record.ts';
 
 /** The folders that a window starts with; none of them when `error` says why they could not be shown. */
@@ -6,7 +7,7 @@ export interface InitialWorkspaceResult {
   readonly path: string | null;
   readonly workspace: Workspace | null;
   readonly workspaces: readonly Workspace[];
-  readonly error: string | null;
+  readonly error: Failure | null;
 }
 
 export interface OpenWorkspaceResult {

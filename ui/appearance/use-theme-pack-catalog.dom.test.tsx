@@ -41,7 +41,9 @@ test('the newest look into the themes folder wins, and a failed one loses nothin
   }
   render(<Settings />);
   const shows = (...expected: readonly (string | null | undefined)[]) =>
-    vi.waitFor(() => expect([catalog.status, catalog.error, lastTheme(catalog)]).toEqual(expected));
+    vi.waitFor(() =>
+      expect([catalog.status, catalog.error?.message ?? null, lastTheme(catalog)]).toEqual(expected),
+    );
   await shows('loading', null, 'windows-xp.luna-blue');
 
   window.dispatchEvent(new Event('focus'));

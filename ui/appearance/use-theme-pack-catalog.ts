@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { describeError } from '#shared/describe-error.ts';
+import { failureOf, type Failure } from '#shared/coded-error.ts';
 import type { ThemeBridge } from '#shared/appearance/theme-bridge.ts';
 import {
   BUILTIN_SUB_THEME_CATALOG,
@@ -11,7 +11,7 @@ interface ThemePackCatalogState {
   /** The last good one. */
   readonly snapshot: SubThemeCatalog;
   readonly status: 'loading' | 'ready' | 'error';
-  readonly error: string | null;
+  readonly error: Failure | null;
 }
 
 export interface ThemePackCatalog extends ThemePackCatalogState {
@@ -31,7 +31,7 @@ export function useThemePackCatalog(themes: ThemeBridge['themes'] | undefined): 
   const revision = useRef<string | null>(null);
 
   const fail = useCallback((reason: unknown) => {
-    const error = describeError(reason);
+    const error = failureOf(reason);
     setState(({ snapshot }) => ({ snapshot, status: 'error', error }));
   }, []);
 

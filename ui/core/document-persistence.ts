@@ -1,3 +1,4 @@
+import type { Failure } from '#shared/coded-error.ts';
 import type { TextChange } from '#shared/files/text-change.ts';
 
 /*
@@ -57,9 +58,8 @@ export interface DocumentPersistenceConflict {
   readonly version: string | null;
 }
 
-export interface DocumentPersistenceFailure {
+/** The message comes from outside: to be shown as plain text only. */
+export interface DocumentPersistenceFailure extends Failure {
   readonly ok: false;
   readonly kind: 'not-found' | 'permission-denied' | 'io';
-  /** Comes from outside: to be shown as plain text only. */
-  readonly message: string;
 }

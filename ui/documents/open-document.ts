@@ -1,3 +1,4 @@
+import type { Failure } from '#shared/coded-error.ts';
 import type { DataPort } from '../core/data-port.ts';
 import type { DocumentStorageIdentity } from '../core/document-persistence.ts';
 import type { WorkspaceContentChange } from '../core/workspace-content-change.ts';
@@ -171,7 +172,7 @@ export class OpenDocument implements DocumentInputOwner {
     this.session?.reconcileExternalBaseline(content, version);
   }
 
-  loseFile(detail: string): void {
+  loseFile(detail: Failure): void {
     this.session?.markStorageUnavailable(detail);
   }
 

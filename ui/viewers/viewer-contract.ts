@@ -1,4 +1,5 @@
 import type { ComponentType, ReactNode } from 'react';
+import type { Failure } from '#shared/coded-error.ts';
 import type { AiEditFile } from '#shared/files/ai-edits/ai-edit-records.ts';
 import type { PresetViewerDefinition } from '#shared/documents/viewers/parse-preset-viewer-manifest.ts';
 import type { PresetViewerResourcePolicy } from '#shared/documents/viewers/preset-viewer-contract.ts';
@@ -94,9 +95,9 @@ export interface PresetViewerRenderContext extends EditorViewerMatch, ViewerHost
   readonly aiEditFile?: AiEditFile | null | undefined;
   readonly fileUrl?: string | null | undefined;
   readonly fileUrlLoading: boolean;
-  readonly fileUrlError?: string | null | undefined;
+  readonly fileUrlError?: Failure | null | undefined;
   readonly loading: boolean;
-  readonly error?: string | null | undefined;
+  readonly error?: Failure | null | undefined;
   readonly canEdit: boolean;
   /** The viewer offers no view of the source. */
   readonly hideSourceView: boolean;

@@ -12,11 +12,11 @@ import type { AgentHistoryPage } from '#local-api/agents/runtimes/agent-history.
 import type { AgentRuntime } from '#local-api/agents/runtimes/agent-runtime.ts';
 import { observeStartedPrograms } from '#local-api/programs/start-program.ts';
 import type { Port, Wire } from '#runtime/port.ts';
+import { codedError } from '#shared/coded-error.ts';
 import type { AgentPart } from '#shared/agents/contract/display.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import type { ModelConnectionPort } from '#shared/agents/models/model-lease.ts';
 import { fieldsOf } from '#shared/fields.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { ItemHost, ItemHostService } from '../item-hosts/item-host-runtime.ts';
 
 /** The keyring may ask its user, and the model's server may be slow. */
@@ -29,7 +29,7 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
 
   function require() {
     if (started) return started;
-    throw hostError('SESSION_STALE', 'This conversation has not begun.');
+    throw codedError('SESSION_STALE', 'This conversation has not begun.');
   }
 
   /** The conversation goes on when the main process cannot listen; what it missed comes with the next report. */
@@ -53,7 +53,7 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
   };
 
   async function start(request: AgentHostCalls['start'][0]): Promise<AgentSessionSnapshot> {
-    if (started) throw hostError('SESSION_EXISTS', 'This process already has a conversation.');
+    if (started) throw codedError('SESSION_EXISTS', 'This process already has a conversation.');
     const conversation = await startConversation({
       ...request,
       runtime: findRuntime(request.runtimeId),
@@ -121,5 +121,5 @@ function placeBefore(nextTurnId: string, parts: readonly AgentPart[]): ForkPlace
 function findRuntime(id: string): AgentRuntime {
   const runtime = findAgentRuntime(id);
   if (runtime) return runtime;
-  throw hostError('RUNTIME_UNKNOWN', `There is no agent “${id}”.`);
+  throw codedError('RUNTIME_UNKNOWN', `There is no agent “${id}”.`);
 }

@@ -1,5 +1,6 @@
 import { openParentLink } from '#runtime/node/host-link.ts';
 import type { Port, Wire } from '#runtime/port.ts';
+import { codedError } from '#shared/coded-error.ts';
 import {
   HEARTBEAT_MS,
   type DisplayBinding,
@@ -7,7 +8,7 @@ import {
   type HostNotice,
   type HostOrder,
 } from '#shared/item-hosts/host-messages.ts';
-import { createHostRpc, hostError, type HostRpc } from '#shared/item-hosts/host-rpc.ts';
+import { createHostRpc, type HostRpc } from '#shared/item-hosts/host-rpc.ts';
 import { createNativeProcesses, type NativeProcesses } from './native-processes.ts';
 
 /** What a host does for the main process and for the page that shows it. */
@@ -50,7 +51,7 @@ export function runItemHost(
     callMain: rpc.call,
     emit: (event: HostEvent) => post({ type: 'event', generation, event }),
     assertOpen() {
-      if (shutdown) throw hostError('HOST_CLOSING', 'The item was closed during native startup.');
+      if (shutdown) throw codedError('HOST_CLOSING', 'The item was closed during native startup.');
     },
   });
   let initialized = false;
@@ -60,20 +61,20 @@ export function runItemHost(
 
   async function initialize(identity: unknown): Promise<void> {
     if (initialized || shutdown) {
-      throw hostError('HOST_INITIALIZED', 'The instance host is already initialized or closing.');
+      throw codedError('HOST_INITIALIZED', 'The instance host is already initialized or closing.');
     }
     initialized = true;
     const created = await createService(host, identity as never);
     if (shutdown) {
       await created.closeAll();
-      throw hostError('HOST_CLOSING', 'The host closed during initialization.');
+      throw codedError('HOST_CLOSING', 'The host closed during initialization.');
     }
     service = created;
   }
 
   function serve(method: string, args: readonly unknown[]): unknown {
     const known = service && !shutdown && Object.hasOwn(service.methods, method) && service.methods[method];
-    if (!known) throw hostError('HOST_METHOD', 'The instance does not expose this operation.');
+    if (!known) throw codedError('HOST_METHOD', 'The instance does not expose this operation.');
     return known(...(args as never[]));
   }
 

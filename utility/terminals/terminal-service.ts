@@ -2,8 +2,9 @@ import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import { resolveCanonicalWorkspaceDirectory } from '#local-api/workspace/canonical-folder.ts';
 import type { Port, Wire } from '#runtime/port.ts';
+import { codedError } from '#shared/coded-error.ts';
+import { createHostRpc } from '#shared/item-hosts/host-rpc.ts';
 import { createMarkLimit } from '#shared/terminals/terminal-emulation.ts';
-import { createHostRpc, hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
 import {
   normalizeTerminalDefaultColors,
@@ -54,7 +55,7 @@ export function createTerminalService(host: ItemHost, appVersion: string): ItemH
       label: 'Terminal cwd',
     });
     host.assertOpen();
-    if (terminal) throw hostError('SESSION_EXISTS', 'This terminal instance already exists.');
+    if (terminal) throw codedError('SESSION_EXISTS', 'This terminal instance already exists.');
     const launch = createTerminalShellHost(agent);
     const size = normalizeTerminalSize(request);
     const defaultColors = normalizeTerminalDefaultColors(request.defaultColors);
@@ -116,7 +117,7 @@ export function createTerminalService(host: ItemHost, appVersion: string): ItemH
     if (!Object.hasOwn(controls, method)) throw new Error('Unsupported terminal display control.');
     const { id, instanceId } = terminal?.session ?? {};
     if (request.id !== id || request.instanceId !== instanceId) {
-      throw hostError('SESSION_STALE', 'Stale terminal display control.');
+      throw codedError('SESSION_STALE', 'Stale terminal display control.');
     }
     return controls[method as keyof typeof controls](request);
   }

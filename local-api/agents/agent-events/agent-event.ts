@@ -42,7 +42,7 @@ interface EventPayloads {
   'connection.updated':
     | { readonly state: 'connected' }
     | (Partial<AgentConnectionStatus> & Pick<AgentConnectionStatus, 'state'>);
-  notice: Pick<AgentActivity, 'problem'> & {
+  notice: Pick<AgentActivity, 'problem' | 'code'> & {
     readonly kind: 'warning' | 'error';
     readonly message: string;
     /** What else is known of it. */

@@ -1,5 +1,5 @@
+import { codedError } from '#shared/coded-error.ts';
 import type { AgentModel, AgentOffer } from '#shared/agents/contract/runtime.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { AgentChoices } from '../runtimes/agent-adapter.ts';
 
 /* The model, the effort and the mode of a conversation: what the user has chosen, as long as the agent offers it. */
@@ -42,5 +42,5 @@ function defaultEffort(
 
 export function requireModel({ model }: Choices, models: readonly AgentModel[]): void {
   if (models.some((each) => each.model === model)) return;
-  throw hostError('MODEL_NOT_CHOSEN', 'Choose a model first.');
+  throw codedError('MODEL_NOT_CHOSEN', 'Choose a model first.');
 }

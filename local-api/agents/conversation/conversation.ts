@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { codedError } from '#shared/coded-error.ts';
 import type { AgentSessionMetadata, AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import type { AgentDisplay, AgentProblem } from '#shared/agents/contract/display.ts';
 import { loseAgent } from '#shared/agents/lose-agent.ts';
 import { describeError } from '#shared/describe-error.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { AgentEvent } from '../agent-events/agent-event.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import type { AgentAdapterOptions, AgentChoices, OpenedConversation } from '../runtimes/agent-adapter.ts';
@@ -264,7 +264,7 @@ export async function startConversation(start: ConversationStart) {
     },
     requireConnected(): void {
       if (!isOver()) return;
-      throw hostError('AGENT_ENDED', `${label} has ended.`);
+      throw codedError('AGENT_ENDED', `${label} has ended.`);
     },
     /** Until the agent has a better name for it. */
     nameAfter(prompt: string): void {

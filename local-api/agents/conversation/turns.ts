@@ -1,9 +1,9 @@
+import { codedError, failureOf } from '#shared/coded-error.ts';
 import type { AgentDeliveryStatus, AgentPrompt } from '#shared/agents/contract/display.ts';
 import { checkReferences } from '#shared/agents/contract/reference-input.ts';
 import type { AgentCommandKind, AgentCommandRequest } from '#shared/agents/contract/requests.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { fieldsOf } from '#shared/fields.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { eventsOfTurn } from '../agent-events/agent-event.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import type { AgentPreparedReference } from '../runtimes/agent-adapter.ts';
@@ -81,7 +81,7 @@ export function createAgentTurns(conversation: Conversation) {
     const { model = null, effort = null, mode = null } = request;
     const choices = conversation.choose({ model, effort, mode });
     if (prompt.trim() === '' && references.length === 0) throw new Error('Write a message first.');
-    if (waiting.length >= MAX_QUEUED) throw hostError('PROMPT_QUEUE_FULL', 'Too many prompts wait.');
+    if (waiting.length >= MAX_QUEUED) throw codedError('PROMPT_QUEUE_FULL', 'Too many prompts wait.');
 
     const compiled = compilePrompt(prompt, promptMentions, references, adapter);
     const start = { commandId, choices, references, prompt: compiled };
@@ -116,7 +116,7 @@ export function createAgentTurns(conversation: Conversation) {
     } catch (error) {
       // Nobody waits for the answer any more.
       conversation.returnReferences(start.references.map(({ path }) => path));
-      display.apply({ type: 'notice', payload: { kind: 'error', message: describeError(error) } });
+      display.apply({ type: 'notice', payload: { kind: 'error', ...failureOf(error) } });
     }
   }
 
@@ -124,7 +124,7 @@ export function createAgentTurns(conversation: Conversation) {
   function withdraw({ promptId }: AgentCommandRequest<'withdraw'>): void {
     const place = waiting.findIndex(({ commandId }) => commandId === promptId);
     const [start] = place < 0 ? [] : waiting.splice(place, 1);
-    if (!start) throw hostError('PROMPT_TAKEN', 'The agent has this prompt already.');
+    if (!start) throw codedError('PROMPT_TAKEN', 'The agent has this prompt already.');
     conversation.returnReferences(start.references.map(({ path }) => path));
     display.change((shown) => withoutPrompt(shown, promptId));
   }
@@ -170,7 +170,7 @@ export function createAgentTurns(conversation: Conversation) {
 
   function requireSupported(references: readonly AgentPreparedReference[]): void {
     const refusal = checkReferences(references, conversation.capabilities).find((each) => each !== null);
-    if (refusal) throw hostError(refusal.code, refusal.message);
+    if (refusal) throw codedError(refusal.code, refusal.message);
   }
 
   async function steerTurn(request: Given<'steer'>): Promise<void> {

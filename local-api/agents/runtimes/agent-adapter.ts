@@ -1,8 +1,8 @@
+import { codedError } from '#shared/coded-error.ts';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentReferenceDisplay } from '#shared/agents/contract/references.ts';
 import type { AgentOffer } from '#shared/agents/contract/runtime.ts';
 import type { ModelConnectionPort } from '#shared/agents/models/model-lease.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { AgentEvent } from '../agent-events/agent-event.ts';
 import type { AgentHistoryPage, AgentHistoryRead } from './agent-history.ts';
 import type { AgentProgram } from './agent-runtime.ts';
@@ -105,10 +105,10 @@ export interface ForkPlace {
 
 /** A stored conversation is gone. That says nothing against the agent. */
 export function conversationGone(label: string): Error {
-  return hostError('CONVERSATION_GONE', `The saved ${label} conversation is no longer available.`);
+  return codedError('CONVERSATION_GONE', `The saved ${label} conversation is no longer available.`);
 }
 
 /** The agent has no model that answers. */
 export function setupRequired(message: string): Error {
-  return hostError('RUNTIME_SETUP_REQUIRED', message);
+  return codedError('RUNTIME_SETUP_REQUIRED', message);
 }

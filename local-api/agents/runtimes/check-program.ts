@@ -1,7 +1,7 @@
+import { codedError } from '#shared/coded-error.ts';
 import type { AgentLocalConnection } from '#shared/agents/installed/local-connection.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { fieldsOf } from '#shared/fields.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { runBoundedProcessProbe } from '../../programs/process-probe.ts';
 import type { AgentProgram, AgentRuntime, AskProgram } from './agent-runtime.ts';
 
@@ -56,7 +56,7 @@ function approachProgram(
       label,
       signal,
     }).catch((error: unknown) => {
-      throw hostError(DISCOVERY_FAILED, describeError(error));
+      throw codedError(DISCOVERY_FAILED, describeError(error));
     });
     return { code, text: `${stdout}\n${stderr}` };
   };
@@ -68,7 +68,7 @@ async function readVersion({ displayName: label }: AgentRuntime, ask: AskProgram
   const version = /\d+\.\d+\.\d+/u.exec(text)?.[0];
   if (code === 0 && version !== undefined) return version;
   const message = `The installed ${label} version could not be verified. Update it and refresh.`;
-  throw hostError('RUNTIME_VERSION_UNVERIFIED', message);
+  throw codedError('RUNTIME_VERSION_UNVERIFIED', message);
 }
 
 async function checkUse(
@@ -78,7 +78,7 @@ async function checkUse(
 ): Promise<void> {
   if (minimumVersion !== undefined && isOlder(version, minimumVersion)) {
     const message = `${label} ${version} is older than the tested baseline ${minimumVersion}.`;
-    throw hostError('RUNTIME_VERSION_UNSUPPORTED', message);
+    throw codedError('RUNTIME_VERSION_UNSUPPORTED', message);
   }
   await checkProgram?.(ask);
 }

@@ -49,7 +49,7 @@ const OWN_STATE = /\bthread entered a system error state\.?$/i;
 /** Agents repeat their warnings, and end them with an error of the same words: since the last prompt, they are one. */
 export function showNotice(display: AgentDisplay, event: AgentEventOf<'notice'>): AgentDisplay {
   const { turnId = null, itemId = null, payload } = event;
-  const { kind, message, detail = message, problem } = payload;
+  const { kind, message, detail = message, problem, code } = payload;
   const label = readMessage(message);
   if (OWN_STATE.test(label)) return display;
   const { parts } = display;
@@ -63,7 +63,7 @@ export function showNotice(display: AgentDisplay, event: AgentEventOf<'notice'>)
   if (known?.kind === 'error') return display;
   const id = known?.id ?? `notice:${randomUUID()}`;
   const told = { kind, id, turnId, itemId, status: 'failed', label, output: detail } as const;
-  return putPart(display, problem ? { ...told, problem } : told);
+  return putPart(display, { ...told, ...(problem && { problem }), ...(code !== undefined && { code }) });
 }
 
 function plainWords(text: string): string {

@@ -1,7 +1,7 @@
 import { isAbsolute } from 'node:path';
+import { codedError } from '#shared/coded-error.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { parseFields, type Fields } from '#shared/fields.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import { createProgramFamily } from '../../programs/program-family.ts';
 import { startProgram } from '../../programs/start-program.ts';
@@ -263,7 +263,7 @@ export async function expectGreeting<Answer>(
     close('The program did not start as expected.', false);
     const diagnostics = getDiagnostics();
     const message = [redactSecretText(describeError(error)), diagnostics].filter(Boolean).join(' ');
-    if (OTHER_ARGUMENTS.test(diagnostics)) throw hostError('PROTOCOL_UNAVAILABLE', message);
+    if (OTHER_ARGUMENTS.test(diagnostics)) throw codedError('PROTOCOL_UNAVAILABLE', message);
     throw new Error(message, { cause: error });
   }
 }

@@ -4,6 +4,7 @@ import { findAgentRuntime } from '#local-api/agents/runtimes/agent-runtimes.ts';
 import { checkAgentProgram } from '#local-api/agents/runtimes/check-program.ts';
 import type { WorkerProgram } from '#local-api/agents/runtimes/built-in/worker-program.ts';
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { agentAttachmentBridge } from '#shared/agents/agent-attachment-bridge.ts';
 import { agentBridge } from '#shared/agents/agent-bridge.ts';
 import {
@@ -14,7 +15,6 @@ import {
 } from '#shared/agents/contract/requests.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import { fieldsOf } from '#shared/fields.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ItemHosts } from '../../item-hosts/item-hosts.ts';
 import { connectPageToHost } from '../../item-hosts/session-connection.ts';
@@ -102,7 +102,7 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
           act(request, operation, event),
         );
       } catch (error) {
-        return agentFailure(error);
+        throw agentFailure(error);
       }
     };
   }
@@ -136,7 +136,7 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
     forkAgentSession: answer('agent:session-fork', async (request, { context }) => {
       const source = service.require(context.ownerId, context.rootPath, request);
       const record = await catalog.find(request.sessionId, context.rootPath);
-      if (!record) throw hostError('SESSION_UNSAVED', 'The agent has not stored this conversation yet.');
+      if (!record) throw codedError('SESSION_UNSAVED', 'The agent has not stored this conversation yet.');
       const { providerSessionId } = await service.fork(source, request.beforeTurnId ?? null);
       const sessionId = randomUUID();
       const title = t('native.agent.copiedConversation', { title: record.title });

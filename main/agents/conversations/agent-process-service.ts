@@ -6,11 +6,11 @@ import type {
 } from '#local-api/agents/conversation/agent-host-calls.ts';
 import type { AgentHistoryPage } from '#local-api/agents/runtimes/agent-history.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
+import { codedError } from '#shared/coded-error.ts';
 import type { AgentRequestOf } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import { fieldsOf } from '#shared/fields.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ItemHosts } from '../../item-hosts/item-hosts.ts';
 import type { Execution } from '../../item-hosts/item-lifecycle-supervisor.ts';
@@ -83,7 +83,7 @@ export function createAgentProcessService(options: ServiceOptions) {
     const known = running.get(sessionId);
     if (known && !known.host?.exited) {
       if (known.ownerId !== ownerId || known.rootPath !== rootPath || !known.host) {
-        throw hostError('SESSION_DUPLICATE', 'This Agent history is already opening.');
+        throw codedError('SESSION_DUPLICATE', 'This Agent history is already opening.');
       }
       const snapshot = await call(known.host, 'snapshot', []);
       if (!snapshot.display.hasExited) return snapshot;
@@ -227,7 +227,7 @@ export function createAgentProcessService(options: ServiceOptions) {
       initialize: {},
       handle(method, args) {
         if (!Object.hasOwn(calls, method)) {
-          throw hostError('HOST_METHOD', 'Unauthorized Agent host operation.');
+          throw codedError('HOST_METHOD', 'Unauthorized Agent host operation.');
         }
         return (calls as Record<string, (...given: readonly unknown[]) => unknown>)[method]!(...args);
       },
@@ -258,7 +258,7 @@ export function createAgentProcessService(options: ServiceOptions) {
     const isOwned = process?.ownerId === ownerId && process.rootPath === rootPath;
     const isSame = instanceId === undefined || process?.instanceId === instanceId;
     if (!isOwned || !isSame || !process.host || process.instanceId === null) {
-      throw hostError('SESSION_STALE', 'This Agent instance is no longer owned by this project.');
+      throw codedError('SESSION_STALE', 'This Agent instance is no longer owned by this project.');
     }
     return process as RunningConversation;
   }

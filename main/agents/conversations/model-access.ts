@@ -1,7 +1,7 @@
 import type { AgentModelCalls } from '#local-api/agents/conversation/agent-host-calls.ts';
+import { codedError } from '#shared/coded-error.ts';
 import type { ModelLease } from '#shared/agents/models/model-lease.ts';
 import { parseModelRoute } from '#shared/agents/models/model-route.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { ModelConnectionService } from '../models/connection-service.ts';
 
 interface ModelAccessOptions {
@@ -25,7 +25,7 @@ export function createModelAccess({ models, route, bindingRevision, endProcess }
     const asked = parseModelRoute(wanted).connectionId;
     connectionId ??= asked;
     if (asked !== connectionId) {
-      throw hostError('HOST_AUTHORITY', 'The session cannot acquire another model connection.');
+      throw codedError('HOST_AUTHORITY', 'The session cannot acquire another model connection.');
     }
     const lease = await models.acquire({
       route: wanted,
@@ -35,7 +35,7 @@ export function createModelAccess({ models, route, bindingRevision, endProcess }
     });
     if (!hasEnded) return lease;
     models.releaseScope(scope);
-    throw hostError('HOST_AUTHORITY', 'The execution closed while acquiring its model lease.');
+    throw codedError('HOST_AUTHORITY', 'The execution closed while acquiring its model lease.');
   }
 
   const calls: { readonly [Name in keyof AgentModelCalls]: (...args: AgentModelCalls[Name]) => unknown } = {

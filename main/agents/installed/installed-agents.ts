@@ -9,13 +9,13 @@ import {
 import { findAgentRuntime } from '#local-api/agents/runtimes/agent-runtimes.ts';
 import { inspectAgentProgram } from '#local-api/agents/runtimes/check-program.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { localAgentBridge } from '#shared/agents/agent-bridge.ts';
 import {
   isLocalAgentInstallationId,
   LOCAL_AGENT_INSTALLATION_IDS,
   type LocalAgentInstallationId,
 } from '#shared/agents/installed/installation-ids.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
 import { answerRequests, tellWindows } from '../../page-bridge.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -81,7 +81,7 @@ export function startInstalledAgents({
       const program = await findProgram(launcherId);
       if (program) return program;
     }
-    throw hostError('TERMINAL_AGENT_UNAVAILABLE', 'This agent was not found.');
+    throw codedError('TERMINAL_AGENT_UNAVAILABLE', 'This agent was not found.');
   }
 
   async function findRuntimeProgram(runtimeId: string): Promise<TerminalAgentLaunch> {
@@ -91,7 +91,7 @@ export function startInstalledAgents({
     const program = agentId && (await findProgram(agentId));
     if (program) return program;
     const message = 'This agent was not found. Install it, complete its setup in a terminal, then try again.';
-    throw hostError('RUNTIME_NOT_INSTALLED', message);
+    throw codedError('RUNTIME_NOT_INSTALLED', message);
   }
 
   async function find(agentId: LocalAgentInstallationId): Promise<ExecutableObservation> {

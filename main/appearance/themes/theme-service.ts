@@ -4,6 +4,7 @@ import { lstat, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:f
 import path from 'node:path';
 import { createFile, replaceFile } from '#local-api/files/replace-file.ts';
 import type { SystemOpener } from '#runtime/port.ts';
+import { explained } from '#local-api/files/explained-failure.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import type { ThemeDiagnostic, ThemeListing, ThemeRecord } from '#shared/appearance/theme-records.ts';
 import type { LoadedTheme } from './load-theme.ts';
@@ -73,8 +74,7 @@ export function createThemeService({
   }
 
   async function openDirectory(): Promise<{ readonly opened: true }> {
-    const failure = await system.openPath(await prepareFolder());
-    if (failure !== '') throw new Error(`Unable to open the themes directory: ${failure}`);
+    await explained('Unable to open the themes directory', system.openPath(await prepareFolder()));
     return { opened: true };
   }
 

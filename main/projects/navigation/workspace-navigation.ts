@@ -1,4 +1,5 @@
 import type { AppWindow, Dialogs, Page } from '#runtime/port.ts';
+import { codedError, failureOf } from '#shared/coded-error.ts';
 import { describeError } from '#shared/describe-error.ts';
 import type {
   CompositionResult,
@@ -88,12 +89,13 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
       return { ...shown(state), error: null };
     } catch (error) {
       if (state.folders.length === 0) state.releaseFolders(); // another window may have them now
-      const reason = describeError(error);
       return {
         ...nothing,
         workspaceId: state.workspaceId,
         path: paths[0] ?? null,
-        error: `Unable to reopen workspace composition: ${reason}`,
+        error: failureOf(
+          new Error(`Unable to reopen workspace composition: ${describeError(error)}`, { cause: error }),
+        ),
       };
     }
   }
@@ -103,7 +105,10 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
     const owner = folders.getWorkspaceWindow(folder.path);
     if (owner === null || owner === window) return folder;
     await revealFolder(owner, folder);
-    throw new Error(`${folder.workspace.name} is already open in another marrovek window.`);
+    throw codedError(
+      'OPEN_ELSEWHERE',
+      `${folder.workspace.name} is already open in another marrovek window.`,
+    );
   }
 
   async function openWorkspaceInCurrentWindowNow(

@@ -1,4 +1,4 @@
-import { projectSessionError } from '#shared/projects/project-session-contract.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { waitAtMost } from '#shared/wait-at-most.ts';
 import type { ProjectRecord } from './project-session-registry.ts';
 
@@ -22,12 +22,12 @@ export class ProjectOperationRegistry {
   /** Admits at once, so that a close that starts right after sees the operation; the action starts a step later. */
   run<T>(record: ProjectRecord, action: (operation: ProjectOperation) => T | Promise<T>): Promise<T> {
     if (record.state !== 'open') {
-      return Promise.reject(projectSessionError('PROJECT_CLOSING', 'This project is closing.', true));
+      return Promise.reject(codedError('PROJECT_CLOSING', 'This project is closing.'));
     }
     const controller = new AbortController();
     const assertCurrent = () => {
       if (record.state === 'open' && !controller.signal.aborted) return;
-      throw projectSessionError('PROJECT_STALE', 'This operation belongs to a project that has closed.');
+      throw codedError('PROJECT_STALE', 'This operation belongs to a project that has closed.');
     };
     const result = Promise.resolve().then(async () => {
       assertCurrent();

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { codedError } from '#shared/coded-error.ts';
 import {
   parseProjectSessionContext,
-  projectSessionError,
   type ProjectSession,
   type ProjectSessionContext,
   type ProjectSessionSnapshot,
@@ -37,7 +37,7 @@ export class ProjectSessionRegistry {
 
   window(ownerId: number): WindowEntry {
     if (!Number.isSafeInteger(ownerId) || ownerId <= 0) {
-      throw projectSessionError('PROJECT_UNAUTHORIZED', 'Invalid project owner.');
+      throw codedError('PROJECT_UNAUTHORIZED', 'Invalid project owner.');
     }
     const known = this.#windows.get(ownerId);
     if (known) return known;
@@ -56,7 +56,7 @@ export class ProjectSessionRegistry {
   }
 
   assertWindowOpen(ownerId: number): void {
-    if (this.window(ownerId).closing) throw projectSessionError('PROJECT_CLOSED', 'The window is closing.');
+    if (this.window(ownerId).closing) throw codedError('PROJECT_CLOSED', 'The window is closing.');
   }
 
   open(ownerId: number, folder: FolderEntry): ProjectRecord {
@@ -67,7 +67,7 @@ export class ProjectSessionRegistry {
     if (known) {
       if (known.state !== 'open') {
         const message = 'This project is still closing. Retry closing it before reopening.';
-        throw projectSessionError('PROJECT_CLOSING', message, true);
+        throw codedError('PROJECT_CLOSING', message);
       }
       if (known.projectId !== projectId) throw identityChanged();
       return known;
@@ -75,10 +75,7 @@ export class ProjectSessionRegistry {
     for (const { projects: others } of this.#windows.values()) {
       for (const other of others.values()) {
         if (other.projectId === projectId || other.rootPath === folder.path) {
-          throw projectSessionError(
-            'PROJECT_UNAUTHORIZED',
-            'This project is already owned by another context.',
-          );
+          throw codedError('PROJECT_UNAUTHORIZED', 'This project is already owned by another context.');
         }
       }
     }
@@ -109,10 +106,10 @@ export class ProjectSessionRegistry {
       record.projectId !== context.projectId ||
       record.rootPath !== context.rootPath
     ) {
-      throw projectSessionError('PROJECT_STALE', 'This project instance is no longer open.');
+      throw codedError('PROJECT_STALE', 'This project instance is no longer open.');
     }
     const admitted = record.state === 'open' || allowClosing || (allowClosed && record.state === 'closed');
-    if (!admitted) throw projectSessionError('PROJECT_CLOSING', 'This project is closing.', true);
+    if (!admitted) throw codedError('PROJECT_CLOSING', 'This project is closing.');
     return record;
   }
 
@@ -153,7 +150,7 @@ export function projectIdOf({ workspace }: FolderEntry): string {
 }
 
 export function identityChanged(): Error {
-  return projectSessionError('PROJECT_STALE', 'The local project identity changed.');
+  return codedError('PROJECT_STALE', 'The local project identity changed.');
 }
 
 function closedKey(ownerId: number, generation: string): string {

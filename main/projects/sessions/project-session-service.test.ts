@@ -66,7 +66,6 @@ test('a task that never ends is named, and a later attempt closes the project', 
   sessions.open(1, folder('/a'));
   await expect(sessions.closeRoot(1, '/a')).rejects.toMatchObject({
     code: 'PROJECT_CLOSE_FAILED',
-    retryable: true,
   });
   expect(sessions.snapshot(1).projects[0]?.failures).toEqual(['terminal']);
   expect(sessions.releaseWindow(1)).toBe(false);

@@ -1,9 +1,7 @@
 import type { DesktopRuntime } from '#runtime/port.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { projectSessionBridge } from '#shared/projects/project-session-bridge.ts';
-import {
-  projectSessionError,
-  type ProjectSessionSnapshot,
-} from '#shared/projects/project-session-contract.ts';
+import type { ProjectSessionSnapshot } from '#shared/projects/project-session-contract.ts';
 import { answerRequests, tellPage } from '../../page-bridge.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
 import type { FolderEntry } from '../../windows/window-workspace-state.ts';
@@ -99,7 +97,7 @@ export function createProjectSessionService(
     const records = registry.records(ownerId).filter(({ rootPath }) => rootPaths.includes(rootPath));
     if (await closeAll(records)) return { closed: true };
     const message = 'Some project resources could not be closed. Retry closing the project.';
-    throw projectSessionError('PROJECT_CLOSE_FAILED', message, true);
+    throw codedError('PROJECT_CLOSE_FAILED', message);
   }
 
   async function closeWindow(ownerId: number): Promise<{ closed: boolean }> {
@@ -119,7 +117,7 @@ export function createProjectSessionService(
   async function closeAllWindows(): Promise<void> {
     const results = await Promise.all(registry.ownerIds().map(closeWindow));
     if (results.every(({ closed }) => closed)) return;
-    throw projectSessionError('PROJECT_CLOSE_FAILED', 'Some project resources could not be stopped.', true);
+    throw codedError('PROJECT_CLOSE_FAILED', 'Some project resources could not be stopped.');
   }
 
   function releaseWindow(ownerId: number): boolean {

@@ -1,9 +1,10 @@
+import { codedError, failureOf, type Failure } from '#shared/coded-error.ts';
 import type { MembersOf } from '#shared/bridge-member.ts';
 import type { agentBridge } from '#shared/agents/agent-bridge.ts';
 import { agentContractLimits, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentApproval, AgentPrompt, AgentQuestion } from '#shared/agents/contract/display.ts';
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
-import type { AgentCommandRequest, AgentOperationFailure } from '#shared/agents/contract/requests.ts';
+import type { AgentCommandRequest } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import { loseAgent } from '#shared/agents/lose-agent.ts';
 import { parseFields, usableText } from '#shared/fields.ts';
@@ -23,7 +24,6 @@ import {
   type PromptDraft,
 } from '../references/prompt-draft.ts';
 import { createReferenceDrafts, type ReferenceDesktop } from '../references/reference-drafts.ts';
-import { answerOf, failureOf } from './agent-answers.ts';
 import { changeChoices, offeredChoices, recallChoices } from './agent-choices.ts';
 import { createConversationWords } from './conversation-words.ts';
 import { keepWords, newConversation, NO_WORDS, takeLostWords } from './kept-words.ts';
@@ -44,7 +44,7 @@ export interface ConversationState {
   readonly phase: 'starting' | 'open' | 'ended' | 'failed';
   /** What was last known. */
   readonly snapshot: AgentSessionSnapshot | null;
-  readonly failure: AgentOperationFailure | null;
+  readonly failure: Failure | null;
   readonly draft: PromptDraft;
   /** Was sent before the agent was ready, or when it had ended. */
   readonly waiting: PromptDraft | null;
@@ -56,18 +56,18 @@ export interface ConversationState {
 export type AgentConversation = ReturnType<typeof createAgentConversation>;
 
 /** Of a conversation that nobody can open again. */
-const NOT_KEPT: AgentOperationFailure = {
+const NOT_KEPT = {
   code: 'CONVERSATION_NOT_KEPT',
   message: 'This conversation was not kept.',
 };
 
-const TOO_LONG: AgentOperationFailure = {
+const TOO_LONG: Failure = {
   code: 'PROMPT_TOO_LONG',
   message: 'This message is too long.',
 };
 
 /** The agent has nothing of the conversation any more. */
-export function isForgotten(failure: AgentOperationFailure | null): boolean {
+export function isForgotten(failure: Failure | null): boolean {
   return failure?.code === NOT_KEPT.code || failure?.code === 'CONVERSATION_GONE';
 }
 
@@ -190,7 +190,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
       remember();
       const known = sessionId && (await resume(sessionId, creationId));
       const isLost = !known && Boolean(getState().snapshot?.display.turn);
-      if (isLost) throw Object.assign(new Error('This conversation was not kept.'), { failure: NOT_KEPT });
+      if (isLost) throw codedError(NOT_KEPT.code, NOT_KEPT.message);
       const snapshot = known || (await create(creationId));
       creationId = null;
       const { id, instanceId } = snapshot.session;
@@ -244,15 +244,15 @@ export function createAgentConversation(options: AgentConversationOptions) {
   /** What the agent has kept of it can be opened again. */
   async function endSession(wasOpen = getState().phase === 'open'): Promise<void> {
     link?.close();
-    const answer = await desktop.closeAgentSession(wholeSession());
+    const closed = desktop.closeAgentSession(wholeSession());
     // An agent that has ended may have left its process behind, or not.
-    if (wasOpen) answerOf(answer);
+    await (wasOpen ? closed : closed.catch(() => {}));
   }
 
   async function fork(place: { readonly beforeTurnId?: string }): Promise<string | null> {
     let copy: string | null = null;
     await attempt(async () => {
-      copy = answerOf(await desktop.forkAgentSession({ ...wholeSession(), ...place })).sessionId;
+      ({ sessionId: copy } = await desktop.forkAgentSession({ ...wholeSession(), ...place }));
     });
     return copy;
   }
@@ -273,15 +273,13 @@ export function createAgentConversation(options: AgentConversationOptions) {
 
   async function create(id: string): Promise<AgentSessionSnapshot> {
     const { runtimeId, chosen } = getState();
-    return answerOf(
-      await desktop.createAgentSession({
-        runtimeId,
-        itemId,
-        creationId: id,
-        projectContext: project,
-        ...(chosen.model && { model: chosen.model }),
-      }),
-    );
+    return desktop.createAgentSession({
+      runtimeId,
+      itemId,
+      creationId: id,
+      projectContext: project,
+      ...(chosen.model && { model: chosen.model }),
+    });
   }
 
   /** A conversation has one model connection for all its life. As long as nothing was said, it can have another life. */
@@ -298,11 +296,11 @@ export function createAgentConversation(options: AgentConversationOptions) {
   async function resume(session: string, id: string): Promise<AgentSessionSnapshot | null> {
     const shown = getState().snapshot?.display;
     const request = { sessionId: session, itemId, creationId: id, projectContext: project };
-    return answerOf(await desktop.resumeAgentSession({ ...request, ...(shown && { shown }) }));
+    return desktop.resumeAgentSession({ ...request, ...(shown && { shown }) });
   }
 
   /** Prompts that no agent has taken existed only there: they go back to where they were written. */
-  function lose(reason: AgentOperationFailure | null, last = getState().snapshot): void {
+  function lose(reason: Failure | null, last = getState().snapshot): void {
     const { phase, draft, failure } = getState();
     if (phase !== 'open' || !last) return;
     const snapshot = { ...last, display: loseAgent(last.display) };
@@ -327,7 +325,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     if (!session) throw new Error('This conversation is not open.');
     const { id, instanceId } = session;
     const request = { ...wish, sessionId: id, instanceId, commandId, projectContext: project };
-    answerOf(await desktop.dispatchAgentCommand(request));
+    await desktop.dispatchAgentCommand(request);
   }
 
   /** Says what went wrong, and answers whether it went well. */
@@ -400,7 +398,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   async function compact(): Promise<void> {
-    await attempt(async () => answerOf(await desktop.compactAgentSession(wholeSession())));
+    await attempt(() => desktop.compactAgentSession(wholeSession()));
   }
 
   return Object.freeze({

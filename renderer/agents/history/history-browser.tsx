@@ -150,7 +150,7 @@ export function HistoryBrowser({
           onConfirm={() => {
             setDeleted(null);
             const request = { sessionId: deleted.id, projectContext: project };
-            void desktop.deleteAgentSession(request).then(look);
+            void desktop.deleteAgentSession(request).then(look, look);
           }}
         />
       )}

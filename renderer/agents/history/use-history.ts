@@ -1,20 +1,16 @@
 import { useEffect, useState } from 'react';
-import type {
-  AgentOperationFailure,
-  AgentSessionListItem,
-  AgentSessionPage,
-} from '#shared/agents/contract/requests.ts';
+import { failureOf, type Failure } from '#shared/coded-error.ts';
+import type { AgentSessionListItem, AgentSessionPage } from '#shared/agents/contract/requests.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import { usePreference } from '../../preferences/preference.ts';
 import { agentPreferences } from '../../preferences/preferences.ts';
-import { answerOf, failureOf } from '../conversation/agent-answers.ts';
 import type { AgentDesktop } from '../conversation/agent-conversation.ts';
 
 interface History {
   /** Null until there is something to show. */
   readonly sessions: readonly AgentSessionListItem[] | null;
   /** Why an agent's own history is missing, by the ids of the agents. */
-  readonly failures: Readonly<Record<string, AgentOperationFailure>>;
+  readonly failures: Readonly<Record<string, Failure>>;
   readonly isLooking: boolean;
   readonly hasMore: boolean;
   readonly look: () => void;
@@ -53,9 +49,8 @@ export function useHistory(
       if (!isOver) setFound((before) => ({ ...before, ...change(before) }));
     };
 
-    async function list(more: object = {}): Promise<AgentSessionPage> {
-      return answerOf(await desktop.listAgentSessions({ ...more, projectContext: project }));
-    }
+    const list = (more: object = {}): Promise<AgentSessionPage> =>
+      desktop.listAgentSessions({ ...more, projectContext: project });
 
     async function ask(runtimeId: string, cursor: string | null): Promise<void> {
       try {

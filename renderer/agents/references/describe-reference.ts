@@ -8,7 +8,7 @@ import type { DraftReference } from './prompt-draft.ts';
 export function describeReference({ status, error }: DraftReference, t: MessageFormatter): readonly string[] {
   if (status === 'resolving') return [t('agent.reference.resolving')];
   if (status === 'ready' || !error) return [];
-  if (Object.hasOwn(REFERENCE_TEXTS, error.code))
-    return [t(REFERENCE_TEXTS[error.code as AgentReferenceRefusal])];
-  return [t('agent.reference.failed'), explainFailure(error.message, t)];
+  const text = REFERENCE_TEXTS[error.code as AgentReferenceRefusal];
+  if (text) return [t(text)];
+  return [t('agent.reference.failed'), explainFailure(error, t)];
 }

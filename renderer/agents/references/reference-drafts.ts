@@ -1,3 +1,4 @@
+import { failureOf } from '#shared/coded-error.ts';
 import type { MembersOf } from '#shared/bridge-member.ts';
 import type { AgentAttachmentBridge } from '#shared/agents/agent-attachment-bridge.ts';
 import type { agentBridge } from '#shared/agents/agent-bridge.ts';
@@ -7,7 +8,6 @@ import { parseWorkspaceResourceReference } from '#shared/files/workspace-resourc
 import type { WorkspaceFileBridge } from '#shared/files/workspace-file-bridge.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import type { ExplorerReferenceDragEntry } from '#ui/explorer/tree/explorer-reference-drag.ts';
-import { answerOf, failureOf } from '../conversation/agent-answers.ts';
 import { isPicture, visibleReferences, type DraftReference, type PromptDraft } from './prompt-draft.ts';
 
 export type ReferenceDesktop = Pick<
@@ -60,9 +60,8 @@ export function createReferenceDrafts(options: ReferenceDraftsOptions) {
       const { id: knownAs } = found;
       replace(id, { ...found, id, knownAs, ...(source !== undefined && { source }) });
     } catch (error) {
-      const { code, message } = failureOf(error);
       const current = readDraft().references.find((reference) => reference.id === id);
-      if (current) replace(id, { ...current, status: 'error', error: { code, message } });
+      if (current) replace(id, { ...current, status: 'error', error: failureOf(error) });
     }
     const isGone = readDraft().references.every((reference) => reference.id !== id);
     if (isGone && found) revoke([found]);
@@ -97,13 +96,14 @@ export function createReferenceDrafts(options: ReferenceDraftsOptions) {
       }
       add(
         reference,
-        async () => answerOf(await desktop.stageAgentAttachments({ ...target, epoch, files: [file] }))[0],
+        async () => (await desktop.stageAgentAttachments({ ...target, epoch, files: [file] }))[0],
       );
     }
   }
 
   async function resolve(path: string): Promise<AgentDraftReference | undefined> {
-    return answerOf(await desktop.resolveAgentWorkspaceReferences({ ...target, paths: [path] }))[0];
+    const [found] = await desktop.resolveAgentWorkspaceReferences({ ...target, paths: [path] });
+    return found;
   }
 
   /** What was deleted from the prompt would count for its limits. */

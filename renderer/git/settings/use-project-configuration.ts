@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { describeError } from '#shared/describe-error.ts';
+import { failureOf, type Failure } from '#shared/coded-error.ts';
 import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
 import type { GitPort } from '../git-port.ts';
 
@@ -11,7 +11,7 @@ export type ProjectConfigurationPort = Pick<
 interface ProjectConfiguration {
   /** Null until it has been read, and while its file cannot be understood. */
   readonly config: MarrovekWorkspaceConfig | null;
-  readonly error: string | null;
+  readonly error: Failure | null;
   /** Reads the file again before it writes, so that changes by others are kept. */
   readonly change: (edit: (config: MarrovekWorkspaceConfig) => MarrovekWorkspaceConfig) => void;
 }
@@ -25,14 +25,14 @@ export function useProjectConfiguration(
   desktop: ProjectConfigurationPort,
 ): ProjectConfiguration {
   const [config, setConfig] = useState<MarrovekWorkspaceConfig | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useState<Failure | null>(null);
   const lastStep = useRef<Promise<unknown>>(Promise.resolve());
 
   /** Runs reads and writes one after the other, so that the last answer is the newest. */
   const enqueue = useCallback((step: () => Promise<unknown>) => {
     lastStep.current = lastStep.current
       .then(step)
-      .then(undefined, (reason: unknown) => setError(describeError(reason)));
+      .then(undefined, (reason: unknown) => setError(failureOf(reason)));
   }, []);
   const read = useCallback(async () => {
     const answer = await desktop.readMarrovekConfig({ rootPath }).catch((reason: unknown) => {

@@ -165,6 +165,8 @@ export interface AgentActivity extends Part<
   readonly label: string;
   /** Of what goes wrong, where the system itself tells of it; `label` may name what it is about. */
   readonly problem?: AgentProblem;
+  /** Of a failure that was no part of the agent's answer. */
+  readonly code?: string;
   /** The tool, as the agent or its protocol calls it, such as "Grep" or "search". */
   readonly tool?: string;
   readonly command?: string | null;

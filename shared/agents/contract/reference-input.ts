@@ -1,5 +1,6 @@
 import { agentContractLimits } from './constants.ts';
-import type { AgentDraftReference, AgentReferenceError } from './references.ts';
+import type { Failure } from '../../coded-error.ts';
+import type { AgentDraftReference } from './references.ts';
 import type { AgentCapabilities } from './runtime.ts';
 
 /* Which files an agent takes. The page refuses early what its host would refuse. */
@@ -67,7 +68,7 @@ type CheckedReference = Pick<AgentDraftReference, 'kind' | 'displayName' | 'mime
 export function checkReferences(
   references: readonly CheckedReference[],
   capabilities: AgentCapabilities,
-): (AgentReferenceError | null)[] {
+): (Required<Failure> | null)[] {
   const { maxReferenceBytes, maxReferenceCount, maxTotalReferenceBytes } = agentContractLimits;
   let total = 0;
   let count = 0;
@@ -98,6 +99,6 @@ export function referenceRefused(code: AgentReferenceRefusal): Error {
   return Object.assign(new Error(REFUSALS[code]), { code });
 }
 
-function refuse(code: AgentReferenceRefusal): AgentReferenceError {
+function refuse(code: AgentReferenceRefusal): Required<Failure> {
   return { code, message: REFUSALS[code] };
 }

@@ -1,3 +1,4 @@
+import type { Failure } from '../../coded-error.ts';
 import { parseWorkspaceResourceReference } from '../../files/workspace-resource-reference.ts';
 import { agentContractLimits } from './constants.ts';
 import { normalizeAgentWorkspaceRelativePath } from './reference-identity.ts';
@@ -23,16 +24,11 @@ import {
 
 export type AgentReferenceStatus = 'resolving' | 'ready' | 'error';
 
-export interface AgentReferenceError {
-  readonly code: string;
-  readonly message: string;
-}
-
 interface DraftReferenceBase {
   readonly id: string;
   readonly displayName: string;
   readonly status: AgentReferenceStatus;
-  readonly error?: AgentReferenceError;
+  readonly error?: Failure;
 }
 
 export interface AgentWorkspaceEntryReference extends DraftReferenceBase {

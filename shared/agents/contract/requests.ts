@@ -129,20 +129,6 @@ export interface AgentAnswers {
   'agent:reference-resolve-workspace': readonly AgentDraftReference[];
 }
 
-/**
- * Comes in the place of an answer. A request that fails would reach the page as a message alone; the code tells it what
- * the user can do.
- */
-export interface AgentFailureEnvelope {
-  readonly agentFailure: AgentOperationFailure;
-}
-
-export interface AgentOperationFailure {
-  readonly code: string;
-  /** For people. Secrets have been taken out. */
-  readonly message: string;
-}
-
 export type AgentIpcChannel = keyof AgentAnswers;
 export type AgentRequestOf<Channel extends AgentIpcChannel> = Channel extends keyof typeof REQUESTS
   ? Kept<(typeof REQUESTS)[Channel]>

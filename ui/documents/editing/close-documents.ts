@@ -30,6 +30,7 @@ export async function flushActiveDocumentSessions(
   throw new AggregateError(
     errors,
     `Unable to save ${errors.length} open document${plural}: ${details.join('; ')}`,
+    { cause: errors[0] },
   );
 }
 

@@ -134,7 +134,7 @@ test('a lost answer is no reason to take one’s own text for somebody else’s'
   const { type, answer, text, disk, editor, session } = open('');
   type('a');
   await answer(true);
-  expect(session.getState()).toMatchObject({ status: 'error', error: { detail: 'lost' } });
+  expect(session.getState()).toMatchObject({ status: 'error', error: { detail: { message: 'lost' } } });
   type('b');
   await answer();
   await answer();
@@ -297,7 +297,7 @@ test('a file that is deleted and comes back gets what had not been saved', async
   const { type, answer, disk, editor, session, read } = open('one');
   session.setSaveMode('manual');
   type('!');
-  session.markStorageUnavailable('gone');
+  session.markStorageUnavailable({ message: 'gone' });
   expect(editor.editable).toBe(false);
   await expect(session.flushCurrent('document-close')).rejects.toThrow('gone');
   session.setSaveMode('auto');

@@ -1,4 +1,4 @@
-import { describeError } from '#shared/describe-error.ts';
+import { codedError, failureOf, type Failure } from '#shared/coded-error.ts';
 import type {
   DocumentPersistencePort,
   DocumentPersistenceReason,
@@ -115,8 +115,8 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #overrulings = 0;
   /** The newest last. */
   #replaced: readonly ReplacedText[] = [];
-  #error: string | null = null;
-  #unavailable: string | null = null;
+  #error: Failure | null = null;
+  #unavailable: Failure | null = null;
   #savedTimer: ReturnType<typeof setTimeout> | undefined;
   #tryAgainTimer: ReturnType<typeof setTimeout> | undefined;
   #operations = 0;
@@ -267,7 +267,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
 
   /** Completes when everything that is typed by now is stored. */
   async #save(reason: DocumentPersistenceReason): Promise<void> {
-    if (this.#unavailable !== null) throw new Error(this.#unavailable);
+    if (this.#unavailable !== null) throw toError(this.#unavailable);
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     const write = this.#write;
     if (write?.epoch === this.#epoch && write.edits === this.#edits) {
@@ -296,7 +296,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       text = this.#holders.read();
       if (!text) throw new Error(`Unable to flush ${this.#documentId}: its editor source is unavailable.`);
     } catch (error) {
-      this.#fail(save, describeError(error));
+      this.#fail(save, failureOf(error));
       return;
     }
     this.#currentRevision = text.revision;
@@ -325,7 +325,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       try {
         if (write.epoch === this.#epoch) this.#takeAnswer(write, result);
       } catch (error) {
-        this.#fail(write, describeError(error)); // an editor could not show what the file holds now
+        this.#fail(write, failureOf(error)); // an editor could not show what the file holds now
       }
       end();
       this.#writeNext();
@@ -339,7 +339,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       const request = { path, ...text, baseVersion: base.version, reason };
       return await this.#persistence.persist({ ...request, ...(change && { change }) });
     } catch (error) {
-      return { ok: false, kind: 'io', message: describeError(error) };
+      return { ok: false, kind: 'io', ...failureOf(error) };
     }
   }
 
@@ -363,7 +363,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       this.#want(write); // the file has moved away under it
     } else if (result.kind !== 'conflict') {
       this.#doubt(write);
-      this.#fail(write, result.message);
+      this.#fail(write, result);
     } else if (result.version !== write.base.version && this.#followStorage(result.content, result.version)) {
       this.#want(write); // once more, over the version that is there now
     } else {
@@ -383,14 +383,14 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     this.#unconfirmed = [...this.#unconfirmed, text.content].slice(-MAX_UNCONFIRMED_TEXTS);
   }
 
-  #fail(save: Save, message: string): void {
+  #fail(save: Save, { message, code }: Failure): void {
     if (this.#wanted) {
       this.#want({ reason: this.#wanted.reason, waiters: save.waiters }); // a newer text is about to be tried
       return;
     }
-    this.#error = message;
+    this.#error = { message, ...(code !== undefined && { code }) };
     this.#publish();
-    settle(save.waiters, message);
+    settle(save.waiters, this.#error);
     clearTimeout(this.#tryAgainTimer);
     this.#tryAgainTimer = setTimeout(() => this.#autoSave(), TRY_AGAIN_MS);
   }
@@ -471,7 +471,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   }
 
   /** The file is gone. The text stays and can be copied; `reconcileExternalBaseline` is the way back. */
-  markStorageUnavailable(detail: string): void {
+  markStorageUnavailable(detail: Failure): void {
     this.#unavailable = detail;
     if (this.#write?.epoch === this.#epoch) this.#doubt(this.#write);
     this.#endEpoch(detail);
@@ -479,7 +479,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     this.#publish();
   }
 
-  #endEpoch(failure?: string): void {
+  #endEpoch(failure?: Failure): void {
     this.#epoch += 1;
     const waiters = [...(this.#write?.waiters.splice(0) ?? []), ...(this.#wanted?.waiters ?? [])];
     this.#wanted = null;
@@ -586,9 +586,13 @@ function strongest(reasons: readonly DocumentPersistenceReason[]): DocumentPersi
   return reasons.reduce((one, other) => (REASON_PRIORITY[other] > REASON_PRIORITY[one] ? other : one));
 }
 
-function settle(waiters: readonly Waiter[], failure?: string): void {
+function settle(waiters: readonly Waiter[], failure?: Failure): void {
   for (const { resolve, reject } of waiters) {
     if (failure === undefined) resolve();
-    else reject(new Error(failure));
+    else reject(toError(failure));
   }
+}
+
+function toError({ message, code }: Failure): Error {
+  return code === undefined ? new Error(message) : codedError(code, message);
 }

@@ -1,3 +1,4 @@
+import { codedError } from '#shared/coded-error.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { getDataResourceParent, joinDataResourcePath } from '../../core/data-resource-path.ts';
 import type { DocumentStorageIdentity } from '../../core/document-persistence.ts';
@@ -91,7 +92,8 @@ function copyResource<Result>(
 ): Promise<Result> {
   const scopes = [from, targetFolder].map((resource) => ({ storageIdentity, resource }));
   const saveAndCopy = async (): Promise<Result> => {
-    const explain = () => 'Unable to save the source before copying it.';
+    const explain = (first: Error) =>
+      codedError('DOCUMENTS_UNSAVED', 'Unable to save the source before copying it.', first);
     const documents = getOpenDocuments(storageIdentity, from);
     const release = await freezeDocuments(documents, 'document-switch', explain);
     release(); // what is typed from now on belongs to the source alone
@@ -126,7 +128,8 @@ async function carryOut(change: ResourceChange, mutate: () => Promise<void>): Pr
   change.release = () => releases.splice(0).forEach((release) => release());
   try {
     releases.push(await freezeClosingDocuments(replaced, 'document-close'));
-    const explain = ([first]: readonly Error[]) => `Unable to save the affected document: ${first?.message}`;
+    const explain = (first: Error) =>
+      new Error(`Unable to save the affected document: ${first.message}`, { cause: first });
     releases.push(await freezeDocuments(documents, 'document-switch', explain));
     await retireEditorTasks(storageIdentity, from);
   } catch (error) {

@@ -1,3 +1,4 @@
+import type { Failure } from '#shared/coded-error.ts';
 import type { DocumentPersistencePort, DocumentPersistenceReason } from '../../core/document-persistence.ts';
 import type { EditorSourceRevision, EditorSourceSnapshotPort } from './editor-source.ts';
 
@@ -10,7 +11,7 @@ export type DocumentSessionErrorCode = 'persistence-failed';
 export interface DocumentSessionError {
   readonly code: DocumentSessionErrorCode;
   /** Comes from outside: to be shown as plain text only. */
-  readonly detail: string | null;
+  readonly detail: Failure;
 }
 
 export interface DocumentSessionState {

@@ -8,8 +8,9 @@ export function formatDocumentSessionError(
   error: DocumentSessionError | null,
   t: MessageFormatter,
 ): string | null {
-  if (!error) return null;
-  return error.detail
-    ? t('editor.session.saveFailedDetail', { detail: bidiIsolate(explainFailure(error.detail, t)) })
+  const detail = error && explainFailure(error.detail, t);
+  if (detail === null) return null;
+  return detail
+    ? t('editor.session.saveFailedDetail', { detail: bidiIsolate(detail) })
     : t('editor.session.saveFailed');
 }

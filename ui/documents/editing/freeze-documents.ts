@@ -1,3 +1,4 @@
+import { codedError } from '#shared/coded-error.ts';
 import { waitAtMost } from '#shared/wait-at-most.ts';
 import type { OpenDocument } from '../open-document.ts';
 import type { DocumentSessionDrainReason } from './document-session-types.ts';
@@ -26,20 +27,21 @@ export async function stopDocumentInput(documents: readonly OpenDocument[]): Pro
 export async function freezeDocuments(
   documents: readonly OpenDocument[],
   reason: DocumentSessionDrainReason,
-  explain: (failures: readonly Error[]) => string,
+  explain: (first: Error, count: number) => Error,
 ): Promise<() => void> {
   const release = await stopDocumentInput(documents);
   const outcomes = await Promise.allSettled(
     documents.map((document) =>
-      waitAtMost(document.save(reason), SAVE_MS, 'Saving takes too long. Try again.'),
+      waitAtMost(document.save(reason), SAVE_MS, 'Saving takes too long. Try again.', 'SAVE_UNANSWERED'),
     ),
   );
   const failures = outcomes.flatMap((outcome) =>
     outcome.status === 'rejected' ? [outcome.reason as Error] : [],
   );
-  if (failures.length === 0) return release;
+  const [first] = failures;
+  if (!first) return release;
   release();
-  throw new AggregateError(failures, explain(failures));
+  throw explain(first, failures.length);
 }
 
 /** The same for documents that close then. One that cannot be stored is shown. */
@@ -48,8 +50,9 @@ export async function freezeClosingDocuments(
   reason: DocumentSessionDrainReason,
 ): Promise<() => void> {
   try {
-    return await freezeDocuments(documents, reason, ({ length }) => {
-      return `Unable to close ${length} document working cop${length === 1 ? 'y' : 'ies'}.`;
+    return await freezeDocuments(documents, reason, (first, count) => {
+      const copies = count === 1 ? 'copy' : 'copies';
+      return codedError('DOCUMENTS_UNSAVED', `Unable to close ${count} document working ${copies}.`, first);
     });
   } catch (error) {
     showUnsavedDocument(documents);

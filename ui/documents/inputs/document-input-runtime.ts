@@ -1,4 +1,4 @@
-import { describeError } from '#shared/describe-error.ts';
+import { failureOf, type Failure } from '#shared/coded-error.ts';
 import type { FileContent } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { getDataResourceParent } from '../../core/data-resource-path.ts';
@@ -22,12 +22,12 @@ export interface DocumentInputState {
   /** The last one that was read; it stays while a newer one is loading, and as long as unsaved text depends on it. */
   readonly content: FileContent | null;
   readonly loading: boolean;
-  readonly error: string | null;
+  readonly error: Failure | null;
   /** The last load has found no such file. */
   readonly isGone: boolean;
   readonly fileUrl: string | null;
   readonly fileUrlLoading: boolean;
-  readonly fileUrlError: string | null;
+  readonly fileUrlError: Failure | null;
   /** Grows with every load that was accepted. */
   readonly generation: number;
   /** Nothing more comes. Whoever still shows the document has to open it again. */
@@ -46,7 +46,7 @@ export interface DocumentInputOwner {
   /** Hears of every text that is read, before anybody is shown it. */
   takeText(content: string, version: string | null): void;
   /** The file is certainly gone. */
-  loseFile(detail: string): void;
+  loseFile(detail: Failure): void;
   /** Nobody shows it any more. */
   leaveSight(): void;
 }
@@ -234,9 +234,9 @@ export class DocumentInputRuntime {
       this.refresh(); // there was no address for a version that is no longer the newest
       return;
     }
-    const message = describeError(reason);
+    const failure = failureOf(reason);
     if (isGone) {
-      this.#owner.loseFile(message);
+      this.#owner.loseFile(failure);
       this.#isKept = this.#owner.holdsUnsavedText;
       this.#takeAddress(null)();
     }
@@ -244,7 +244,7 @@ export class DocumentInputRuntime {
       loading: false,
       fileUrlLoading: false,
       isGone,
-      ...(this.#needs.content ? { error: message } : { fileUrlError: message }),
+      ...(this.#needs.content ? { error: failure } : { fileUrlError: failure }),
       ...(isGone && { fileUrl: null }),
       ...(isGone && !this.#owner.wasEdited && { content: null }),
     });
@@ -255,7 +255,7 @@ export class DocumentInputRuntime {
     const previous = this.#address;
     previous?.end();
     const end = handle?.subscribe((fileUrl) => {
-      const fileUrlError = fileUrl === null ? 'The resource is no longer available.' : null;
+      const fileUrlError = fileUrl === null ? { message: 'The resource is no longer available.' } : null;
       this.#publish({ fileUrl, fileUrlError });
     });
     this.#address = handle && { handle, end: end ?? (() => {}) };

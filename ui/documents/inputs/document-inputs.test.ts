@@ -119,7 +119,7 @@ test.each([
     await settled();
     expect(runtime.getSnapshot()).toMatchObject({
       content: { content: 'text 1' },
-      error: 'The drive is away.',
+      error: { message: 'The drive is away.' },
     });
     Object.assign(file, { exists: false, hasFolder });
     change(note.path);
@@ -134,7 +134,7 @@ test('a document that could not be read is read again when the user comes back t
   const runtime = read(textOnly);
   const leave = runtime.subscribe(() => {});
   await settled();
-  expect(runtime.getSnapshot().error).toBe('The drive is away.');
+  expect(runtime.getSnapshot().error?.message).toBe('The drive is away.');
   leave();
   runtime.subscribe(() => {});
   await settled();

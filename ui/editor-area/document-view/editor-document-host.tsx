@@ -2,6 +2,7 @@ import { useEffect, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { Failure } from '#shared/coded-error.ts';
 import type { AiEditFile } from '#shared/files/ai-edits/ai-edit-records.ts';
 import type { ViewerSurfacePreparation } from '#shared/documents/viewers/preset-viewer-contract.ts';
 import { exceedsUtf8ByteLimit } from '../../core/utf8-length.ts';
@@ -34,10 +35,10 @@ export interface EditorDocumentHostProps {
   readonly surfacePreparation?: ViewerSurfacePreparation | undefined;
   /** Called when the document can be seen as it is. */
   readonly onSurfaceReady?: (() => void) | undefined;
-  readonly error: string | null;
+  readonly error: Failure | null;
   readonly isGone: boolean;
   readonly fileUrlLoading: boolean;
-  readonly fileUrlError: string | null;
+  readonly fileUrlError: Failure | null;
   readonly saveMode: EditorSaveMode;
   readonly hideSourceView: boolean;
   /** What an agent has changed in the document, while the user looks through it. */

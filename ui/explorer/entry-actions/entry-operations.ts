@@ -1,3 +1,4 @@
+import { failureOf } from '#shared/coded-error.ts';
 import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { joinDataResourcePath } from '../../core/data-resource-path.ts';
@@ -57,6 +58,6 @@ export async function deleteEntries(
   throw new EntryNameError('delete-partial', {
     deletedCount,
     failedCount: failures.length,
-    detail: first.message,
+    detail: failureOf(first),
   });
 }

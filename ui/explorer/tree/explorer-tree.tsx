@@ -11,6 +11,7 @@ import {
 } from 'react';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { Failure } from '#shared/coded-error.ts';
 import { joinClassNames } from '../../kit/controls/class-names.ts';
 import type { DataNode } from '../../core/data-node.ts';
 import type { FileIconThemeId } from '../../kit/file-icons/file-icon-model.ts';
@@ -72,7 +73,7 @@ export interface ExplorerTreeProps
   readonly loadingPath?: string | null | undefined;
   readonly loadingPaths?: ReadonlySet<string> | undefined;
   readonly rootLoading?: boolean | undefined;
-  readonly rootError?: string | null | undefined;
+  readonly rootError?: Failure | null | undefined;
   readonly rootLabel?: string | undefined;
   readonly showRoot?: boolean | undefined;
   readonly loadingLabel?: string | undefined;
@@ -158,7 +159,7 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
     maxMountedRows: EXPLORER_VIRTUAL_MAX_MOUNTED_ROWS,
   });
   const edges = useScrollEdgeState(scrollRef, {
-    revision: `${rows.length}:${rootLoading ? 'loading' : 'idle'}:${rootError ?? ''}`,
+    revision: `${rows.length}:${rootLoading ? 'loading' : 'idle'}:${rootError?.message ?? ''}`,
   });
   const drag = useExplorerDrag({
     workspaceId: props.dragWorkspaceId ?? '',

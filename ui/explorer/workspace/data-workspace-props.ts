@@ -1,4 +1,5 @@
 import type { MouseEvent, ReactNode } from 'react';
+import type { Failure } from '#shared/coded-error.ts';
 import type { AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { DataNode, DataNodeStatus, DocumentDataNode } from '../../core/data-node.ts';
@@ -24,7 +25,7 @@ export interface DataWorkspaceState {
   readonly selectedFile: DocumentDataNode | null;
   /** The first of the folders that are being listed; `ROOT_FOLDER_KEY` is the top level. */
   readonly loadingPath: string | null;
-  readonly loadError: string | null;
+  readonly loadError: Failure | null;
   readonly rootLoading: boolean;
   /** The port, whose changes take care of open documents. */
   readonly dataPort: DataPort;

@@ -1,6 +1,7 @@
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
+import type { Failure } from '#shared/coded-error.ts';
 
 /** What a user can create. Kinds whose files need a format of their own come with that format. */
 export type EntryKind = 'folder' | 'markdown' | 'text' | 'json' | 'csv' | 'html' | 'slides';
@@ -17,10 +18,17 @@ export class EntryNameError extends Error {
   readonly deletedCount: number;
   readonly failedCount: number;
   /** What storage said, for "delete-partial". */
-  readonly detail: string;
+  readonly detail: Failure | null;
 
-  constructor(code: EntryNameErrorCode, { deletedCount = 0, failedCount = 0, detail = '' } = {}) {
-    super(detail || code);
+  constructor(
+    code: EntryNameErrorCode,
+    {
+      deletedCount = 0,
+      failedCount = 0,
+      detail = null,
+    }: Partial<Pick<EntryNameError, 'deletedCount' | 'failedCount' | 'detail'>> = {},
+  ) {
+    super(detail?.message ?? code);
     this.name = 'EntryNameError';
     this.code = code;
     this.deletedCount = deletedCount;

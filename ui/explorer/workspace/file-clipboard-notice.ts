@@ -1,6 +1,7 @@
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
+import type { Failure } from '#shared/coded-error.ts';
 
 type TransferMode = 'copy' | 'move' | 'duplicate';
 
@@ -33,9 +34,9 @@ export type FileClipboardNotice =
       readonly mode: TransferMode;
       readonly completedCount: number;
       readonly failedCount: number;
-      readonly detail: string;
+      readonly detail: Failure;
     }
-  | { readonly tone: 'error'; readonly code: 'failed'; readonly detail: string };
+  | { readonly tone: 'error'; readonly code: 'failed'; readonly detail: Failure };
 
 const IN_PROGRESS = {
   copy: 'workspace.clipboard.copying',

@@ -1,4 +1,4 @@
-import { describeError } from '#shared/describe-error.ts';
+import { failureOf, type Failure } from '#shared/coded-error.ts';
 import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import {
@@ -23,7 +23,7 @@ export interface FileTransferOutcome {
   readonly destinationPaths: readonly string[];
   /** The entries as they are there. */
   readonly destinationNodes: readonly DataNode[];
-  readonly failures: readonly { readonly path: string; readonly name: string; readonly message: string }[];
+  readonly failures: readonly (Failure & { readonly path: string; readonly name: string })[];
 }
 
 /** What can be copied or moved as a whole; the folders of the window themselves cannot. */
@@ -81,7 +81,7 @@ async function transferAll(
       destinationNodes.push(describeAt(await transfer(node), node));
       completedSourcePaths.push(path);
     } catch (error) {
-      failures.push({ path, name, message: describeError(error) });
+      failures.push({ path, name, ...failureOf(error) });
     }
   }
   const destinationPaths = destinationNodes.map(({ path }) => path);

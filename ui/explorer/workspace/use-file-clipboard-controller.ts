@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { describeError } from '#shared/describe-error.ts';
+import { failureOf } from '#shared/coded-error.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
@@ -119,7 +119,7 @@ export function useFileClipboardController(options: FileClipboardOptions): FileC
       }
       result = describeOutcome(outcome, mode, await findFolderName(targetFolderPath));
     } catch (error) {
-      result = { tone: 'error', code: 'failed', detail: describeError(error) };
+      result = { tone: 'error', code: 'failed', detail: failureOf(error) };
     }
     if (!isCurrent()) return;
     running.current = null;
@@ -179,10 +179,9 @@ function describeOutcome(
   mode: 'copy' | 'move' | 'duplicate',
   target: string,
 ): FileClipboardNotice {
-  const [first] = failures;
+  const [detail] = failures;
   const completedCount = completedSourcePaths.length;
-  if (!first) return { tone: 'info', code: 'completed', mode, count: completedCount, target };
-  const { message: detail } = first;
+  if (!detail) return { tone: 'info', code: 'completed', mode, count: completedCount, target };
   if (completedCount === 0) return { tone: 'error', code: 'failed', detail };
   return { tone: 'error', code: 'partial', mode, completedCount, failedCount: failures.length, detail };
 }

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { describeError } from '#shared/describe-error.ts';
+import { failureOf, type Failure } from '#shared/coded-error.ts';
 import { isDocumentDataNode, type DataNode } from '../../core/data-node.ts';
 import { rebaseDataResourcePath } from '../../core/data-resource-path.ts';
 import { subscribeResourceMoves } from '../../documents/editing/document-resource-operations.ts';
@@ -26,7 +26,7 @@ export interface WorkspaceNavigation {
   readonly activePath: string | null;
   readonly selectedPaths: ReadonlySet<string>;
   /** Why the last step was refused. */
-  readonly error: string | null;
+  readonly error: Failure | null;
   /** False when the host refuses it, or when the user has gone somewhere else meanwhile. */
   readonly requestActiveNodeChange: (node: DataNode | null) => Promise<boolean>;
   readonly activateNode: (node: DataNode, intent?: ExplorerSelectionIntent) => Promise<void>;
@@ -37,7 +37,7 @@ export interface WorkspaceNavigation {
 interface View {
   readonly tree: WorkspaceTree;
   readonly ownActivePath: string | null;
-  readonly error: string | null;
+  readonly error: Failure | null;
   readonly selection: WorkspaceSelection;
   /** The row that the user clicked to make the selection. */
   readonly clickedPath: string | null;
@@ -71,7 +71,7 @@ export function useWorkspaceNavigation(options: WorkspaceNavigationOptions): Wor
     try {
       await onActivePathChange?.(path, node);
     } catch (error) {
-      if (isLatest()) change(() => ({ error: describeError(error) }));
+      if (isLatest()) change(() => ({ error: failureOf(error) }));
       return false;
     }
     if (isLatest()) change(() => ({ error: null, ownActivePath: path }));

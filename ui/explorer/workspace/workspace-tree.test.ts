@@ -96,7 +96,7 @@ test('a folder that cannot be listed says why, and opens when it can', async () 
     throw new Error('The drive is away.');
   };
   await tree.toggleFolder(folder, true);
-  expect([draw(tree), tree.getState().error]).toEqual(['a/', 'The drive is away.']);
+  expect([draw(tree), tree.getState().error?.message]).toEqual(['a/', 'The drive is away.']);
   answers.before = async () => {};
   await tree.toggleFolder(folder, true);
   expect([draw(tree), tree.getState().error]).toEqual(['a[b.md]', null]);
@@ -163,7 +163,7 @@ test('a move that fails stops the ones behind it, and the user hears of it', asy
     'move a to to/a',
     'move d.md to to/d.md',
   ]);
-  expect(tree.getState().error).toBe('No access.');
+  expect(tree.getState().error?.message).toBe('No access.');
   await tree.toggleFolder(tree.find('to')!, true);
   await settle();
   expect(draw(tree)).toBe('d.md e.md to[f.md a[b[c.md]]]');

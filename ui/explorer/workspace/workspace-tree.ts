@@ -1,4 +1,4 @@
-import { describeError } from '#shared/describe-error.ts';
+import { failureOf, type Failure } from '#shared/coded-error.ts';
 import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import {
@@ -25,7 +25,7 @@ export interface WorkspaceTreeState {
   readonly expandedPaths: ReadonlySet<string>;
   readonly loadingPaths: ReadonlySet<string>;
   /** What the user has to know about the last thing that went wrong. */
-  readonly error: string | null;
+  readonly error: Failure | null;
   /** The tree is not complete enough to be shown. */
   readonly pending: boolean;
 }
@@ -52,8 +52,8 @@ export class WorkspaceTree implements StateSource<WorkspaceTreeState> {
   /** The listings for which everything is being listed again, and whether that has to begin anew when it is through. */
   #refreshing: object | null = null;
   #isStale = false;
-  readonly #failures = new Map<string, string>();
-  #changeFailure: string | null = null;
+  readonly #failures = new Map<string, Failure>();
+  #changeFailure: Failure | null = null;
   /** Entries beyond the end of their folder's listing, which stops at some number of them. */
   readonly #unlisted = new Set<string>();
   /** How many entries the user wants to see of a very large folder. */
@@ -253,7 +253,7 @@ export class WorkspaceTree implements StateSource<WorkspaceTreeState> {
       const listed = await this.#port.listChildren(path, this.#most.get(key));
       children = [...listed, ...(await this.#resolveUnlisted(path, listed))];
     } catch (error) {
-      if (isCurrent()) this.#failures.set(key, describeError(error));
+      if (isCurrent()) this.#failures.set(key, failureOf(error));
     }
     if (!isCurrent()) return null;
     listings.delete(key);
@@ -330,7 +330,7 @@ export class WorkspaceTree implements StateSource<WorkspaceTreeState> {
     try {
       return await change();
     } catch (error) {
-      this.#changeFailure = describeError(error);
+      this.#changeFailure = failureOf(error);
       return null;
     } finally {
       this.#update({ loadingPaths: withoutPath(this.#state.loadingPaths, key) });

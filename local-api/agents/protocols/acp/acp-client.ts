@@ -1,5 +1,5 @@
+import { codedError } from '#shared/coded-error.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
 import {
   AgentErrorResponse,
@@ -98,7 +98,7 @@ export async function startAcpClient(
       names.set(method, known ?? method);
       return fieldsOf(result);
     } catch (error) {
-      if (isSignedOut(error)) throw hostError('AUTHENTICATION_REQUIRED', error.reason);
+      if (isSignedOut(error)) throw codedError('AUTHENTICATION_REQUIRED', error.reason);
       const isUnknown = error instanceof AgentErrorResponse && error.code === METHOD_NOT_FOUND;
       if (!isUnknown || known !== undefined || former === undefined) throw error;
       const result = await connection.request(former, params, { timeoutMs });

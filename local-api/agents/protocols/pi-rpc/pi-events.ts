@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { Failure } from '#shared/coded-error.ts';
 import type { AgentActivity } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
@@ -29,7 +30,7 @@ export function createPiTurn({ turnId, namespace, label }: TurnOptions) {
   const thoughts = new Set<string>();
   let message = 0;
   let compactions = 0;
-  let failure: string | null = null;
+  let failure: Failure | null = null;
   let isInterrupted = false;
   let isSettled = false;
 
@@ -68,13 +69,13 @@ export function createPiTurn({ turnId, namespace, label }: TurnOptions) {
       case 'auto_retry_end':
         if (record['success'] === true) return [event('connection.updated', { state: 'connected' })];
         if (isInterrupted) return [];
-        failure = textOf(record['finalError']) || `${label} exhausted its automatic retries.`;
-        return [event('notice', { kind: 'error', message: failure })];
+        failure = { message: textOf(record['finalError']) || `${label} exhausted its automatic retries.` };
+        return [event('notice', { kind: 'error', ...failure })];
       case 'compaction_start':
         compactions += 1;
         return [compaction('running')];
       case 'compaction_end':
-        failure = textOf(record['errorMessage']) || failure;
+        if (textOf(record['errorMessage'])) failure = { message: textOf(record['errorMessage']) };
         return [
           compaction(record['aborted'] ? 'cancelled' : record['errorMessage'] ? 'failed' : 'completed'),
         ];
@@ -137,7 +138,9 @@ export function createPiTurn({ turnId, namespace, label }: TurnOptions) {
     // A model can think until it has no room left for an answer.
     const isSilent = reason === 'length' && recordsOf(content).every(({ type }) => type === 'thinking');
     const hasFailed = Boolean(errorMessage) || isSilent || reason === 'error' || reason === 'aborted';
-    failure = hasFailed ? textOf(errorMessage) || `${label} stopped with ${reason}.` : null;
+    const words = textOf(errorMessage);
+    const code = isSilent && words === '' ? { code: 'MODEL_FULL' } : {};
+    failure = hasFailed ? { message: words || `${label} stopped with ${reason}.`, ...code } : null;
   }
 
   function knownTool({ toolName, args }: Fields, id: string): PiTool {
@@ -188,7 +191,7 @@ export function createPiTurn({ turnId, namespace, label }: TurnOptions) {
     isSettled = true;
     if (isInterrupted) return [event('turn.interrupted', {})];
     if (failure === null) return [event('turn.completed', {})];
-    return [event('notice', { kind: 'error', message: failure }), event('turn.failed', {})];
+    return [event('notice', { kind: 'error', ...failure }), event('turn.failed', {})];
   }
 
   return {

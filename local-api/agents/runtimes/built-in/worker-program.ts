@@ -1,7 +1,7 @@
 import path from 'node:path';
+import { codedError } from '#shared/coded-error.ts';
 import { connectionError } from '#shared/agents/models/connection-error.ts';
 import type { VerifyModel } from '#shared/agents/models/model-lease.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import type { Environment } from '../../../programs/process-invocation.ts';
 import { runProgram, type RunOptions } from '../../../programs/run-program.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
@@ -66,7 +66,7 @@ export function createWorkerProgram(options: WorkerProgramOptions) {
     } catch (error) {
       version = null;
       console.warn('The built-in agent could not be started:', redactSecretText(error));
-      throw hostError(
+      throw codedError(
         'RUNTIME_DISCOVERY_FAILED',
         'This MarroVek build could not start its managed Agent kernel. Update or reinstall MarroVek, then retry.',
       );

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { codedError } from '#shared/coded-error.ts';
 import { isPicture } from '#shared/agents/contract/reference-input.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { isSameOrInsidePath } from '../../../files/path-policy.ts';
 import { textOf } from '../../protocols/agent-records.ts';
 import { MAX_PICTURE_BYTES } from '../../protocols/prompt-files.ts';
@@ -109,7 +109,7 @@ export function createClaudeAdapter(
       }),
     );
     if (!hasUsableKey(about['account'], program.environment)) {
-      throw hostError('KEY_REQUIRED', 'Claude Code has no key that it could use here.');
+      throw codedError('KEY_REQUIRED', 'Claude Code has no key that it could use here.');
     }
     // Older versions cannot tell their settings.
     const settings = await connection.request('get_settings').catch(() => ({}));

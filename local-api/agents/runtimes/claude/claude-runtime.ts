@@ -1,5 +1,5 @@
+import { codedError } from '#shared/coded-error.ts';
 import { parseFields } from '#shared/fields.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { agentFolder } from '../agent-folder.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
 import { createClaudeAdapter } from './claude-adapter.ts';
@@ -17,7 +17,7 @@ export const CLAUDE_RUNTIME: AgentRuntime = {
     const method = parseFields(/\{[^]*\}/u.exec(text)?.[0])?.['authMethod'];
     // The first is the user's subscription, which is only for Claude Code itself.
     if (method === 'claude.ai' || method === 'none') {
-      throw hostError('KEY_REQUIRED', 'Claude Code has no key that it could use here.');
+      throw codedError('KEY_REQUIRED', 'Claude Code has no key that it could use here.');
     }
     // The token of a gateway, or that of a subscription.
     return typeof method === 'string' && method !== 'oauth_token';

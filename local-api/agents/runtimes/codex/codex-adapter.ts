@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { codedError } from '#shared/coded-error.ts';
 import { isPicture } from '#shared/agents/contract/reference-input.ts';
 import { agentContractLimits } from '#shared/agents/contract/constants.ts';
 import type { AgentOffer } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { eventsOfTurn, turnOutcomeOf } from '../../agent-events/agent-event.ts';
 import { textOf } from '../../protocols/agent-records.ts';
 import { sortFiles } from '../../protocols/prompt-files.ts';
@@ -113,7 +113,7 @@ export function createCodexAdapter({
       request('config/read', { includeLayers: false }).catch((): Fields => ({})),
     ]);
     if (!account && requiresOpenaiAuth === true) {
-      throw hostError('AUTHENTICATION_REQUIRED', 'Nobody is signed in to Codex.');
+      throw codedError('AUTHENTICATION_REQUIRED', 'Nobody is signed in to Codex.');
     }
     return {
       models: codexModels(models, fieldsOf(config)),

@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { agentFolder } from '../agent-folder.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { createCodexAdapter } from './codex-adapter.ts';
 
 /** In its settings: another provider than OpenAI, which may need no account. */
@@ -18,7 +18,7 @@ export const CODEX_RUNTIME: AgentRuntime = {
     if (!/not logged in/iu.test(text)) return code === 0;
     const settings = path.join(agentFolder(environment, ['CODEX_HOME'], '.codex'), 'config.toml');
     if (OTHER_PROVIDER.test(await readFile(settings, 'utf8').catch(() => ''))) return false;
-    throw hostError('AUTHENTICATION_REQUIRED', 'Nobody is signed in to Codex.');
+    throw codedError('AUTHENTICATION_REQUIRED', 'Nobody is signed in to Codex.');
   },
   createAdapter: createCodexAdapter,
 };

@@ -1,7 +1,7 @@
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
 import { requireAuthentication } from '../../protocols/acp/acp-authentication.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { createCursorCompletionInspector } from './cursor-completion.ts';
 
 const SIGNED_OUT =
@@ -15,7 +15,7 @@ export const CURSOR_RUNTIME: AgentRuntime = {
   async checkAccount(ask) {
     const { code, text } = await ask(['status']);
     if (!SIGNED_OUT.test(text)) return code === 0 && SIGNED_IN.test(text);
-    throw hostError('AUTHENTICATION_REQUIRED', 'Cursor Agent is installed, but nobody is signed in.');
+    throw codedError('AUTHENTICATION_REQUIRED', 'Cursor Agent is installed, but nobody is signed in.');
   },
   createAdapter: (options) =>
     createAcpAdapter(CURSOR_RUNTIME, options, {

@@ -1,6 +1,6 @@
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
+import { codedError } from '#shared/coded-error.ts';
 
 /** It loads all that it needs. */
 const SELF_CHECK_MS = 8_000;
@@ -12,7 +12,7 @@ export const HERMES_RUNTIME: AgentRuntime = {
   async checkProgram(ask) {
     const { code, text } = await ask(['acp', '--check'], SELF_CHECK_MS);
     if (code === 0 && /Hermes ACP check OK/i.test(text)) return;
-    throw hostError('PROTOCOL_UNAVAILABLE', text.trim());
+    throw codedError('PROTOCOL_UNAVAILABLE', text.trim());
   },
   createAdapter: (options) =>
     createAcpAdapter(HERMES_RUNTIME, options, {

@@ -1,10 +1,10 @@
-import { hostError } from '#shared/item-hosts/host-rpc.ts';
 import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
 import { requireAuthentication } from '../../protocols/acp/acp-authentication.ts';
 import type { AcpClient } from '../../protocols/acp/acp-client.ts';
 import { AgentErrorResponse } from '../../transports/agent-connection.ts';
 import { agentFolder } from '../agent-folder.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
+import { codedError } from '#shared/coded-error.ts';
 
 /* One program, sold in two places: they differ in their accounts, in their folders and in the way to their servers. */
 
@@ -49,7 +49,7 @@ function defineWorkBuddy(edition: Edition): AgentRuntime {
     async checkProgram(ask) {
       const { code, text } = await ask(['--help']);
       if (code === 0 && /(?:^|\s)--acp(?=[\s,]|$)/u.test(text)) return;
-      throw hostError('RUNTIME_VERSION_UNSUPPORTED', `${displayName} does not know --acp.`);
+      throw codedError('RUNTIME_VERSION_UNSUPPORTED', `${displayName} does not know --acp.`);
     },
     createAdapter(options) {
       const folder = agentFolder(options.program.environment, folderVariables, edition.folder);
