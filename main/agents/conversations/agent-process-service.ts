@@ -5,15 +5,15 @@ import type {
   AgentHostReports,
 } from '#local-api/agents/conversation/agent-host-calls.ts';
 import type { AgentHistoryPage } from '#local-api/agents/runtimes/agent-history.ts';
-import type { DesktopRuntime } from '#runtime/port.ts';
-import { codedError } from '#shared/coded-error.ts';
+import { codedError, codeOf } from '#shared/coded-error.ts';
 import type { AgentRequestOf } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
-import { fieldsOf } from '#shared/fields.ts';
-import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-bridge.ts';
-import type { ItemHosts } from '../../item-hosts/item-hosts.ts';
-import type { Execution } from '../../item-hosts/item-lifecycle-supervisor.ts';
+import {
+  createRunningItems,
+  type RunningItem,
+  type RunningItemsOptions,
+} from '../../item-hosts/running-items.ts';
 import { createUtilityHost, type UtilityHost } from '../../item-hosts/utility-host.ts';
 import type { ProjectOperation } from '../../projects/sessions/project-operation-registry.ts';
 import type { ModelConnectionService } from '../models/connection-service.ts';
@@ -22,33 +22,18 @@ import type { ConversationCatalog } from './conversation-catalog.ts';
 import type { KnownPrograms } from './known-programs.ts';
 import { createModelAccess } from './model-access.ts';
 
-interface RunningConversation {
-  readonly execution: Execution;
-  readonly host: UtilityHost;
-}
-
-interface ConversationProcess {
-  readonly ownerId: number;
-  readonly rootPath: string;
-  readonly execution: Execution;
-  readonly sessionId: string;
-  host: UtilityHost | null;
-  /** Null until the conversation has begun. */
-  instanceId: string | null;
-}
+type RunningConversation = RunningItem<AgentSessionSnapshot['session']>;
 
 type ConversationChoice = Pick<AgentHostCalls['start'][0], 'runtimeId' | 'choices' | 'stored'>;
 
-interface ServiceOptions {
-  readonly runtime: Pick<DesktopRuntime, 'startHost'>;
-  /** The program of a conversation's process. */
-  readonly module: string;
-  readonly hosts: Pick<ItemHosts, 'budget' | 'lifecycle' | 'starts'>;
+interface ServiceOptions extends Pick<
+  RunningItemsOptions<AgentSessionSnapshot, AgentSessionSnapshot['session']>,
+  'runtime' | 'module' | 'hosts' | 'onFailure'
+> {
   readonly catalog: ConversationCatalog;
   readonly references: Pick<AgentReferences, 'finish' | 'release'>;
   readonly models: ModelConnectionService;
   readonly programs: KnownPrograms;
-  readonly onFailure: (ownerId: number, failure: SessionRuntimeFailure) => void;
 }
 
 /** An agent's own start, and all that it remembers of a long conversation. */
@@ -56,12 +41,18 @@ const START_MS = 90_000;
 const COMPACT_MS = 150_000;
 const DISCOVER_MS = 60_000;
 
-/** Every conversation runs in a process of its own; here is known to whom it belongs. */
+/** Every conversation runs in a process of its own, and is known by its id. */
 export function createAgentProcessService(options: ServiceOptions) {
-  const { hosts, catalog, references, programs, onFailure } = options;
-  const { lifecycle } = hosts;
-  /** By their conversations. */
-  const running = new Map<string, ConversationProcess>();
+  const { runtime, module, hosts, catalog, references, programs, onFailure } = options;
+  const conversations = createRunningItems<AgentSessionSnapshot, AgentSessionSnapshot['session']>({
+    runtime,
+    module,
+    hosts,
+    onFailure,
+    kind: 'agent',
+    initialize: {},
+    sessionOf: ({ session }) => session,
+  });
 
   async function create(
     request: AgentRequestOf<'agent:session-create'>,
@@ -80,7 +71,7 @@ export function createAgentProcessService(options: ServiceOptions) {
     const { sessionId } = request;
     let { shown } = request;
     const record = await catalog.find(sessionId, rootPath);
-    const known = running.get(sessionId);
+    const known = conversations.find(sessionId);
     if (known && !known.host?.exited) {
       if (known.ownerId !== ownerId || known.rootPath !== rootPath || !known.host) {
         throw codedError('SESSION_DUPLICATE', 'This Agent history is already opening.');
@@ -90,7 +81,7 @@ export function createAgentProcessService(options: ServiceOptions) {
       shown = snapshot.display;
     }
     // First: its tab can have no other as long as this one counts.
-    if (known) await lifecycle.close(known.execution);
+    if (known) await conversations.close(known);
     if (!record?.providerSessionId) return null;
     const { providerSessionId, title, createdAt, updatedAt, modelBindingRevision } = record;
     return begin(record.id, request, operation, {
@@ -117,46 +108,55 @@ export function createAgentProcessService(options: ServiceOptions) {
     operation: ProjectOperation,
     start: ConversationChoice,
   ): Promise<AgentSessionSnapshot> {
-    const { ownerId, projectId, generation, rootPath } = operation.context;
-    const projectContext = { projectId, generation, rootPath };
-    const execution = lifecycle.reserve({ ownerId, projectContext, kind: 'agent', itemId, creationId });
-    const process: ConversationProcess = {
-      ownerId,
-      rootPath,
-      execution,
-      sessionId,
-      host: null,
-      instanceId: null,
-    };
-    running.set(sessionId, process);
-    const release = () => {
-      if (running.get(sessionId) === process) running.delete(sessionId);
-      references.release(sessionId);
-    };
-    lifecycle.attach(execution, { release });
+    const { rootPath } = operation.context;
+    const search = programs.find(start.runtimeId);
+    search.catch(() => {}); // told below, when the process is there
+    const models = start.runtimeId === BUILT_IN_AGENT ? accessModels(sessionId, start) : null;
+    const calls = { ...listenTo(sessionId, rootPath), ...models?.calls };
     try {
-      const search = programs.find(start.runtimeId);
-      search.catch(() => {}); // told below, when the process is there
-      const host = await hosts.starts.run(async () => {
-        lifecycle.assertActive(execution);
-        const started = startHost(process, projectId, start);
-        process.host = started;
-        lifecycle.attach(execution, { host: started, release });
-        await started.ready;
-        return started;
+      return await conversations.start({ id: sessionId, itemId, creationId }, operation, {
+        async begin(host) {
+          const request = { ...start, sessionId, program: await search, workspaceRoot: rootPath };
+          return call(host, 'start', [request], START_MS);
+        },
+        handle(method, args) {
+          if (!Object.hasOwn(calls, method)) {
+            throw codedError('HOST_METHOD', 'Unauthorized Agent host operation.');
+          }
+          return (calls as Record<string, (...given: readonly unknown[]) => unknown>)[method]!(...args);
+        },
+        onExit: () => models?.end(),
+        release: () => references.release(sessionId),
       });
-      const request = { ...start, sessionId, program: await search, workspaceRoot: rootPath };
-      const snapshot = await call(host, 'start', [request], START_MS);
-      operation.assertCurrent();
-      lifecycle.markLive(execution);
-      process.instanceId = snapshot.session.instanceId;
-      return snapshot;
     } catch (error) {
       programs.forget(start.runtimeId);
-      if (fieldsOf(error)['code'] === 'CONVERSATION_GONE') catalog.miss(sessionId);
-      await lifecycle.close(execution).catch(() => {}); // what has not ended stays listed, and can be ended from there
+      if (codeOf(error) === 'CONVERSATION_GONE') catalog.miss(sessionId);
       throw error;
     }
+  }
+
+  /** What the process of a conversation tells without being asked. */
+  function listenTo(
+    sessionId: string,
+    rootPath: string,
+  ): { readonly [Name in keyof AgentHostReports]: (...args: AgentHostReports[Name]) => void } {
+    return {
+      keepRecord(record) {
+        if (record.workspaceRoot === rootPath && record.id === sessionId) catalog.keep(record);
+      },
+      finishReferences: (paths) => references.finish(sessionId, paths),
+      releaseReferences: (paths) => references.release(sessionId, paths),
+    };
+  }
+
+  function accessModels(sessionId: string, { choices, stored }: ConversationChoice) {
+    return createModelAccess({
+      models: options.models,
+      route: choices.model,
+      bindingRevision: stored && (stored.modelBindingRevision ?? null),
+      endProcess: () =>
+        conversations.abort(sessionId, 'MODEL_CONNECTION_CHANGED', 'The model connection was changed.'),
+    });
   }
 
   /** A process of its own looks into what the agent keeps, and is gone again. */
@@ -169,7 +169,6 @@ export function createAgentProcessService(options: ServiceOptions) {
     const program = await programs.find(runtimeId);
     const identity = { key: randomUUID(), ownerId, projectId, kind: 'agent' } as const;
     const host = await hosts.starts.run(async () => {
-      const { runtime, module } = options;
       const { budget } = hosts;
       const unheard = () => {};
       const started = createUtilityHost({
@@ -192,102 +191,35 @@ export function createAgentProcessService(options: ServiceOptions) {
     }
   }
 
-  function startHost(
-    process: ConversationProcess,
-    projectId: string,
-    { runtimeId, choices, stored }: ConversationChoice,
-  ): UtilityHost {
-    const { ownerId, execution, rootPath, sessionId } = process;
-    const reports: { readonly [Name in keyof AgentHostReports]: (...args: AgentHostReports[Name]) => void } =
-      {
-        keepRecord(record) {
-          if (record.workspaceRoot === rootPath && record.id === sessionId) catalog.keep(record);
-        },
-        finishReferences: (paths) => references.finish(sessionId, paths),
-        releaseReferences: (paths) => references.release(sessionId, paths),
-      };
-    const models =
-      runtimeId === BUILT_IN_AGENT
-        ? createModelAccess({
-            models: options.models,
-            route: choices.model,
-            bindingRevision: stored && (stored.modelBindingRevision ?? null),
-            endProcess() {
-              tellFailure(process, 'MODEL_CONNECTION_CHANGED', 'The model connection was changed.');
-              return lifecycle.close(execution);
-            },
-          })
-        : null;
-    const calls = { ...reports, ...models?.calls };
-    return createUtilityHost({
-      runtime: options.runtime,
-      module: options.module,
-      identity: { key: execution.summary.executionId, ownerId, projectId, kind: 'agent' },
-      budget: hosts.budget,
-      initialize: {},
-      handle(method, args) {
-        if (!Object.hasOwn(calls, method)) {
-          throw codedError('HOST_METHOD', 'Unauthorized Agent host operation.');
-        }
-        return (calls as Record<string, (...given: readonly unknown[]) => unknown>)[method]!(...args);
-      },
-      onEvent: ({ code, message }) => tellFailure(process, code, message),
-      onExit(expected) {
-        lifecycle.observeExit(execution);
-        models?.end();
-        if (!expected) tellFailure(process, 'HOST_EXITED', 'The session process exited.');
-      },
-    });
-  }
-
-  function tellFailure(
-    { ownerId, sessionId, instanceId }: ConversationProcess,
-    code: string,
-    message: string,
-  ): void {
-    onFailure(ownerId, { kind: 'agent', id: sessionId, instanceId, code, message });
-  }
-
-  /** Fails unless this life of a conversation belongs to this window and project. */
-  function require(
-    ownerId: number,
-    rootPath: string,
-    { sessionId, instanceId }: { readonly sessionId?: unknown; readonly instanceId?: unknown },
-  ): RunningConversation {
-    const process = running.get(String(sessionId));
-    const isOwned = process?.ownerId === ownerId && process.rootPath === rootPath;
-    const isSame = instanceId === undefined || process?.instanceId === instanceId;
-    if (!isOwned || !isSame || !process.host || process.instanceId === null) {
-      throw codedError('SESSION_STALE', 'This Agent instance is no longer owned by this project.');
+  /** What is known of the conversations is on disk then, whatever became of their processes. */
+  async function closing(closed: Promise<void>): Promise<void> {
+    try {
+      await closed;
+    } finally {
+      await catalog.flush();
     }
-    return process as RunningConversation;
-  }
-
-  async function closeMatching(matches: (process: ConversationProcess) => boolean): Promise<void> {
-    const closing = [...running.values()].filter(matches).map(({ execution }) => lifecycle.close(execution));
-    const outcomes = await Promise.allSettled(closing);
-    await catalog.flush();
-    const failures = outcomes.filter((outcome) => outcome.status === 'rejected');
-    if (failures.length === 0) return;
-    const reasons = failures.map(({ reason }): unknown => reason);
-    throw new AggregateError(reasons, 'Agent process cleanup is incomplete.');
   }
 
   return Object.freeze({
     create,
     resume,
     discover,
-    require,
+    /** Fails unless this life of a conversation belongs to this window and project. */
+    require: (
+      ownerId: number,
+      rootPath: string,
+      { sessionId, instanceId }: { readonly sessionId?: unknown; readonly instanceId?: unknown },
+    ) => conversations.require(ownerId, rootPath, { id: sessionId, instanceId }),
     command: ({ host }: RunningConversation, ...request: AgentHostCalls['command']) =>
       call(host, 'command', request),
     compact: ({ host }: RunningConversation) => call(host, 'compact', [], COMPACT_MS),
     fork: ({ host }: RunningConversation, beforeTurnId: string | null) => call(host, 'fork', [beforeTurnId]),
-    close: ({ execution }: RunningConversation) => lifecycle.close(execution),
-    isRunning: (sessionId: string) => running.has(sessionId),
+    close: conversations.close,
+    isRunning: (sessionId: string) => conversations.find(sessionId) !== null,
     closeProject: (ownerId: number, rootPath: string) =>
-      closeMatching((process) => process.ownerId === ownerId && process.rootPath === rootPath),
-    closeAll: () => closeMatching(() => true),
-    count: () => running.size,
+      closing(conversations.closeProject(ownerId, rootPath)),
+    closeAll: () => closing(conversations.closeAll()),
+    count: conversations.count,
   });
 }
 
