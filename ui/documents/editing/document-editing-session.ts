@@ -22,7 +22,7 @@ import type {
   EditorSourceSnapshot,
   EditorSourceSnapshotPort,
 } from './editor-source.ts';
-import { RecentSaves } from './recent-saves.ts';
+import { StoredText, type TextVersion } from './stored-text.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
 
 interface Waiter {
@@ -36,18 +36,13 @@ interface Save {
   readonly waiters: Waiter[];
 }
 
-interface StoredText {
-  readonly content: string;
-  readonly version: string | null;
-}
-
 interface Write extends Save {
   readonly path: string;
   readonly text: EditorSourceSnapshot;
   /** How many edits the text holds. */
   readonly edits: number;
   /** What it replaces. */
-  readonly base: StoredText;
+  readonly base: TextVersion;
   readonly epoch: number;
   readonly ended: Promise<void>;
 }
@@ -72,10 +67,6 @@ const REASON_PRIORITY: Readonly<Record<DocumentPersistenceReason, number>> = {
 const SAVED_STATUS_DURATION_MS = 1200;
 /** Putting together a long text keeps the page busy, and a pause of this measure is a good moment for it. */
 const CHARACTERS_PER_MS_OF_PAUSE = 4000;
-/** More answers in a row are not lost while storage still works. */
-const MAX_UNCONFIRMED_TEXTS = 16;
-/** A program that takes out the same words so often, although nobody has typed meanwhile, means it. */
-const MAX_OVERRULINGS = 3;
 /** A disk has room again, or a drive is back, without telling anybody. */
 const TRY_AGAIN_MS = 5000;
 
@@ -100,7 +91,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   readonly #autoSaves = createImmediateAutoSaveScheduler(() => this.#autoSave());
   #documentId: string;
   #saveMode: EditorSaveMode;
-  #stored: StoredText;
+  readonly #stored: StoredText;
   #edits = 0;
   #storedEdits = 0;
   #currentRevision: string | null = null;
@@ -109,10 +100,6 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #write: Write | null = null;
   /** Answers to writes of an earlier epoch no longer count. */
   #epoch = 0;
-  /** Texts whose writes have failed; each may have been stored all the same. */
-  #unconfirmed: readonly string[] = [];
-  readonly #recentSaves = new RecentSaves();
-  #overrulings = 0;
   /** The newest last. */
   #replaced: readonly ReplacedText[] = [];
   #error: Failure | null = null;
@@ -125,7 +112,8 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
 
   constructor(options: DocumentEditingSessionOptions) {
     this.#documentId = options.documentId;
-    this.#stored = { content: options.initialContent, version: options.initialVersion ?? null };
+    const { initialContent: content, initialVersion: version = null } = options;
+    this.#stored = new StoredText({ content, version });
     this.#saveMode = options.saveMode;
     this.#persistence = options.persistence;
     this.#onPersisted = options.onPersisted;
@@ -149,8 +137,8 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     return () => void this.#listeners.delete(listener);
   }
 
-  getPersistedBaseline(): StoredText {
-    return this.#stored;
+  getPersistedBaseline(): TextVersion {
+    return this.#stored.current;
   }
 
   /** A write whose answer no longer counts is a change too: it may still reach the file. */
@@ -165,14 +153,14 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   /** Nobody shows it, storage holds all there is, and nobody is about to write an older text over it. */
   get isSettled(): boolean {
     const isStored = !this.hasUnpersistedChanges() && this.#replaced.length === 0;
-    return isStored && this.#recentSaves.areOver && this.#views.size === 0 && this.#operations === 0;
+    return isStored && this.#stored.isSettled && this.#views.size === 0 && this.#operations === 0;
   }
 
   // Editors
 
   attachSource(source: EditorSourceSnapshotPort): () => void {
     if (this.#disposed) return () => {};
-    const storedText = () => (this.#hasUnstoredEdits ? null : this.#stored.content);
+    const storedText = () => (this.#hasUnstoredEdits ? null : this.#stored.current.content);
     this.#holders.attach(source, storedText());
     return () => this.#holders.detach(source, storedText());
   }
@@ -187,7 +175,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     this.#currentRevision = revision;
     if (origin === 'local-edit') {
       this.#edits += 1;
-      this.#overrulings = 0;
+      this.#stored.noteTyping();
       this.#scheduleAutoSave();
     } else if (!this.#hasUnstoredEdits) {
       this.#persistedRevision = revision;
@@ -212,7 +200,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
 
   /** Gives up what has not been stored, because the user wants it so. */
   discardChanges(): void {
-    this.#holders.replace(this.#stored.content);
+    this.#holders.replace(this.#stored.current.content);
     this.#storedEdits = this.#edits;
     this.#replaced = [];
     this.#error = null;
@@ -256,7 +244,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   }
 
   #scheduleAutoSave(): void {
-    this.#autoSaves.schedule(Math.floor(this.#stored.content.length / CHARACTERS_PER_MS_OF_PAUSE));
+    this.#autoSaves.schedule(Math.floor(this.#stored.current.content.length / CHARACTERS_PER_MS_OF_PAUSE));
   }
 
   #autoSave(): void {
@@ -300,7 +288,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       return;
     }
     this.#currentRevision = text.revision;
-    if (text.content === this.#stored.content && this.#unconfirmed.length === 0) {
+    if (this.#stored.isSurely(text.content)) {
       this.#markStored(text, this.#edits);
       settle(save.waiters);
       this.#publish();
@@ -314,7 +302,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       reason,
       text,
       edits: this.#edits,
-      base: this.#stored,
+      base: this.#stored.current,
       epoch: this.#epoch,
       ended,
     };
@@ -346,8 +334,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #takeAnswer(write: Write, result: DocumentPersistenceResult): void {
     const { text } = write;
     if (result.ok) {
-      this.#recentSaves.add(write.base.content, text.content);
-      this.#stored = { content: text.content, version: result.version };
+      this.#stored.confirm(write.base, { content: text.content, version: result.version });
       this.#markStored(text, write.edits);
       if (this.#replaced.some(({ content }) => content === text.content)) {
         this.#replaced = this.#replaced.filter(({ content }) => content !== text.content); // undo has brought it back
@@ -362,7 +349,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     } else if (write.path !== this.#documentId) {
       this.#want(write); // the file has moved away under it
     } else if (result.kind !== 'conflict') {
-      this.#doubt(write);
+      this.#stored.doubt(text.content);
       this.#fail(write, result);
     } else if (result.version !== write.base.version && this.#followStorage(result.content, result.version)) {
       this.#want(write); // once more, over the version that is there now
@@ -375,12 +362,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #markStored(text: EditorSourceSnapshot, edits: number): void {
     this.#storedEdits = edits;
     this.#persistedRevision = text.revision;
-    this.#unconfirmed = [];
     this.#error = null;
-  }
-
-  #doubt({ text }: Write): void {
-    this.#unconfirmed = [...this.#unconfirmed, text.content].slice(-MAX_UNCONFIRMED_TEXTS);
   }
 
   #fail(save: Save, { message, code }: Failure): void {
@@ -412,42 +394,29 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     if (isRecovery) this.#updateInput();
     if (write?.text.content === content) return 'acknowledged'; // seen before the answer has come
 
-    const isKnown = this.#isOwn(content) || this.#holders.read()?.content === content;
-    const isSameVersion = version !== null && version === this.#stored.version;
+    const isKnown = this.#stored.isOwn(content) || this.#holders.read()?.content === content;
+    const isSameVersion = version !== null && version === this.#stored.current.version;
     if (!isSameVersion && !this.#followStorage(content, version)) this.#adopt(content, version);
     this.#scheduleAutoSave();
     this.#publish();
     return isKnown ? 'acknowledged' : 'applied';
   }
 
-  #isOwn(content: string): boolean {
-    return content === this.#stored.content || this.#unconfirmed.includes(content);
-  }
-
   /** Goes on from what storage holds now, where that leaves everything in place that the user has typed. */
   #followStorage(content: string, version: string | null): boolean {
-    if (!this.#isOwn(content)) {
-      const base = this.#recentSaves.findTextBehind(content, this.#stored.content);
-      const lacksSaved = base !== this.#stored.content;
-      if (!(this.#hasUnstoredEdits || lacksSaved) || !this.#holders.hasEditor) return false;
-      if (base === null || (lacksSaved && this.#overrulings === MAX_OVERRULINGS)) return false;
-      const merged = this.#holders.merge(base, content, { isBaseSure: !lacksSaved });
-      if (merged === null) return false;
-      this.#holders.replace(merged);
-      if (lacksSaved) {
-        this.#edits += 1; // it has to be stored once more
-        this.#overrulings += 1;
-      }
-      this.#recentSaves.forget();
-    }
-    this.#stored = { content, version: version ?? this.#stored.version };
-    this.#unconfirmed = [];
-    return true;
+    const merge = (base: string, isBaseSure: boolean): boolean => {
+      const merged = this.#holders.hasEditor ? this.#holders.merge(base, content, { isBaseSure }) : null;
+      if (merged !== null) this.#holders.replace(merged);
+      return merged !== null;
+    };
+    const outcome = this.#stored.follow({ content, version }, this.#hasUnstoredEdits, merge);
+    if (outcome === 'restored') this.#edits += 1; // it has to be stored once more
+    return outcome !== 'theirs';
   }
 
   /** The user is about to have the file replaced: the next text is wanted, also where it lacks what was just saved. */
   expectOtherText(): void {
-    this.#recentSaves.forget();
+    this.#stored.expectOther();
   }
 
   /** Storage wins. What the user had typed stays in the editor's history, and here until it is no longer wanted. */
@@ -455,16 +424,14 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     const held = this.#holders.read();
     const isShown = held?.content === content;
     const text = isShown ? held : this.#holders.replace(content);
-    const base = this.#recentSaves.findTextBehind(content, this.#stored.content);
-    if (held && !isShown && (this.#hasUnstoredEdits || base !== this.#stored.content)) {
+    const base = this.#stored.findTextBehind(content);
+    if (held && !isShown && (this.#hasUnstoredEdits || base !== this.#stored.current.content)) {
       this.#replaced = [...this.#replaced, { content: held.content, base: base ?? content }];
     }
-    this.#recentSaves.forget();
-    this.#stored = { content, version };
+    this.#stored.adopt({ content, version });
     this.#storedEdits = this.#edits;
     this.#currentRevision = text?.revision ?? null;
     this.#persistedRevision = this.#currentRevision;
-    this.#unconfirmed = [];
     this.#error = null;
     this.#endEpoch();
     this.#publish();
@@ -473,7 +440,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   /** The file is gone. The text stays and can be copied; `reconcileExternalBaseline` is the way back. */
   markStorageUnavailable(detail: Failure): void {
     this.#unavailable = detail;
-    if (this.#write?.epoch === this.#epoch) this.#doubt(this.#write);
+    if (this.#write?.epoch === this.#epoch) this.#stored.doubt(this.#write.text.content);
     this.#endEpoch(detail);
     this.#updateInput();
     this.#publish();
@@ -568,7 +535,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       error: detail === null ? null : Object.freeze({ code: 'persistence-failed', detail }),
       currentRevision: this.#currentRevision,
       persistedRevision: this.#persistedRevision,
-      storageVersion: this.#stored.version,
+      storageVersion: this.#stored.current.version,
       isFileMissing: this.#unavailable !== null,
       hasReplacedText: this.#replaced.length > 0,
     });

@@ -1,0 +1,100 @@
+import { RecentSaves } from './recent-saves.ts';
+
+export interface TextVersion {
+  readonly content: string;
+  readonly version: string | null;
+}
+
+/** More answers in a row are not lost while storage still works. */
+const MAX_UNCONFIRMED_TEXTS = 16;
+/** A program that takes out the same words so often, although nobody has typed meanwhile, means it. */
+const MAX_OVERRULINGS = 3;
+
+/** What storage holds of a document, and what tells the user's own texts there from those of others. */
+export class StoredText {
+  #current: TextVersion;
+  /** Texts whose writes have failed; each may have been stored all the same. */
+  #unconfirmed: readonly string[] = [];
+  readonly #recentSaves = new RecentSaves();
+  #overrulings = 0;
+
+  constructor(current: TextVersion) {
+    this.#current = current;
+  }
+
+  get current(): TextVersion {
+    return this.#current;
+  }
+
+  isSurely(content: string): boolean {
+    return content === this.#current.content && this.#unconfirmed.length === 0;
+  }
+
+  isOwn(content: string): boolean {
+    return content === this.#current.content || this.#unconfirmed.includes(content);
+  }
+
+  /** Nobody is about to write an older text over it. */
+  get isSettled(): boolean {
+    return this.#recentSaves.areOver;
+  }
+
+  confirm(before: TextVersion, saved: TextVersion): void {
+    this.#recentSaves.add(before.content, saved.content);
+    this.#hold(saved);
+  }
+
+  doubt(content: string): void {
+    this.#unconfirmed = [...this.#unconfirmed, content].slice(-MAX_UNCONFIRMED_TEXTS);
+  }
+
+  noteTyping(): void {
+    this.#overrulings = 0;
+  }
+
+  /** The next text is wanted, also where it lacks what was just saved. */
+  expectOther(): void {
+    this.#recentSaves.forget();
+  }
+
+  /**
+   * Goes on from what storage holds now, unless that is somebody else's text and `merge` cannot put it together with what
+   * the user has typed since `base`.
+   *
+   * @returns "restored" when the other text lacked what was saved: then the two have to be stored once more.
+   */
+  follow(
+    { content, version }: TextVersion,
+    hasUnstoredEdits: boolean,
+    merge: (base: string, isBaseSure: boolean) => boolean,
+  ): 'known' | 'merged' | 'restored' | 'theirs' {
+    const next = { content, version: version ?? this.#current.version };
+    if (this.isOwn(content)) {
+      this.#hold(next);
+      return 'known';
+    }
+    const base = this.findTextBehind(content);
+    const lacksSaved = base !== this.#current.content;
+    if (base === null || !(hasUnstoredEdits || lacksSaved)) return 'theirs';
+    if ((lacksSaved && this.#overrulings === MAX_OVERRULINGS) || !merge(base, !lacksSaved)) return 'theirs';
+    if (lacksSaved) this.#overrulings += 1;
+    this.adopt(next);
+    return lacksSaved ? 'restored' : 'merged';
+  }
+
+  /** Null when nobody can tell from which text somebody else's has come. */
+  findTextBehind(content: string): string | null {
+    return this.#recentSaves.findTextBehind(content, this.#current.content);
+  }
+
+  /** Somebody else's text: programs go on from that. */
+  adopt(text: TextVersion): void {
+    this.#recentSaves.forget();
+    this.#hold(text);
+  }
+
+  #hold(text: TextVersion): void {
+    this.#current = text;
+    this.#unconfirmed = [];
+  }
+}
