@@ -51,7 +51,9 @@ export function createMovedDocuments(rootPath: string): MovedDocuments {
   }
 
   function follow({ from, to }: EntryMove): void {
-    for (const [documentPath, marks] of files) {
+    // A folder can move into a new one of its own name: what has moved must not be met again.
+    const present = [...files];
+    for (const [documentPath, marks] of present) {
       if (!isAtOrBelow(documentPath, from)) continue;
       files.delete(documentPath);
       files.set(moveAlong(documentPath, from, to), marks);
