@@ -1,4 +1,5 @@
-import { open, readlink, rename, type FileHandle } from 'node:fs/promises';
+import { open, readlink, realpath, rename, type FileHandle } from 'node:fs/promises';
+import path from 'node:path';
 import { getFileMark, type FileMark } from './file-mark.ts';
 import { prepareBeside } from './prepare-beside.ts';
 import { renameWithoutReplacing } from './rename-without-replacing.ts';
@@ -49,7 +50,9 @@ export async function replaceFile(
 /** Only Linux tells where an open file lies. One that was replaced lies nowhere, or hidden on a network drive. */
 async function isElsewhere(file: FileHandle | null, filePath: string): Promise<boolean> {
   const place = file && (await readlink(`/proc/self/fd/${file.fd}`).catch(() => null));
-  return place !== null && place !== filePath && !/ \(deleted\)$|\/\.[^/]*$/.test(place);
+  if (place === null || / \(deleted\)$|\/\.[^/]*$/.test(place)) return false;
+  const folder = await realpath(path.dirname(filePath)).catch(() => path.dirname(filePath));
+  return place !== path.join(folder, path.basename(filePath));
 }
 
 /** Creates the file with all its bytes at once. Fails with the code `EEXIST` when the name is taken. */

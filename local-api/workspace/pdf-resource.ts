@@ -1,6 +1,7 @@
 import { lstat, type FileHandle } from 'node:fs/promises';
 import { openFileRange, type FileRange, type RangeRequest } from '../files/open-file-range.ts';
 import { resolveExistingWorkspacePath } from '../files/path-policy.ts';
+import { inHeldFolder } from '../files/held-folder.ts';
 import { openRegularFile } from '../files/regular-file.ts';
 
 /** A file that may not be shown as a PDF document. `status` is for the answer to a request. */
@@ -32,7 +33,7 @@ export async function openPdfResource(
   if (!(await lstat(filePath)).isFile()) {
     throw new PdfResourceError(415, 'PDF resource must be a regular file.');
   }
-  const file = await openRegularFile(filePath);
+  const file = await inHeldFolder(filePath, openRegularFile);
   try {
     await assertPdf(file);
   } catch (error) {

@@ -1,7 +1,8 @@
-import { mkdir, rm, stat } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { codedError } from '#shared/coded-error.ts';
 import { explained, explainedFailure } from '../files/explained-failure.ts';
+import { inHeldFolder, removeHeld } from '../files/held-folder.ts';
 import {
   isSameOrInsidePath,
   joinRelativePath,
@@ -39,10 +40,16 @@ export async function createWorkspaceEntry(
   resolveWorkspacePath(rootPath, newPath); // some names are no part of a path on every platform
   const target = path.join(folder, name);
   if (request.kind === 'folder') {
-    await explained('Unable to create folder', mkdir(target));
+    await explained(
+      'Unable to create folder',
+      inHeldFolder(target, (place) => mkdir(place)),
+    );
   } else if (request.kind === 'file') {
     const content = typeof request.content === 'string' ? request.content : '';
-    await explained('Unable to create file', createFile(target, Buffer.from(content)));
+    await explained(
+      'Unable to create file',
+      inHeldFolder(target, (place) => createFile(place, Buffer.from(content))),
+    );
   } else {
     throw new Error('Create kind must be file or folder.');
   }
@@ -95,8 +102,10 @@ export async function deleteWorkspaceEntry(
   if (!entryPath) throw new Error(refusal);
   const entry = await resolveEntryBelowRoot(rootPath, entryPath, refusal);
   await serializeWorkspaceWrite(entry, () =>
-    // Again, when another program puts something into a folder that is being emptied.
-    explained('Unable to delete entry', rm(entry, { recursive: true, maxRetries: 3 })),
+    explained(
+      'Unable to delete entry',
+      inHeldFolder(entry, (place) => removeHeld(place)),
+    ),
   );
   return { path: entryPath };
 }
@@ -104,7 +113,9 @@ export async function deleteWorkspaceEntry(
 /** A save that is under way ends first; it would otherwise bring the file back under its old name. */
 async function changePath(from: string, to: string, failure: string): Promise<void> {
   if (from === to) return;
-  await serializeWorkspaceWrite(from, () => renameWithoutReplacing(from, to)).catch((error: unknown) => {
+  await serializeWorkspaceWrite(from, () =>
+    inHeldFolder(from, (source) => inHeldFolder(to, (target) => renameWithoutReplacing(source, target))),
+  ).catch((error: unknown) => {
     throw (error as NodeJS.ErrnoException).code === 'EEXIST'
       ? codedError('NAME_TAKEN', 'An item with that name already exists.')
       : explainedFailure(failure, error);

@@ -1,5 +1,6 @@
 import { MAX_LOCAL_FILE_BYTES } from '../files/file-size-limits.ts';
 import { formatFileSize } from '../files/format-file-size.ts';
+import { inHeldFolder } from '../files/held-folder.ts';
 import { openRegularFile, readRegularFile } from '../files/regular-file.ts';
 import { getWorkspaceFileVersion } from '../files/versioned-write.ts';
 import { findWorkspaceFile } from './find-workspace-file.ts';
@@ -36,7 +37,7 @@ export async function readWorkspaceFileRange(
   if (start < 0 || end < start) throw new Error('Range is invalid.');
   const limit = Math.min(Math.max(maxLength, 0) || Infinity, RESOURCE_MAX_RANGE_READ_BYTES);
 
-  const file = await openRegularFile(filePath);
+  const file = await inHeldFolder(filePath, openRegularFile);
   try {
     const { size } = await file.stat();
     if (start >= size) {
@@ -66,6 +67,6 @@ export async function readWorkspaceBinaryFileVersion(
 ): Promise<{ readonly path: string; readonly size: number; readonly version: string }> {
   const { filePath, status } = await findWorkspaceFile(rootPath, relativePath);
   if (status.size > MAX_LOCAL_FILE_BYTES) throw new Error('Office file is too large to edit.');
-  const bytes = await readRegularFile(filePath, MAX_LOCAL_FILE_BYTES);
+  const bytes = await inHeldFolder(filePath, (file) => readRegularFile(file, MAX_LOCAL_FILE_BYTES));
   return { path: filePath, size: bytes.length, version: getWorkspaceFileVersion(bytes) };
 }

@@ -8,6 +8,7 @@ import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES, MAX_READER_BYTES } from '../fil
 import { formatFileSize } from '../files/format-file-size.ts';
 import { openFileRange, type FileRange, type RangeRequest } from '../files/open-file-range.ts';
 import { normalizeEntryPath } from '../files/path-policy.ts';
+import { inHeldFolder } from '../files/held-folder.ts';
 import { openRegularFile, readRegularFile } from '../files/regular-file.ts';
 import { getWorkspaceFileVersion } from '../files/versioned-write.ts';
 import { codedError } from '#shared/coded-error.ts';
@@ -67,11 +68,12 @@ type ReadText = Pick<WorkspaceTextFile, 'content' | 'size' | 'version'> & {
 };
 
 async function readShortText(filePath: string, { size, mtimeMs }: Stats): Promise<ReadText> {
-  let bytes = await readRegularFile(filePath, MAX_EDITOR_BYTES);
+  const read = () => inHeldFolder(filePath, (file) => readRegularFile(file, MAX_EDITOR_BYTES));
+  let bytes = await read();
   const wasJustWritten = size > 0 || Date.now() - mtimeMs < REWRITE_MS;
   if (bytes.length === 0 && wasJustWritten) {
     await delay(REWRITE_MS);
-    bytes = await readRegularFile(filePath, MAX_EDITOR_BYTES);
+    bytes = await read();
   }
   return {
     content: decodeText(bytes),
@@ -95,7 +97,7 @@ async function describeLongText(filePath: string, status: Stats): Promise<ReadTe
 }
 
 async function readSample(filePath: string): Promise<Uint8Array> {
-  const file = await openRegularFile(filePath);
+  const file = await inHeldFolder(filePath, openRegularFile);
   try {
     const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(SAMPLE_BYTES), 0, SAMPLE_BYTES, 0);
     return buffer.subarray(0, bytesRead);
@@ -119,5 +121,8 @@ export async function openWorkspaceFileRangeStream(
   if (request.withBody && !request.rangeHeader && status.size > MAX_LOCAL_FILE_BYTES) {
     throw new Error('File is too large to serve without a Range request.');
   }
-  return openFileRange(await explained('Unable to open file', openRegularFile(filePath)), request);
+  return openFileRange(
+    await explained('Unable to open file', inHeldFolder(filePath, openRegularFile)),
+    request,
+  );
 }

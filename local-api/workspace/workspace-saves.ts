@@ -8,6 +8,7 @@ import { applyTextChange } from '#shared/files/text-change.ts';
 import { explained } from '../files/explained-failure.ts';
 import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '../files/file-size-limits.ts';
 import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../files/path-policy.ts';
+import { inHeldFolder } from '../files/held-folder.ts';
 import {
   assertWorkspaceFileVersion,
   normalizeExpectedWorkspaceVersion,
@@ -98,7 +99,9 @@ async function save(
     if (assertReplaceable && status.isDirectory()) throw new Error('Selected path is a folder.');
     if (!status.isFile()) throw new Error('Selected path is not a regular file.');
     assertNotProtected(status, await permission);
-    return writeWorkspaceFileAtomic(filePath, content, status, expected, assertReplaceable);
+    return inHeldFolder(filePath, (file) =>
+      writeWorkspaceFileAtomic(file, content, status, expected, assertReplaceable),
+    );
   });
 }
 
