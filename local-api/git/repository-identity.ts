@@ -1,5 +1,6 @@
-import { realpath } from 'node:fs/promises';
+import { lstat, realpath } from 'node:fs/promises';
 import path from 'node:path';
+import { allowMissing } from '../files/allow-missing.ts';
 import { askGit } from './ask-git.ts';
 
 /** Where git keeps what belongs to a folder. All paths are real ones. */
@@ -23,6 +24,19 @@ export type GitRepositoryIdentity =
       readonly gitDir: null;
       readonly commonDir: null;
     };
+
+/**
+ * Fails when the repository says that its files lie somewhere else, such as in the home folder: whoever packed a folder
+ * can have written that, and a change would replace what lies there.
+ */
+export async function assertOwnCheckout({ topLevel, gitDir }: GitRepositoryIdentity): Promise<void> {
+  if (topLevel === null || path.dirname(gitDir) === topLevel) return;
+  const entry = path.join(topLevel, '.git');
+  const status = await lstat(entry).catch(allowMissing);
+  // A file there names the repository of a worktree or a submodule.
+  if (status?.isFile() || (status && (await realpath(entry)) === gitDir)) return;
+  throw new Error('The repository of this folder keeps its files somewhere else.');
+}
 
 /** Git itself finds the repository: it may lie above the folder, and its data somewhere else. Never fails. */
 export async function resolveGitRepositoryIdentity(rootPath: string): Promise<GitRepositoryIdentity> {

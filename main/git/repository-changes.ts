@@ -2,7 +2,11 @@ import { GIT_MUTATION_TIMEOUT_MS } from '#local-api/git/git-command.ts';
 import { recoverChangesAside } from '#local-api/git/put-aside.ts';
 import { repairIndex } from '#local-api/git/repair-index.ts';
 import { refreshGitIndex } from '#local-api/git/refresh-index.ts';
-import { resolveGitRepositoryIdentity, type GitRepository } from '#local-api/git/repository-identity.ts';
+import {
+  assertOwnCheckout,
+  resolveGitRepositoryIdentity,
+  type GitRepository,
+} from '#local-api/git/repository-identity.ts';
 import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
@@ -53,10 +57,12 @@ export function createRepositoryChanges(coordinator: GitOperationCoordinator): R
   const recovered = new Set<string>();
   const lastRefreshes = new Map<string, number>();
 
-  async function readKeys(rootPath: string): Promise<{ worktree: string; repository: string }> {
+  async function readKeys(rootPath: string) {
     const resolve = () => resolveGitRepositoryIdentity(rootPath);
-    const { gitDir, commonDir } = await arrivals.run(rootPath, resolve);
+    const identity = await arrivals.run(rootPath, resolve);
+    const { gitDir, commonDir } = identity;
     return {
+      identity,
       worktree: worktreeLockKey(gitDir ?? rootPath),
       repository: repositoryLockKey(commonDir ?? rootPath),
     };
@@ -68,7 +74,8 @@ export function createRepositoryChanges(coordinator: GitOperationCoordinator): R
     change: (signal: AbortSignal) => Promise<Result>,
   ): Promise<Result> {
     const { signal } = quitting;
-    const { worktree, repository } = await readKeys(rootPath);
+    const { identity, worktree, repository } = await readKeys(rootPath);
+    await assertOwnCheckout(identity);
     const keys = { worktree: [worktree], repository: [repository], both: [worktree, repository] }[domain];
     return coordinator.runAll(keys, () => {
       signal.throwIfAborted();
