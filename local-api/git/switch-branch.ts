@@ -108,6 +108,7 @@ async function switchTo(rootPath: string, name: string, isRemote: boolean): Prom
   // An ignored file, such as one with settings of this computer, may be tracked on the other branch.
   const args = ['switch', '--no-overwrite-ignore'];
   const localName = isRemote ? name.slice(name.indexOf('/') + 1) : name;
+  if (localName.startsWith('-')) throw new Error('Branch name is invalid.'); // git would read it as an option
   const isKnown =
     !isRemote || (await askGit(rootPath, ['rev-parse', '-q', '--verify', `refs/heads/${localName}`]));
   const target = isKnown ? [localName] : ['--track', name];
