@@ -14,6 +14,7 @@ import {
 import type { TerminalEntry } from '#shared/terminals/terminal-frames.ts';
 import type { TerminalExit, TerminalSize } from '#shared/terminals/terminal-records.ts';
 import type { TerminalAppearance } from './terminal-appearance.ts';
+import { joinCursor } from './terminal-cursor.ts';
 import { joinScrollbar } from './terminal-scrollbar.ts';
 import { joinReadableText } from './terminal-text.ts';
 
@@ -87,6 +88,7 @@ export function createTerminalScreen({
   terminal.open(container);
   terminal.element!.addEventListener('paste', pasteText, true);
   terminal.textarea!.ariaLabel = label;
+  joinCursor(terminal, container);
   joinReadableText(terminal, container);
   joinScrollbar(terminal, container.parentElement!);
   let graphics: WebglAddon | null = null;
@@ -175,7 +177,10 @@ export function createTerminalScreen({
       graphics = isVisible ? loadGraphics(terminal) : null;
     },
     focus: () => terminal.focus(),
-    dispose: () => terminal.dispose(),
+    dispose() {
+      terminal.blur(); // its cursor stops
+      terminal.dispose();
+    },
   } satisfies TerminalScreen);
 }
 

@@ -11,7 +11,6 @@ import { highlightSelectionMatches } from '@codemirror/search';
 import { EditorState, type Extension } from '@codemirror/state';
 import {
   crosshairCursor,
-  drawSelection,
   dropCursor,
   EditorView,
   highlightActiveLine,
@@ -31,6 +30,7 @@ import {
   resolveCodeLanguageKey,
   type CodeLanguageKey,
 } from './code-language-support.ts';
+import { drawnSelection } from './drawn-selection.ts';
 import { indentLikeText } from './indent-unit.ts';
 import { useTextLabel } from './use-text-label.ts';
 import { useTextView, type TextViewProps } from './use-text-view.ts';
@@ -45,7 +45,7 @@ const codeEditing: Extension = [
   lineNumbers(),
   foldGutter({ openText: '⌄', closedText: '›' }),
   highlightActiveLineGutter(),
-  drawSelection(),
+  drawnSelection,
   dropCursor(),
   EditorState.allowMultipleSelections.of(true),
   indentOnInput(),

@@ -1,9 +1,10 @@
 import { defaultKeymap, indentWithTab } from '@codemirror/commands';
 import type { Extension } from '@codemirror/state';
-import { drawSelection, dropCursor, EditorView, keymap, placeholder } from '@codemirror/view';
+import { dropCursor, EditorView, keymap, placeholder } from '@codemirror/view';
 import { useMemo, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import './prose-editor.css';
+import { drawnSelection } from './drawn-selection.ts';
 import { ownLineDirections } from './line-directions.ts';
 import { isTechnicalTextName } from './technical-text-name.ts';
 import { useTextLabel } from './use-text-label.ts';
@@ -12,7 +13,7 @@ import { useTextView, type TextViewProps } from './use-text-view.ts';
 const proseDirections = ownLineDirections((line) => line);
 
 const textEditing: Extension = [
-  drawSelection(),
+  drawnSelection,
   dropCursor(),
   EditorView.lineWrapping,
   keymap.of([indentWithTab, ...defaultKeymap]),

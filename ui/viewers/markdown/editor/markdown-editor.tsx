@@ -1,6 +1,6 @@
 import { defaultKeymap, indentWithTab } from '@codemirror/commands';
 import type { Extension } from '@codemirror/state';
-import { drawSelection, dropCursor, EditorView, keymap, placeholder } from '@codemirror/view';
+import { dropCursor, EditorView, keymap, placeholder } from '@codemirror/view';
 import { useMemo, useState, type ReactNode } from 'react';
 import type { AiEditFile } from '#shared/files/ai-edits/ai-edit-records.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
@@ -9,6 +9,7 @@ import {
   type MarkdownDialectId,
   type MarkdownWorkspaceEnvironment,
 } from '../../markdown-workspace.ts';
+import { drawnSelection } from '../../text/drawn-selection.ts';
 import { ownLineDirections } from '../../text/line-directions.ts';
 import { useTextLabel } from '../../text/use-text-label.ts';
 import { useTextView, type TextViewProps } from '../../text/use-text-view.ts';
@@ -70,7 +71,7 @@ interface MarkdownEditorProps extends TextViewProps {
 }
 
 const textEditing: Extension = [
-  drawSelection(),
+  drawnSelection,
   dropCursor(),
   EditorView.lineWrapping,
   keymap.of([...markdownEditingKeymap, indentWithTab, ...defaultKeymap]),
