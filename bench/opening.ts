@@ -51,6 +51,8 @@ async function openInWindow(page: Page, title: string): Promise<number> {
   await delay(REST_MS);
   return page.evaluate(async (wanted) => {
     const row = document.querySelector<HTMLElement>(`[data-explorer-path$="/${wanted}.txt"]`)!;
+    row.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+    await new Promise((release) => void setTimeout(release, 80)); // nobody lets go of the button sooner
     const start = performance.now();
     row.click();
     const isShown = () => document.querySelector('.is-committed .cm-line')?.textContent === wanted;

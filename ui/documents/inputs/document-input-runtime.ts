@@ -51,6 +51,9 @@ export interface DocumentInputOwner {
   leaveSight(): void;
 }
 
+/** From pressing a button of the mouse to letting it go, with some patience. */
+const READ_AHEAD_MS = 1_000;
+
 /**
  * Reads one document for all views that show it, and again whenever it may have changed. The text and the address that
  * a view gets together always belong to one version of the file.
@@ -68,6 +71,8 @@ export class DocumentInputRuntime {
   #isKept = false;
   /** Another one gets a new address, although the document itself is the same. */
   #dependencyGeneration = 0;
+  /** Until then, what was read ahead counts as read for the first view. */
+  #freshUntil = 0;
 
   constructor(port: DataPort, owner: DocumentInputOwner) {
     this.#port = port;
@@ -81,7 +86,7 @@ export class DocumentInputRuntime {
   readonly subscribe = (listener: () => void): (() => void) => {
     const isFirst = !this.isShown;
     this.#listeners.add(listener);
-    if (isFirst && this.#read === null) this.refresh();
+    if (isFirst && this.#read === null && performance.now() >= this.#freshUntil) this.refresh();
     return () => {
       if (this.#listeners.delete(listener) && !this.isShown) this.#owner.leaveSight();
     };
@@ -98,6 +103,13 @@ export class DocumentInputRuntime {
     this.#needs = needs;
     this.#state = this.#describeStart(); // nobody is told, since a view asks for it while it is drawn
     if (this.isShown) this.refresh();
+  }
+
+  /** Somebody is about to open the document, and sees it at once if it has been read by then. */
+  readAhead(): void {
+    if (this.isShown || this.#read) return;
+    this.#freshUntil = performance.now() + READ_AHEAD_MS;
+    this.refresh();
   }
 
   /** Several calls in one step make one load. */

@@ -28,6 +28,14 @@ export function useDocumentAt(port: DataPort, path: string | null): OpenDocument
 
 const NOTHING = { content: false, fileUrl: false, folder: false };
 
+/** For a document that somebody is about to open. Only texts: an address would have to be given back. */
+export function readDocumentAhead(port: DataPort, node: DocumentDataNode): void {
+  const needs = getDocumentInputNeeds(node);
+  const input = needs.content && !needs.fileUrl ? openDocument(port, node.path)?.input : null;
+  input?.need(needs);
+  input?.readAhead();
+}
+
 /** What the document's viewer is given. */
 export function useDocumentInput(
   { input }: OpenDocument,

@@ -32,6 +32,8 @@ export interface ExplorerSelectionIntent {
 /** All functions are the same for the whole life of the tree. */
 export interface TreeRowActions {
   selectNode(node: DataNode, intent?: ExplorerSelectionIntent): void;
+  /** The button of the mouse is down: the click follows within a tenth of a second. */
+  pressNode(node: DataNode): void;
   enterDocument(node: DataNode): void;
   toggleFolder(node: DataNode, expanded: boolean): void;
   openContextMenu(node: DataNode, event: MouseEvent): void;
@@ -137,6 +139,7 @@ export const TreeNodeRow = memo(
         }
         title={tooltip}
         style={{ '--depth': depth } as CSSProperties}
+        onPointerDown={({ button }) => button === 0 && actions.pressNode(node)}
         onClick={onClick}
         onDoubleClick={() => !isFolder && actions.enterDocument(node)}
         onKeyDown={onKeyDown}

@@ -89,6 +89,8 @@ export interface ExplorerTreeProps
     | undefined;
 
   readonly onSelectNode: (node: DataNode, intent?: ExplorerSelectionIntent) => void;
+  /** Before the selection, which a drag may take the place of. */
+  readonly onPressNode?: ((node: DataNode) => void) | undefined;
   /** After the selection: the user wants to go on in the document itself. */
   readonly onEnterDocument?: ((node: DataNode) => void) | undefined;
   readonly onSelectAll?: (() => void) | undefined;
@@ -372,11 +374,13 @@ function moveEach(onMoveNode: NonNullable<ExplorerTreeProps['onMoveNode']>) {
 /** The same functions for all renders: a host that passes new ones makes no row draw again. */
 function useRowActions({
   onSelectNode,
+  onPressNode,
   onEnterDocument,
   onToggleFolder,
   onNodeContextMenu,
 }: ExplorerTreeProps): TreeRowActions {
   const selectNode = useStableEventCallback(onSelectNode);
+  const pressNode = useStableEventCallback((node: DataNode) => onPressNode?.(node));
   const enterDocument = useStableEventCallback((node: DataNode) => onEnterDocument?.(node));
   const toggleFolder = useStableEventCallback((node: DataNode, expanded: boolean) =>
     onToggleFolder?.(node, expanded),
@@ -385,7 +389,7 @@ function useRowActions({
     onNodeContextMenu?.(node, event),
   );
   return useMemo(
-    () => ({ selectNode, enterDocument, toggleFolder, openContextMenu }),
-    [selectNode, enterDocument, toggleFolder, openContextMenu],
+    () => ({ selectNode, pressNode, enterDocument, toggleFolder, openContextMenu }),
+    [selectNode, pressNode, enterDocument, toggleFolder, openContextMenu],
   );
 }

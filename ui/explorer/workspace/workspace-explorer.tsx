@@ -1,7 +1,8 @@
 import { useCallback, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { DataNode } from '../../core/data-node.ts';
+import { isDocumentDataNode, type DataNode } from '../../core/data-node.ts';
 import { defaultDataCapabilities } from '../../core/data-port.ts';
+import { readDocumentAhead } from '../../editor-area/document-view/use-document-input.ts';
 import { ExplorerTree } from '../tree/explorer-tree.tsx';
 import { renderSlot, type DataWorkspaceProps, type DataWorkspaceSlot } from './data-workspace-props.ts';
 import type { DataWorkspaceModel } from './use-data-workspace.ts';
@@ -62,6 +63,7 @@ export function WorkspaceExplorer({ host, model }: WorkspaceExplorerProps): Reac
       onCutNodes={canMove ? host.onCutNodes : undefined}
       onPasteNodes={canCopy || canMove ? host.onPasteNodes : undefined}
       onSelectNode={(node, intent) => void navigation.activateNode(node, intent)}
+      onPressNode={(node) => isDocumentDataNode(node) && readDocumentAhead(dataPort, node)}
       onEnterDocument={host.onEnterDocument}
       onSelectAll={navigation.selectAll}
       onToggleFolder={(node, expanded) =>
