@@ -7,7 +7,7 @@ import type { Screen } from './screen.ts';
 /**
  * Shows a terminal to at most one page:
  *
- *     shell ──> screen ──> waiting ── one frame at a time ──> page
+ *     shell ──> screen ──> waiting ── a few frames at a time ─> page
  *       ^                     │              <── ack ──
  *       └──── pause ──────────┘ too much
  *
@@ -27,8 +27,8 @@ interface View {
   readonly port: Port;
   readonly connection: string;
   sequence: number;
-  /** Since when the page has a frame that it has not acknowledged. */
-  sentAt: number | null;
+  /** When the frames went out that the page has not acknowledged, oldest first. */
+  readonly sentAt: number[];
   /** It took long over the last one, so the shell no longer waits for it. */
   isSlow: boolean;
   /** Null for a page that has lost touch and needs the whole screen. */
@@ -36,6 +36,8 @@ interface View {
   waitingLength: number;
 }
 
+/** So many frames are on their way at a time: the page reads one while the next one travels. */
+const MAX_ON_THE_WAY = 3;
 /** Characters that wait for the page before the shell has to. */
 const MAX_WAITING_LENGTH = 512 * 1024;
 /** After that, the page is thought to be asleep. */
@@ -60,13 +62,13 @@ export function createDisplayStream(screen: Screen, shell: ShellOutput): Display
   }
 
   function send(): void {
-    if (!view || view.sentAt !== null) return;
+    if (!view || view.sentAt.length === MAX_ON_THE_WAY) return;
     const entries = view.waiting ?? wholeScreen();
     view.waiting = [];
     view.waitingLength = 0;
     if (entries.length === 0) return;
     view.sequence += 1;
-    view.sentAt = performance.now();
+    view.sentAt.push(performance.now());
     const { port, connection, sequence } = view;
     port.post({
       type: 'terminal-frame',
@@ -83,7 +85,7 @@ export function createDisplayStream(screen: Screen, shell: ShellOutput): Display
 
   function slowDown({ sentAt, isSlow }: View): void {
     if (pauseTimer || !shell.isRunning()) return;
-    const isLate = () => sentAt !== null && performance.now() - sentAt > PATIENCE_MS;
+    const isLate = () => performance.now() - (sentAt[0] ?? Infinity) > PATIENCE_MS;
     if (isSlow || isLate()) {
       loseTouch();
       return;
@@ -113,7 +115,7 @@ export function createDisplayStream(screen: Screen, shell: ShellOutput): Display
       port,
       connection,
       sequence: 0,
-      sentAt: null,
+      sentAt: [],
       isSlow: false,
       waiting: null,
       waitingLength: 0,
@@ -122,10 +124,11 @@ export function createDisplayStream(screen: Screen, shell: ShellOutput): Display
     port.on('message', (message) => {
       const ack = message as unknown as TerminalAck | null;
       const isCurrent = ack?.type === 'terminal-ack' && ack.connection === connection;
+      if (view !== attached || !isCurrent) return;
       const { sentAt, sequence } = attached;
-      if (view !== attached || !isCurrent || ack.sequence !== sequence || sentAt === null) return;
-      attached.isSlow = performance.now() - sentAt > PATIENCE_MS;
-      attached.sentAt = null;
+      const [oldest] = sentAt.splice(0, ack.sequence - (sequence - sentAt.length)); // and all before it
+      if (oldest === undefined) return;
+      attached.isSlow = performance.now() - oldest > PATIENCE_MS;
       send();
     });
     port.on('closed', () => {
