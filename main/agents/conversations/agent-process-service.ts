@@ -39,7 +39,7 @@ interface ServiceOptions extends Pick<
 /** An agent's own start, and all that it remembers of a long conversation. */
 const START_MS = 90_000;
 const COMPACT_MS = 150_000;
-const DISCOVER_MS = 60_000;
+const DISCOVER_MS = 15_000;
 
 /** Every conversation runs in a process of its own, and is known by its id. */
 export function createAgentProcessService(options: ServiceOptions) {
@@ -163,7 +163,7 @@ export function createAgentProcessService(options: ServiceOptions) {
   async function discover(
     runtimeId: string,
     cursor: string | null,
-    { context }: ProjectOperation,
+    { context, signal, assertCurrent }: ProjectOperation,
   ): Promise<AgentHistoryPage> {
     const { ownerId, projectId, rootPath } = context;
     const program = await programs.find(runtimeId);
@@ -183,11 +183,15 @@ export function createAgentProcessService(options: ServiceOptions) {
       await started.ready;
       return started;
     });
+    const end = () => void host.close().catch(() => {});
+    signal.addEventListener('abort', end);
     try {
+      assertCurrent();
       const request = { runtimeId, cursor, program, workspaceRoot: rootPath };
       return await call(host, 'discover', [request], DISCOVER_MS);
     } finally {
-      host.close().catch(() => {});
+      signal.removeEventListener('abort', end);
+      end();
     }
   }
 
