@@ -5,6 +5,7 @@ import { runTestGit } from '#local-api/git/run-test-git.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
+import type { AppWindow } from '#runtime/port.ts';
 import { startApplication } from '../../application.ts';
 import { loadDesktopBuildInfo } from '../../launch/build-info.ts';
 import { startPageEngine } from '../../launch/page-engine.ts';
@@ -31,7 +32,7 @@ afterEach(() => {
 });
 
 /** A window with the project, whose documents are all saved. */
-async function openProject(): Promise<FakePage> {
+async function openProject(): Promise<{ readonly page: FakePage; readonly window: AppWindow }> {
   const fake = createFakeRuntime({
     folder,
     runPage: (page) =>
@@ -48,13 +49,14 @@ async function openProject(): Promise<FakePage> {
     iconPath: null,
     launchIntent: { version: 1, workspacePath: project },
   });
-  const page = fake.inside(fake.runtime.windows()[0]!.page);
+  const window = fake.runtime.windows()[0]!;
+  const page = fake.inside(window.page);
   await page.request('window:get-initial-workspace');
-  return page;
+  return { page, window };
 }
 
 test('where both switches are on, a new file is committed after five minutes, and the page hears of it', async () => {
-  const page = await openProject();
+  const { page } = await openProject();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   await page.request('git-auto-commit:set-experimental-opt-in', { enabled: true });
   await page.request('git-auto-commit:set-workspace-policy', { rootPath: project, enabled: true });
@@ -85,7 +87,32 @@ test('what an application that was killed has left staged is free again once the
     created_at: '2020-01-01T00:00:00.000Z',
   };
   writeFileSync(path.join(project, '.git/marrovek/pending-auto-commit.v1.json'), JSON.stringify(entry));
-  const page = await openProject();
+  const { page } = await openProject();
   await vi.waitFor(() => expect(git('status', '--porcelain')).toBe('?? new.md'), { timeout: 20_000 });
   await page.request('workspace:detach-current', project);
 });
+
+test('what was in the way outside the folder has gone, and the user comes back: the new file is committed', async () => {
+  git('config', 'commit.gpgsign', 'true');
+  const { page, window } = await openProject();
+  const lastResult = () =>
+    page.received.findLast(({ channel }) => channel === 'git-auto-commit:state')?.payload;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  await page.request('git-auto-commit:set-experimental-opt-in', { enabled: true });
+  await page.request('git-auto-commit:set-workspace-policy', { rootPath: project, enabled: true });
+  await vi.advanceTimersByTimeAsync(5 * 60_000 + 1);
+  vi.useRealTimers();
+  const refused = { lastResult: { reason: 'commit-signing-required' } };
+  await vi.waitFor(() => expect(lastResult()).toMatchObject(refused), { timeout: 20_000 });
+
+  git('config', 'commit.gpgsign', 'false');
+  const real = performance.now(); // the clock that follows begins at 0
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  window.act('minimize');
+  window.act('show');
+  await vi.advanceTimersByTimeAsync(5 * 60_000 + real);
+  vi.useRealTimers();
+  const committed = { lastResult: { pathCount: 1 } };
+  await vi.waitFor(() => expect(lastResult()).toMatchObject(committed), { timeout: 20_000 });
+  await page.request('workspace:detach-current', project);
+}, 60_000);

@@ -67,6 +67,9 @@ export function startAutoCommit({ ipc, userDataPath, windows, projects, git, fil
   });
 
   windows.join({
+    focused({ page }) {
+      for (const folder of folders.values()) if (folder.page === page) folder.noteReturn();
+    },
     foldersChanged({ page }, shown) {
       const roots = shown.map((folder) => folder.path);
       for (const folder of folders.values()) {

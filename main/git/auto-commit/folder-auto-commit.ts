@@ -18,6 +18,8 @@ export interface FolderAutoCommit {
   readonly lastResult: AutoCommitSnapshot['lastResult'];
   /** Something that decides whether the mode is on may have changed. */
   refresh(): Promise<void>;
+  /** The user is back, and may have removed what was in the way. */
+  noteReturn(): void;
   dispose(): void;
 }
 
@@ -130,6 +132,7 @@ export function createFolderAutoCommit(
       return lastResult;
     },
     refresh,
+    noteReturn: scheduler.markDirty,
     dispose() {
       released.abort();
       scheduler.dispose();
