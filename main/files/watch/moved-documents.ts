@@ -24,6 +24,8 @@ const MAX_MARKS = 4;
 /** Of more, one would have to look at too many files; that is a checkout or a build, which makes them anew anyway. */
 const MAX_RENAMES = 100;
 
+const byLength = (one: string, other: string): number => one.length - other.length;
+
 export function createMovedDocuments(rootPath: string): MovedDocuments {
   /** What has lain at the path, the latest last; the same goes for the documents. */
   const files = new Map<string, readonly FileMark[]>();
@@ -60,24 +62,32 @@ export function createMovedDocuments(rootPath: string): MovedDocuments {
     }
   }
 
-  async function findMoves(): Promise<readonly EntryMove[]> {
-    const renamed = renames.size > MAX_RENAMES ? [] : [...renames];
-    renames.clear();
-    const moves: EntryMove[] = [];
-    for (const documentPath of files.keys()) {
-      const from = renamed.find((entry) => isAtOrBelow(documentPath, entry));
-      if (from === undefined || moves.some((move) => move.from === from)) continue;
-      if ((await identify(documentPath)) !== null) continue;
+  async function findMove(documentPath: string, renamed: readonly string[]): Promise<EntryMove | null> {
+    const sources = renamed.filter((entry) => isAtOrBelow(documentPath, entry));
+    if (sources.length === 0 || (await identify(documentPath)) !== null) return null;
+    for (const from of sources) {
       for (const to of renamed) {
         // What is put into a hidden place has been thrown away rather than moved.
         const mark = /(?:^|\/)\./.test(to) ? null : await identify(moveAlong(documentPath, from, to));
-        if (mark === null || !files.get(documentPath)?.includes(mark)) continue;
-        moves.push({ from, to });
-        break;
+        if (mark !== null && files.get(documentPath)?.includes(mark)) return { from, to };
       }
     }
-    moves.forEach(follow);
-    return moves;
+    return null;
+  }
+
+  async function findMoves(): Promise<readonly EntryMove[]> {
+    // Folders first: a document in one that has moved may have been renamed too, by a save just before or after.
+    const renamed = renames.size > MAX_RENAMES ? [] : [...renames].toSorted(byLength);
+    renames.clear();
+    const moves = new Map<string, EntryMove>();
+    for (const documentPath of files.keys()) {
+      const move = await findMove(documentPath, renamed);
+      if (move) moves.set(move.from, move);
+    }
+    // What has left a folder must not go along with it.
+    const inOrder = [...moves.values()].toSorted((one, other) => byLength(other.from, one.from));
+    inOrder.forEach(follow);
+    return inOrder;
   }
 
   return Object.freeze({

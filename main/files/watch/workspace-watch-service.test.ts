@@ -110,6 +110,25 @@ test('a document that is moved as soon as it was saved is found, too', async () 
   expect(toldTo(page)[0]!['moves']).toEqual([{ from: 'plan.md', to: 'plans.md' }]);
 });
 
+test('a folder takes its documents along, but not the one that has just left it', async () => {
+  const names = ['peas.md', 'beans.md', 'plan.md'].map((name) => `beds/${name}`);
+  for (const name of names) await writeFile(at(name), name);
+  const page = await follow();
+  for (const name of names) await watches.noteRead(root, name);
+  await rename(at('beds/plan.md'), at('plans.md'));
+  for (const folder of ['beds', 'fields']) {
+    if (folder === 'fields') await rename(at('beds'), at(folder));
+    await rename(at(`${folder}/beans.md`), at(`${folder}/beans.md~`)); // as a save does
+    await rename(at(`${folder}/beans.md~`), at(`${folder}/beans.md`));
+    await delay(20); // until the new folder is watched
+  }
+  await vi.waitFor(() => expect(toldTo(page)).toHaveLength(1));
+  expect(toldTo(page)[0]!['moves']).toEqual([
+    { from: 'beds/plan.md', to: 'plans.md' },
+    { from: 'beds', to: 'fields' },
+  ]);
+});
+
 test('a file that is made in the place of a deleted one is another one', async () => {
   const page = await follow();
   await watches.noteRead(root, 'plan.md');
