@@ -9,6 +9,7 @@ const SETTLE_MS = 500;
 const SAVE_MS = 1_000;
 const EDITOR = '.desktop-editor-pane .cm-content';
 const LINE = '.cm-line, .cm-md-table-cell-content, .cm-md-code-textarea';
+const BLOCK_TEXT = '.cm-md-table-cell-content:focus, .cm-md-code-textarea:focus';
 
 /** Somebody who works in the window as people do, with mouse and keyboard. */
 export function createPerson(
@@ -51,7 +52,8 @@ export function createPerson(
     const lines = editors.nth(below(await editors.count())).locator(LINE);
     const count = await lines.count();
     await lines.nth(below(Math.max(1, count - 1))).click({ timeout: SETTLE_MS });
-    for (let presses = 0; presses < 2; presses += 1) await page.keyboard.press('End'); // first of the row, then of the line
+    const end = (await page.locator(BLOCK_TEXT).count()) > 0 ? 'Control+End' : 'End'; // which stays in a row there
+    for (let presses = 0; presses < 2; presses += 1) await page.keyboard.press(end); // first of the row, then of the line
   }
 
   /** Markdown, by hand: bold, or a block of code from its first to its last sign. */
