@@ -81,12 +81,17 @@ export function createPerson(
       [EDITOR, text] as const,
     );
 
+  const countWords = async (): Promise<number> => (await read()).split('«').length;
+
   /** False when the editor takes no more. */
   async function put(word: Word): Promise<boolean> {
+    const others = await countWords();
     let typed = '';
     for (const letter of word.text) {
       await page.keyboard.type(letter);
       typed += letter;
+      // All words begin alike: the editor may show the others alone, and take letters again a moment later.
+      if (typed.length === 1 && (await countWords()) === others) return false;
       const shown = await look(word.text);
       if (shown.length > word.shown.length) word.shown = shown;
       if (shown.length < typed.length) return false;
