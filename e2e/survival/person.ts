@@ -139,13 +139,13 @@ export function createPerson(
     const type = dialog.getByRole('combobox');
     const extension = pick(['.md', '.txt', '.json']);
     if (await type.isVisible()) await type.selectOption(extension);
-    await confirm(dialog);
+    await confirm(dialog, 'Save');
     return `${entry} to ${name} ${extension}`;
   }
 
   async function remove(file: string): Promise<void> {
     await chooseInMenu(file, 'Delete…');
-    await confirm(page.getByRole('dialog', { name: 'Delete' }));
+    await confirm(page.getByRole('alertdialog'), 'Delete');
   }
 
   async function chooseInMenu(entry: string, action: string): Promise<void> {
@@ -154,8 +154,8 @@ export function createPerson(
   }
 
   /** A dialog that stays says why. */
-  async function confirm(dialog: Locator): Promise<void> {
-    await dialog.locator('[type=submit]').click({ timeout: SOON_MS });
+  async function confirm(dialog: Locator, answer: string): Promise<void> {
+    await dialog.getByRole('button', { name: answer }).click({ timeout: SOON_MS });
     const refusal = dialog.getByRole('alert');
     const ends = [
       dialog.waitFor({ state: 'hidden', timeout: SOON_MS }),
