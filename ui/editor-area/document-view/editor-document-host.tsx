@@ -19,8 +19,9 @@ import {
 } from '../../viewers/viewer-contract.ts';
 import type { ViewerExtensionHostAdapter } from '../../viewers/viewer-pack-routing.ts';
 import { resolveEditorViewer } from '../../viewers/viewer-registry.ts';
-import { DocumentSurfacePending, DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
-import { EditorUnavailableState } from './editor-unavailable-state.tsx';
+import { DocumentSurfacePending } from '../../viewers/surface/document-surface-pending.tsx';
+import { DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
+import { EditorUnavailableState } from '../../viewers/surface/editor-unavailable-state.tsx';
 import { renderExternalViewer } from './external-viewer.tsx';
 import { preloadPresetViewer, PresetViewerRenderer } from './preset-viewer-renderer.tsx';
 import { ReadOnlyDocument } from './read-only-document.tsx';

@@ -14,7 +14,7 @@ import '../../kit/styles/index.css';
 import { useViewerServices } from '../../viewers/viewer-services.tsx';
 import { DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
 import { FilePreview } from './file-preview.tsx';
-import { useVisibleFrameReadiness } from './use-visible-frame-readiness.ts';
+import { useVisibleFrameReadiness } from '../../viewers/surface/use-visible-frame-readiness.ts';
 
 const SHOWN = {
   workspace: { id: 'garden', path: '/garden' },

@@ -15,7 +15,8 @@ import { resolveViewerSurfacePreparationForDocument } from '../../viewers/viewer
 import { ViewerServicesBoundary } from '../../viewers/viewer-services.tsx';
 import { DataNodeEditorHost } from './data-node-editor-host.tsx';
 import { DocumentSurfaceHost } from './document-surface-host.tsx';
-import { DocumentSurfacePending, DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
+import { DocumentSurfacePending } from '../../viewers/surface/document-surface-pending.tsx';
+import { DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
 import type { EditorDocumentHostProps } from './editor-document-host.tsx';
 import { FilePreviewHeader } from './file-preview-header.tsx';
 import { useDocumentAt, useDocumentInput } from './use-document-input.ts';

@@ -7,8 +7,8 @@ import type {
   PresetViewerContribution,
   PresetViewerRenderContext,
 } from '../../viewers/viewer-contract.ts';
-import { DocumentSurfacePending } from './document-surface-readiness.tsx';
-import { EditorUnavailableState } from './editor-unavailable-state.tsx';
+import { DocumentSurfacePending } from '../../viewers/surface/document-surface-pending.tsx';
+import { EditorUnavailableState } from '../../viewers/surface/editor-unavailable-state.tsx';
 import { usePresetViewerRuntimeHost } from './preset-viewer-runtime-host.tsx';
 
 interface PresetViewerRendererProps {
