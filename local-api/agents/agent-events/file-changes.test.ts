@@ -1,20 +1,32 @@
 import { expect, test } from 'vitest';
 import { describeFileChanges } from './file-changes.ts';
 
-const diff = '--- a\n+++ b\n@@ -1,3 +1,3 @@\n one\n-two\n+2\n three\n+four\n+--- five';
+const diff = '--- a\n+++ b\n@@ -1,3 +1,3 @@\n one\n-two\n+2\n three\n+\n+--- five\n@@ -9 +9 @@\n-nine';
 
 test.each([
-  ['a diff', { diff }, { additions: 3, deletions: 1, removed: 'two', added: '2\nfour\n--- five' }],
-  ['one edit', { before: 'x\ny', after: 'x\nz' }, { additions: 1, deletions: 1, removed: 'y', added: 'z' }],
+  [
+    'a diff',
+    { diff },
+    {
+      additions: 3,
+      deletions: 2,
+      blocks: [{ removed: 'two', added: '2' }, { added: '\n--- five' }, { removed: 'nine' }],
+    },
+  ],
+  [
+    'an edit in two places',
+    { before: 'x\ny\nz', after: 'X\ny\n\nz' },
+    { additions: 2, deletions: 1, blocks: [{ removed: 'x', added: 'X' }, { added: '' }] },
+  ],
   [
     'an edit that may apply more than once',
     { before: 'x', after: 'y', isRepeated: true },
-    { removed: 'x', added: 'y' },
+    { blocks: [{ removed: 'x', added: 'y' }] },
   ],
   ['a text that is no diff', { diff: '*** Update File: a.md\n-x' }, { text: '*** Update File: a.md\n-x' }],
   ['a file that was written', { after: 'Hello' }, { text: 'Hello' }],
-])('of %s people see what was taken away and what came', (_, told, shown) => {
-  const empty = { path: 'a.md', removed: '', added: '', text: '' };
+])('of %s people see what went and what came at each place', (_, told, shown) => {
+  const empty = { path: 'a.md', blocks: [], text: '' };
   expect(describeFileChanges([{ path: 'a.md', ...told }, { path: ' ' }])).toEqual([{ ...empty, ...shown }]);
 });
 

@@ -17,7 +17,7 @@ test.each([
 });
 
 test('a conversation names files by their place in the project, and outside ones by their name', () => {
-  const change = { removed: '', added: '', text: '' };
+  const change = { blocks: [], text: '' };
   const event = eventsOfTurn('t')('activity.updated', {
     kind: 'tool',
     status: 'running',

@@ -49,9 +49,33 @@ test.each([
   await expect.poll(endOf(page.getByRole('button', { name: 'Allow once' }))).toBeLessThan(HEIGHT);
 });
 
+test('who allows a long command sees, without the pointer, that there is more of it', () => {
+  document.documentElement.dataset['mvScrollbarMode'] = 'product';
+  render(
+    <div style={{ containerType: 'size', width: 420, height: HEIGHT }}>
+      <ApprovalCard
+        approval={{ ...APPROVAL, command: `${'echo step && '.repeat(500)}rm -rf ~/photos` }}
+        display={{ parts: [], approvals: [] }}
+        agentName="Aster"
+        onDecide={() => {}}
+      />
+    </div>,
+  );
+  const body = page
+    .getByText(/echo step/)
+    .element()
+    .closest('[data-mv-scrollbar]')!;
+  expect(body.scrollHeight).toBeGreaterThan(body.clientHeight);
+  expect(getComputedStyle(body).getPropertyValue('--mv-scrollbar-shown-thumb')).not.toBe('transparent');
+});
+
 test('what would become of a file is in sight before it is allowed', () => {
   const approval: AgentApproval = { ...APPROVAL, kind: 'file-change', itemId: 'edit' };
-  const change = { path: 'plan.md', removed: 'Sow the beans.', added: 'Sow the \u202Epeas.\r\n', text: '' };
+  const change = {
+    path: 'plan.md',
+    blocks: [{ removed: 'Sow the beans.', added: 'Sow the \u202Epeas.\r\n' }],
+    text: '',
+  };
   const part = { kind: 'file-change', id: 'a', itemId: 'edit', output: '', changes: [change] } as never;
   render(
     <ApprovalCard

@@ -88,11 +88,13 @@ function changesOf(
   const activity = parts.findLast((part) => 'output' in part && part.itemId === itemId);
   const changes = (itemId !== null && activity && 'changes' in activity && activity.changes) || [];
   const reveal = (text: string) => revealControls(text.replaceAll('\r\n', '\n'));
-  return changes.map(({ removed, added, text, ...change }) => ({
+  return changes.map((change) => ({
     ...change,
-    removed: reveal(removed),
-    added: reveal(added),
-    text: reveal(text),
+    blocks: change.blocks.map(({ removed, added }) => ({
+      ...(removed !== undefined && { removed: reveal(removed) }),
+      ...(added !== undefined && { added: reveal(added) }),
+    })),
+    text: reveal(change.text),
   }));
 }
 

@@ -95,7 +95,7 @@ export function FileChanges({ changes }: { readonly changes: readonly AgentFileC
 
 function Change({ change }: { readonly change: AgentFileChange }): ReactNode {
   const { t, formatNumber } = useLocalization();
-  const { path, additions, deletions, removed, added, text, truncated } = change;
+  const { path, additions, deletions, blocks, text, truncated } = change;
   return (
     <div dir="ltr">
       <p className="agent-change-path">
@@ -103,8 +103,13 @@ function Change({ change }: { readonly change: AgentFileChange }): ReactNode {
         {additions !== undefined && <ins>+{formatNumber(additions)}</ins>}
         {deletions !== undefined && <del>−{formatNumber(deletions)}</del>}
       </p>
-      <Lines mark="-" text={removed} />
-      <Lines mark="+" text={added} />
+      {blocks.map(({ removed, added }, index) => (
+        // oxlint-disable-next-line react/no-array-index-key -- they never change their places
+        <div key={index} className="agent-change-block">
+          {removed !== undefined && <Lines mark="-" text={removed} />}
+          {added !== undefined && <Lines mark="+" text={added} />}
+        </div>
+      ))}
       {text !== '' && <Output text={text} />}
       {truncated && <p className="agent-output-omitted">{t('agent.activity.partial')}</p>}
     </div>
@@ -112,7 +117,6 @@ function Change({ change }: { readonly change: AgentFileChange }): ReactNode {
 }
 
 function Lines({ mark, text }: { readonly mark: '+' | '-'; readonly text: string }): ReactNode {
-  if (text === '') return null;
   const { head, tail } = boundOutput(text);
   const lines = [head, tail].filter((part) => part !== '').join('\n…\n');
   return (

@@ -62,7 +62,7 @@ test('a long conversation opens at its end, and nobody who reads above is moved'
 test('what an agent has done opens below its signs, one at a time', async () => {
   const done = { status: 'completed', label: '', output: '', ...place } as const;
   const output = `${'line\n'.repeat(12_000)}3 tests passed`;
-  const change = { path: 'plan.md', additions: 1, removed: '', added: 'New', text: '' };
+  const change = { path: 'plan.md', additions: 1, blocks: [{ added: 'New' }], text: '' };
   start([
     { ...done, id: 'x1', kind: 'command', command: 'npm test', output },
     { ...done, id: 'x2', kind: 'file-change', changes: [change] },
@@ -75,6 +75,17 @@ test('what an agent has done opens below its signs, one at a time', async () => 
   expect(document.body.textContent).not.toContain('3 tests passed');
   await userEvent.keyboard('{Enter}');
   expect(document.body.textContent).not.toContain('+ New');
+});
+
+test('a refused command does not look like one that has run', () => {
+  const run = { kind: 'command', label: '', command: 'rm -rf build', output: '', ...place } as const;
+  start([
+    { ...run, id: 'x1', status: 'completed' },
+    { ...run, id: 'x2', status: 'cancelled' },
+  ]);
+  const [done, refused] = page.getByRole('button', { name: /rm -rf/ }).elements() as HTMLElement[];
+  expect(refused!.title).not.toBe(done!.title);
+  expect(getComputedStyle(refused!).backgroundImage).not.toBe(getComputedStyle(done!).backgroundImage);
 });
 
 test('nothing that an agent writes loads a page, a picture or the end of the window', async () => {

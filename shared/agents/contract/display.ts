@@ -195,12 +195,18 @@ export interface AgentFileChange {
   /** How many lines, where that is known. */
   readonly additions?: number;
   readonly deletions?: number;
-  readonly removed: string;
-  readonly added: string;
+  /** One for each place, from top to bottom. */
+  readonly blocks: readonly AgentChangeBlock[];
   /** Of a file that was written over whatever was there. */
   readonly text: string;
   /** There was more than is kept of it. */
   readonly truncated?: true;
+}
+
+/** The lines that went, and those that came in their place. */
+export interface AgentChangeBlock {
+  readonly removed?: string;
+  readonly added?: string;
 }
 
 export interface AgentPlanStep {
