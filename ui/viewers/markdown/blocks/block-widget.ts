@@ -1,4 +1,5 @@
 import { WidgetType, type EditorView, type Rect } from '@codemirror/view';
+import { failMarkdownPreview } from '../contract/preview-failure.ts';
 import { findDrawnBlock } from './block-edges.ts';
 import { getBlockEdgeCoords, getMappedWidgetPosition } from './widget-geometry.ts';
 
@@ -58,16 +59,25 @@ export class BlockWidget<Model> extends WidgetType {
     element.className = `cm-md-block ${this.#kind.className}`;
     const end = new AbortController();
     const getPosition = () => getMappedWidgetPosition(view, element);
-    const show = this.#kind.mount({ view, element, signal: end.signal, getPosition }, this.#model);
-    mounted.set(element, { kind: this.#kind, show, end });
+    try {
+      const show = this.#kind.mount({ view, element, signal: end.signal, getPosition }, this.#model);
+      mounted.set(element, { kind: this.#kind, show, end });
+    } catch (error) {
+      end.abort();
+      failMarkdownPreview(view, error);
+    }
     element.addEventListener('mousedown', (event) => pressBeside(view, element, event)); // after the block's own
     return element;
   }
 
-  override updateDOM(element: HTMLElement): boolean {
+  override updateDOM(element: HTMLElement, view: EditorView): boolean {
     const block = mounted.get(element);
     if (block?.kind !== this.#kind) return false;
-    block.show(this.#model as never);
+    try {
+      block.show(this.#model as never);
+    } catch (error) {
+      failMarkdownPreview(view, error);
+    }
     return true;
   }
 

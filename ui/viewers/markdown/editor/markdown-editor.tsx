@@ -54,6 +54,7 @@ import { markdownLanguageExtension } from './language.ts';
 import { leaveWithTab } from './leave-with-tab.ts';
 import './markdown-editor.css';
 import { parseAhead } from './parse-ahead.ts';
+import { followMarkdownPreview } from './preview-status.ts';
 
 interface MarkdownEditorProps extends TextViewProps {
   /** Draws the text as it reads; otherwise it is seen as it was typed. */
@@ -135,6 +136,7 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
   const environment = props.environment ?? EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT;
   const { linkGraph, linkCommands, assetUrlResolver } = environment;
   const [overlay, showOverlay] = useState<ReactNode>(null);
+  const [hasPreviewFailed, setPreviewFailed] = useState(false);
   const localization = useLocalization();
   const { t, locale } = localization;
   const label = useTextLabel(props);
@@ -164,6 +166,7 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
       livePreview
         ? [
             DIALECTS[dialect].livePreview,
+            followMarkdownPreview(setPreviewFailed),
             blockDragEnabled ? markdownBlockDrag : [],
             headingOutlineEnabled ? markdownHeadingOutline : [],
           ]
@@ -192,6 +195,9 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
         data-live-preview={livePreview}
         data-document-surface-ready
       />
+      <div role="status" className="markdown-preview-status">
+        {hasPreviewFailed && <p>{t('editor.markdown.previewUnavailable')}</p>}
+      </div>
       {overlay}
     </>
   );

@@ -11,12 +11,14 @@ import {
 import { syntaxTree } from '@codemirror/language';
 import { Decoration, EditorView, type BlockWrapper, type DecorationSet } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
+import { markdownFeatureCompositionFacet } from '../contract/feature.ts';
 import {
   markdownDocumentPathFacet,
   markdownLinkCommandsFacet,
   markdownLinkGraphFacet,
 } from '../contract/host-context.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
+import { markdownPreviewFailure } from '../contract/preview-failure.ts';
 import { getHeadingLevel } from '../links/heading-index.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
 import { getChangedMarkdown, type MarkdownReading } from './changed-ranges.ts';
@@ -54,39 +56,18 @@ export interface MarkdownProjection {
   readonly reading: MarkdownReading;
   /** What has been drawn before the parser came so far. */
   readonly unread: readonly SourceRange[];
+  /** Then nothing is drawn, and the text can be written as source, until it is shown in another way. */
+  readonly hasFailed: boolean;
 }
 
 export const markdownProjectionField = StateField.define<MarkdownProjection>({
-  create: drawAll,
+  create: (state) => orSource(() => drawAll(state)),
   update(previous, transaction) {
-    const { startState, state, changes, docChanged } = transaction;
-    if (transaction.reconfigured && hasOtherContext(startState, state)) return drawAll(state);
-    const before = getMarkdownReveal(startState);
-    const reveal = getMarkdownReveal(state);
-    const { ranges, reading } = getChangedMarkdown(transaction, previous.reading);
-    const revealed = before === reveal ? [] : changedReveals(before, reveal, transaction);
-    const links = previous.links.map(changes);
-    const stale = findStaleLinks(transaction, ranges, links);
-    const isReadOn = syntaxTree(startState) !== syntaxTree(state);
-    const unread = previous.unread.map((range) => mapRange(range, changes));
-    const concerned = [...ranges, ...revealed, ...stale, ...(isReadOn ? unread : [])];
-    if (!docChanged && concerned.length === 0) {
-      return reading === previous.reading ? previous : { ...previous, reading };
-    }
-    let projection: MarkdownProjection = {
-      inline: previous.inline.map(changes),
-      lines: previous.lines.map(changes),
-      blocks: previous.blocks.map(changes),
-      atomicRanges: previous.atomicRanges.map(changes),
-      links,
-      wrappers: previous.wrappers.map(changes),
-      reading,
-      unread: isReadOn ? [] : unread,
-    };
-    for (const range of mergeRanges(concerned.map((each) => widen(state, projection, each)))) {
-      projection = redraw(state, projection, range);
-    }
-    return projection;
+    const { startState, state, reconfigured, effects } = transaction;
+    if (reconfigured && hasOtherContext(startState, state)) return orSource(() => drawAll(state));
+    if (previous.hasFailed) return previous;
+    if (effects.some((effect) => effect.is(markdownPreviewFailure))) return FAILED;
+    return orSource(() => drawChanges(previous, transaction));
   },
   provide: (field): Extension => [
     EditorView.decorations.from(field, ({ lines }) => lines),
@@ -99,19 +80,63 @@ export const markdownProjectionField = StateField.define<MarkdownProjection>({
 
 export const markdownProjectionExtension: Extension = [markdownRevealField, markdownProjectionField];
 
-function drawAll(state: EditorState): MarkdownProjection {
-  const none = Decoration.none;
-  const parsedTo = syntaxTree(state).length;
-  const empty: MarkdownProjection = {
-    inline: none,
-    lines: none,
-    blocks: none,
-    atomicRanges: none,
-    links: none,
-    wrappers: RangeSet.empty,
-    reading: { to: parsedTo, earlier: null },
-    unread: [],
+const NOTHING: MarkdownProjection = {
+  inline: Decoration.none,
+  lines: Decoration.none,
+  blocks: Decoration.none,
+  atomicRanges: Decoration.none,
+  links: Decoration.none,
+  wrappers: RangeSet.empty,
+  reading: { to: 0, earlier: null },
+  unread: [],
+  hasFailed: false,
+};
+const FAILED: MarkdownProjection = { ...NOTHING, hasFailed: true };
+
+/** An error here would keep what is typed on the screen and out of the document. */
+function orSource(draw: () => MarkdownProjection): MarkdownProjection {
+  try {
+    return draw();
+  } catch (error) {
+    console.error('Markdown preview failed:', error);
+    return FAILED;
+  }
+}
+
+function drawChanges(previous: MarkdownProjection, transaction: Transaction): MarkdownProjection {
+  const { startState, state, changes, docChanged } = transaction;
+  const before = getMarkdownReveal(startState);
+  const reveal = getMarkdownReveal(state);
+  const { ranges, reading } = getChangedMarkdown(transaction, previous.reading);
+  const revealed = before === reveal ? [] : changedReveals(before, reveal, transaction);
+  const links = previous.links.map(changes);
+  const stale = findStaleLinks(transaction, ranges, links);
+  const isReadOn = syntaxTree(startState) !== syntaxTree(state);
+  const unread = previous.unread.map((range) => mapRange(range, changes));
+  const concerned = [...ranges, ...revealed, ...stale, ...(isReadOn ? unread : [])];
+  if (!docChanged && concerned.length === 0) {
+    return reading === previous.reading ? previous : { ...previous, reading };
+  }
+  let projection: MarkdownProjection = {
+    inline: previous.inline.map(changes),
+    lines: previous.lines.map(changes),
+    blocks: previous.blocks.map(changes),
+    atomicRanges: previous.atomicRanges.map(changes),
+    links,
+    wrappers: previous.wrappers.map(changes),
+    reading,
+    unread: isReadOn ? [] : unread,
+    hasFailed: false,
   };
+  for (const range of mergeRanges(concerned.map((each) => widen(state, projection, each)))) {
+    projection = redraw(state, projection, range);
+  }
+  return projection;
+}
+
+function drawAll(state: EditorState): MarkdownProjection {
+  const parsedTo = syntaxTree(state).length;
+  const empty = { ...NOTHING, reading: { to: parsedTo, earlier: null } };
   // The rest is drawn once it has been read.
   return { ...redraw(state, empty, { from: 0, to: state.doc.lineAt(parsedTo).to }), unread: [] };
 }
@@ -139,6 +164,7 @@ function redraw(state: EditorState, projection: MarkdownProjection, range: Sourc
       range.to > parsedTo
         ? [...projection.unread, { from: Math.max(range.from, parsedTo), to: range.to }]
         : projection.unread,
+    hasFailed: false,
   };
 }
 
@@ -235,12 +261,16 @@ function mergeRanges(ranges: readonly SourceRange[]): readonly SourceRange[] {
 }
 
 function hasOtherContext(before: EditorState, after: EditorState): boolean {
-  return ([markdownDocumentPathFacet, markdownLinkCommandsFacet, markdownLocalizationFacet] as const).some(
-    (facet) => before.facet<unknown>(facet) !== after.facet<unknown>(facet),
-  );
+  const context = [
+    markdownFeatureCompositionFacet,
+    markdownDocumentPathFacet,
+    markdownLinkCommandsFacet,
+    markdownLocalizationFacet,
+  ] as const;
+  return context.some((facet) => before.facet<unknown>(facet) !== after.facet<unknown>(facet));
 }
 
 /** Otherwise all marks are seen, and are letters like any others. */
 export function isMarkdownDrawn(state: EditorState): boolean {
-  return state.field(markdownProjectionField, false) !== undefined;
+  return state.field(markdownProjectionField, false)?.hasFailed === false;
 }
