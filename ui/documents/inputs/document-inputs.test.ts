@@ -79,6 +79,20 @@ test('all views of a document share one read, and see every new version', async 
   expect(port.readFile).toHaveBeenCalledTimes(2);
 });
 
+test('what was read while somebody pressed on the file is there for its view, in its latest version', async () => {
+  const { port, file, read, change } = setUp();
+  const runtime = read(textOnly);
+  runtime.readAhead();
+  await settled();
+  file.version = 2;
+  change('docs/note.html');
+  await settled();
+  runtime.subscribe(() => {});
+  expect(runtime.getSnapshot()).toMatchObject({ content: { content: 'text 2' }, loading: false });
+  await settled();
+  expect(port.readFile).toHaveBeenCalledTimes(2);
+});
+
 test('text and address belong to one version, and a neighbour brings a new address', async () => {
   const { port, file, given, revoked, read, change } = setUp();
   const runtime = read(textAndUrl);

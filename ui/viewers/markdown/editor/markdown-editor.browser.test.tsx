@@ -290,6 +290,33 @@ test('who writes in a block writes on when the source takes its place, or when i
   expect(editor.view.state.doc.toString().replace('z', '')).toBe('Above\n\nBelow');
 });
 
+test('a task can be ticked beside the handle that moves it', async () => {
+  const editor = await open('‸- [ ] a\n- [ ] b', 900, { blockDragEnabled: true });
+  const box = document.querySelectorAll('[role=checkbox]')[1]!;
+  await userEvent.hover(box);
+  await expect.poll(() => document.querySelector('.cm-md-block-drag-handle')).not.toBeNull();
+  await userEvent.click(box);
+  expect(editor.text).toBe('- [ ] ‸a\n- [x] b');
+});
+
+test('a link to a heading of another document leads there as soon as that is open', async () => {
+  const target = { exists: false, path: null, candidatePaths: [], unreadFolders: ['old'], name: 'b' };
+  const resolveWikiLink = () => ({ ...target, heading: 'There' });
+  const openWikiLink = vi.fn<() => void>();
+  const environment = {
+    linkGraph: { revision: 1, resolveWikiLink },
+    linkCommands: { openWikiLink },
+  } as never;
+  await open('[[b#There]]\n‸', 900, { environment });
+  await userEvent.click(document.querySelector('[data-md-link-interaction=navigate]')!);
+  expect(openWikiLink).toHaveBeenCalledOnce();
+  const { view } = await open(`‸${'a\n\n'.repeat(200)}# There\n\n${'a\n\n'.repeat(200)}`, 900, {
+    documentPath: 'old/more/b.md',
+  });
+  await expect.poll(() => view.scrollDOM.scrollTop).toBeGreaterThan(500);
+  expect(document.querySelector('.cm-md-heading')?.textContent).toBe('There');
+});
+
 test('after Escape, Tab leaves the text, past all that could have the focus in it', async () => {
   const { view } = await open('‸- [ ] task\n\n[link](#head)\n\n```\ncode\n```\n\n# Head');
   const next = document.body.appendChild(document.createElement('button'));
@@ -371,6 +398,21 @@ test.each([
 ])('what is typed over a selected block is there from its first letter: %j', async (before, key, after) => {
   const editor = await open(before);
   await userEvent.keyboard(`{${key}}xyz`);
+  expect(editor.text).toBe(after);
+});
+
+test.each([
+  ['a\n‸\n```\nb\n```', '{Delete}z', 'a\nz‸\n```\nb\n```'],
+  ['‸\n\na', '```{Enter}b{ArrowDown}z', '```\nb\n```\nz‸\na'],
+  ['‸', '$${Enter}b{ArrowDown}z', '$$\nb\n$$\nz‸'],
+  ['1. a\n2. b‸\n3. c', '{Enter}{Enter}z', '1. a\n2. b\n\nz‸\n\n3. c'],
+  ['a [b c](d.md)‸', '{Control>}{Backspace}{Backspace}{/Control}', 'a ‸'],
+  ['a **b c**‸', '{Control>}{Backspace}{Backspace}{/Control}', 'a ‸'],
+  ['a [[b c]]‸', '{Control>}{Backspace}{Backspace}{/Control}', 'a ‸'],
+  ['- [ ] ‸a', '{Backspace}{Backspace}', '‸a'],
+])('keys at %j change what they mean, and nothing below or around it: %s', async (before, keys, after) => {
+  const editor = await open(before);
+  await userEvent.keyboard(keys);
   expect(editor.text).toBe(after);
 });
 
