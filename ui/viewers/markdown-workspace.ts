@@ -22,19 +22,19 @@ export interface MarkdownLinkGraph {
   resolveWikiLink(sourcePath: string, target: string): MarkdownWikiLinkResolvedTarget;
   /** Null for a link that names no document of the workspace. */
   resolveMarkdownLink(sourcePath: string, href: string): MarkdownWikiLinkResolvedTarget | null;
-  /** Where a file of that name may lie in folders that nobody has listed yet, the nearest first. */
-  listUnreadPlaces?(sourcePath: string, name: string): readonly string[];
   getBacklinks?(path: string): readonly MarkdownBacklink[];
 }
 
 export interface MarkdownWikiLinkResolvedTarget {
-  /** False as well where nobody has looked yet: then there are `candidatePaths`. */
+  /** False as well where nobody has looked yet: then there are `candidatePaths` or `unreadFolders`. */
   readonly exists: boolean;
   /** Several documents fit; `path` is the nearest one. */
   readonly ambiguous: boolean;
   readonly path: string | null;
-  /** Where it is, or may be. None means that there certainly is no such document. */
+  /** Where it is, or may be. */
   readonly candidatePaths: readonly string[];
+  /** Those that nobody has listed yet, the nearest first, when it may lie in any of them. */
+  readonly unreadFolders: readonly string[];
   readonly name: string;
   readonly displayName: string;
   /** As it was written. */

@@ -166,7 +166,14 @@ test('a host can show a document without reading it', async () => {
 });
 
 test('links lead to documents, also in folders that nobody has opened', async () => {
-  const { state } = await open();
+  const inDocs: Record<string, readonly DataNode[]> = {
+    docs: [describe('docs/more', 'folder'), describe('docs/old', 'folder'), describe('docs/inside.md')],
+    'docs/more': [describe('docs/more/deep.md')],
+    'docs/old': [],
+  };
+  const listChildren = async (folder: string | null) =>
+    folder === null ? port.listChildren(folder) : inDocs[folder]!;
+  const { state } = await open(undefined, { listChildren });
   const follow = (target: string) => {
     const { linkGraph, linkCommands } = state().markdownEnvironment;
     linkCommands.openWikiLink!(linkGraph!.resolveWikiLink('one.md', target), 'one.md');
@@ -177,6 +184,13 @@ test('links lead to documents, also in folders that nobody has opened', async ()
   follow('docs/inside');
   await expect.element(active('docs/inside.md')).toBeInTheDocument();
   expect(state().markdownEnvironment.linkGraph!.revision).toBeGreaterThan(revision);
+
+  follow('deep');
+  await expect.element(active('docs/more/deep.md')).toBeInTheDocument();
+  const resolveNowhere = () => state().markdownEnvironment.linkGraph!.resolveWikiLink('one.md', 'nowhere');
+  expect(resolveNowhere().unreadFolders).not.toEqual([]);
+  follow('nowhere');
+  await vi.waitFor(() => expect(resolveNowhere().unreadFolders).toEqual([]));
 
   const { documentNavigation } = state().viewerEnvironment;
   const reference = documentNavigation!.resolveReference('docs/inside.md', '[Three](../three.md)')!;

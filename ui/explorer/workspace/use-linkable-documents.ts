@@ -7,22 +7,38 @@ import { listLoadedNodes } from './loaded-nodes.ts';
 export interface LinkableDocuments {
   readonly documents: readonly DataNode[];
   readonly folders: LinkableFolders;
+  /** Somebody has looked for them everywhere, since the documents have last changed. */
+  readonly missingNames: ReadonlySet<string>;
   /** Grows with every change. */
   readonly revision: number;
 }
 
 /** Stays the same until a document comes, goes or gets another name. */
-export function useLinkableDocuments(nodes: readonly DataNode[]): LinkableDocuments {
-  const [known, setKnown] = useState(() => ({ nodes, linkable: { ...collectLinkable(nodes), revision: 1 } }));
-  if (known.nodes === nodes) return known.linkable;
+export function useLinkableDocuments(nodes: readonly DataNode[]): {
+  readonly linkable: LinkableDocuments;
+  readonly noteMissing: (name: string) => void;
+} {
+  const [known, setKnown] = useState(() => ({ nodes, linkable: describe(collectLinkable(nodes), 1) }));
+  const [noteMissing] = useState(
+    () => (name: string) =>
+      setKnown(({ nodes: sameNodes, linkable: { missingNames, revision, ...found } }) => {
+        const names = new Set([...missingNames, name.toLowerCase()]);
+        return { nodes: sameNodes, linkable: describe(found, revision + 1, names) };
+      }),
+  );
+  if (known.nodes === nodes) return { linkable: known.linkable, noteMissing };
   const found = collectLinkable(nodes);
   const { linkable: before } = known;
-  const linkable = isSame(found, before) ? before : { ...found, revision: before.revision + 1 };
+  const linkable = isSame(found, before) ? before : describe(found, before.revision + 1);
   setKnown({ nodes, linkable });
-  return linkable;
+  return { linkable, noteMissing };
 }
 
-type Found = Omit<LinkableDocuments, 'revision'>;
+type Found = Pick<LinkableDocuments, 'documents' | 'folders'>;
+
+function describe(found: Found, revision: number, missingNames: ReadonlySet<string> = new Set()) {
+  return { ...found, revision, missingNames };
+}
 
 function collectLinkable(nodes: readonly DataNode[]): Found {
   const documents: DataNode[] = [];

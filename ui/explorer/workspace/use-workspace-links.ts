@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useMemo, useRef } from 'react';
 import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { normalizeDataResourcePath } from '../../core/data-resource-path.ts';
@@ -12,11 +12,13 @@ import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import type {
   MarkdownAssetUrlResolver,
+  MarkdownWikiLinkResolvedTarget,
   MarkdownWorkspaceEnvironment,
 } from '../../viewers/markdown-workspace.ts';
 import { resolveMarkdownAssetPath } from '../../viewers/markdown/links/asset-path.ts';
 import { createMarkdownLinkGraph } from '../../viewers/markdown/links/link-graph.ts';
 import { findMarkdownLinkTokens, findWikiLinkTokens } from '../../viewers/markdown/links/link-syntax.ts';
+import { findDocumentByName } from './find-document-by-name.ts';
 import { useBacklinks } from './use-backlinks.ts';
 import { useLinkableDocuments } from './use-linkable-documents.ts';
 import type { WorkspaceTree } from './workspace-tree.ts';
@@ -42,18 +44,19 @@ const markdown = {
 /** What viewers need to follow the links in their documents, and to show the pictures that those name. */
 export function useWorkspaceLinks(options: WorkspaceLinksOptions): WorkspaceLinks {
   const { nodes, dataPort } = options;
-  const { documents, folders, revision } = useLinkableDocuments(nodes);
+  const { linkable, noteMissing } = useLinkableDocuments(nodes);
+  const { documents, folders, missingNames, revision } = linkable;
   const { index, ask } = useBacklinks(dataPort, documents);
   const linkGraph = useMemo(() => {
-    const graph = createMarkdownLinkGraph(documents, index, { revision, folders });
+    const graph = createMarkdownLinkGraph(documents, index, { revision, folders, missingNames });
     const getBacklinks = (path: string) => {
       ask();
       return graph.getBacklinks(path);
     };
     return { ...graph, getBacklinks };
-  }, [documents, index, revision, folders, ask]);
+  }, [documents, index, revision, folders, missingNames, ask]);
 
-  /** Opens the first of them that exists. */
+  /** Opens the first of them that exists; false when there is none. */
   const openMarkdownLinkCandidates = useStableEventCallback(async (paths: readonly string[]) => {
     const { tree, requestActiveNodeChange } = options;
     for (const path of new Set(paths.map(normalizeDataResourcePath))) {
@@ -61,8 +64,17 @@ export function useWorkspaceLinks(options: WorkspaceLinksOptions): WorkspaceLink
       if (!node) continue;
       const isAccepted = await requestActiveNodeChange(node);
       if (isAccepted && node.type === 'folder') await tree.loadFolder(node.path);
-      return;
+      return true;
     }
+    return false;
+  });
+  const latestLink = useRef<object>(null);
+  const openLinkedDocument = useStableEventCallback(async (target: MarkdownWikiLinkResolvedTarget) => {
+    latestLink.current = target;
+    if (await openMarkdownLinkCandidates(target.candidatePaths)) return;
+    const path = await findDocumentByName(dataPort, target.unreadFolders, target.name);
+    if (path === null) noteMissing(target.name);
+    else if (latestLink.current === target) await openMarkdownLinkCandidates([path]);
   });
   const openAddress = useStableEventCallback(async (href: string) => options.onOpenExternalUrl?.(href));
   const canOpenAddresses = options.onOpenExternalUrl !== undefined;
@@ -72,11 +84,11 @@ export function useWorkspaceLinks(options: WorkspaceLinksOptions): WorkspaceLink
   );
   const linkCommands = useMemo(
     (): MarkdownWorkspaceEnvironment['linkCommands'] => ({
-      openWikiLink: ({ candidatePaths }) => void openMarkdownLinkCandidates(candidatePaths),
+      openWikiLink: (target) => void openLinkedDocument(target),
       openPath: (path) => void openMarkdownLinkCandidates([path]),
       ...external,
     }),
-    [external, openMarkdownLinkCandidates],
+    [external, openLinkedDocument, openMarkdownLinkCandidates],
   );
   /** Looks in the latest graph, so that the port stays the same for viewers that only open links. */
   const resolveWorkspaceReference = useStableEventCallback(
@@ -90,7 +102,9 @@ export function useWorkspaceLinks(options: WorkspaceLinksOptions): WorkspaceLink
       createDocumentNavigationPort({
         markdown,
         resolveWorkspaceReference,
-        openWorkspaceCandidates: openMarkdownLinkCandidates,
+        openWorkspaceCandidates: async (paths) => {
+          await openMarkdownLinkCandidates(paths);
+        },
         ...external,
       }),
     [resolveWorkspaceReference, external, openMarkdownLinkCandidates],

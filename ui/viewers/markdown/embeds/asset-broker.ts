@@ -1,6 +1,6 @@
 import type { EditorState } from '@codemirror/state';
 import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view';
-import { isDataResourceUri } from '../../../core/data-resource-path.ts';
+import { isDataResourceUri, joinDataResourcePath } from '../../../core/data-resource-path.ts';
 import type { MarkdownMediaReferenceKind } from '../contract/feature-data.ts';
 import {
   markdownAssetUrlResolverFacet,
@@ -111,9 +111,9 @@ function findPlaces(state: EditorState, { kind, href, referenceKind }: MarkdownA
   const graph = state.facet(markdownLinkGraphFacet);
   const found = graph?.resolveWikiLink(documentPath, href);
   if (!found || found.ambiguous) return { references: [] };
-  const isName = !found.exists && !/[/\\]/.test(href);
-  const unread = isName ? (graph?.listUnreadPlaces?.(documentPath, found.name) ?? []) : [];
-  const files = [...found.candidatePaths, ...unread.slice(0, MAX_UNREAD_PLACES)].filter(
+  const unread = found.unreadFolders.slice(0, MAX_UNREAD_PLACES);
+  const places = unread.map((folder) => joinDataResourcePath(folder, found.name));
+  const files = [...found.candidatePaths, ...places].filter(
     (path) => classifyMarkdownMediaTarget(path) === kind,
   );
   return { references: files.map(writeFromTop) };

@@ -114,12 +114,10 @@ test.each([
   expect(resolveMarkdownAssetPath(inWindow('garden/docs/a.md'), address)).toBe(path && inWindow(path));
 });
 
-test('a picture that is named alone may lie in any folder that nobody has listed, the nearest first', () => {
+test('what is named alone may lie in any folder that nobody has listed, the nearest first', () => {
   const folders = { 'a/img': false, b: false, a: true, 'a/x/pictures': false, 'a/x': true };
   const graph = graphOf(['a/x/n.md'], folders);
-  expect(graph.listUnreadPlaces('a/x/n.md', 'rose 1.png')).toEqual([
-    'a/x/pictures/rose 1.png',
-    'a/img/rose 1.png',
-    'b/rose 1.png',
-  ]);
+  const resolve = (target: string) => graph.resolveWikiLink('a/x/n.md', target).unreadFolders;
+  expect(resolve('rose 1.png')).toEqual(['a/x/pictures', 'a/img', 'b']);
+  expect(resolve('a/rose')).toEqual([]);
 });

@@ -1,10 +1,9 @@
-import { joinDataResourcePath, normalizeDataResourcePath } from '../../../core/data-resource-path.ts';
+import { normalizeDataResourcePath } from '../../../core/data-resource-path.ts';
 import type { MarkdownBacklink, MarkdownLinkGraph } from '../../markdown-workspace.ts';
 import {
   createLinkTargets,
   readMarkdownLinkTarget,
   readWikiLinkTarget,
-  sortByDistance,
   type LinkableDocument,
   type LinkableFolders,
   type ResolveLinkTarget,
@@ -25,17 +24,19 @@ export const EMPTY_MARKDOWN_LINK_GRAPH_INDEX: MarkdownLinkGraphIndexSnapshot = O
 export interface MarkdownLinkGraphOptions {
   readonly revision: number;
   readonly folders?: LinkableFolders;
+  /** In lower case: somebody has looked for them everywhere. */
+  readonly missingNames?: ReadonlySet<string>;
 }
 
 /** Answers where links lead. Nothing is looked through before the first question. */
 export function createMarkdownLinkGraph(
   documents: readonly LinkableDocument[],
   { indexedDocumentCount, backlinks }: MarkdownLinkGraphIndexSnapshot,
-  { revision, folders = new Map() }: MarkdownLinkGraphOptions,
+  { revision, folders, missingNames }: MarkdownLinkGraphOptions,
 ): Required<MarkdownLinkGraph> {
   let resolveTarget: ResolveLinkTarget | null = null;
   const resolve: ResolveLinkTarget = (sourcePath, target) => {
-    resolveTarget ??= createLinkTargets(documents, folders);
+    resolveTarget ??= createLinkTargets(documents, folders, missingNames);
     return resolveTarget(sourcePath, target);
   };
   const byTarget = new Map(backlinks);
@@ -48,11 +49,6 @@ export function createMarkdownLinkGraph(
     resolveMarkdownLink(sourcePath, href) {
       const target = readMarkdownLinkTarget(href);
       return target && resolve(sourcePath, target);
-    },
-    listUnreadPlaces(sourcePath, name) {
-      const unread = [...folders].filter(([, isListed]) => !isListed);
-      const places = unread.map(([path]) => ({ path: joinDataResourcePath(path, name), name }));
-      return sortByDistance(places, sourcePath).map(({ path }) => path);
     },
     getBacklinks: (path) => byTarget.get(normalizeDataResourcePath(path) ?? '') ?? [],
   });

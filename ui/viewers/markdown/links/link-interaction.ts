@@ -77,11 +77,19 @@ function documentInteraction(
   { linkCommands }: MarkdownLinkResolutionContext,
 ): MarkdownLinkInteraction {
   // A file in a folder that nobody has listed yet is found by the host when the link is opened.
-  const mayExist = target !== null && (target.exists || target.candidatePaths.length > 0);
-  if (!mayExist) return unavailable('unresolved', target);
+  if (target === null || isMissingDocument(target)) return unavailable('unresolved', target);
   return linkCommands.openWikiLink
     ? { action: 'navigate', kind: 'workspace', resolvedTarget: target }
     : unavailable('missing-capability', target);
+}
+
+/** As far as anybody can tell without looking into storage. */
+export function isMissingDocument({
+  exists,
+  candidatePaths,
+  unreadFolders,
+}: MarkdownWikiLinkResolvedTarget): boolean {
+  return !exists && candidatePaths.length === 0 && unreadFolders.length === 0;
 }
 
 function unavailable(

@@ -36,6 +36,7 @@ export type LinkableFolders = ReadonlyMap<string, boolean>;
 export function createLinkTargets(
   documents: readonly LinkableDocument[],
   folders: LinkableFolders = new Map(),
+  missingNames: ReadonlySet<string> = new Set(),
 ): ResolveLinkTarget {
   const byPath = new Map(documents.map((document) => [keyOf(document.path), document]));
   const byName = new Map<string, LinkableDocument[]>();
@@ -49,6 +50,14 @@ export function createLinkTargets(
   }
   const mayExist = (path: string) =>
     collectDataResourceAncestors(path).some((folder) => folders.get(folder) === false);
+  const unread = [...folders].flatMap(([path, isListed]) => (isListed ? [] : { path, name: '' }));
+  let nearestUnread = { sourcePath: '', paths: unread.map(({ path }) => path) };
+  function listUnread(sourcePath: string): readonly string[] {
+    if (nearestUnread.sourcePath !== sourcePath) {
+      nearestUnread = { sourcePath, paths: sortByDistance(unread, sourcePath).map(({ path }) => path) };
+    }
+    return nearestUnread.paths;
+  }
 
   return (sourcePath, { targetPath, heading, target }) => {
     const found = (document: LinkableDocument, ambiguous = false): MarkdownWikiLinkResolvedTarget => ({
@@ -56,6 +65,7 @@ export function createLinkTargets(
       ambiguous,
       path: document.path,
       candidatePaths: [document.path],
+      unreadFolders: [],
       name: document.name,
       displayName: withoutExtension(document.name),
       target,
@@ -77,17 +87,25 @@ export function createLinkTargets(
       ? []
       : sortByDistance(byName.get(name.toLowerCase()) ?? [], sourcePath);
     if (nearest) return found(nearest, others.length > 0);
+    const isAnywhere = name !== '' && name === targetPath && !missingNames.has(name.toLowerCase());
     return {
       exists: false,
       ambiguous: false,
       path: null,
       candidatePaths: possible,
+      unreadFolders: isAnywhere ? listUnread(sourcePath) : [],
       name: name || target,
       displayName: withoutExtension(name) || heading || target,
       target,
       heading,
     };
   };
+}
+
+/** Whether a link that gives this name alone means a document called `documentName`. */
+export function isNamed(documentName: string, name: string): boolean {
+  const wanted = name.toLowerCase();
+  return [documentName, withoutExtension(documentName)].some((each) => each.toLowerCase() === wanted);
 }
 
 export function readWikiLinkTarget(target: string): LinkTarget {
@@ -129,7 +147,7 @@ function listCandidates(sourcePath: string, targetPath: string): readonly string
 }
 
 /** From the document at `sourcePath`. */
-export function sortByDistance(
+function sortByDistance(
   documents: readonly LinkableDocument[],
   sourcePath: string,
 ): readonly LinkableDocument[] {

@@ -128,7 +128,7 @@ function openLink(view: EditorView, { href, wikiTarget }: LinkTarget): boolean {
   }
   const heading = resolvedTarget?.path === documentPath ? resolvedTarget.heading : null;
   if (heading) return revealFragment(view, heading);
-  wantHeading(resolvedTarget!.candidatePaths, resolvedTarget!.heading ?? null);
+  wantHeading(resolvedTarget!);
   linkCommands.openWikiLink?.(resolvedTarget!, documentPath);
   return true;
 }

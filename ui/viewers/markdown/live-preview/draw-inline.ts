@@ -14,6 +14,7 @@ import type { InlineMarkPlan } from '../contract/plans.ts';
 import { getMarkdownFragmentPosition } from '../links/fragment-targets.ts';
 import { findMarkdownLinkTokens, isExternalMarkdownHref, readWikiLinkToken } from '../links/link-syntax.ts';
 import {
+  isMissingDocument,
   resolveMarkdownHrefInteraction,
   resolveWikiLinkInteraction,
   type MarkdownLinkInteraction,
@@ -167,8 +168,9 @@ function describeTarget(
 ): string {
   const { t } = state.facet(markdownLocalizationFacet);
   if (!resolved) return target;
-  if (!resolved.exists && resolved.candidatePaths.length > 0) return target; // only storage knows
-  if (!resolved.exists) return t('editor.markdown.missingLinkedNote', { target: bidiIsolate(target) });
+  if (isMissingDocument(resolved))
+    return t('editor.markdown.missingLinkedNote', { target: bidiIsolate(target) });
+  if (!resolved.exists) return target; // only storage knows
   const path = resolved.displayName || target;
   return resolved.ambiguous ? t('editor.markdown.ambiguousLinkedNote', { path: bidiIsolate(path) }) : path;
 }
