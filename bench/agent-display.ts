@@ -51,7 +51,7 @@ function measureWord(): readonly Figure[] {
       event('turn.completed', {}),
     ];
   });
-  display.applyHistory(history.flat(), false);
+  display.applyHistory(history.flat(), null);
   const event = eventsOfTurn('now');
   display.apply(event('turn.started', {}));
   const text = JSON.stringify(display.get());

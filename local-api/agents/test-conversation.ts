@@ -92,7 +92,7 @@ export function connectAgent(
     /** Shows what the agent remembers. */
     async recall() {
       const read = await adapter.readHistory();
-      display.applyHistory(read?.events ?? [], read?.isPartial ?? false);
+      display.applyHistory(read?.events ?? [], read?.gap ?? null);
       return textsOf(display.get());
     },
   };

@@ -6,7 +6,9 @@ import type {
   AgentQuestionPrompt,
   AgentTurnOutcome,
   AgentTurnRecovery,
+  AgentUsage,
 } from '#shared/agents/contract/display.ts';
+import type { AgentCommand } from '#shared/agents/contract/runtime.ts';
 import type { Fields } from '#shared/fields.ts';
 
 /* What agents report, each in its own way, told in one: adapters make these events, and a display is made of them. */
@@ -16,6 +18,8 @@ interface EventPayloads {
     readonly title?: string;
     /** The agent has changed to it by itself, such as when its plan was approved. */
     readonly mode?: string;
+    /** All that it has now. */
+    readonly commands?: readonly AgentCommand[];
   };
   /** Without a prompt it answers the one that was sent, or the agent has begun by itself. */
   'turn.started': Partial<ToldPrompt>;
@@ -42,6 +46,8 @@ interface EventPayloads {
   'connection.updated':
     | { readonly state: 'connected' }
     | (Partial<AgentConnectionStatus> & Pick<AgentConnectionStatus, 'state'>);
+  /** All that is known, and nothing of what was told before. */
+  'usage.updated': AgentUsage;
   notice: Pick<AgentActivity, 'problem' | 'code'> & {
     readonly kind: 'warning' | 'error';
     readonly message: string;
@@ -74,6 +80,8 @@ export interface AgentEventOf<Type extends AgentEventType> {
   readonly turnId?: string | null;
   /** The message, tool call or command within the turn. */
   readonly itemId?: string | null;
+  /** When it happened; unknown for what is told again. */
+  readonly atMs?: number;
   /** Of the agent's conversation, where that can change. */
   readonly providerSessionId?: string;
 }

@@ -31,7 +31,12 @@ test('what an agent says of attachments, files and keys reads the same when it i
 
   const again = createLiveDisplay();
   const history = events.map((event) => restoreAdapterEvent(event, '/p'));
-  again.applyHistory(addShownBefore(history, shown), false);
-  const withoutIds = (part: (typeof shown.parts)[number]) => ({ ...part, id: '' });
+  again.applyHistory(addShownBefore(history, shown), null);
+  const withoutIds = (part: (typeof shown.parts)[number]) => ({
+    ...part,
+    id: '',
+    beganAtMs: 0,
+    durationMs: 0,
+  });
   expect(again.get().parts.slice(1).map(withoutIds)).toEqual(shown.parts.slice(1).map(withoutIds));
 });

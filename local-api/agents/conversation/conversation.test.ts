@@ -140,7 +140,7 @@ test('what an agent has done reads the same when it is told again', { timeout: 6
   const done = ({ conversation }: typeof first) =>
     activitiesOf(conversation.display.get())
       .filter(({ problem }) => !problem) // it was ended
-      .map((activity) => ({ ...activity, id: '', turnId: '' }));
+      .map((activity) => ({ ...activity, id: '', turnId: '', beganAtMs: 0, durationMs: 0 }));
   const live = done(first);
   expect(live).toMatchObject([{ path: 'notes/a.md' }, { output: 'Beans\n' }]);
   expect(done(await reopen(first))).toEqual(live);

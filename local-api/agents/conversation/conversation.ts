@@ -111,6 +111,7 @@ export async function startConversation(start: ConversationStart) {
   });
   let title = stored?.title ?? opened.title ?? untitled;
   let choices = settleChoices(start.choices, opened);
+  let { commands } = opened;
   const missed = early;
   early = null;
   for (const tell of missed) tell();
@@ -120,10 +121,10 @@ export async function startConversation(start: ConversationStart) {
     const conversation = await adapter.open(stored?.providerSessionId ?? null, start.choices);
     if (!stored) return conversation;
     // What the agent remembers is the source of what was said before. Not all agents tell it.
-    const { events, isPartial } = (await readHistory()) ?? { events: [], isPartial: true };
+    const { events, gap } = (await readHistory()) ?? { events: [], gap: 'unsupported' };
     const told = events.map((event) => restoreAdapterEvent(event, workspaceRoot));
     const history = stored.shown ? addShownBefore(told, stored.shown) : told;
-    display.applyHistory(history, isPartial || history.length === 0);
+    display.applyHistory(history, gap ?? (history.length === 0 ? 'unverified' : null));
     return conversation;
   }
 
@@ -133,7 +134,7 @@ export async function startConversation(start: ConversationStart) {
       return await adapter.readHistory();
     } catch (error) {
       const message = redactSecretText(describeError(error));
-      return { events: [{ type: 'notice', payload: { kind: 'warning', message } }], isPartial: true };
+      return { events: [{ type: 'notice', payload: { kind: 'warning', message } }], gap: 'unverified' };
     }
   }
 
@@ -144,8 +145,9 @@ export async function startConversation(start: ConversationStart) {
       return retire('exited', 'The agent has changed to another conversation.');
     }
     if (event.type === 'session.updated') {
-      const { title: told = '', mode = choices.mode } = event.payload;
+      const { title: told = '', mode = choices.mode, commands: known = commands } = event.payload;
       title = told.trim() || title;
+      commands = known;
       choices = { ...choices, mode };
     }
     const { runningTurnId } = display.get();
@@ -217,7 +219,7 @@ export async function startConversation(start: ConversationStart) {
   }
 
   function snapshot(): AgentSessionSnapshot {
-    const { models, modes, commands, capabilities } = opened;
+    const { models, modes, capabilities } = opened;
     return {
       revision: display.revision(),
       session: metadata(),
@@ -249,6 +251,8 @@ export async function startConversation(start: ConversationStart) {
     privatePaths,
     snapshot,
     metadata,
+    /** Some agents tell them long after they have opened the conversation. */
+    commands: () => commands,
     capabilities: opened.capabilities,
     /** What the next turn runs with stays chosen. */
     choose(next: AgentChoices): Choices {

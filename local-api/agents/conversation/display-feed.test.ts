@@ -7,7 +7,9 @@ test('a page that sleeps gets no more than it can hold, and starts over when it 
   const display = createLiveDisplay();
   const snapshot = () => ({ revision: display.revision(), display: display.get() });
   const posted: AgentSessionNews[] = [];
-  const page = feedPage({ display, snapshot, metadata: () => ({}) } as never, (news) => posted.push(news));
+  let commands: readonly object[] = [];
+  const conversation = { display, snapshot, metadata: () => ({}), commands: () => commands };
+  const page = feedPage(conversation as never, (news) => posted.push(news));
   const speak = () => display.apply({ type: 'assistant.delta', payload: { text: 'word ' } });
   for (let count = 0; count < 2_000; count += 1) speak();
   expect(posted.length).toBeLessThan(1_000);
@@ -16,6 +18,11 @@ test('a page that sleeps gets no more than it can hold, and starts over when it 
   expect(posted.at(-1)).toMatchObject({ snapshot: { revision: display.revision() } });
   speak();
   expect(posted.at(-1)).toMatchObject({ change: { revision: display.revision() } });
+  commands = [{ name: 'review' }];
+  speak();
+  expect(posted.at(-1)).toMatchObject({ change: { commands } });
+  speak();
+  expect(posted.at(-1)).not.toHaveProperty('change.commands');
   page.stop();
   const { length } = posted;
   speak();

@@ -10,12 +10,18 @@ const MAX_BYTES = 8 * 1024 * 1024;
  * again: then it starts over.
  */
 export function feedPage(
-  { display, snapshot, metadata }: Pick<Conversation, 'display' | 'snapshot' | 'metadata'>,
+  {
+    display,
+    snapshot,
+    metadata,
+    commands,
+  }: Pick<Conversation, 'display' | 'snapshot' | 'metadata' | 'commands'>,
   post: (news: AgentSessionNews) => void,
 ) {
   /** Sent, and not yet on the screen. */
   let unseen: readonly { readonly revision: number; readonly bytes: number }[] = [];
   let isBehind = false;
+  let knownCommands = commands();
 
   function startOver(): void {
     const whole = snapshot();
@@ -28,7 +34,9 @@ export function feedPage(
     isBehind ||=
       unseen.length >= MAX_CHANGES || unseen.reduce((sum, { bytes }) => sum + bytes, 0) > MAX_BYTES;
     if (isBehind) return;
-    const change = { revision, displayPatch, session: metadata() };
+    const news = commands() !== knownCommands && { commands: commands() };
+    knownCommands = commands();
+    const change = { revision, displayPatch, session: metadata(), ...news };
     unseen = [...unseen, { revision, bytes: countTextBytes(change) }];
     post({ change });
   });

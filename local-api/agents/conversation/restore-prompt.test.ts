@@ -4,7 +4,7 @@ import { restorePrompt } from './restore-prompt.ts';
 
 const uuid = '0190a0a0-0000-7000-8000-000000000000';
 const staged = `/home/me/.config/agent-runtime/attachments/12-${uuid}/${uuid}/data.csv`;
-const link = { id: 'link', displayName: 'plan.md' };
+const link = { id: 'link', kind: 'attachment', displayName: 'plan.md' } as const;
 
 test.each([
   ['the path of a file', 'Read "/p/docs/plan.md", please', 'Read @docs/plan.md, please', ['@docs/plan.md']],

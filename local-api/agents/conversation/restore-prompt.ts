@@ -42,9 +42,9 @@ function restoreMentions(
 ): ToldPrompt {
   const quoted = [...given.matchAll(QUOTED)].flatMap(({ 0: words, index }, order): Mention[] => {
     const place = placeOf(words, workspaceRoot);
-    if (place === null) return [];
-    const displayName = agentReferenceDisplayName(path.basename(place));
-    return [{ index, words, name: `@${place}`, reference: { id: `restored-${order + 1}`, displayName } }];
+    return place
+      ? [{ index, words, name: place.name, reference: { id: `restored-${order + 1}`, ...place.file } }]
+      : [];
   });
   const named = beside.flatMap((reference) => findMention(given, reference));
   const room = agentContractLimits.maxReferenceCount - beside.length;
@@ -74,14 +74,24 @@ function findMention(text: string, reference: AgentReferenceDisplay): readonly M
   return [{ index, words, name: words, reference }];
 }
 
-/** Within the project, or the name of an attachment; null for any other words. */
-function placeOf(quoted: string, workspaceRoot: string): string | null {
+interface Place {
+  readonly name: string;
+  readonly file: Omit<AgentReferenceDisplay, 'id'>;
+}
+
+/** Within the project, or an attachment; null for any other words. */
+function placeOf(quoted: string, workspaceRoot: string): Place | null {
   const file = parseText(quoted);
   if (!path.isAbsolute(file)) return null;
   const attached = STAGED.exec(file)?.[1];
-  if (attached !== undefined) return agentReferenceDisplayName(attached);
-  const place = normalizeAgentWorkspaceRelativePath(path.relative(workspaceRoot, file));
-  return place === '.' ? null : place;
+  if (attached !== undefined) {
+    const displayName = agentReferenceDisplayName(attached);
+    return { name: `@${displayName}`, file: { kind: 'attachment', displayName } };
+  }
+  const relativePath = normalizeAgentWorkspaceRelativePath(path.relative(workspaceRoot, file));
+  if (relativePath === null || relativePath === '.') return null;
+  const displayName = agentReferenceDisplayName(path.basename(relativePath));
+  return { name: `@${relativePath}`, file: { kind: 'workspace-file', displayName, relativePath } };
 }
 
 function parseText(quoted: string): string {

@@ -16,7 +16,7 @@ function talk(turns: readonly string[], life: string): readonly AgentEvent[] {
 
 function show(events: readonly AgentEvent[]) {
   const display = createLiveDisplay();
-  display.applyHistory(events, false);
+  display.applyHistory(events, null);
   return display.get();
 }
 

@@ -181,7 +181,7 @@ test('an agent that ends while its conversation is read is not taken for a livin
 test('a conversation that can no longer be read says why, and goes on', async () => {
   const { agent, say, display } = await converseWithScriptedAgent({ reading: 'fails' });
   expect(display()).toMatchObject({
-    isPartial: true,
+    historyGap: 'unverified',
     parts: [{ kind: 'warning', label: 'The store is damaged.' }],
   });
   const prompt = say('Go on');

@@ -1,6 +1,7 @@
 import { codedError, failureOf } from '#shared/coded-error.ts';
 import type { AgentDeliveryStatus, AgentPrompt } from '#shared/agents/contract/display.ts';
 import { checkReferences } from '#shared/agents/contract/reference-input.ts';
+import { showReference } from '#shared/agents/contract/references.ts';
 import type { AgentCommandKind, AgentCommandRequest } from '#shared/agents/contract/requests.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { fieldsOf } from '#shared/fields.ts';
@@ -95,7 +96,7 @@ export function createAgentTurns(conversation: Conversation) {
     { commandId, preparedReferences = [], promptMentions = [] }: Given<'start' | 'steer'>,
     prompt: Pick<AgentPrompt, 'text' | 'turnId' | 'deliveryStatus'>,
   ): void {
-    const references = preparedReferences.map(({ id, displayName }) => ({ id, displayName }));
+    const references = preparedReferences.map(showReference);
     const files = { references, promptMentions };
     const part = {
       kind: 'user',

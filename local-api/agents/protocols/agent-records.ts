@@ -1,5 +1,6 @@
 import { agentContractLimits } from '#shared/agents/contract/constants.ts';
 import { agentReferenceDisplayName } from '#shared/agents/contract/reference-identity.ts';
+import type { AgentUsage } from '#shared/agents/contract/display.ts';
 import type { AgentReferenceDisplay } from '#shared/agents/contract/references.ts';
 import { isFields, type Fields } from '#shared/fields.ts';
 
@@ -20,8 +21,22 @@ export function showAttachments(
 ): readonly AgentReferenceDisplay[] {
   return files.slice(0, agentContractLimits.maxReferenceCount).map(({ mime, name }, index) => ({
     id: `attachment-${index + 1}`,
+    kind: 'attachment' as const,
     displayName: agentReferenceDisplayName(name || `image.${mime.split('/')[1] || 'png'}`),
+    ...(mime !== '' && { mime }),
   }));
+}
+
+/** The how manieth time it tries, and how often it will. */
+export function attemptOf(attempt: unknown, maxAttempts: unknown) {
+  const count = (value: unknown) => (Number.isSafeInteger(value) && Number(value) > 0 ? Number(value) : null);
+  return { attempt: count(attempt), maxAttempts: count(maxAttempts) };
+}
+
+/** Whatever an agent has counted; what it leaves out, or says in another way, is not there. */
+export function usageOf(told: { readonly [Name in keyof AgentUsage]: unknown }): AgentUsage {
+  const counts = Object.entries(told).filter(([, count]) => Number.isFinite(count) && Number(count) >= 0);
+  return Object.fromEntries(counts);
 }
 
 /** What a model thinks stays with it: only that it thinks is told. */

@@ -55,7 +55,7 @@ export interface AgentTurnInput extends AgentChoices {
 }
 
 /** A file or folder that the agent may read. */
-export interface AgentPreparedReference extends AgentReferenceDisplay {
+export interface AgentPreparedReference extends Omit<AgentReferenceDisplay, 'kind'> {
   readonly kind: 'workspace-entry' | 'staged-attachment';
   readonly entryType: 'file' | 'directory';
   /** Where the agent finds it. */

@@ -38,5 +38,5 @@ test('of too many turns the newest stays, however long it is', () => {
     );
   const newest = turnOf('t3', MAX_HISTORY_EVENTS + 1);
   const read = joinTurns([turnOf('t1', 1), turnOf('t2', 2), newest]);
-  expect(read).toEqual({ events: newest, isPartial: true });
+  expect(read).toEqual({ events: newest, gap: 'read-limit' });
 });

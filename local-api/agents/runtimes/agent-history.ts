@@ -1,3 +1,4 @@
+import type { AgentHistoryGap } from '#shared/agents/contract/display.ts';
 import type { AgentEvent } from '../agent-events/agent-event.ts';
 import { textOf } from '../protocols/agent-records.ts';
 
@@ -54,8 +55,8 @@ function readDate(value: unknown): string | null {
 
 export interface AgentHistoryRead {
   readonly events: readonly AgentEvent[];
-  /** There is more. */
-  readonly isPartial: boolean;
+  /** Why there may be more; null when that is all. */
+  readonly gap: AgentHistoryGap | null;
 }
 
 export const MAX_HISTORY_EVENTS = 10_000;
@@ -64,16 +65,18 @@ export const MAX_HISTORY_EVENTS = 10_000;
 export function joinTurns(turns: readonly (readonly AgentEvent[])[]): AgentHistoryRead {
   const told = turns.map(tellActivitiesOnce);
   let count = told.reduce((sum, events) => sum + events.length, 0);
-  const isPartial = count > MAX_HISTORY_EVENTS;
+  const gap = count > MAX_HISTORY_EVENTS ? 'read-limit' : null;
   while (count > MAX_HISTORY_EVENTS && told.length > 1) count -= told.shift()!.length;
-  return { events: told.flat(), isPartial };
+  return { events: told.flat(), gap };
 }
 
-/** Of an activity only its end counts. It stands where that began. Some models give the next one the same name. */
+/** Of an activity only its end counts, as of what was used. It stands where that began. Some models give the next one the same name. */
 function tellActivitiesOnce(turn: readonly AgentEvent[]): readonly AgentEvent[] {
   const told: AgentEvent[] = [];
   const places = new Map<AgentEvent['itemId'], number>();
+  const usage = turn.findLast(({ type }) => type === 'usage.updated');
   for (const event of turn) {
+    if (event.type === 'usage.updated' && event !== usage) continue;
     if (event.type !== 'activity.updated') {
       told.push(event);
       continue;

@@ -11,9 +11,17 @@ const ACTIVITY = 'activity:';
 type ActivityEvent = AgentEventOf<'activity.updated' | 'activity.output'>;
 
 export function showActivity(display: AgentDisplay, event: AgentEventOf<'activity.updated'>): AgentDisplay {
-  const { payload } = event;
+  const { payload, atMs } = event;
   const old = findActivity(display, event);
-  return putPart(display, { ...old, ...payload, label: payload.label || old.label });
+  return putPart(display, endActivity({ ...old, ...payload, label: payload.label || old.label }, atMs));
+}
+
+/** Some agents say how long it took; else it is measured, unless it is told again. */
+export function endActivity(activity: AgentActivity, atMs: number | undefined): AgentActivity {
+  const { status, beganAtMs, durationMs } = activity;
+  if (status === 'running' || beganAtMs === undefined || atMs === undefined || durationMs !== undefined)
+    return activity;
+  return { ...activity, durationMs: atMs - beganAtMs };
 }
 
 export function growActivity(display: AgentDisplay, event: AgentEventOf<'activity.output'>): AgentDisplay {
@@ -24,14 +32,15 @@ export function growActivity(display: AgentDisplay, event: AgentEventOf<'activit
 }
 
 function findActivity({ parts }: AgentDisplay, event: ActivityEvent): AgentActivity {
-  const { turnId = null, itemId = null, payload } = event;
+  const { turnId = null, itemId = null, payload, atMs } = event;
   const named = parts.findLast(
     (part): part is AgentActivity =>
       'output' in part && part.itemId === itemId && part.id.startsWith(ACTIVITY),
   );
   if (named && goesOn(named, event)) return named;
   const id = ACTIVITY + randomUUID();
-  return { kind: payload.kind, id, turnId, itemId, status: 'running', label: '', output: '' };
+  const began = atMs !== undefined && { beganAtMs: atMs };
+  return { kind: payload.kind, id, turnId, itemId, status: 'running', label: '', output: '', ...began };
 }
 
 /** Some models number their calls anew with each answer. */

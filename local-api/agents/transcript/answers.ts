@@ -41,7 +41,7 @@ export function completeAnswer(
 
 /** What the whole text says in place of the latest segment, or below one that has ended; null when nothing. */
 function newText(
-  { isPartial }: AgentDisplay,
+  { isCut: isPartial }: AgentDisplay,
   segments: readonly AgentAnswer[],
   latest: AgentAnswer,
   text: string,

@@ -39,7 +39,7 @@ export function createDisplayWindow(): (display: AgentDisplay) => AgentDisplay {
       return false;
     });
     measure(kept);
-    return { ...display, isPartial: true, parts: kept };
+    return { ...display, isCut: true, parts: kept };
   };
 }
 

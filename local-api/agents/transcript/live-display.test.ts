@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { AgentPart } from '#shared/agents/contract/display.ts';
 import { applyAgentDisplayPatch } from '#shared/agents/contract/display-patch.ts';
 import { loseAgent } from '#shared/agents/lose-agent.ts';
@@ -176,12 +176,32 @@ describe('a turn', () => {
   });
 });
 
+test('a thought ends with what comes after it, and says how long it took', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const display = createLiveDisplay();
+  const events = [
+    event('turn.started', { text: 'Go' }),
+    event('activity.updated', { kind: 'reasoning', status: 'running' }, 'r'),
+    event('assistant.delta', { text: 'Well' }, 'a'),
+  ];
+  for (const each of events) {
+    display.apply(each);
+    vi.advanceTimersByTime(12_000);
+  }
+  expect(display.get().parts[1]).toMatchObject({ status: 'completed', durationMs: 12_000 });
+
+  const again = createLiveDisplay();
+  again.applyHistory(events, null);
+  expect(again.get().parts[1]).not.toHaveProperty('durationMs');
+});
+
 test('a conversation that is opened again claims nothing to be running', () => {
   const display = createLiveDisplay();
   const told = [event('turn.started', { text: 'Go' }), event('assistant.delta', { text: 'Working' })];
-  display.applyHistory(told, true);
+  display.applyHistory(told, 'read-limit');
   expect(transcript(display)).toEqual(['user: Go', 'assistant: Working']);
-  expect(display.get()).toMatchObject({ isPartial: true, runningTurnId: null });
+  expect(display.get()).toMatchObject({ historyGap: 'read-limit', runningTurnId: null });
   expect(display.get().parts.at(-1)).toMatchObject({ streaming: false });
 });
 
@@ -260,7 +280,7 @@ test('a conversation far larger than a display still takes words quickly', () =>
       tell('turn.completed', {}),
     );
   }
-  expect(display.get().isPartial).toBe(true);
+  expect(display.get().isCut).toBe(true);
   expect(display.get().parts.at(-1)?.turnId).toBe('t59');
   expect(JSON.stringify(display.get()).length).toBeLessThan(6.5 * 1024 * 1024);
 });

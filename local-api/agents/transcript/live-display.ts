@@ -1,4 +1,8 @@
-import { EMPTY_AGENT_DISPLAY, type AgentDisplay } from '#shared/agents/contract/display.ts';
+import {
+  EMPTY_AGENT_DISPLAY,
+  type AgentDisplay,
+  type AgentHistoryGap,
+} from '#shared/agents/contract/display.ts';
 import { createAgentDisplayPatch, type AgentDisplayPatch } from '#shared/agents/contract/display-patch.ts';
 import { loseAgent } from '#shared/agents/lose-agent.ts';
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
@@ -41,16 +45,17 @@ export function createLiveDisplay() {
     get: () => display,
     revision: () => revision,
     change,
-    apply: (event: AgentEvent) => change((before) => applyAgentEvent(before, place(event, before))),
+    apply: (event: AgentEvent) =>
+      change((before) => applyAgentEvent(before, { ...place(event, before), atMs: Date.now() })),
     /** What was said before. Nothing of it is under way. */
-    applyHistory: (events: readonly AgentEvent[], isPartial: boolean) =>
+    applyHistory: (events: readonly AgentEvent[], historyGap: AgentHistoryGap | null) =>
       change((before) => {
         const told = events.reduce((shown, event, index) => {
           const next = applyAgentEvent(shown, place(event, shown));
           // What would go in the end costs each step until then.
           return index % STEPS_BETWEEN_CUTS === 0 ? keepSmall(next) : next;
         }, before);
-        return { ...loseAgent(sealAnswers(told)), hasExited: false, isPartial: isPartial || told.isPartial };
+        return { ...loseAgent(sealAnswers(told)), hasExited: false, historyGap };
       }),
     subscribe(listener: (change: AgentDisplayChange) => void): Unsubscribe {
       listeners.add(listener);

@@ -30,11 +30,20 @@ export function showRequest(
     cwd = null,
     reason = null,
     grantRoot = null,
+    policyChangeRequested,
     availableDecisions,
   } = payload;
   const { commandActions = [], networkApprovalContext = null } = payload;
   const subject = { kind, title, command, cwd, reason, grantRoot, commandActions, networkApprovalContext };
-  const approval = { requestId, turnId, itemId, isAnswered: false, ...subject, availableDecisions };
+  const approval = {
+    requestId,
+    turnId,
+    itemId,
+    isAnswered: false,
+    ...subject,
+    ...(policyChangeRequested && { policyChangeRequested }),
+    availableDecisions,
+  };
   return { ...display, turn: waiting, approvals: [...approvals, approval] };
 }
 

@@ -143,6 +143,8 @@ function assertMentions(
 
 function prepareReference({ draft, path: location }: AuthorizedReference): AgentPreparedReference {
   const { id, kind, displayName, mime = '', size = 0 } = draft;
-  const entryType = kind === 'workspace-entry' ? draft.entryType : 'file';
-  return { id, kind, entryType, displayName, path: location, mime, size };
+  const common = { id, kind, displayName, path: location, mime, size };
+  if (draft.kind === 'staged-attachment') return { ...common, entryType: 'file' };
+  const { entryType, relativePath, workspaceName } = draft;
+  return { ...common, entryType, relativePath, ...(workspaceName !== undefined && { workspaceName }) };
 }

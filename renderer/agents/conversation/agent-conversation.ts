@@ -415,8 +415,9 @@ export function createAgentConversation(options: AgentConversationOptions) {
      * nothing came before; null when there is none.
      */
     async copyBefore({ turnId, text }: AgentPrompt): Promise<{ readonly target?: string } | null> {
-      const { parts = [], isPartial } = getState().snapshot?.display ?? {};
-      const isFirst = !isPartial && parts.find((part) => part.turnId !== null)?.turnId === turnId;
+      const { parts = [], isCut = false, historyGap = null } = getState().snapshot?.display ?? {};
+      const isFirst =
+        !isCut && historyGap === null && parts.find((part) => part.turnId !== null)?.turnId === turnId;
       if (isFirst) {
         keepWords(newConversation(crypto.randomUUID()), { ...NO_WORDS, draft: text }, project.rootPath);
         return {};

@@ -3,6 +3,7 @@ import { agentReferenceMentionText } from '#shared/agents/contract/reference-ide
 import { checkReferences, classifyAgentAttachment } from '#shared/agents/contract/reference-input.ts';
 import {
   readReadyReference,
+  showReference,
   type AgentDraftReference,
   type AgentPromptReferenceMention,
 } from '#shared/agents/contract/references.ts';
@@ -72,7 +73,7 @@ export function promptPart(submissionId: string, draft: PromptDraft): AgentPromp
     kind: 'user',
     submissionId,
     text: draft.text,
-    references: references.map(({ id, displayName }) => ({ id, displayName })),
+    references: references.map(showReference),
     promptMentions,
     turnId: null,
   };

@@ -18,13 +18,14 @@ export function RunStatus({ display, agentName }: RunStatusProps): ReactNode {
   const work = findWork(display);
   const elapsed = useWorkingTime(work && turn);
   if (connectionStatus) {
-    const { message, state } = connectionStatus;
+    const { message, state, attempt, maxAttempts } = connectionStatus;
+    const count = attempt !== null && maxAttempts !== null && `${attempt}/${maxAttempts}`;
     const isRetry = state === 'reconnecting';
     return (
       <p className="agent-run-status" role="status">
         {isRetry && <PulseGridLoader size="xs" ariaHidden />}
         {isRetry && <span>{t('agent.connection.retrying', { agent: agentName })}</span>}
-        <span dir="auto">{message || (!isRetry && t('agent.connection.fallback'))}</span>
+        <span dir="auto">{message || (isRetry ? count : t('agent.connection.fallback'))}</span>
       </p>
     );
   }

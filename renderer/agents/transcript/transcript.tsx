@@ -13,6 +13,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentDisplay, AgentPrompt } from '#shared/agents/contract/display.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { AgentEmptyState } from './agent-empty-state.tsx';
+import { HistoryNotice } from './history-notice.tsx';
 import { RenderFallback } from './render-fallback.tsx';
 import { RunStatus } from './run-status.tsx';
 import { ToolGroup } from './tool-group.tsx';
@@ -55,7 +56,7 @@ function VisibleTranscript({
   });
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- whoever has sent something looks for it
   useLayoutEffect(() => showOwn(), [ownId]);
-  const { isPartial, turn } = display;
+  const { isCut, historyGap, turn } = display;
   return (
     <div className="agent-transcript-frame">
       <div
@@ -68,8 +69,8 @@ function VisibleTranscript({
         data-mv-scrollbar="panel"
       >
         <div ref={content} className="agent-transcript-content">
-          {isPartial && <p className="agent-transcript-notice">{t('agent.transcript.historyPartial')}</p>}
-          {rows.length === 0 && !isPartial && (
+          <HistoryNotice isCut={isCut} historyGap={historyGap} />
+          {rows.length === 0 && !isCut && historyGap === null && (
             <AgentEmptyState runtimeIconKey={iconKey} runtimeLabel={agentName} />
           )}
           {rows.map((row, index) => (

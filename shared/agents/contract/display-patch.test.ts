@@ -24,7 +24,7 @@ test('a page that gets patches as JSON shows what the host shows, whatever happe
     else if (action === 2) parts.unshift(...parts.splice(place, 1));
     else if (action === 3) parts[place] = { ...old, text: `${old.text} and more` };
     else parts[place] = old.truncated ? answer(old.id, 'again') : { ...old, truncated: true };
-    const next = { ...current, parts, isPartial: random(2) === 0 };
+    const next = { ...current, parts, isCut: random(2) === 0 };
 
     const patch = JSON.parse(JSON.stringify(createAgentDisplayPatch(current, next)));
     replica = applyAgentDisplayPatch(replica, patch);

@@ -9,17 +9,41 @@ import type { AgentPromptReferenceMention, AgentReferenceDisplay } from './refer
 export interface AgentDisplay {
   /** The agent is gone. What was said stays to be read. */
   readonly hasExited: boolean;
-  /** Older parts were left out, to keep it small, or the agent does not tell all that it remembers. */
-  readonly isPartial: boolean;
+  /** Older parts were left out here, to keep it small. */
+  readonly isCut: boolean;
+  /** Why something may be missing of what was said before it was opened; null when nothing is. */
+  readonly historyGap: AgentHistoryGap | null;
   readonly runningTurnId: string | null;
   /** The latest one; null as long as nothing was said. */
   readonly turn: AgentTurn | null;
   /** Set while the agent tries to reach its service again. */
   readonly connectionStatus: AgentConnectionStatus | null;
+  /** As the agent has told it last. */
+  readonly usage: AgentUsage | null;
   readonly approvals: readonly AgentApproval[];
   readonly questions: readonly AgentQuestion[];
   /** All that was said and done, from top to bottom. */
   readonly parts: readonly AgentPart[];
+}
+
+/**
+ * "read-limit": there is more than is read. "replay-unverified": it was told again, and nobody can say whether that was all.
+ * "unsupported": the agent does not tell it. "unverified": it could not be read.
+ */
+export type AgentHistoryGap = 'read-limit' | 'replay-unverified' | 'unsupported' | 'unverified';
+
+/** What the agent's model has read and written, in tokens. */
+export interface AgentUsage {
+  readonly inputTokens?: number;
+  readonly outputTokens?: number;
+  readonly totalTokens?: number;
+  /** Of those that went in: the model knew them already. */
+  readonly cachedTokens?: number;
+  /** In US dollars. */
+  readonly cost?: number;
+  /** As many as the model can have before it, and as many as it has. */
+  readonly contextWindow?: number;
+  readonly tokens?: number;
 }
 
 export interface AgentTurn {
@@ -36,8 +60,14 @@ export interface AgentTurn {
 export type AgentTurnOutcome = 'completed' | 'failed' | 'interrupted';
 
 export interface AgentTurnRecovery {
-  readonly failureScope: 'child-task' | 'tool' | 'upstream-request';
-  readonly sideEffects: 'none' | 'possible';
+  readonly failureScope: 'child-task' | 'tool' | 'upstream-request' | 'turn';
+  /** What it was, for whoever looks into it. */
+  readonly code: string;
+  /** Null when nobody knows. */
+  readonly retryable: boolean | null;
+  /** The connection to the agent after it. */
+  readonly transportHealth: 'healthy' | 'recovering' | 'exited' | 'unknown';
+  readonly sideEffects: 'none' | 'possible' | 'confirmed' | 'unknown';
   readonly diagnostic: string;
 }
 
@@ -45,6 +75,8 @@ export interface AgentConnectionStatus {
   readonly state: 'reconnecting' | 'fallback';
   /** What the agent or the model's server has said of it. */
   readonly message: string;
+  readonly attempt: number | null;
+  readonly maxAttempts: number | null;
 }
 
 /** Something that the agent waits for. */
@@ -75,6 +107,8 @@ export interface AgentApproval extends AgentBlocker {
   readonly commandActions: readonly Readonly<Record<string, unknown>>[];
   readonly networkApprovalContext: { readonly host: string; readonly protocol: string } | null;
   readonly grantRoot: string | null;
+  /** The agent has also proposed to change its rules, so that it need not ask for the like. */
+  readonly policyChangeRequested?: true;
   readonly reason: string | null;
   readonly availableDecisions: readonly AgentApprovalDecision[];
 }
@@ -179,6 +213,10 @@ export interface AgentActivity extends Part<
   readonly steps?: readonly AgentPlanStep[];
   /** What it has written, found or thought. */
   readonly output: string;
+  /** Unknown for what was told again. */
+  readonly beganAtMs?: number;
+  /** How long it took, where that is known. */
+  readonly durationMs?: number;
   /** There was more: this is its end. */
   readonly truncated?: boolean;
 }
@@ -221,10 +259,12 @@ export interface AgentTurnEnd extends Part<'turn-end'> {
 
 export const EMPTY_AGENT_DISPLAY: AgentDisplay = Object.freeze({
   hasExited: false,
-  isPartial: false,
+  isCut: false,
+  historyGap: null,
   runningTurnId: null,
   turn: null,
   connectionStatus: null,
+  usage: null,
   approvals: [],
   questions: [],
   parts: [],

@@ -64,7 +64,30 @@ export interface AgentPromptReferenceMention {
 /** A file that went along with a prompt, as the conversation shows it. */
 export interface AgentReferenceDisplay {
   readonly id: string;
+  readonly kind: 'workspace-file' | 'workspace-directory' | 'attachment';
   readonly displayName: string;
+  /** Where it lies in its folder of the project; an attachment lies nowhere. */
+  readonly relativePath?: string;
+  /** Of the folder, where that is not the one of the conversation. */
+  readonly workspaceName?: string;
+  readonly mime?: string;
+}
+
+interface SentReference extends Omit<AgentReferenceDisplay, 'kind'> {
+  readonly kind: AgentDraftReference['kind'];
+  readonly entryType?: 'file' | 'directory';
+}
+
+export function showReference(reference: SentReference): AgentReferenceDisplay {
+  const { id, kind, entryType = 'file', displayName, relativePath, workspaceName, mime } = reference;
+  return {
+    id,
+    kind: kind === 'staged-attachment' ? 'attachment' : `workspace-${entryType}`,
+    displayName,
+    ...(relativePath !== undefined && { relativePath }),
+    ...(workspaceName !== undefined && { workspaceName }),
+    ...(mime && { mime }),
+  };
 }
 
 /** A file that becomes an attachment: one on disk, or one that was made or pasted in the page. */

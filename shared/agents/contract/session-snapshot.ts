@@ -1,6 +1,6 @@
 import type { AgentDisplay } from './display.ts';
 import type { AgentDisplayPatch } from './display-patch.ts';
-import type { AgentDescriptor, AgentOffer } from './runtime.ts';
+import type { AgentCommand, AgentDescriptor, AgentOffer } from './runtime.ts';
 
 /*
  * How a page follows a conversation, over a port of its own from `connectAgentSession`:
@@ -18,6 +18,8 @@ export interface AgentSessionChange {
   readonly revision: number;
   readonly displayPatch: AgentDisplayPatch;
   readonly session: AgentSessionMetadata;
+  /** When they are no longer those that the page knows. */
+  readonly commands?: readonly AgentCommand[];
 }
 
 export interface AgentSessionSnapshot extends AgentOffer {

@@ -3,6 +3,7 @@ import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
+import type { AgentEvent } from '../../agent-events/agent-event.ts';
 import type { AgentAdapterOptions } from '../../runtimes/agent-adapter.ts';
 import { connectAgent, foundProgram } from '../../test-conversation.ts';
 import { createAcpAdapter, type AcpAdapterSettings } from './acp-adapter.ts';
@@ -13,11 +14,21 @@ function prepareAgent(
   home = makeTestFolder(),
   workspaceRoot = makeTestFolder(),
   settings: Partial<AcpAdapterSettings> = {},
+  hear: (event: AgentEvent) => void = () => {},
 ) {
   const program = foundProgram(process.execPath, { HOME: home });
   const args = [fileURLToPath(new URL('test-protocol-agent.ts', import.meta.url))];
-  const createAdapter = (options: AgentAdapterOptions) =>
-    createAcpAdapter({ id: 'test', displayName: 'Test' }, options, { ...settings, args });
+  const createAdapter = (options: AgentAdapterOptions) => {
+    const onEvent = (event: AgentEvent) => {
+      hear(event);
+      options.onEvent(event);
+    };
+    return createAcpAdapter(
+      { id: 'test', displayName: 'Test' },
+      { ...options, onEvent },
+      { ...settings, args },
+    );
+  };
   return () => connectAgent({ createAdapter }, program, workspaceRoot);
 }
 
@@ -65,6 +76,21 @@ test(
     await expect(connect().open('gone')).rejects.toThrow('no longer available');
   },
 );
+
+test('slash commands that an agent tells late are offered, too', async () => {
+  const home = makeTestFolder();
+  const first = prepareAgent(home)();
+  const { providerSessionId } = await first.open();
+  await first.say('Hello');
+  await first.ended();
+  await first.adapter.dispose();
+  const late = Promise.withResolvers<unknown>();
+  const again = prepareAgent(home, undefined, {}, ({ type, payload }) => {
+    if (type === 'session.updated' && 'commands' in payload) late.resolve(payload.commands);
+  })();
+  expect((await again.open(providerSessionId)).commands).toEqual([]);
+  expect(await late.promise).toMatchObject([{ name: 'review' }]);
+});
 
 test.each([{}, { TEST_PAGES: '1' }, { TEST_WITHOUT_LIST: '1' }])(
   'a conversation is known to be kept while the agent is still at its first turn: %j',

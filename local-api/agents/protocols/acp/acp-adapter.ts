@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
-import type { AgentTurnOutcome, AgentTurnRecovery } from '#shared/agents/contract/display.ts';
+import type { AgentTurnOutcome, AgentTurnRecovery, AgentUsage } from '#shared/agents/contract/display.ts';
 import type { AgentCommand, AgentOffer } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
@@ -17,7 +17,7 @@ import type { AgentRuntime } from '../../runtimes/agent-runtime.ts';
 import { createInstructionReminder, loadProjectInstructions } from '../../security/project-instructions.ts';
 import { AgentDeliveryUnknownError, AgentErrorResponse } from '../../transports/agent-connection.ts';
 import { createAgentPrograms, endProgram } from '../../transports/agent-programs.ts';
-import { recordsOf, textOf } from '../agent-records.ts';
+import { recordsOf, textOf, usageOf } from '../agent-records.ts';
 import { MAX_PICTURE_BYTES } from '../prompt-files.ts';
 import { startAcpClient, type AcpClient } from './acp-client.ts';
 import {
@@ -80,6 +80,9 @@ const OUTCOMES: Readonly<Record<string, AgentTurnOutcome>> = { cancelled: 'inter
 /** It may ask its model only so often in one turn. */
 const UNFINISHED: AgentTurnRecovery = {
   failureScope: 'upstream-request',
+  code: 'MAX_TURN_REQUESTS',
+  retryable: true,
+  transportHealth: 'healthy',
   sideEffects: 'possible',
   diagnostic: 'max_turn_requests',
 };
@@ -99,6 +102,7 @@ export function createAcpAdapter(
   const reminder = createInstructionReminder(() => loadProjectInstructions(workspaceRoot, INSTRUCTIONS));
   /** How much of the conversation the model has before it, in tokens. */
   let used = 0;
+  let usage: AgentUsage = {};
   let client: AcpClient | null = null;
   let sessionId: string | null = null;
   let config: AcpConfig = NO_CONFIG;
@@ -150,6 +154,7 @@ export function createAcpAdapter(
     switch (update['sessionUpdate']) {
       case 'available_commands_update':
         commands = readCommands(update['availableCommands']);
+        onEvent({ type: 'session.updated', payload: { commands } });
         return;
       case 'config_option_update':
         config = readAcpConfig(update);
@@ -163,6 +168,9 @@ export function createAcpAdapter(
         const before = used;
         used = Number(update['used']) || 0;
         if (used < before / 2) reminder.forget(); // the agent has summarised what was said
+        const { amount, currency = 'USD' } = fieldsOf(update['cost']);
+        const cost = currency === 'USD' ? amount : undefined;
+        tellUsage(usageOf({ tokens: update['used'], contextWindow: update['size'], cost }));
         break;
       }
     }
@@ -171,6 +179,12 @@ export function createAcpAdapter(
     turn.told.receive(update).forEach(onEvent);
     if (!turn.isAnswered) void checkStored(); // it may work for hours, and nobody knows how that ends
     turn.isAnswered = true;
+  }
+
+  /** The context and the tokens of a turn come apart. */
+  function tellUsage(news: AgentUsage): void {
+    usage = { ...usage, ...news };
+    onEvent({ type: 'usage.updated', payload: usage });
   }
 
   /** In a turn, agents change it by themselves. */
@@ -320,6 +334,10 @@ export function createAcpAdapter(
       const answer = await agent.request('session/prompt', params, { timeoutMs: 0 });
       if (turn !== started) return;
       const reason = textOf(answer['stopReason']);
+      const { inputTokens, outputTokens, totalTokens, cachedReadTokens } = fieldsOf(answer['usage']);
+      if (answer['usage']) {
+        tellUsage(usageOf({ inputTokens, outputTokens, totalTokens, cachedTokens: cachedReadTokens }));
+      }
       told.complete(reason === 'max_tokens').forEach(onEvent);
       const outcome = started.isInterrupted ? 'interrupted' : (OUTCOMES[reason] ?? 'completed');
       endTurn(started, outcome, reason === 'max_turn_requests' ? UNFINISHED : undefined);
@@ -372,7 +390,12 @@ export function createAcpAdapter(
 
   return {
     open,
-    readHistory: async () => replay?.read() ?? null,
+    async readHistory() {
+      const read = replay?.read();
+      if (!read) return null;
+      const tellsAgain = client?.agent.capabilities['loadSession'] === true;
+      return { ...read, gap: read.gap ?? (tellsAgain ? 'replay-unverified' : 'unsupported') };
+    },
     async listConversations(cursor) {
       const started = await start();
       const page = await listAcpSessions(started, workspaceRoot, `${label} session`, cursor).finally(() =>

@@ -4,7 +4,7 @@ import type { AgentActivity } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent, type ToldPrompt } from '../../agent-events/agent-event.ts';
-import { recordsOf, showAttachments, textOf, THINKING } from '../agent-records.ts';
+import { attemptOf, recordsOf, showAttachments, textOf, THINKING, usageOf } from '../agent-records.ts';
 import { contentText } from './pi-dialect.ts';
 import { describeTool, resultText, type PiTool } from './pi-tools.ts';
 
@@ -18,11 +18,13 @@ interface TurnOptions {
   readonly namespace: string;
   /** The agent's name in messages. */
   readonly label: string;
+  /** Of the model, in tokens. */
+  readonly contextWindow?: unknown;
 }
 
 export type PiTurn = ReturnType<typeof createPiTurn>;
 
-export function createPiTurn({ turnId, namespace, label }: TurnOptions) {
+export function createPiTurn({ turnId, namespace, label, contextWindow }: TurnOptions) {
   const event = eventsOfTurn(turnId);
   const tools = new Map<string, PiTool>();
   /** Pi's names for its calls may hold any sign; ours may not. */
@@ -64,7 +66,11 @@ export function createPiTurn({ turnId, namespace, label }: TurnOptions) {
         return endTool(record);
       case 'auto_retry_start':
         return [
-          event('connection.updated', { state: 'reconnecting', message: textOf(record['errorMessage']) }),
+          event('connection.updated', {
+            state: 'reconnecting',
+            message: textOf(record['errorMessage']),
+            ...attemptOf(record['attempt'], record['maxAttempts']),
+          }),
         ];
       case 'auto_retry_end':
         if (record['success'] === true) return [event('connection.updated', { state: 'connected' })];
@@ -120,7 +126,7 @@ export function createPiTurn({ turnId, namespace, label }: TurnOptions) {
     if (given['role'] !== 'assistant') return [];
     noteFailure(given);
     const blocks: readonly unknown[] = Array.isArray(given['content']) ? given['content'] : [];
-    return blocks.flatMap((block, index) => {
+    const said = blocks.flatMap((block, index) => {
       const { type, text, id, name, arguments: args } = fieldsOf(block);
       if (type === 'thinking') return think(index);
       if (type === 'toolCall') return startTool({ toolCallId: id, toolName: name, args });
@@ -129,6 +135,21 @@ export function createPiTurn({ turnId, namespace, label }: TurnOptions) {
       const answer = { text, ...(truncated && { truncated }) };
       return [event('assistant.completed', answer, itemOf('assistant', index))];
     });
+    return given['usage'] ? [...said, tellUsage(fieldsOf(given['usage']))] : said;
+  }
+
+  function tellUsage({ input, output, cacheRead, totalTokens, cost }: Fields): AgentEvent {
+    const { total } = fieldsOf(cost);
+    const usage = usageOf({
+      inputTokens: input,
+      outputTokens: output,
+      totalTokens,
+      cachedTokens: cacheRead,
+      cost: total || undefined, // a price of nothing is one that nobody knows
+      contextWindow,
+      tokens: totalTokens,
+    });
+    return event('usage.updated', usage);
   }
 
   /** Pi tries again what has failed: the last answer counts. */

@@ -38,7 +38,7 @@ test(
     const again = connect();
     await again.open(providerSessionId);
     expect(await again.recall()).toEqual(['Write a note', 'I write it.', 'It is written.']);
-    expect(again.display.get().isPartial).toBe(false);
+    expect(again.display.get().historyGap).toBe(null);
     await expect(connect().open('gone')).rejects.toMatchObject({ code: 'CONVERSATION_GONE' });
   },
 );

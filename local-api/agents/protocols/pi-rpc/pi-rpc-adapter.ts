@@ -141,12 +141,17 @@ export function createPiRpcAdapter(
     if (isOtherModel || isOtherEffort) state = await readState(connection);
   }
 
+  function describeTurn(turnId: string | null) {
+    const { contextWindow } = fieldsOf(state['model']);
+    return { turnId, namespace, label, contextWindow };
+  }
+
   function receive(record: Fields): void {
     firstSign?.();
     if (record['type'] === 'extension_ui_request') return receiveRequest(record);
     if (record['type'] === 'compaction_end') reminder.forget();
     const current = turn;
-    const teller = current ?? (idle ??= createPiTurn({ turnId: null, namespace, label }));
+    const teller = current ?? (idle ??= createPiTurn(describeTurn(null)));
     // What Pi says of a turn that nobody started here belongs to nobody.
     if (!current && /^(?:agent|turn|message|tool|auto_retry)_/.test(textOf(record['type']))) return;
     const events = teller.receive(record);
@@ -199,7 +204,7 @@ export function createPiRpcAdapter(
   const startTurn: AgentAdapter['startTurn'] = async ({ prompt, references, ...choices }) => {
     if (turn) throw new Error(`A ${label} turn is already running.`);
     const turnId = randomUUID();
-    const started = createPiTurn({ turnId, namespace, label });
+    const started = createPiTurn(describeTurn(turnId));
     turn = started;
     try {
       await choose(choices);
@@ -290,7 +295,7 @@ export function createPiRpcAdapter(
     const entries = await connection.request('get_entries').then(activeBranch, () => null);
     const messages = entries ?? recordsOf(fieldsOf(await connection.request('get_messages'))['messages']);
     const read = joinTurns(readPiTurns(messages.map(withOwnWords), { namespace, label }));
-    return { ...read, isPartial: read.isPartial || entries === null };
+    return { ...read, gap: read.gap ?? (entries === null ? 'unverified' : null) };
   }
 
   async function isStored(): Promise<boolean> {

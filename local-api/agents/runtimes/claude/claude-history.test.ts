@@ -62,10 +62,10 @@ test('a saved conversation is told as it was, without what was taken back or nev
   const lines = rows.map(([uuid, parentUuid, row]) => JSON.stringify({ uuid, parentUuid, ...row }));
   writeFileSync(file, `{"type":"mode"}\n${lines.join('\n')}\n{"uuid":"k","type":"us`);
 
-  const { events, isPartial } = await readClaudeHistory(file);
+  const { events, gap } = await readClaudeHistory(file);
   const display = createLiveDisplay();
-  display.applyHistory(events, isPartial);
-  expect(display.get().isPartial).toBe(false);
+  display.applyHistory(events, gap);
+  expect(display.get().historyGap).toBe(null);
   expect(textsOf(display.get())).toEqual([
     'First',
     'Two commands at once.',
@@ -94,7 +94,7 @@ test('a saved conversation is told as it was, without what was taken back or nev
   const copied = await copyClaudeTranscript(file, 'a');
   const before = await readClaudeHistory(path.join(folder, `${copied}.jsonl`));
   const copy = createLiveDisplay();
-  copy.applyHistory(before.events, before.isPartial);
+  copy.applyHistory(before.events, before.gap);
   expect(textsOf(copy.get())).toEqual(['First', 'Two commands at once.', 'Both ran.']);
 });
 

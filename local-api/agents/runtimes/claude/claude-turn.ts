@@ -1,8 +1,17 @@
 import { randomUUID } from 'node:crypto';
+import type { AgentUsage } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
-import { PLAN, planOf, recordsOf, textOf, THINKING } from '../../protocols/agent-records.ts';
+import {
+  attemptOf,
+  PLAN,
+  planOf,
+  recordsOf,
+  textOf,
+  THINKING,
+  usageOf,
+} from '../../protocols/agent-records.ts';
 import {
   commandOutput,
   describeTool,
@@ -29,6 +38,7 @@ export function createClaudeTurn(turnId: string, tools = new Map<string, ClaudeT
   let isRetrying = false;
   let isInterrupted = false;
   let failure: string | null = null;
+  let usage: AgentUsage = {};
 
   const blockId = (message: string, index: unknown) => `claude:${message || turnId}:block:${String(index)}`;
   const toolId = (id: unknown) => (isOpaqueId(id) ? id : `claude:tool:${randomUUID()}`);
@@ -69,7 +79,14 @@ export function createClaudeTurn(turnId: string, tools = new Map<string, ClaudeT
     }
   }
 
-  function stream({ type, message, index, delta: given, content_block: block }: Fields): AgentEvent[] {
+  function stream({
+    type,
+    message,
+    index,
+    delta: given,
+    content_block: block,
+    usage: used,
+  }: Fields): AgentEvent[] {
     const { type: kind, text } = fieldsOf(given);
     switch (type) {
       case 'message_start': {
@@ -78,6 +95,8 @@ export function createClaudeTurn(turnId: string, tools = new Map<string, ClaudeT
         isRetrying = false;
         return [event('connection.updated', { state: 'connected' })];
       }
+      case 'message_delta':
+        return used ? tellRequestUsage(used) : [];
       case 'content_block_start':
         return fieldsOf(block)['type'] === 'tool_use' ? startTool(fieldsOf(block)) : [];
       case 'content_block_delta':
@@ -144,10 +163,40 @@ export function createClaudeTurn(turnId: string, tools = new Map<string, ClaudeT
     return [event('activity.updated', describeTool(tool, status, output, outcome), id)];
   }
 
-  function retry({ error }: Fields): AgentEvent {
+  function retry({ error, attempt, max_retries: limit }: Fields): AgentEvent {
     isRetrying = true;
     const message = textOf(error).replaceAll('_', ' ');
-    return event('connection.updated', { state: 'reconnecting', message });
+    return event('connection.updated', { state: 'reconnecting', message, ...attemptOf(attempt, limit) });
+  }
+
+  /** Of a request to the model, or of the whole turn. What goes in is counted without what the model knew already. */
+  function tellUsage(given: unknown, more: AgentUsage): AgentEvent[] {
+    const { input_tokens: input, output_tokens: output, ...others } = fieldsOf(given);
+    const cached =
+      Number(others['cache_read_input_tokens'] ?? 0) + Number(others['cache_creation_input_tokens'] ?? 0);
+    if (!Number.isFinite(input) || !Number.isFinite(output)) return [];
+    const totalTokens = Number(input) + Number(output);
+    usage = usageOf({ inputTokens: input, outputTokens: output, totalTokens, cachedTokens: cached, ...more });
+    return [event('usage.updated', usage)];
+  }
+
+  function tellRequestUsage(given: unknown): AgentEvent[] {
+    const counted = Object.entries(fieldsOf(given)).filter(([name]) => name.endsWith('_tokens'));
+    const tokens = counted.reduce((sum, [, count]) => sum + (Number(count) || 0), 0);
+    return tellUsage(given, { tokens });
+  }
+
+  function tellTurnUsage({ usage: given, total_cost_usd: cost, modelUsage }: Fields): AgentEvent[] {
+    const windows = Object.values(fieldsOf(modelUsage)).map(
+      (model) => Number(fieldsOf(model)['contextWindow']) || 0,
+    );
+    const contextWindow = Math.max(0, ...windows);
+    const { tokens } = usage;
+    return tellUsage(given, {
+      ...(typeof cost === 'number' && { cost }),
+      ...(contextWindow > 0 && { contextWindow }),
+      ...(tokens !== undefined && { tokens }),
+    });
   }
 
   function compaction(): AgentEvent {
@@ -168,7 +217,7 @@ export function createClaudeTurn(turnId: string, tools = new Map<string, ClaudeT
     } else {
       failure = null; // a later request has succeeded
     }
-    return settle();
+    return [...tellTurnUsage(record), ...settle()];
   }
 
   function settle(): AgentEvent[] {

@@ -1,7 +1,7 @@
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent, type TellEvent } from '../../agent-events/agent-event.ts';
 import { readMessage } from '../../agent-events/read-message.ts';
-import { PLAN, planOf, textOf } from '../../protocols/agent-records.ts';
+import { PLAN, planOf, textOf, usageOf } from '../../protocols/agent-records.ts';
 import { codexChanges, tellCodexItem, thoughtId } from './codex-items.ts';
 
 /* Turns what Codex reports of a thread into the events of a conversation. */
@@ -55,6 +55,13 @@ export function createCodexEvents() {
         const { plan, explanation } = params;
         return [event('activity.updated', { ...planOf(plan), output: textOf(explanation) }, PLAN)];
       }
+      case 'thread/tokenUsage/updated': {
+        const { total, last, modelContextWindow } = fieldsOf(params['tokenUsage']);
+        const { inputTokens, outputTokens, totalTokens, cachedInputTokens } = fieldsOf(total);
+        const context = { contextWindow: modelContextWindow, tokens: fieldsOf(last)['totalTokens'] };
+        const counted = { inputTokens, outputTokens, totalTokens, cachedTokens: cachedInputTokens };
+        return [event('usage.updated', usageOf({ ...counted, ...context }))];
+      }
       case 'thread/name/updated':
         return [event('session.updated', { title: textOf(params['threadName'], 200) })];
       case 'error':
@@ -62,11 +69,6 @@ export function createCodexEvents() {
       case 'warning':
         // Of a turn: it stands there until the turn is over.
         return [event('connection.updated', { state: 'fallback', message: textOf(params['message']) })];
-      case 'mcpServer/startupStatus/updated': {
-        const [name, detail] = [params['name'], params['error']].map((text) => textOf(text));
-        const problem = { kind: 'warning', problem: 'server', message: name!, detail: detail! } as const;
-        return params['status'] === 'failed' ? [event('notice', problem)] : [];
-      }
       case 'configWarning': {
         const { message, summary, details } = params;
         const said = [message ?? summary, details].map((text) => textOf(text)).filter((text) => text !== '');

@@ -65,7 +65,7 @@ export async function readCodexThread(request: CodexRequest, threadId: string): 
     }
     cursor = textOf(page['nextCursor']) || null;
   } while (cursor !== null && count <= MAX_HISTORY_EVENTS);
-  return { events: told.toReversed().flat(), isPartial: count > MAX_HISTORY_EVENTS };
+  return { events: told.toReversed().flat(), gap: count > MAX_HISTORY_EVENTS ? 'read-limit' : null };
 }
 
 /** Of a turn that was too large for its page. */

@@ -58,7 +58,10 @@ export function codexPrompt({ content }: Fields): ToldPrompt {
 /** Null for what newer versions have, and nobody needs to see. */
 function activityOf(item: Fields, isOver: boolean): ToldActivity | null {
   const tool = toolOf(item);
-  return tool && { kind: 'tool', label: '', output: '', status: statusOf(item['status'], isOver), ...tool };
+  if (!tool) return null;
+  const { durationMs, status } = item;
+  const took = typeof durationMs === 'number' && { durationMs };
+  return { kind: 'tool', label: '', output: '', status: statusOf(status, isOver), ...took, ...tool };
 }
 
 function toolOf(item: Fields): Partial<ToldActivity> | null {

@@ -150,6 +150,7 @@ const KINDS = { [FILE_CHANGE]: 'file-change', [PERMISSIONS]: 'permissions' } as 
 
 function approvalOf(method: string, params: Fields): Omit<AgentApprovalRequest, 'requestId'> {
   const { command, cwd, reason, grantRoot, commandActions } = params;
+  const { proposedExecpolicyAmendment: rule, proposedNetworkPolicyAmendments: networkRules } = params;
   const { host, protocol } = fieldsOf(params['networkApprovalContext']);
   const network = { host: textOf(host), protocol: textOf(protocol) };
   const wanted = permissionsOf(fieldsOf(params['additionalPermissions'] ?? params['permissions']));
@@ -160,6 +161,7 @@ function approvalOf(method: string, params: Fields): Omit<AgentApprovalRequest, 
     cwd: method === COMMAND ? textOf(cwd) || null : null,
     reason: [textOf(reason), ...wanted].join('\n') || null,
     grantRoot: textOf(grantRoot) || null,
+    ...((rule || recordsOf(networkRules).length > 0) && { policyChangeRequested: true as const }),
     commandActions: recordsOf(commandActions),
     networkApprovalContext: network.host === '' ? null : network,
     // Codex lists fewer, and honours all.

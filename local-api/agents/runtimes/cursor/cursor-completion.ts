@@ -59,6 +59,9 @@ function describeFailure(
 ): AgentTurnRecovery {
   return {
     failureScope,
+    code: 'CURSOR_HTTP2_STREAM_CANCEL',
+    retryable: true,
+    transportHealth: 'healthy',
     sideEffects,
     diagnostic: 'Cursor upstream HTTP/2 stream ended with CANCEL (0x8).',
   };
