@@ -90,6 +90,19 @@ test('whoever closes in the middle of a word finds everything again', async () =
   await next.getByRole('treeitem', { name: 'old' }).waitFor(); // its folder is open as before
 });
 
+test('what is typed while a file is still being read arrives in it', async () => {
+  const { folder, project, read } = makeProject();
+  const application = await startApplication({ folder, arguments: [project] });
+  const page = await application.window();
+  await openFile(page, 'letter');
+  application.kill('SIGSTOP'); // as slow as a network drive can be
+  await page.getByRole('treeitem', { name: 'code' }).dblclick();
+  await page.keyboard.type('let first;');
+  application.kill('SIGCONT');
+  await until(() => read('code.ts').includes('let first;'));
+  expect(read('letter.txt')).toBe(LETTER);
+});
+
 test('whoever closes while another program’s text stands in the place of theirs is asked at once, and loses nothing', async () => {
   const { folder, project, read } = makeProject();
   const application = await startApplication({ folder, arguments: [project] });

@@ -137,9 +137,9 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     primaryModifier: usePlatformCapabilities()?.primaryModifier ?? 'control',
     onRemoveWorkspaceRoot: removeRoot,
     onChanged: listFilesAgain,
-    onCreated(path, node) {
+    onCreated(path, node, typedAhead) {
       open(path, node);
-      goOnWithEntry(path, isDocumentDataNode(node));
+      goOnWithEntry(path, isDocumentDataNode(node), typedAhead);
     },
     onDeleted: leave,
   });

@@ -10,6 +10,7 @@ import {
 import type { ViewerSurfacePreparation } from '#shared/documents/viewers/preset-viewer-contract.ts';
 import { focusQuietly } from '../../kit/overlays/focus.ts';
 import './document-surface-host.css';
+import { typeInto } from './type-into.ts';
 
 export interface DocumentSurfaceHostProps {
   /** Another one is another document. */
@@ -106,15 +107,22 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
   }
 
   override componentDidUpdate(_: unknown, before: State, focused: Element | null): void {
-    const { committed, staging } = this.state;
-    if (before.staging?.id === staging?.id) return;
+    const awaited = findAwaited(this.state);
+    const awaitedBefore = findAwaited(before);
+    if (awaitedBefore?.id === awaited?.id) return;
     const typedAhead = this.#typedAhead.current!;
-    const text = committed?.id === before.staging?.id ? typedAhead.value : ''; // else it was meant for another document
+    const isShown = this.state.committed?.id === awaitedBefore?.id;
+    const text = isShown ? typedAhead.value : ''; // else it was meant for another document
     typedAhead.value = '';
     const surface = this.#host.current!.querySelector(':scope > .is-committed')!;
-    if (staging) {
+    if (awaited) {
       if (surface.contains(focused)) focusQuietly(typedAhead);
-    } else if (focused === typedAhead) typeInto(surface, text);
+      return;
+    }
+    const editor = surface.querySelector<HTMLElement>('[contenteditable="true"]');
+    if (!editor) return;
+    if (focused === typedAhead) focusQuietly(editor); // else somebody has gone somewhere else meanwhile
+    typeInto(editor, text);
   }
 
   /** Who clicks into the document before it is there wants to type in it. */
@@ -161,7 +169,7 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
         <textarea
           ref={this.#typedAhead}
           className="mv-visually-hidden"
-          hidden={staging === null}
+          hidden={findAwaited(this.state) === null}
           tabIndex={-1}
           aria-label={pendingLabel}
         />
@@ -173,14 +181,9 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
   }
 }
 
-function typeInto(surface: Element, text: string): void {
-  const editor = surface.querySelector<HTMLElement>('[contenteditable="true"]');
-  if (!editor) return;
-  focusQuietly(editor);
-  if (text === '') return;
-  const clipboardData = new DataTransfer();
-  clipboardData.setData('text/plain', text);
-  editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+/** The document that somebody has asked for and can't see yet. */
+function findAwaited({ committed, staging, committedReady }: State): Surface | null {
+  return staging ?? (committedReady ? null : committed);
 }
 
 /** Drawn again when the host is given something else, not when its surface takes the place of another. */

@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { getDataResourceNames } from '../../core/data-resource-path.ts';
@@ -15,6 +15,8 @@ import type { ChangeDraft, CreateEntryDraft } from './use-entry-draft.ts';
 interface CreateEntryDialogProps {
   readonly draft: CreateEntryDraft;
   readonly fileIconTheme: FileIconThemeId;
+  /** Takes what is typed while the entry is created: it is meant for the new document. */
+  readonly typedAhead: Ref<HTMLTextAreaElement>;
   readonly onChange: ChangeDraft<CreateEntryDraft>;
   readonly onCancel: () => void;
   readonly onCreate: () => void;
@@ -22,7 +24,7 @@ interface CreateEntryDialogProps {
 
 /** Asks for the name of a new entry, once its kind is chosen. */
 export function CreateEntryDialog(props: CreateEntryDialogProps): ReactNode {
-  const { draft, fileIconTheme, onChange, onCancel, onCreate } = props;
+  const { draft, fileIconTheme, typedAhead, onChange, onCancel, onCreate } = props;
   const { selectedKind, name, error, creatingKind } = draft;
   const { t } = useLocalization();
   if (selectedKind === null) return null;
@@ -55,6 +57,15 @@ export function CreateEntryDialog(props: CreateEntryDialogProps): ReactNode {
         />
       </Field>
       {selectedKind === 'slides' && <SlidesTemplate />}
+      {creatingKind !== null && (
+        <textarea
+          ref={typedAhead}
+          className="mv-visually-hidden"
+          aria-label={t('workspace.node.creating')}
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the field before has just been disabled
+          autoFocus
+        />
+      )}
     </EntryDialog>
   );
 }

@@ -1,4 +1,4 @@
-import { useCallback, type MouseEvent, type ReactNode } from 'react';
+import { useCallback, useRef, type MouseEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
@@ -33,7 +33,8 @@ interface EntryActionsOptions {
   readonly onRemoveWorkspaceRoot?: ((node: DataNode) => void) | undefined;
   /** Something has changed, so the explorer must read its list again. */
   readonly onChanged: () => void;
-  readonly onCreated: (path: string, node: DataNode | null) => void;
+  /** `typedAhead` holds what was typed since the entry was asked for, and takes more until the dialog closes. */
+  readonly onCreated: (path: string, node: DataNode | null, typedAhead: HTMLTextAreaElement | null) => void;
   readonly onDeleted: (path: string) => void;
 }
 
@@ -61,6 +62,7 @@ export function useExplorerEntryActions(options: EntryActionsOptions): ExplorerE
   const port = withEditorDocumentOperations(options.dataPort);
   const creation = useEntryDraft<CreateEntryDraft>();
   const action = useEntryDraft<NodeActionDraft>();
+  const typedAhead = useRef<HTMLTextAreaElement>(null);
   const { setDraft: setCreation } = creation;
   const { setDraft: setAction } = action;
 
@@ -123,12 +125,14 @@ export function useExplorerEntryActions(options: EntryActionsOptions): ExplorerE
       const csvHeaders = [1, 2, 3].map((number) => t('workspace.node.csvColumn', { number }));
       const path = await createEntry(port, parentPath, selectedKind, name, { csvHeaders });
       options.onChanged();
-      options.onCreated(path, (await port.resolveNode?.(path).catch(() => null)) ?? null);
+      const node = (await port.resolveNode?.(path).catch(() => null)) ?? null;
+      options.onCreated(path, node, typedAhead.current);
     };
     return (
       <CreateEntryDialog
         draft={draft}
         fileIconTheme={fileIconTheme}
+        typedAhead={typedAhead}
         onChange={creation.change}
         onCancel={cancel}
         onCreate={() => void creation.run({ creatingKind: selectedKind }, { creatingKind: null }, create)}
