@@ -1,6 +1,7 @@
-import { constants } from 'node:fs';
+import { constants, type Dirent } from 'node:fs';
 import { lstat, open, readdir, readlink, rm, rmdir, unlink } from 'node:fs/promises';
 import path from 'node:path';
+import { mapWithLimit } from '#shared/map-with-limit.ts';
 
 const OPEN_FOLDER = constants.O_RDONLY | constants.O_DIRECTORY | constants.O_NOFOLLOW;
 
@@ -28,21 +29,37 @@ export async function inHeldFolder<Result>(
 
 /** For when another program puts something into a folder that is being emptied. */
 const MAX_RETRIES = 3;
+/** A disk takes several at once, which makes a large folder go many times as fast. */
+const MAX_PARALLEL = 32;
 
 /** Removes an entry with all it holds. A folder in it that becomes a link meanwhile is not followed. */
-export async function removeHeld(heldPath: string, retries = MAX_RETRIES): Promise<void> {
+export async function removeHeld(heldPath: string): Promise<void> {
   if (process.platform !== 'linux') return rm(heldPath, { recursive: true, maxRetries: MAX_RETRIES });
-  if (!(await lstat(heldPath)).isDirectory()) return unlink(heldPath);
+  return (await lstat(heldPath)).isDirectory() ? removeFolder(heldPath, MAX_RETRIES) : unlink(heldPath);
+}
+
+async function removeFolder(heldPath: string, retries: number): Promise<void> {
   const folder = await open(heldPath, OPEN_FOLDER);
   try {
     const held = `/proc/self/fd/${folder.fd}`;
-    // oxlint-disable-next-line no-await-in-loop -- each level holds one open folder, not one for each entry
-    for (const name of await readdir(held)) await removeHeld(path.join(held, name));
+    const entries = await readdir(held, { withFileTypes: true });
+    const isFolder = (entry: Dirent) => entry.isDirectory();
+    const files = entries.filter((entry) => !isFolder(entry));
+    await mapWithLimit(files, MAX_PARALLEL, ({ name }) => unlink(path.join(held, name)).catch(ignoreChange));
+    for (const { name } of entries.filter(isFolder)) {
+      // oxlint-disable-next-line no-await-in-loop -- each level holds one open folder, not one for each entry
+      await removeFolder(path.join(held, name), retries).catch(ignoreChange);
+    }
   } finally {
     await folder.close();
   }
   await rmdir(heldPath).catch((error: NodeJS.ErrnoException) => {
     if (error.code !== 'ENOTEMPTY' || retries === 0) throw error;
-    return removeHeld(heldPath, retries - 1);
+    return removeFolder(heldPath, retries - 1);
   });
+}
+
+/** Something else has taken the entry's place, or nothing; a folder that is not empty yet is looked through again. */
+function ignoreChange(error: NodeJS.ErrnoException): void {
+  if (!['ENOENT', 'ENOTDIR', 'EISDIR', 'ELOOP'].includes(error.code!)) throw error;
 }

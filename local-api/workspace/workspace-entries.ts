@@ -102,10 +102,7 @@ export async function deleteWorkspaceEntry(
   if (!entryPath) throw new Error(refusal);
   const entry = await resolveEntryBelowRoot(rootPath, entryPath, refusal);
   await serializeWorkspaceWrite(entry, () =>
-    explained(
-      'Unable to delete entry',
-      inHeldFolder(entry, (place) => removeHeld(place)),
-    ),
+    explained('Unable to delete entry', inHeldFolder(entry, removeHeld)),
   );
   return { path: entryPath };
 }

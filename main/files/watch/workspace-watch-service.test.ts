@@ -129,6 +129,18 @@ test('a folder takes its documents along, but not the one that has just left it'
   ]);
 });
 
+test('a folder that goes into a new one of its own name takes its documents along', async () => {
+  const page = await follow();
+  await writeFile(at('beds/beans.md'), '');
+  await watches.noteRead(root, 'beds/beans.md');
+  await rename(at('beds'), at('old'));
+  await mkdir(at('beds'));
+  await rename(at('old'), at('beds/old'));
+  await vi.waitFor(() =>
+    expect(toldTo(page).flatMap(({ moves }) => moves ?? [])).toEqual([{ from: 'beds', to: 'beds/old' }]),
+  );
+});
+
 test('a file that is made in the place of a deleted one is another one', async () => {
   const page = await follow();
   await watches.noteRead(root, 'plan.md');

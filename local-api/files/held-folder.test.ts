@@ -1,0 +1,43 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
+import { inHeldFolder, removeHeld } from './held-folder.ts';
+
+const onLinux = test.runIf(process.platform === 'linux');
+
+function makeFolders() {
+  const folder = makeTestFolder();
+  const [inside, outside] = ['project', 'home'].map((name) => path.join(folder, name));
+  for (const place of [inside!, outside!]) {
+    mkdirSync(place);
+    writeFileSync(path.join(place, 'settings'), 'old');
+  }
+  const swap = (): void => {
+    renameSync(inside!, `${inside}-moved`);
+    symlinkSync(outside!, inside!);
+  };
+  return { inside: inside!, outside: outside!, swap };
+}
+
+onLinux('a folder that becomes a link while its file is written leads nowhere else', async () => {
+  const { inside, outside, swap } = makeFolders();
+  const write = () => inHeldFolder(path.join(inside, 'settings'), (place) => writeFile(place, 'new'));
+  await inHeldFolder(path.join(inside, 'settings'), async (place) => {
+    swap();
+    await writeFile(place, 'new');
+  });
+  await expect(write()).rejects.toThrow(inside);
+  expect(readFileSync(path.join(`${inside}-moved`, 'settings'), 'utf8')).toBe('new');
+  expect(readFileSync(path.join(outside, 'settings'), 'utf8')).toBe('old');
+});
+
+onLinux('a folder is deleted with all it holds, but not with what its links lead to', async () => {
+  const { inside, outside } = makeFolders();
+  mkdirSync(path.join(inside, 'a/b/c'), { recursive: true });
+  symlinkSync(outside, path.join(inside, 'a/link'));
+  await inHeldFolder(inside, removeHeld);
+  expect(existsSync(inside)).toBe(false);
+  expect(existsSync(path.join(outside, 'settings'))).toBe(true);
+});
