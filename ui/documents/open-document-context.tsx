@@ -1,5 +1,5 @@
 import { createContext, useCallback, useContext, useMemo, useSyncExternalStore, type ReactNode } from 'react';
-import type { DocumentModelOwner } from './editing/document-model-owner.ts';
+import { DocumentModelOwner } from './editing/document-model-owner.ts';
 import type { EditableDocumentSource } from './editing/document-session-types.ts';
 import type { EditedText, OpenDocument } from './open-document.ts';
 import { DocumentDependencyIndex } from './tasks/document-dependencies.ts';
@@ -85,6 +85,13 @@ export function useEditorDependencies(): {
 
 /** The editors inside work on this text. */
 export const EditedTextProvider = EditedTextContext;
+
+/** For a second kind of editor of the same text: the first one finds its model again, with its history. */
+export function SeparateModelsBoundary({ children }: { readonly children: ReactNode }): ReactNode {
+  const text = useContext(EditedTextContext);
+  const separate = useMemo(() => text && { ...text, models: new DocumentModelOwner() }, [text]);
+  return <EditedTextContext value={separate}>{children}</EditedTextContext>;
+}
 
 /** Null where a document is only shown: the editor then keeps its models itself. */
 export function useDocumentModelOwner(): DocumentModelOwner | null {

@@ -35,14 +35,6 @@ export const zodirAdozViewerContribution = definePresetViewer({
   load: loadSource,
 });
 
-export const csvTableViewerContribution = definePresetViewer({
-  id: 'csv-table',
-  match: ({ format }) => format.defaultViewer === 'csv-table',
-  isEditable,
-  render: renderSource,
-  waitsFor: textFileViewer,
-});
-
 export const htmlViewerContribution = definePresetViewer({
   id: 'html-artifact',
   providerPolicy: {

@@ -12,6 +12,7 @@ import {
   UNKNOWN_FORMAT,
 } from '../core/file-formats.ts';
 import type { DocumentInputNeeds } from '../documents/inputs/document-input-runtime.ts';
+import { csvTableViewerContribution } from './csv/csv-viewer-contribution.tsx';
 import { fallbackViewerContribution } from './document-placeholder.tsx';
 import { markdownViewerContribution } from './markdown/markdown-viewer-contribution.ts';
 import { normalizePresetViewerContribution } from './preset-viewer.ts';
@@ -19,7 +20,6 @@ import {
   appPreviewViewerContribution,
   audioViewerContribution,
   contextMapViewerContribution,
-  csvTableViewerContribution,
   databaseViewerContribution,
   htmlViewerContribution,
   imageViewerContribution,

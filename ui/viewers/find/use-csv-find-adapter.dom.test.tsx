@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { render } from '../../fixtures/render.tsx';
 import { EditorFindRegistrationContext, useRegisterEditorFindAdapter } from './editor-find-context.tsx';
 import type { EditorFindAdapter } from './editor-find-contract.ts';
-import { getCsvFindMatchKey, useCsvFindAdapter } from './use-csv-find-adapter.ts';
+import { useCsvFindAdapter } from './use-csv-find-adapter.ts';
 
 interface TableProps {
   readonly rows: readonly { readonly cells: readonly string[] }[];
@@ -12,11 +12,11 @@ interface TableProps {
 /** Marks every match with a dot, and the current one with a star. */
 function Table({ rows }: TableProps): ReactNode {
   const table = useRef<HTMLTableElement>(null);
-  const { adapter, currentMatch, matchKeys } = useCsvFindAdapter(rows, table);
+  const { adapter, currentMatch, isMatch } = useCsvFindAdapter(rows, table);
   useRegisterEditorFindAdapter(adapter);
-  const mark = (key: string): string => {
-    if (currentMatch && getCsvFindMatchKey(currentMatch) === key) return '*';
-    return matchKeys.has(key) ? '.' : '';
+  const mark = (rowIndex: number, columnIndex: number): string => {
+    if (currentMatch?.rowIndex === rowIndex && currentMatch.columnIndex === columnIndex) return '*';
+    return isMatch?.(rows[rowIndex]!.cells[columnIndex]!) ? '.' : '';
   };
   return (
     <table ref={table}>
@@ -25,8 +25,8 @@ function Table({ rows }: TableProps): ReactNode {
           <tr key={cells.join()}>
             {cells.map((cell, columnIndex) => (
               <td key={cell}>
-                {mark(`${rowIndex}:${columnIndex}`)}
-                <input data-csv-row={rowIndex} data-csv-column={columnIndex} defaultValue={cell} />
+                {mark(rowIndex, columnIndex)}
+                <textarea data-csv-row={rowIndex} data-csv-column={columnIndex} defaultValue={cell} />
               </td>
             ))}
           </tr>
@@ -36,7 +36,7 @@ function Table({ rows }: TableProps): ReactNode {
   );
 }
 
-const marks = () => [...document.querySelectorAll('td')].map(({ textContent }) => textContent).join('|');
+const marks = () => [...document.querySelectorAll('td')].map(({ firstChild }) => (firstChild as Text).data ?? '').join('|');
 
 test('finds cells row by row, and goes on when the table changes', async () => {
   Element.prototype.scrollIntoView = vi.fn();

@@ -14,21 +14,18 @@ export interface CsvFindMatch {
 
 interface CsvFindRow {
   readonly cells: readonly string[];
+  /** As it is written. Cells are read only where it holds what is looked for. */
+  readonly source?: string;
 }
 
 interface CsvFind {
   readonly adapter: EditorFindAdapter;
   readonly currentMatch: CsvFindMatch | null;
-  /** Of all matches, as `getCsvFindMatchKey` makes them. */
-  readonly matchKeys: ReadonlySet<string>;
+  /** Tells it of a cell by its text; null while nobody looks for anything. */
+  readonly isMatch: ((cell: string) => boolean) | null;
 }
 
-/**
- * Finds the cells of a table. A table that draws only some of its rows brings a match on the screen itself, with
- * `onReveal`.
- *
- * @public for the viewer of tables
- */
+/** Finds the cells of a table. One that draws only some of its rows shows a match itself, with `onReveal`. */
 export function useCsvFindAdapter(
   rows: readonly CsvFindRow[],
   tableRef: RefObject<HTMLElement | null>,
@@ -43,30 +40,30 @@ export function useCsvFindAdapter(
   }, [adapter, tableRef, onReveal]);
   useLayoutEffect(() => adapter.setRows(rows), [adapter, rows]);
 
-  const { matches, current } = useSyncExternalStore(adapter.subscribe, adapter.getFound);
-  const matchKeys = useMemo(() => new Set(matches.map(getCsvFindMatchKey)), [matches]);
-  return { adapter, currentMatch: matches[current] ?? null, matchKeys };
-}
-
-export function getCsvFindMatchKey({ rowIndex, columnIndex }: CsvFindMatch): string {
-  return `${rowIndex}:${columnIndex}`;
+  const { matches, current, query } = useSyncExternalStore(adapter.subscribe, adapter.getFound);
+  const isMatch = useMemo(
+    () => (query === '' ? null : (cell: string) => cell.toLocaleLowerCase().includes(query)),
+    [query],
+  );
+  return { adapter, currentMatch: matches[current] ?? null, isMatch };
 }
 
 interface Found {
   readonly matches: readonly CsvFindMatch[];
   /** -1 for none. */
   readonly current: number;
+  /** In small letters. */
+  readonly query: string;
 }
 
-const NO_MATCHES: Found = { matches: [], current: -1 };
+const NO_MATCHES: Found = { matches: [], current: -1, query: '' };
 
 /** Without a match it only gives the focus to the table. */
 type Reveal = (match: CsvFindMatch | null, focus: boolean) => void;
 
 class CsvFindAdapter implements EditorFindAdapter {
-  #reveal: Reveal = () => {};
+  #bringOnScreen: Reveal = () => {};
   #rows: readonly CsvFindRow[] = [];
-  #query = '';
   #found = NO_MATCHES;
   readonly #listeners = new Set<(result: EditorFindResult) => void>();
 
@@ -78,45 +75,50 @@ class CsvFindAdapter implements EditorFindAdapter {
   };
 
   setReveal(reveal: Reveal): void {
-    this.#reveal = reveal;
+    this.#bringOnScreen = reveal;
   }
 
   setRows(rows: readonly CsvFindRow[]): void {
+    if (rows === this.#rows) return;
     this.#rows = rows;
-    if (this.#query !== '') this.#search(this.#found.current);
+    const { query, current } = this.#found;
+    if (query !== '') this.#show(this.#search(query, current)); // whoever writes meanwhile stays where they are
   }
 
   setQuery(query: string): EditorFindResult {
-    this.#query = query.toLocaleLowerCase();
-    return this.#search(0);
+    return this.#reveal(this.#search(query.toLocaleLowerCase(), 0));
   }
 
   move(direction: EditorFindDirection): EditorFindResult {
-    const { matches, current } = this.#found;
+    const { matches, current, query } = this.#found;
     const { length } = matches;
     if (length === 0) return NOTHING_FOUND;
-    return this.#show({ matches, current: (current + (direction === 'next' ? 1 : -1) + length) % length });
+    const next = (current + (direction === 'next' ? 1 : -1) + length) % length;
+    return this.#reveal({ matches, current: next, query });
   }
 
   clear(): void {
-    this.#query = '';
     this.#show(NO_MATCHES);
   }
 
   focusEditor(): void {
-    this.#reveal(this.#found.matches[this.#found.current] ?? null, true);
+    this.#bringOnScreen(this.#found.matches[this.#found.current] ?? null, true);
   }
 
-  #search(current: number): EditorFindResult {
-    const matches = this.#query === '' ? [] : findCells(this.#rows, this.#query);
-    if (matches.length === 0) return this.#show(NO_MATCHES);
-    return this.#show({ matches, current: matches[current] ? current : 0 });
+  #search(query: string, current: number): Found {
+    const matches = query === '' ? [] : findCells(this.#rows, query);
+    return { matches, current: matches[current] ? current : matches.length > 0 ? 0 : -1, query };
+  }
+
+  #reveal(found: Found): EditorFindResult {
+    const match = found.matches[found.current];
+    if (match) this.#bringOnScreen(match, false);
+    return this.#show(found);
   }
 
   #show(found: Found): EditorFindResult {
     const { matches, current } = found;
     const match = matches[current];
-    if (match) this.#reveal(match, false);
     this.#found = found;
     const result = match ? { current: current + 1, total: matches.length } : NOTHING_FOUND;
     for (const listener of this.#listeners) listener(result);
@@ -125,17 +127,21 @@ class CsvFindAdapter implements EditorFindAdapter {
 }
 
 function findCells(rows: readonly CsvFindRow[], query: string): readonly CsvFindMatch[] {
-  return rows.flatMap(({ cells }, rowIndex) =>
-    cells.flatMap((cell, columnIndex) =>
-      cell.toLocaleLowerCase().includes(query) ? [{ rowIndex, columnIndex }] : [],
-    ),
-  );
+  const matches: CsvFindMatch[] = [];
+  for (const [rowIndex, row] of rows.entries()) {
+    // A quotation mark may be written twice.
+    const isPossible = query.includes('"') || row.source?.toLocaleLowerCase().includes(query) !== false;
+    if (!isPossible) continue;
+    for (const [columnIndex, cell] of row.cells.entries())
+      if (cell.toLocaleLowerCase().includes(query)) matches.push({ rowIndex, columnIndex });
+  }
+  return matches;
 }
 
 /** Without a match the first cell stands for the table. */
 function revealInput(table: HTMLElement | null, match: CsvFindMatch | null, focus: boolean): void {
   const place = match ? `[data-csv-row="${match.rowIndex}"][data-csv-column="${match.columnIndex}"]` : '';
-  const input = table?.querySelector<HTMLElement>(`input[data-csv-row][data-csv-column]${place}`);
+  const input = table?.querySelector<HTMLElement>(`textarea[data-csv-row][data-csv-column]${place}`);
   if (focus) input?.focus();
   else input?.scrollIntoView({ block: 'center', inline: 'center' });
 }

@@ -1,0 +1,59 @@
+import { Link, Unlink } from 'lucide-react';
+import { memo, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { applyTextChange } from '#shared/files/text-change.ts';
+import { findTextChange } from '#shared/files/text-changes.ts';
+
+interface CsvCellEditorProps {
+  readonly text: string;
+  readonly label: string;
+  /** From 0, a header included. */
+  readonly rowIndex: number;
+  readonly columnIndex: number;
+  readonly readOnly: boolean;
+}
+
+/**
+ * The field of one cell. It may hold several lines, of which it shows one at a time: a field for one line would glue them
+ * together. The table listens to what happens in it.
+ */
+export const CsvCellEditor = memo(
+  ({ text, label, rowIndex, columnIndex, readOnly }: CsvCellEditorProps): ReactNode => {
+    const field = useRef<HTMLTextAreaElement>(null);
+    const [firstText] = useState(text);
+    useLayoutEffect(() => showCellText(field.current!, text), [text]);
+    return (
+      <textarea
+        ref={field}
+        className="csv-table-editor__cell-input"
+        rows={1}
+        defaultValue={firstText}
+        aria-label={label}
+        aria-haspopup={readOnly ? undefined : 'menu'}
+        readOnly={readOnly}
+        spellCheck={false}
+        data-csv-row={rowIndex}
+        data-csv-column={columnIndex}
+      />
+    );
+  },
+);
+
+/** Changes only what differs, so that the caret stays at its letter. */
+export function showCellText(field: HTMLTextAreaElement, text: string): void {
+  const change = findTextChange(field.value, toFieldText(text));
+  if (change) field.setRangeText(change.insert, change.from, change.to, 'preserve');
+}
+
+/** The text of the cell after somebody has written in its field, which knows only one kind of line break. */
+export function readCellText(field: HTMLTextAreaElement, text: string): string {
+  const change = findTextChange(toFieldText(text), field.value);
+  if (!change) return text;
+  const places = [change.from, change.to].map((place) => {
+    let at = 0;
+    for (let left = place; left > 0; left -= 1) at += text.startsWith('\r\n', at) ? 2 : 1;
+    return at;
+  });
+  return applyTextChange(text, { ...change, from: places[0]!, to: places[1]! });
+}
+
+const toFieldText = (text: string): string => text.replace(/\r\n?/g, '\n');

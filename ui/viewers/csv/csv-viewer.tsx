@@ -1,0 +1,53 @@
+import type { ReactNode } from 'react';
+import { SeparateModelsBoundary, useOpenDocument } from '../../documents/open-document-context.tsx';
+import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
+import { TextEditorFrame } from '../text/text-editor-frame.tsx';
+import { TextViewCodeEditor } from '../text/text-view-code-editor.tsx';
+import type { PresetViewerRenderContext } from '../viewer-contract.ts';
+import { CsvTableEditor } from './csv-table-editor.tsx';
+import { getDelimitedTableDelimiter } from './delimiter.ts';
+
+/** Shows comma-separated and similar texts as a table, or as they are written. */
+export default function CsvViewer(context: PresetViewerRenderContext): ReactNode {
+  const { document, content, canEdit, hideSourceView, documentNavigation = null } = context;
+  const key = useOpenDocument()?.key ?? document.path;
+  const isTabbed = getDelimitedTableDelimiter(document, '') === '\t';
+  // Read once: a semicolon that somebody types cuts no cell in two.
+  const delimiter = useMadeFor([key, isTabbed], () => getDelimitedTableDelimiter(document, content));
+  return (
+    <TextEditorFrame
+      documentId={document.path}
+      documentVersion={document.version}
+      content={content}
+      nodeName={document.name}
+      defaultMode="live"
+      canEdit={canEdit}
+      hideSourceView={hideSourceView}
+      liveScrollOwner="viewer"
+      sourceSnapshotMode
+      renderLive={(text, controls) => (
+        <CsvTableEditor
+          documentPath={document.path}
+          content={text}
+          nodeName={document.name}
+          delimiter={delimiter}
+          readOnly={!controls.canEdit}
+          documentNavigation={documentNavigation}
+          onSourceRevisionChange={controls.onSourceRevisionChange}
+          onSnapshotPortChange={controls.onSnapshotPortChange}
+        />
+      )}
+      renderSource={(text, controls) => (
+        <SeparateModelsBoundary>
+          <TextViewCodeEditor
+            content={text}
+            nodeName={document.name}
+            readOnly={!controls.canEdit}
+            onSourceRevisionChange={controls.onSourceRevisionChange}
+            onSnapshotPortChange={controls.onSnapshotPortChange}
+          />
+        </SeparateModelsBoundary>
+      )}
+    />
+  );
+}

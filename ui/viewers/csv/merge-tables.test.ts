@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { DocumentPersistenceRequest } from '../../core/document-persistence.ts';
+import { DocumentEditingSession } from '../../documents/editing/document-editing-session.ts';
+import { createDice } from '../../fixtures/dice.ts';
+import { CsvDocumentModel } from './csv-document-model.ts';
+import { mergeTables } from './merge-tables.ts';
+
+test.each([
+  ['cells of one row', 'a,1,x\n', 'b,1,x\n', 'a,1,y\n', 'b,1,y\n'],
+  ['a comma here and a quotation mark there', 'a,b\n', '"a, b",b\n', 'a,"b ""c"""\n', '"a, b","b ""c"""\n'],
+  ['rows that both add at the end', 'a\n', 'a\nmine\n', 'a\ntheirs\n', 'a\ntheirs\nmine\n'],
+  ['a row above, and letters in a row', 'a,1\nb,2\n', 'a,1\nbb,2\n', 'z,0\na,1\nb,2\n', 'z,0\na,1\nbb,2\n'],
+  ['a column counted anew in every row', 'n,v\na,1\nb,2\n', 'n,v\naa,1\nb,2\n', 'n,v\na,3\nb,4\n', 'n,v\naa,3\nb,4\n'],
+  ['other line breaks', 'a,1\nb,2\n', 'a,1\nbb,2\n', 'a,1\r\nb,2\r\n', 'a,1\r\nbb,2\r\n'],
+  ['the same change', 'a\n', 'b\n', 'b\n', 'b\n'],
+  ['a cell that both write anew', 'a,1\n', 'b,1\n', 'c,1\n', null],
+  ['a row that one deletes while the other writes in it', 'a,1\nb,2\n', 'a,1\nb,3\n', 'a,1\n', null],
+  ['a deleted column and a new row', 'a,b,c\n1,2,3\n', 'a,c\n1,3\n', 'a,b,c\n1,2,3\n4,5,6\n', null],
+  ['a moved column and a new row', 'a,b\n1,2\n', 'b,a\n2,1\n', 'a,b\n1,2\n4,5\n', null],
+])('merges %s', (_, base, mine, theirs, merged) => {
+  expect(mergeTables(base, mine, theirs, ',')).toBe(merged);
+});
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] }));
+afterEach(() => void vi.useRealTimers());
+
+const wait = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));
+
+test.each<[string, (text: string, round: number) => string]>([
+  ['counts in the next cell', (text, round) => text.replace(/(^2,.*),.*$/m, `$1,${round}`)],
+  ['adds rows at the end', (text, round) => `${text}9,new,${round}\n`],
+  ['adds rows at the top', (text, round) => text.replace('\n', `\n0,new,${round}\n`)],
+  ['counts in all rows', (text, round) => text.replace(/^(\d.*),.*$/gm, `$1,${round}`)],
+])('no letter of a cell goes away while a program %s', async (_, change) => {
+  const { below } = createDice(5);
+  const disk = { text: 'id,name,count\n1,ann,0\n2,,0\n3,cid,0\n' };
+  const versionOf = (text: string): string => `of ${text}`;
+  async function persist({ content, baseVersion }: DocumentPersistenceRequest) {
+    await wait(5 + below(10));
+    const version = versionOf(disk.text);
+    if (version !== baseVersion) return { ok: false, kind: 'conflict', content: disk.text, version } as const;
+    disk.text = content;
+    return { ok: true, version: versionOf(content) } as const;
+  }
+  const session = new DocumentEditingSession({
+    documentId: 'a.csv',
+    initialContent: disk.text,
+    initialVersion: versionOf(disk.text),
+    saveMode: 'auto',
+    persistence: { kind: 'local-fs', storageIdentity: 'test', persist },
+  });
+  const model = new CsvDocumentModel('a.csv', disk.text, ',');
+  const { id } = model.getSnapshot().rows[2]!;
+  session.attachSource(model);
+
+  const words = Array.from({ length: 40 }, (__, index) => `w${index}x`).join(' ');
+  async function write(): Promise<void> {
+    for (const letter of words) {
+      const { rows } = model.getSnapshot();
+      const row = rows.findIndex((each) => each.id === id);
+      model.setCell(row, 1, rows[row]!.cells[1]! + letter);
+      session.reportRevision({ revision: model.getSnapshot().revision, origin: 'local-edit' });
+      await wait(60 + below(80));
+    }
+  }
+  let isOver = false;
+  async function run(): Promise<void> {
+    for (let round = 1; !isOver; round += 1) {
+      disk.text = change(disk.text, round);
+      await wait(10 + below(20));
+      session.reconcileExternalBaseline(disk.text, versionOf(disk.text));
+      await wait(200 + below(200));
+    }
+  }
+  const program = run();
+  const written = write().then(() => void (isOver = true));
+  await vi.advanceTimersByTimeAsync(60_000);
+  await Promise.all([written, program, session.flushCurrent()]);
+  expect(disk.text).toMatch(new RegExp(`^2,${words},\\d+$`, 'm'));
+  const widths = disk.text.trimEnd().split('\n').map((line) => line.split(',').length);
+  expect(new Set(widths)).toEqual(new Set([3]));
+});

@@ -1,0 +1,55 @@
+import { useLayoutEffect, useSyncExternalStore } from 'react';
+import type {
+  EditorSourceRevision,
+  EditorSourceSnapshotPort,
+} from '../../documents/editing/editor-source.ts';
+import { useDocumentModelOwner, useEditableDocumentSource } from '../../documents/open-document-context.tsx';
+import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
+import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
+import { CsvDocumentModel, type CsvDocumentModelSnapshot } from './csv-document-model.ts';
+import type { DelimitedTextDelimiter } from './delimited-text.ts';
+
+export interface CsvDocumentProps {
+  readonly documentPath: string;
+  /** The text as the host has it. A document that is open elsewhere already shows its own. */
+  readonly content: string;
+  readonly delimiter: DelimitedTextDelimiter;
+  readonly onSourceRevisionChange: (revision: EditorSourceRevision) => void;
+  readonly onSnapshotPortChange: (port: EditorSourceSnapshotPort | null) => void;
+}
+
+interface CsvDocument {
+  readonly model: CsvDocumentModel;
+  readonly state: CsvDocumentModelSnapshot;
+  /** After each change that the user has made. */
+  readonly reportEdit: () => void;
+}
+
+/** Connects the table with the open document. */
+export function useCsvDocument(props: CsvDocumentProps): CsvDocument {
+  const { documentPath, content, delimiter, onSourceRevisionChange, onSnapshotPortChange } = props;
+  const owner = useDocumentModelOwner();
+  const source = useEditableDocumentSource();
+  const model = useMadeFor([owner, delimiter], () => {
+    const create = () => new CsvDocumentModel(documentPath, content, delimiter);
+    return owner ? owner.getOrCreate(`csv:${delimiter}`, create) : create();
+  });
+  const state = useSyncExternalStore(model.subscribe, model.getSnapshot);
+  const report = useStableEventCallback((origin: EditorSourceRevision['origin']) =>
+    onSourceRevisionChange({ revision: model.getSnapshot().revision, origin }),
+  );
+
+  useLayoutEffect(() => {
+    owner?.activate(model);
+    onSnapshotPortChange(model);
+    report('model-initialization');
+    return () => onSnapshotPortChange(null);
+  }, [owner, model, onSnapshotPortChange, report]);
+
+  // Newer text of an open document comes through its session.
+  useLayoutEffect(() => {
+    if (!source && model.readSnapshot().content !== content) model.replaceContent(content);
+  }, [source, model, content]);
+
+  return { model, state, reportEdit: () => report('local-edit') };
+}
