@@ -1,4 +1,4 @@
-import { Check, ExternalLink, Search, X } from 'lucide-react';
+import { ExternalLink, Search, X } from 'lucide-react';
 import type { KeyboardEvent, ReactNode, RefObject } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
@@ -8,11 +8,8 @@ import type {
 } from '../../documents/editing/editor-pane-menu-contribution.tsx';
 import type { EditorFindCommand } from '../../viewers/find/editor-find-contract.ts';
 import { AnchoredMenu } from '../../kit/overlays/anchored-menu.tsx';
-import {
-  DesktopMenuIconButton,
-  DesktopMenuItem,
-  DesktopMenuSection,
-} from '../../kit/overlays/desktop-menu.tsx';
+import { EditorViewItems } from '../../documents/editing/editor-view-items.tsx';
+import { DesktopMenuIconButton } from '../../kit/overlays/desktop-menu.tsx';
 
 export interface EditorPaneMenuProps {
   readonly anchorRef: RefObject<HTMLElement | null>;
@@ -34,7 +31,6 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
   const items = menuContribution?.viewItems ?? [];
   const segmented = items.find((item) => item.kind === 'segmented');
   const others = items.filter((item) => item.kind !== 'segmented');
-  const hasToggles = others.some(({ kind }) => kind === 'toggle');
   const close = (run: () => void) => () => {
     onCloseMenu();
     run();
@@ -89,30 +85,7 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
           ))}
         </div>
       </div>
-      {others.length > 0 && (
-        <DesktopMenuSection className="desktop-editor-pane-menu-secondary-actions">
-          {others.map((item) =>
-            item.kind === 'toggle' ? (
-              <DesktopMenuItem
-                key={item.id}
-                role="menuitemcheckbox"
-                aria-checked={item.checked}
-                icon={<Tick isShown={item.checked} />}
-                label={item.label}
-                onClick={() => item.setChecked(!item.checked)}
-              />
-            ) : (
-              <DesktopMenuItem
-                key={item.id}
-                icon={hasToggles ? <Tick isShown={false} /> : undefined}
-                label={item.label}
-                disabled={item.disabled}
-                onClick={close(item.run)}
-              />
-            ),
-          )}
-        </DesktopMenuSection>
-      )}
+      {others.length > 0 && <EditorViewItems items={others} onDismiss={onCloseMenu} />}
     </AnchoredMenu>
   );
 }
@@ -132,11 +105,6 @@ function editorPaneMenuWidth({
   if (hasSecondaryActions) return 220;
   const buttons = 1 + Number(hasFind) + Number(hasExternalOpen);
   return buttons * 32 + (segmentedControl ? 22 + segmentedControl.options.length * 31 : 12);
-}
-
-/** Takes up space also when it is not shown, so that all labels are aligned. */
-function Tick({ isShown }: { readonly isShown: boolean }): ReactNode {
-  return <Check size={14} strokeWidth={1.75} opacity={isShown ? 1 : 0} />;
 }
 
 function EditorPaneMenuSegmentGroup({ item }: { readonly item: EditorPaneMenuSegmentedControl }): ReactNode {

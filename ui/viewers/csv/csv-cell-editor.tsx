@@ -1,4 +1,3 @@
-import { Link, Unlink } from 'lucide-react';
 import { memo, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { applyTextChange } from '#shared/files/text-change.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';

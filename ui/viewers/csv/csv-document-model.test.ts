@@ -18,10 +18,22 @@ test.each<[string, boolean, Partial<CsvTableStructureOperation> & { type: string
   ['a,b\n', false, { type: 'delete-row', rowIndex: 0 }, ',\n', '0:0'],
   ['a,"b"\n1\n\n', false, { type: 'insert-column-left', columnIndex: 1 }, 'a,,"b"\n1\n\n', '0:1'],
   ['a,"b"\n1,2', true, { type: 'insert-column-right', columnIndex: 1 }, 'a,"b",\n1,2,', '1:2'],
-  ['a,b,c\n1,2\n3', false, { type: 'move-column-to', columnIndex: 0, targetColumnIndex: 2 }, 'b,c,a\n2,,1\n,,3', '0:2'],
+  [
+    'a,b,c\n1,2\n3',
+    false,
+    { type: 'move-column-to', columnIndex: 0, targetColumnIndex: 2 },
+    'b,c,a\n2,,1\n,,3',
+    '0:2',
+  ],
   ['a,b,c\n1,"2,"\n3', false, { type: 'delete-column', columnIndex: 0 }, 'b,c\n"2,"\n""', '0:0'],
   ['a\n1', false, { type: 'delete-column' }, 'a\n1', '0:0'],
-  ['a,b\n1,2\n', true, { type: 'expand-to-shape', targetDataRowCount: 2, targetColumnCount: 3 }, 'a,b,\n1,2,\n,,\n', '2:2'],
+  [
+    'a,b\n1,2\n',
+    true,
+    { type: 'expand-to-shape', targetDataRowCount: 2, targetColumnCount: 3 },
+    'a,b,\n1,2,\n,,\n',
+    '2:2',
+  ],
 ])('%j, with a header: %s, %j', (content, header, operation, expected, focus) => {
   const model = new CsvDocumentModel('a.csv', content, ',');
   const whole = { rowIndex: 0, columnIndex: 0, ...operation } as CsvTableStructureOperation;
@@ -43,10 +55,19 @@ test('undo leads back over everything, letter for letter, and redo forward again
       const { rows, columns } = model.getSnapshot();
       const place = { rowIndex: below(rows.length), columnIndex: below(columns.length) };
       const before = read(model);
-      if (chance(0.3)) model.replaceContent(pick([`${before}x\n`, `0,0\n${before}`, before.replace(/\w/, 'é'), '']));
-      else if (chance(0.5)) model.setCell(place.rowIndex, place.columnIndex, pick(['a', ' b', 'c"', '1,5', '']));
+      if (chance(0.3))
+        model.replaceContent(pick([`${before}x\n`, `0,0\n${before}`, before.replace(/\w/, 'é'), '']));
+      else if (chance(0.5))
+        model.setCell(place.rowIndex, place.columnIndex, pick(['a', ' b', 'c"', '1,5', '']));
       else {
-        const type = pick(['insert-row-above', 'delete-row', 'move-row-up', 'insert-column-left', 'delete-column', 'move-column-right'] as const);
+        const type = pick([
+          'insert-row-above',
+          'delete-row',
+          'move-row-up',
+          'insert-column-left',
+          'delete-column',
+          'move-column-right',
+        ] as const);
         model.applyStructureOperation(chance(0.5), { type, ...place });
       }
       texts.push(read(model));

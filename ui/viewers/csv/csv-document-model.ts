@@ -144,7 +144,11 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     const { rows, hasSource } = this.#state;
     if (!hasSource && !headerEnabled) return { changed: false, focus: { rowIndex: 0, columnIndex: 0 } };
     const rowIndex = rows.length - 1;
-    return this.applyStructureOperation(headerEnabled, { type: 'insert-row-below', rowIndex, columnIndex: 0 });
+    return this.applyStructureOperation(headerEnabled, {
+      type: 'insert-row-below',
+      rowIndex,
+      columnIndex: 0,
+    });
   };
 
   readonly appendColumn = (headerEnabled: boolean): CsvModelTransactionResult => {
@@ -257,13 +261,12 @@ function cut({ mark, lineEnding, columns, hasSource, rows }: StepSide, from: num
 /** @param between The rows after the first step and before the second. */
 function joinSteps(first: Step, second: Step, between: readonly CsvModelRow[]): Step {
   const from = Math.min(first.from, second.from);
-  const [firstEnd, secondEnd] = [first.from + first.after.rows.length, second.from + second.before.rows.length];
-  const to = Math.max(firstEnd, secondEnd);
-  const before = [
-    ...between.slice(from, first.from),
-    ...first.before.rows,
-    ...between.slice(firstEnd, to),
+  const [firstEnd, secondEnd] = [
+    first.from + first.after.rows.length,
+    second.from + second.before.rows.length,
   ];
+  const to = Math.max(firstEnd, secondEnd);
+  const before = [...between.slice(from, first.from), ...first.before.rows, ...between.slice(firstEnd, to)];
   const after = [...between.slice(from, second.from), ...second.after.rows, ...between.slice(secondEnd, to)];
   return {
     ...second,

@@ -9,8 +9,9 @@ import {
   type KeyboardEvent,
   type ReactNode,
 } from 'react';
-import { useLocalization } from '#localization/localization-provider.tsx';
 import { useCssPixelCustomProperty } from '../../appearance/css-pixel-custom-property.ts';
+import { useEditorPaneMenuContributionPublisher } from '../../documents/editing/editor-pane-menu-contribution.tsx';
+import type { EditorViewItem } from '../../documents/editing/editor-view-items.tsx';
 import type { DocumentNavigationPort } from '../../documents/links/document-navigation.ts';
 import { useRetainedEditorScroll } from '../../documents/editing/use-retained-editor-view-state.ts';
 import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
@@ -23,6 +24,7 @@ import { CsvColumnLayoutModel } from './column-layout-model.ts';
 import { readCellText, showCellText } from './csv-cell-editor.tsx';
 import { CsvRow, type CsvRowLayout } from './csv-row.tsx';
 import './csv-table-editor.css';
+import { CsvViewSettings } from './csv-view-settings.tsx';
 import { createNumericColumns } from './numeric-columns.ts';
 import type { CsvTableFocusTarget } from './table-operations.ts';
 import { useCsvDocument, type CsvDocumentProps } from './use-csv-document.ts';
@@ -32,6 +34,7 @@ interface CsvTableEditorProps extends CsvDocumentProps {
   readonly nodeName: string;
   readonly readOnly: boolean;
   readonly documentNavigation: DocumentNavigationPort | null;
+  readonly onViewItemsChange: (items: readonly EditorViewItem[]) => void;
 }
 
 /** The cell in which somebody writes. Its row and column may move while they do. */
@@ -45,8 +48,7 @@ const GUTTER_WIDTH = 48;
 
 /** Shows a text of cells as a table, of which it draws only what can be seen. */
 export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
-  const { documentPath, nodeName, delimiter, readOnly } = props;
-  const { t } = useLocalization();
+  const { documentPath, nodeName, readOnly, onViewItemsChange } = props;
   const { model, state, reportEdit } = useCsvDocument(props);
   const { rows, columns } = state;
   const scrollRef = useRef<HTMLDivElement>(null);
@@ -56,14 +58,22 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
   const columnLayout = useMadeFor([model, documentPath], () => new CsvColumnLayoutModel(model, documentPath));
   const widths = useStoreState(columnLayout);
   const gutterWidth = useRef(0);
-  const { hasHeader, hasRowNumbers } = useCsvViewSettings(documentPath, state, {
+  const { hasHeader, hasRowNumbers, items } = useCsvViewSettings(documentPath, state, {
     fitToViewport: () => columnLayout.fitToViewport(scrollRef.current!.clientWidth - gutterWidth.current),
     resetColumnWidths: columnLayout.resetColumnWidths,
   });
+  const hasPaneMenu = useEditorPaneMenuContributionPublisher() !== null;
+  useLayoutEffect(() => {
+    onViewItemsChange(items);
+    return () => onViewItemsChange([]);
+  }, [items, onViewItemsChange]);
   const headerRows = hasHeader ? 1 : 0;
 
   const [active, setActive] = useState<ActiveCell | null>(null);
-  const activeRow = useMemo(() => (active ? rows.findIndex(({ id }) => id === active.row) : -1), [rows, active]);
+  const activeRow = useMemo(
+    () => (active ? rows.findIndex(({ id }) => id === active.row) : -1),
+    [rows, active],
+  );
   const activeColumn = active ? columns.indexOf(active.column) : -1;
   const viewport = useTabularViewport({
     scrollRef,
@@ -117,7 +127,8 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (!(event.target instanceof HTMLTextAreaElement) || event.nativeEvent.isComposing || event.altKey) return;
+    if (!(event.target instanceof HTMLTextAreaElement) || event.nativeEvent.isComposing || event.altKey)
+      return;
     const { target, shiftKey } = event;
     const key = event.key.toLowerCase();
     const isCommand = event.ctrlKey || event.metaKey;
@@ -167,6 +178,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     >
       <div ref={scrollRef} className="csv-table-editor__scroll" data-mv-scrollbar="content">
         <div className="csv-table-editor__surface">
+          {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- they are those of its fields */}
           <table
             ref={tableRef}
             className="csv-table-editor__table"
@@ -207,6 +219,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
           </table>
         </div>
       </div>
+      {!hasPaneMenu && <CsvViewSettings items={items} />}
     </section>
   );
 }

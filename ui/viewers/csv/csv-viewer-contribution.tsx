@@ -5,6 +5,7 @@ const csvViewer = createLazyViewer(() => import('./csv-viewer.tsx'));
 
 export const csvTableViewerContribution = definePresetViewer({
   id: 'csv-table',
+  providerPolicy: { profile: 'editable-document', sourceToggle: true, semanticInputs: [] },
   match: ({ format }) => format.defaultViewer === 'csv-table',
   isEditable: () => true,
   render: (context) => <csvViewer.Viewer {...context} />,

@@ -23,6 +23,7 @@ export default function CsvViewer(context: PresetViewerRenderContext): ReactNode
       defaultMode="live"
       canEdit={canEdit}
       hideSourceView={hideSourceView}
+      modeControlPlacement="pane-menu"
       liveScrollOwner="viewer"
       sourceSnapshotMode
       renderLive={(text, controls) => (
@@ -35,6 +36,7 @@ export default function CsvViewer(context: PresetViewerRenderContext): ReactNode
           documentNavigation={documentNavigation}
           onSourceRevisionChange={controls.onSourceRevisionChange}
           onSnapshotPortChange={controls.onSnapshotPortChange}
+          onViewItemsChange={controls.onViewItemsChange}
         />
       )}
       renderSource={(text, controls) => (

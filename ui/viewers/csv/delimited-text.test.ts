@@ -1,10 +1,6 @@
 import { expect, test } from 'vitest';
 import { createDice } from '../../fixtures/dice.ts';
-import {
-  parseDelimitedText,
-  stringifyDelimitedText,
-  type DelimitedTextDelimiter,
-} from './delimited-text.ts';
+import { parseDelimitedText, stringifyDelimitedText, type DelimitedTextDelimiter } from './delimited-text.ts';
 import { getDelimitedTableDelimiter } from './delimiter.ts';
 import { inferHeaderRow } from './header-row.ts';
 
@@ -43,7 +39,8 @@ test('every text comes back letter for letter, and a changed cell changes itself
   const letters = ['a', 'b', ' ', ',', ',', '\t', ';', '"', '"', '\n', '\r\n', '\r', 'é', '😀'];
   for (let run = 0; run < 5000; run += 1) {
     const delimiter = pick([',', ';', '\t'] as const);
-    const text = (chance(0.1) ? '\uFEFF' : '') + Array.from({ length: below(14) }, () => pick(letters)).join('');
+    const text =
+      (chance(0.1) ? '\uFEFF' : '') + Array.from({ length: below(14) }, () => pick(letters)).join('');
     const table = parseDelimitedText(text, delimiter);
     const cells = table.rows.map((row) => [...row.cells]);
     expect(stringifyDelimitedText(table)).toBe(text);

@@ -102,7 +102,7 @@ export function parseDelimitedText(content: string, delimiter: DelimitedTextDeli
   let lineEnding = '';
   let nextQuote = findOrEnd(content, '"', mark.length);
   let nextReturn = findOrEnd(content, '\r', mark.length);
-  for (let from = mark.length; from < content.length; ) {
+  for (let from = mark.length; from < content.length;) {
     if (nextQuote < from) nextQuote = findOrEnd(content, '"', from);
     if (nextReturn < from) nextReturn = findOrEnd(content, '\r', from);
     let end = Math.min(findOrEnd(content, '\n', from), nextReturn);
@@ -133,7 +133,7 @@ export function stringifyDelimitedText({ mark, rows, lineEnding }: DelimitedText
   return parts.join('');
 }
 
-export function serializeCell(cell: string, delimiter: DelimitedTextDelimiter, inQuotes = false): string {
+function serializeCell(cell: string, delimiter: DelimitedTextDelimiter, inQuotes = false): string {
   const isPlain = !inQuotes && !/["\r\n]/.test(cell) && !cell.includes(delimiter) && cell === cell.trim();
   return isPlain ? cell : `"${cell.replaceAll('"', '""')}"`;
 }
@@ -176,7 +176,7 @@ function findFieldEnd(text: string, from: number, delimiter: DelimitedTextDelimi
 function findFields(source: string, delimiter: DelimitedTextDelimiter): readonly Field[] {
   const fields: Field[] = [];
   const hasQuotes = source.includes('"');
-  for (let from = 0; ; ) {
+  for (let from = 0; ;) {
     const to = hasQuotes ? findFieldEnd(source, from, delimiter) : findOrEnd(source, delimiter, from);
     fields.push({ from, to });
     if (to === source.length) return fields;
@@ -192,7 +192,7 @@ function findOrEnd(text: string, letter: string, from: number): number {
 function readCell(written: string): string {
   if (!written.startsWith('"')) return written;
   let cell = '';
-  for (let at = 1; ; ) {
+  for (let at = 1; ;) {
     const quote = written.indexOf('"', at);
     if (quote < 0) return cell + written.slice(at);
     cell += written.slice(at, quote);

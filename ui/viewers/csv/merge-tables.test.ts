@@ -10,7 +10,13 @@ test.each([
   ['a comma here and a quotation mark there', 'a,b\n', '"a, b",b\n', 'a,"b ""c"""\n', '"a, b","b ""c"""\n'],
   ['rows that both add at the end', 'a\n', 'a\nmine\n', 'a\ntheirs\n', 'a\ntheirs\nmine\n'],
   ['a row above, and letters in a row', 'a,1\nb,2\n', 'a,1\nbb,2\n', 'z,0\na,1\nb,2\n', 'z,0\na,1\nbb,2\n'],
-  ['a column counted anew in every row', 'n,v\na,1\nb,2\n', 'n,v\naa,1\nb,2\n', 'n,v\na,3\nb,4\n', 'n,v\naa,3\nb,4\n'],
+  [
+    'a column counted anew in every row',
+    'n,v\na,1\nb,2\n',
+    'n,v\naa,1\nb,2\n',
+    'n,v\na,3\nb,4\n',
+    'n,v\naa,3\nb,4\n',
+  ],
   ['other line breaks', 'a,1\nb,2\n', 'a,1\nbb,2\n', 'a,1\r\nb,2\r\n', 'a,1\r\nbb,2\r\n'],
   ['the same change', 'a\n', 'b\n', 'b\n', 'b\n'],
   ['a cell that both write anew', 'a,1\n', 'b,1\n', 'c,1\n', null],
@@ -77,6 +83,9 @@ test.each<[string, (text: string, round: number) => string]>([
   await vi.advanceTimersByTimeAsync(60_000);
   await Promise.all([written, program, session.flushCurrent()]);
   expect(disk.text).toMatch(new RegExp(`^2,${words},\\d+$`, 'm'));
-  const widths = disk.text.trimEnd().split('\n').map((line) => line.split(',').length);
+  const widths = disk.text
+    .trimEnd()
+    .split('\n')
+    .map((line) => line.split(',').length);
   expect(new Set(widths)).toEqual(new Set([3]));
 });

@@ -45,7 +45,7 @@ interface CsvTableOperationResult {
 }
 
 /** So far a table can be made larger at once. Those that are larger already stay so. */
-export const MAX_CSV_TABLE_DATA_ROWS = 10_000;
+const MAX_CSV_TABLE_DATA_ROWS = 10_000;
 export const MAX_CSV_TABLE_COLUMNS = 256;
 
 let lastColumn = 0;
@@ -167,10 +167,7 @@ function expand(table: CsvTable, addedRows: number, addedColumns: number): CsvTa
     columns,
   };
   if (addedRows === 0) return wider;
-  return withRows(wider, [
-    ...wider.rows,
-    ...Array.from({ length: addedRows }, () => createEmptyRow(wider)),
-  ]);
+  return withRows(wider, [...wider.rows, ...Array.from({ length: addedRows }, () => createEmptyRow(wider))]);
 }
 
 function createEmptyCells(count: number): readonly string[] {
@@ -198,10 +195,7 @@ function withRows(table: CsvTable, rows: readonly CsvModelRow[]): CsvTable {
 }
 
 /** Cells are handled as they stand in the file, so that each keeps its letters. */
-function changeRows(
-  table: CsvTable,
-  change: (written: readonly string[]) => readonly string[],
-): CsvTable {
+function changeRows(table: CsvTable, change: (written: readonly string[]) => readonly string[]): CsvTable {
   const rows = table.rows.map((row) => {
     const { source, ending, delimiter } = row;
     const written = (ending === '' ? row.with({ source: closeQuote(source, delimiter) }) : row).written;
@@ -230,6 +224,6 @@ function moveItem<Item>(items: readonly Item[], from: number, to: number): reado
   return items.toSpliced(from, 1).toSpliced(to, 0, items[from]!);
 }
 
-export function clampInteger(value: number, minimum: number, maximum: number): number {
+function clampInteger(value: number, minimum: number, maximum: number): number {
   return Number.isFinite(value) ? Math.max(minimum, Math.min(Math.trunc(value), maximum)) : minimum;
 }

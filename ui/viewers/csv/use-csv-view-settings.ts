@@ -1,7 +1,7 @@
-import { useLayoutEffect } from 'react';
+import { useLayoutEffect, useMemo } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { createStateStore } from '../../core/state-store.ts';
-import { useEditorPaneMenuContributionPublisher } from '../../documents/editing/editor-pane-menu-contribution.tsx';
+import type { EditorViewItem } from '../../documents/editing/editor-view-items.tsx';
 import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import { useStoreState } from '../../kit/hooks/use-store-state.ts';
@@ -11,6 +11,8 @@ import { readCsvViewPreferences, writeCsvViewPreferences } from './view-preferen
 interface CsvViewSettings {
   readonly hasHeader: boolean;
   readonly hasRowNumbers: boolean;
+  /** For a menu. */
+  readonly items: readonly EditorViewItem[];
 }
 
 interface CsvViewActions {
@@ -18,14 +20,13 @@ interface CsvViewActions {
   readonly resetColumnWidths: () => void;
 }
 
-/** How somebody looks at this table; they choose it in the menu of the pane. */
+/** How somebody looks at this table, and what they can choose there. */
 export function useCsvViewSettings(
   documentId: string,
   { hasSource, suggestedHeader }: CsvDocumentModelSnapshot,
   actions: CsvViewActions,
 ): CsvViewSettings {
   const { t } = useLocalization();
-  const publishMenu = useEditorPaneMenuContributionPublisher();
   // Read once the table holds something; what is typed then changes nothing.
   const store = useMadeFor([documentId, hasSource], () => {
     const { firstRecordAsHeader = suggestedHeader, showRowNumbers = true } =
@@ -40,46 +41,42 @@ export function useCsvViewSettings(
 
   const fitToViewport = useStableEventCallback(actions.fitToViewport);
   const resetColumnWidths = useStableEventCallback(actions.resetColumnWidths);
-  useLayoutEffect(() => {
-    if (!publishMenu) return;
-    publishMenu({
-      documentId,
-      viewItems: [
-        {
-          kind: 'toggle',
-          id: 'csv-header-row',
-          label: t('editor.csv.headerRow'),
-          checked: hasHeader,
-          setChecked(checked) {
-            store.set({ hasHeader: checked });
-            writeCsvViewPreferences(documentId, { firstRecordAsHeader: checked });
-          },
+  const items = useMemo(
+    (): readonly EditorViewItem[] => [
+      {
+        kind: 'toggle',
+        id: 'csv-header-row',
+        label: t('editor.csv.headerRow'),
+        checked: hasHeader,
+        setChecked(checked) {
+          store.set({ hasHeader: checked });
+          writeCsvViewPreferences(documentId, { firstRecordAsHeader: checked });
         },
-        {
-          kind: 'toggle',
-          id: 'csv-row-numbers',
-          label: t('editor.csv.rowNumbers'),
-          checked: hasRowNumbers,
-          setChecked(checked) {
-            store.set({ hasRowNumbers: checked });
-            writeCsvViewPreferences(documentId, { showRowNumbers: checked });
-          },
+      },
+      {
+        kind: 'toggle',
+        id: 'csv-row-numbers',
+        label: t('editor.csv.rowNumbers'),
+        checked: hasRowNumbers,
+        setChecked(checked) {
+          store.set({ hasRowNumbers: checked });
+          writeCsvViewPreferences(documentId, { showRowNumbers: checked });
         },
-        {
-          kind: 'command',
-          id: 'csv-fit-columns-to-viewport',
-          label: t('editor.table.fitToViewport'),
-          run: fitToViewport,
-        },
-        {
-          kind: 'command',
-          id: 'csv-reset-column-widths',
-          label: t('editor.table.resetColumnWidths'),
-          run: resetColumnWidths,
-        },
-      ],
-    });
-    return () => publishMenu(null);
-  }, [publishMenu, documentId, t, store, hasHeader, hasRowNumbers, fitToViewport, resetColumnWidths]);
-  return { hasHeader, hasRowNumbers };
+      },
+      {
+        kind: 'command',
+        id: 'csv-fit-columns-to-viewport',
+        label: t('editor.csv.fitToViewport'),
+        run: fitToViewport,
+      },
+      {
+        kind: 'command',
+        id: 'csv-reset-column-widths',
+        label: t('editor.table.resetColumnWidths'),
+        run: resetColumnWidths,
+      },
+    ],
+    [documentId, t, store, hasHeader, hasRowNumbers, fitToViewport, resetColumnWidths],
+  );
+  return { hasHeader, hasRowNumbers, items };
 }

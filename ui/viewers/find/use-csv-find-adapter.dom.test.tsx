@@ -36,7 +36,8 @@ function Table({ rows }: TableProps): ReactNode {
   );
 }
 
-const marks = () => [...document.querySelectorAll('td')].map(({ firstChild }) => (firstChild as Text).data ?? '').join('|');
+const marks = () =>
+  [...document.querySelectorAll('td')].map(({ firstChild }) => (firstChild as Text).data ?? '').join('|');
 
 test('finds cells row by row, and goes on when the table changes', async () => {
   Element.prototype.scrollIntoView = vi.fn();

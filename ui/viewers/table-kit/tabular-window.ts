@@ -83,7 +83,14 @@ export function calculateVariableTabularWindow(window: VariableWindow): TabularW
   const scroll = clamp(window.scrollOffset, 0, offsets[count]!);
   const findRange = (from: number, to: number): TabularWindowRange => {
     const start = Math.min(findPlace(offsets, (offset) => offset > from) - 1, count - 1);
-    return { start, end: clamp(findPlace(offsets, (offset) => offset >= to), start + 1, count) };
+    return {
+      start,
+      end: clamp(
+        findPlace(offsets, (offset) => offset >= to),
+        start + 1,
+        count,
+      ),
+    };
   };
   const range = findRange(Math.max(0, scroll - overscanSize), scroll + viewportSize + overscanSize);
   if (range.end - range.start <= maximumItems) return range;

@@ -126,6 +126,7 @@ export function useTabularViewport(options: TabularViewportOptions): TabularView
     flushSync(() => update({ deltaOffset: scrollTop - top, elapsedMs, aside }));
   });
 
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- whatever changes what can be seen
   useLayoutEffect(() => update(RESTING), [update, rowCount, rowSize, offsets, headerSize, gutterWidth]);
   useLayoutEffect(() => {
     const scroller = scrollRef.current;

@@ -2,7 +2,10 @@ import { Code, Eye, Pencil } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useEditableDocumentSource, useOpenDocument } from '../../documents/open-document-context.tsx';
-import { useEditorPaneMenuContributionPublisher } from '../../documents/editing/editor-pane-menu-contribution.tsx';
+import {
+  useEditorPaneMenuContributionPublisher,
+  type EditorPaneMenuContribution,
+} from '../../documents/editing/editor-pane-menu-contribution.tsx';
 import type {
   EditorSourceRevision,
   EditorSourceSnapshotPort,
@@ -13,6 +16,9 @@ import { createTextDraft } from './text-draft.ts';
 import './text-editor-frame.css';
 
 type EditorMode = 'live' | 'source';
+type ViewItems = EditorPaneMenuContribution['viewItems'];
+
+const NO_ITEMS: ViewItems = [];
 
 export interface TextEditorControls {
   readonly canEdit: boolean;
@@ -21,6 +27,8 @@ export interface TextEditorControls {
   readonly onSourceRevisionChange: (revision: EditorSourceRevision) => void;
   /** A view gives its port when it comes, and null when it leaves. */
   readonly onSnapshotPortChange: (port: EditorSourceSnapshotPort | null) => void;
+  /** What a view adds to the menu of the pane, beside the choice of the view; it takes them back when it leaves. */
+  readonly onViewItemsChange: (items: ViewItems) => void;
 }
 
 type RenderView = (text: string, controls: TextEditorControls) => ReactNode;
@@ -126,7 +134,8 @@ function Frame(props: TextEditorFrameProps): ReactNode {
     if (port.current) setText(draft.replaceContent(port.current.readSnapshot().content).content);
     setMode(next);
   });
-  const control = useModeControl(props, mode, switchMode);
+  const [viewItems, setViewItems] = useState(NO_ITEMS);
+  const control = useModeControl(props, mode, switchMode, viewItems);
   useModeShortcut(
     props.enableModeToggleShortcut === true && !hideSourceView,
     frame,
@@ -142,7 +151,13 @@ function Frame(props: TextEditorFrameProps): ReactNode {
           data-scroll-owner={liveScrollOwner}
           data-mv-scrollbar={liveScrollOwner === 'frame' ? 'content' : undefined}
         >
-          {render(text, { canEdit, onChange, onSourceRevisionChange, onSnapshotPortChange })}
+          {render(text, {
+            canEdit,
+            onChange,
+            onSourceRevisionChange,
+            onSnapshotPortChange,
+            onViewItemsChange: setViewItems,
+          })}
         </div>
       ) : (
         <PlainTextEditor content={text} nodeName={nodeName} readOnly={!canEdit} onChange={onChange} />
@@ -157,28 +172,46 @@ function useModeControl(
   props: TextEditorFrameProps,
   mode: EditorMode,
   switchMode: (mode: EditorMode) => void,
+  viewItems: ViewItems,
 ): ReactNode {
   const { documentId, hideSourceView, modeControlPlacement = 'inline', liveModeIcon = 'edit' } = props;
   const { t } = useLocalization();
   const publishMenu = useEditorPaneMenuContributionPublisher();
-  const inMenu = !hideSourceView && modeControlPlacement === 'pane-menu' && publishMenu !== null;
+  const inMenu = modeControlPlacement === 'pane-menu' && publishMenu !== null;
   const label = t('editor.mode.label');
   const liveLabel = props.liveModeLabel ?? t('editor.mode.live');
   const sourceLabel = props.sourceModeLabel ?? t('editor.mode.source');
 
   useLayoutEffect(() => {
-    if (!inMenu) return;
+    if (!inMenu || (hideSourceView && viewItems.length === 0)) return;
     const options = [
       { id: 'live', label: liveLabel, icon: <ModeIcon mode="live" liveModeIcon={liveModeIcon} /> },
       { id: 'source', label: sourceLabel, icon: <ModeIcon mode="source" liveModeIcon={liveModeIcon} /> },
     ];
     const setValue = (id: string): void => switchMode(id === 'live' ? 'live' : 'source');
-    publishMenu({
-      documentId,
-      viewItems: [{ kind: 'segmented', id: 'editor-view-mode', label, value: mode, options, setValue }],
-    });
+    const choice = {
+      kind: 'segmented',
+      id: 'editor-view-mode',
+      label,
+      value: mode,
+      options,
+      setValue,
+    } as const;
+    publishMenu({ documentId, viewItems: hideSourceView ? viewItems : [choice, ...viewItems] });
     return () => publishMenu(null);
-  }, [inMenu, publishMenu, documentId, label, liveLabel, sourceLabel, liveModeIcon, mode, switchMode]);
+  }, [
+    inMenu,
+    hideSourceView,
+    viewItems,
+    publishMenu,
+    documentId,
+    label,
+    liveLabel,
+    sourceLabel,
+    liveModeIcon,
+    mode,
+    switchMode,
+  ]);
 
   if (hideSourceView || inMenu) return null;
   const modes = [
