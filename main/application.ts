@@ -14,6 +14,7 @@ import type { DesktopLaunchIntent } from './launch/launch-intent.ts';
 import { startLaunches } from './launch/launches.ts';
 import { startLocalization } from './localization/localization.ts';
 import { startPlatform } from './platform/platform.ts';
+import { startDatabases } from './previews/databases/databases.ts';
 import { startDiagrams } from './previews/diagrams/diagrams.ts';
 import { startWebEmbeds } from './previews/web-embeds/web-embeds.ts';
 import { startProjects } from './projects/projects.ts';
@@ -96,6 +97,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     windows,
     onThemesOffered: (offered) => menu.setThemeState(offered),
   });
+  startDatabases({ runtime, ipc, windows, projects });
   startDiagrams({ runtime, ipc });
   startWebEmbeds({
     runtime,

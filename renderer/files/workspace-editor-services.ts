@@ -8,6 +8,7 @@ import type { DocumentPersistencePort } from '#ui/core/document-persistence.ts';
 import type { DocumentProjectionPort } from '#ui/core/viewer-services.ts';
 import { createDocumentAssetImportPort } from '#ui/documents/inputs/document-asset-import.ts';
 import { createAppPreviewController } from '../previews/app-preview-controller.ts';
+import { createDatabasePreviewPort } from '../previews/database-preview-port.ts';
 import { createOfficeConverter } from './office-converter.ts';
 import { inReadingOrder } from './reading-order.ts';
 
@@ -29,11 +30,15 @@ export function createWorkspaceEditorServices(rootPath: string, desktop: Desktop
       ...(preferredName !== undefined && { preferredName }),
     });
   const appPreview = createAppPreviewController(rootPath, desktop);
+  const database = createDatabasePreviewPort(rootPath, desktop);
   return Object.freeze({
     ...(appPreview && { appPreview }),
     editorAssets: createDocumentAssetImportPort(importFiles),
     documentPersistence: createDocumentPersistence(rootPath, desktop),
-    previewServices: Object.freeze({ documentProjection: createDocumentProjection(rootPath, desktop) }),
+    previewServices: Object.freeze({
+      documentProjection: createDocumentProjection(rootPath, desktop),
+      ...(database && { database }),
+    }),
 
     listChildren: async (folderPath, most) =>
       inReadingOrder(

@@ -1,5 +1,12 @@
 import { message, request, subscription, type MembersOf } from '../bridge-member.ts';
 import type { AppPreviewResult } from './app-preview-result.ts';
+import type {
+  DatabaseAnswer,
+  DatabaseInfo,
+  DatabaseOpenRequest,
+  DatabasePage,
+  DatabaseReadRequest,
+} from './databases/database-records.ts';
 import type { DiagramRequest, DiagramResult } from './diagram-records.ts';
 import type { WebEmbedPlace } from './web-embed-records.ts';
 
@@ -33,10 +40,13 @@ export const markdownFormatBridge = {
 
 export type MarkdownFormatBridge = MembersOf<typeof markdownFormatBridge>;
 
+/** Every failure is an answer too, and tells only its code. */
 export const databasePreviewBridge = {
-  openDatabasePreview: request('database-preview:open'),
-  readDatabasePreviewPage: request('database-preview:page'),
-  closeDatabasePreview: request('database-preview:close'),
+  openDatabasePreview: request<DatabaseOpenRequest, DatabaseAnswer<DatabaseInfo>>('database-preview:open'),
+  readDatabasePreviewPage: request<DatabaseReadRequest, DatabaseAnswer<DatabasePage>>(
+    'database-preview:page',
+  ),
+  closeDatabasePreview: request<{ readonly id: string }, DatabaseAnswer<null>>('database-preview:close'),
 };
 
 /** The file that describes an app. */

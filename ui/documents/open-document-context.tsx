@@ -46,20 +46,12 @@ export function useOpenDocument(): OpenDocument | null {
   return useContext(OpenDocumentContext);
 }
 
-/**
- * Another one after a move, with which all work has ended. Null outside a document.
- *
- * @public for viewers that work in the background
- */
+/** Another one after a move, with which all work has ended. Null outside a document. */
 export function useEditorTaskOwner(): EditorTaskOwner | null {
   return useContext(EditorTaskOwnerContext);
 }
 
-/**
- * Makes abort controllers whose work is found when the document closes.
- *
- * @public for viewers that work in the background
- */
+/** Makes abort controllers whose work is found when the document closes. */
 export function useEditorTaskController(): () => AbortController {
   const owner = useEditorTaskOwner();
   return useCallback(() => {
@@ -69,11 +61,7 @@ export function useEditorTaskController(): () => AbortController {
   }, [owner]);
 }
 
-/**
- * The view draws again when something that its result was made from has changed.
- *
- * @public for viewers that draw from other files
- */
+/** The view draws again when something that its result was made from has changed. */
 export function useEditorDependencies(): {
   readonly index: DocumentDependencyIndex;
   readonly revision: number;

@@ -40,6 +40,8 @@ export class OpenDocument implements DocumentInputOwner {
   readonly input: DocumentInputRuntime;
   /** What the results of its viewers were made from, besides the document itself. */
   readonly dependencies = new DocumentDependencyIndex();
+  /** What a viewer that edits no text wants to find again when it comes back. */
+  readonly viewStates: Map<string, unknown>;
   readonly #port: DataPort;
   readonly #onLeftSight: () => void;
   readonly #left: LeftDocument | null;
@@ -58,6 +60,7 @@ export class OpenDocument implements DocumentInputOwner {
     this.#port = port;
     this.#path = path;
     this.#left = left;
+    this.viewStates = new Map(left?.viewStates);
     this.#onLeftSight = onLeftSight;
     this.input = new DocumentInputRuntime(port, this);
   }
@@ -139,7 +142,12 @@ export class OpenDocument implements DocumentInputOwner {
 
   /** Null where there is nothing to keep. */
   readRemains(): LeftDocument | null {
-    if (!this.#text) return this.#left;
+    if (!this.#text) {
+      const { viewStates } = this;
+      return viewStates.size === 0
+        ? this.#left
+        : { histories: new Map(), version: null, ...this.#left, viewStates };
+    }
     const { session, models } = this.#text;
     return { ...models.readRemains(), version: session.getPersistedBaseline().version };
   }

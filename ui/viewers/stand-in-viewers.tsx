@@ -62,12 +62,6 @@ export const pdfViewerContribution = definePresetViewer({
   render: renderPlaceholder,
 });
 
-export const databaseViewerContribution = definePresetViewer({
-  id: 'database-preview',
-  match: ({ format }) => format.defaultViewer === 'database-preview',
-  load: loadPlaceholder,
-});
-
 export const officeViewerContribution = definePresetViewer({
   id: 'office-preview',
   match: ({ format }) => format.defaultViewer === 'office-preview',

@@ -13,6 +13,7 @@ import {
 } from '../core/file-formats.ts';
 import type { DocumentInputNeeds } from '../documents/inputs/document-input-runtime.ts';
 import { csvTableViewerContribution } from './csv/csv-viewer-contribution.tsx';
+import { databaseViewerContribution } from './database/database-viewer-contribution.ts';
 import { fallbackViewerContribution } from './document-placeholder.tsx';
 import { markdownViewerContribution } from './markdown/markdown-viewer-contribution.ts';
 import { normalizePresetViewerContribution } from './preset-viewer.ts';
@@ -20,7 +21,6 @@ import {
   appPreviewViewerContribution,
   audioViewerContribution,
   contextMapViewerContribution,
-  databaseViewerContribution,
   htmlViewerContribution,
   imageViewerContribution,
   officeViewerContribution,

@@ -40,7 +40,6 @@ export function ViewerServicesBoundary({
   return <ViewerServicesContext value={services}>{children}</ViewerServicesContext>;
 }
 
-/** @public for the viewers that are still missing */
 export function useViewerServices(): ViewerServices {
   return use(ViewerServicesContext);
 }

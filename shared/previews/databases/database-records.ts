@@ -1,3 +1,5 @@
+import type { DatabaseFailure } from './database-contract.ts';
+
 /** What a database preview tells about the file; all of it belongs to the snapshot named by `snapshotEpoch`. */
 export interface DatabaseInfo {
   readonly adapterVersion: 1;
@@ -22,13 +24,13 @@ export interface DatabaseInfo {
   readonly expiresAt: number;
 }
 
-type DatabaseObjectUnavailableReason =
+export type DatabaseObjectUnavailableReason =
   | 'unsupported-object-kind'
   | 'too-many-columns'
   | 'generated-or-hidden-columns';
 
 /** A table, a view or the like. */
-interface DatabaseObject {
+export interface DatabaseObject {
   readonly id: string;
   readonly name: string;
   readonly kind: string;
@@ -36,18 +38,24 @@ interface DatabaseObject {
   readonly unavailableReason?: DatabaseObjectUnavailableReason;
 }
 
-interface DatabaseColumn {
+export interface DatabaseColumn {
   readonly id: string;
   readonly name: string;
   readonly type: string;
   readonly primaryKey: boolean;
 }
 
-interface DatabaseCell {
+export interface DatabaseCell {
   readonly kind: string;
   readonly text: string;
   readonly truncated: boolean;
   readonly bytes?: number;
+}
+
+/** What an engine tells of the object that it reads from now on. */
+export interface DatabaseSelection {
+  readonly columns: readonly DatabaseColumn[];
+  readonly visibleColumns: readonly DatabaseColumn[];
 }
 
 /** The first page of an object is asked for by `objectId` and `columnOffset`, the following ones by `cursor` alone. */
@@ -67,3 +75,41 @@ export interface DatabasePage {
   readonly snapshotEpoch: string;
   readonly expiresAt: number;
 }
+
+/** What a page sends to open a file; `id` names the session from then on. */
+export interface DatabaseOpenRequest {
+  readonly version: number;
+  readonly id: string;
+  readonly rootPath: string;
+  readonly path: string;
+}
+
+export interface DatabaseReadRequest extends DatabasePageRequest {
+  readonly version: number;
+  readonly id: string;
+  readonly rootPath: string;
+}
+
+export type DatabaseAnswer<Value> =
+  | { readonly ok: true; readonly value: Value }
+  | { readonly ok: false; readonly error: DatabaseFailure };
+
+/** What the main process tells the host process of a session. A field of a page has not been checked by then. */
+export interface DatabaseHostMessage {
+  readonly version: number;
+  readonly id: string;
+  readonly method: 'open' | 'page' | 'close';
+  readonly rootPath?: string;
+  readonly path?: unknown;
+  readonly objectId?: unknown;
+  readonly columnOffset?: unknown;
+  readonly cursor?: unknown;
+}
+
+/** The main process adds when the session ends. */
+export type DatabaseHostInfo = Omit<DatabaseInfo, 'expiresAt'>;
+export type DatabaseHostPage = Omit<DatabasePage, 'expiresAt'>;
+
+export type DatabaseHostAnswer =
+  | { readonly id: string; readonly result: DatabaseHostInfo | DatabaseHostPage }
+  | { readonly id: string; readonly error: DatabaseFailure };

@@ -27,11 +27,7 @@ const MAX_LEASES = 128;
 const RELEASE_MS = 5_000;
 const entries = new Set<Entry>();
 
-/**
- * A new resource of a document waits until those of the same document that are being closed have gone.
- *
- * @public for database and office viewers
- */
+/** A new resource of a document waits until those of the same document that are being closed have gone. */
 export function acquireEditorHostLease<Value>(
   owner: EditorTaskOwner,
   create: (signal: AbortSignal) => Promise<HostResource<Value>>,

@@ -1,0 +1,72 @@
+import { Table2 } from 'lucide-react';
+import type { KeyboardEvent, ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { DatabaseObject } from '#shared/previews/databases/database-records.ts';
+import { databaseObjectUnavailableMessage } from './database-messages.ts';
+
+interface DatabaseObjectTabsProps {
+  /** Begins the ids of the tabs and of their panel. */
+  readonly id: string;
+  readonly objects: readonly DatabaseObject[];
+  /** -1 for none. */
+  readonly selected: number;
+  readonly isBusy: boolean;
+  readonly onSelect: (name: string) => void;
+}
+
+export function DatabaseObjectTabs({
+  id,
+  objects,
+  selected,
+  isBusy,
+  onSelect,
+}: DatabaseObjectTabsProps): ReactNode {
+  const { t } = useLocalization();
+  return (
+    <div
+      className="database-viewer__tabs"
+      role="tablist"
+      aria-label={t('editor.database.objects')}
+      data-mv-scrollbar="content"
+    >
+      {objects.map(({ id: objectId, name, readable, unavailableReason }, index) => {
+        const label = readable ? name : `${name} · ${t(databaseObjectUnavailableMessage(unavailableReason))}`;
+        const isDisabled = isBusy || !readable;
+        return (
+          <button
+            key={objectId}
+            id={`${id}-tab-${index}`}
+            type="button"
+            role="tab"
+            aria-controls={`${id}-panel`}
+            aria-selected={index === selected}
+            aria-disabled={isDisabled}
+            aria-label={label}
+            title={label}
+            data-unreadable={!readable || undefined}
+            tabIndex={index === Math.max(0, selected) ? 0 : -1}
+            onKeyDown={moveObjectTabFocus}
+            onClick={() => {
+              if (!isDisabled) onSelect(name);
+            }}
+          >
+            <Table2 size={14} strokeWidth={1.75} aria-hidden />
+            <bdi>{name}</bdi>
+          </button>
+        );
+      })}
+    </div>
+  );
+}
+
+/** The focus alone reads nothing. */
+function moveObjectTabFocus(event: KeyboardEvent<HTMLElement>): void {
+  const tabs = [...event.currentTarget.parentElement!.querySelectorAll<HTMLElement>('[role="tab"]')];
+  const current = tabs.indexOf(event.currentTarget);
+  const next = { ArrowRight: (current + 1) % tabs.length, ArrowLeft: current - 1, Home: 0, End: -1 }[
+    event.key
+  ];
+  if (next === undefined) return;
+  event.preventDefault();
+  tabs.at(next)!.focus();
+}

@@ -1,0 +1,246 @@
+import {
+  ChevronLeft,
+  ChevronRight,
+  ChevronsLeft,
+  Columns3,
+  Database,
+  ExternalLink,
+  RotateCw,
+  Rows3,
+  Table2,
+  type LucideIcon,
+} from 'lucide-react';
+import { useId, useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { DatabaseInfo } from '#shared/previews/databases/database-records.ts';
+import { IconButton } from '../../kit/controls/button.tsx';
+import { EmptyState } from '../../kit/controls/empty-state.tsx';
+import { PulseGridLoader } from '../../kit/controls/loading-indicator.tsx';
+import { useStoreState } from '../../kit/hooks/use-store-state.ts';
+import type { PresetViewerRenderContext } from '../viewer-contract.ts';
+import type { DatabaseBrowser, DatabaseView } from './database-browser.ts';
+import { databaseFailureMessage, databaseObjectFailureMessage } from './database-messages.ts';
+import { DatabaseObjectTabs } from './database-object-tabs.tsx';
+import { DatabaseRowTable, DatabaseSchemaTable } from './database-tables.tsx';
+import './database-viewer.css';
+import { useDatabaseBrowser } from './use-database-browser.ts';
+
+type Panel = 'data' | 'schema';
+
+/** Shows what a database holds, page by page. Nothing can be changed in it here. */
+export default function DatabaseViewer({ document, openExternalFile }: PresetViewerRenderContext): ReactNode {
+  const { t } = useLocalization();
+  const browser = useDatabaseBrowser(document.path);
+  const view = useStoreState(browser);
+  const { info, error, isBusy } = view;
+  const actions = (
+    <>
+      <ToolButton icon={RotateCw} label={t('editor.database.reload')} onClick={browser.reload} />
+      {openExternalFile && (
+        <ToolButton
+          icon={ExternalLink}
+          label={t('editor.openDefaultApp')}
+          onClick={() => {
+            openExternalFile(document.path).catch(() => browser.showError('host-failed'));
+          }}
+        />
+      )}
+    </>
+  );
+  return (
+    <section
+      className="database-viewer"
+      aria-label={t('editor.database.title')}
+      aria-busy={isBusy}
+      data-document-surface-ready={!isBusy || info !== null}
+    >
+      {error !== null ? (
+        <div className="database-viewer__failure" role="alert" data-error-code={error}>
+          <EmptyState
+            icon={<Database size={22} strokeWidth={1.75} aria-hidden />}
+            title={t('editor.unavailable.title')}
+            description={t(databaseFailureMessage(error))}
+            action={<div className="database-viewer__actions">{actions}</div>}
+          />
+        </div>
+      ) : info ? (
+        <LoadedDatabase browser={browser} view={view} info={info} actions={actions} />
+      ) : (
+        <div className="database-viewer__pending">
+          <PulseGridLoader ariaLabel={t('editor.loadingFile')} />
+        </div>
+      )}
+    </section>
+  );
+}
+
+interface LoadedDatabaseProps {
+  readonly browser: DatabaseBrowser;
+  readonly view: DatabaseView;
+  readonly info: DatabaseInfo;
+  /** At the end of the bar. */
+  readonly actions: ReactNode;
+}
+
+function LoadedDatabase({ browser, view, info, actions }: LoadedDatabaseProps): ReactNode {
+  const { t } = useLocalization();
+  const [panel, setPanel] = useState<Panel>('data');
+  const id = useId();
+  const { isBusy, selectedName } = view;
+  const selected = info.objects.findIndex(({ readable, name }) => readable && name === selectedName);
+  const engine = info.engine === 'sqlite' ? 'SQLite' : 'DuckDB';
+  return (
+    <>
+      <header className="database-viewer__bar">
+        <span className="database-viewer__engine" title={engine}>
+          <Database size={14} strokeWidth={1.75} aria-hidden />
+          {` ${info.engineVersion} · ${t('editor.database.readonly')}`}
+        </span>
+        <DatabaseObjectTabs
+          id={id}
+          objects={info.objects}
+          selected={selected}
+          isBusy={isBusy}
+          onSelect={(name) => browser.read(name, 0)}
+        />
+        <div className="database-viewer__actions" role="toolbar" aria-label={t('editor.database.title')}>
+          <span className="database-viewer__busy">{isBusy && <PulseGridLoader size="xs" />}</span>
+          <ToolButton
+            icon={Rows3}
+            label={t('editor.database.data')}
+            aria-pressed={panel === 'data'}
+            onClick={() => setPanel('data')}
+          />
+          <ToolButton
+            icon={Columns3}
+            label={t('editor.database.schema')}
+            aria-pressed={panel === 'schema'}
+            onClick={() => setPanel('schema')}
+          />
+          <span className="database-viewer__separator" role="separator" />
+          {actions}
+        </div>
+      </header>
+      <DatabasePanel id={id} panel={panel} view={view} info={info} selected={selected} />
+      {view.page && <DatabasePager browser={browser} view={view} info={info} />}
+    </>
+  );
+}
+
+interface DatabasePanelProps extends Pick<LoadedDatabaseProps, 'view' | 'info'> {
+  readonly id: string;
+  readonly panel: Panel;
+  readonly selected: number;
+}
+
+function DatabasePanel({ id, panel, view, info, selected }: DatabasePanelProps): ReactNode {
+  const { t } = useLocalization();
+  const { page, objectError, selectedName, columnOffset } = view;
+  const name =
+    selected < 0
+      ? { 'aria-label': t(`editor.database.${panel}`) }
+      : { 'aria-labelledby': `${id}-tab-${selected}` };
+  return (
+    <div
+      key={[selectedName, columnOffset, page?.offset].join()} // other rows are shown from their beginning
+      id={`${id}-panel`}
+      className="database-viewer__panel"
+      role="tabpanel"
+      tabIndex={0}
+      data-mv-scrollbar="content"
+      {...name}
+    >
+      {page ? (
+        panel === 'data' ? (
+          <DatabaseRowTable page={page} />
+        ) : (
+          <DatabaseSchemaTable columns={page.visibleColumns} />
+        )
+      ) : objectError === null ? (
+        !view.isBusy && (
+          <EmptyState
+            icon={<Table2 size={22} strokeWidth={1.75} aria-hidden />}
+            title={t('editor.database.empty')}
+          />
+        )
+      ) : (
+        <div role="alert" data-error-code={objectError}>
+          <EmptyState
+            icon={<Table2 size={22} strokeWidth={1.75} aria-hidden />}
+            title={info.objects[selected]?.name ?? selectedName ?? ''}
+            description={t(databaseObjectFailureMessage(objectError))}
+          />
+        </div>
+      )}
+    </div>
+  );
+}
+
+function DatabasePager({
+  browser,
+  view,
+  info,
+}: Pick<LoadedDatabaseProps, 'browser' | 'view' | 'info'>): ReactNode {
+  const { t } = useLocalization();
+  const { isBusy, columnOffset, hasRestarted, isOutdated } = view;
+  const { offset, rows, columns, hasMore } = view.page!;
+  const name = view.selectedName!;
+  const { pageColumns } = info;
+  const notice = hasRestarted
+    ? t('editor.database.restarted')
+    : isOutdated
+      ? t('editor.database.expired')
+      : null;
+  return (
+    <footer className="database-viewer__pager">
+      {notice !== null && (
+        <output className="database-viewer__notice" title={notice}>
+          {notice}
+        </output>
+      )}
+      <span>{rows.length === 0 ? '0' : `${offset + 1}–${offset + rows.length}`}</span>
+      <ToolButton
+        icon={ChevronsLeft}
+        label={t('editor.database.first')}
+        disabled={isBusy || offset === 0}
+        onClick={() => browser.read(name, columnOffset)}
+      />
+      <ToolButton
+        icon={ChevronRight}
+        label={t('editor.database.next')}
+        disabled={isBusy || !hasMore}
+        onClick={browser.readOn}
+      />
+      {columns.length > pageColumns && (
+        <>
+          <span className="database-viewer__separator" role="separator" />
+          <Columns3 size={14} strokeWidth={1.75} aria-hidden />
+          <ToolButton
+            icon={ChevronLeft}
+            label={t('editor.database.previousColumns')}
+            disabled={isBusy || columnOffset === 0}
+            onClick={() => browser.read(name, Math.max(0, columnOffset - pageColumns))}
+          />
+          <ToolButton
+            icon={ChevronRight}
+            label={t('editor.database.nextColumns')}
+            disabled={isBusy || columnOffset + pageColumns >= columns.length}
+            onClick={() => browser.read(name, columnOffset + pageColumns)}
+          />
+        </>
+      )}
+    </footer>
+  );
+}
+
+interface ToolButtonProps {
+  readonly icon: LucideIcon;
+  readonly label: string;
+  readonly disabled?: boolean;
+  readonly 'aria-pressed'?: boolean;
+  readonly onClick: () => void;
+}
+
+function ToolButton({ icon: Icon, ...button }: ToolButtonProps): ReactNode {
+  return <IconButton {...button} icon={<Icon size={14} strokeWidth={1.75} aria-hidden />} />;
+}

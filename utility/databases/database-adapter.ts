@@ -1,0 +1,52 @@
+import {
+  DATABASE_BUDGET,
+  databaseError,
+  type DatabaseFormat,
+} from '#shared/previews/databases/database-contract.ts';
+import type {
+  DatabaseCell,
+  DatabaseColumn,
+  DatabaseObject,
+  DatabaseObjectUnavailableReason,
+  DatabaseSelection,
+} from '#shared/previews/databases/database-records.ts';
+
+/** An open file, in the terms of none of the engines. It reads one object at a time, from the first row on. */
+export interface DatabaseAdapter {
+  readonly engine: DatabaseFormat['engine'];
+  /** Of the engine. */
+  readonly version: string;
+  /** By their place in the list. */
+  readonly objects: readonly DatabaseObject[];
+  /** Ends what was selected before. */
+  select(objectId: string, columnOffset?: number): Promise<DatabaseSelection>;
+  next(): Promise<DatabaseRows>;
+  close(): void;
+}
+
+export interface DatabaseRows {
+  /** A cell for each visible column. */
+  readonly rows: readonly (readonly DatabaseCell[])[];
+  readonly hasMore: boolean;
+}
+
+/** Those that one page shows, from the offset on. */
+export function selectVisibleColumns(
+  columns: readonly DatabaseColumn[],
+  columnOffset: number,
+): readonly DatabaseColumn[] {
+  const visible = columns.slice(columnOffset, columnOffset + DATABASE_BUDGET.pageColumns);
+  if (visible.length === 0 && columns.length > 0) throw databaseError('invalid-request');
+  return visible;
+}
+
+/** An object without a hindrance can be read. */
+export function describeObject(
+  index: number,
+  name: string,
+  kind: string,
+  unavailableReason: DatabaseObjectUnavailableReason | null,
+): DatabaseObject {
+  const object = { id: String(index), name, kind, readable: unavailableReason === null };
+  return unavailableReason ? { ...object, unavailableReason } : object;
+}
