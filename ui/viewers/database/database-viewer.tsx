@@ -17,6 +17,7 @@ import { IconButton } from '../../kit/controls/button.tsx';
 import { EmptyState } from '../../kit/controls/empty-state.tsx';
 import { PulseGridLoader } from '../../kit/controls/loading-indicator.tsx';
 import { useStoreState } from '../../kit/hooks/use-store-state.ts';
+import { DocumentSurfacePending } from '../surface/document-surface-pending.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 import type { DatabaseBrowser, DatabaseView } from './database-browser.ts';
 import { databaseFailureMessage, databaseObjectFailureMessage } from './database-messages.ts';
@@ -66,9 +67,9 @@ export default function DatabaseViewer({ document, openExternalFile }: PresetVie
       ) : info ? (
         <LoadedDatabase browser={browser} view={view} info={info} actions={actions} />
       ) : (
-        <div className="database-viewer__pending">
-          <PulseGridLoader ariaLabel={t('editor.loadingFile')} />
-        </div>
+        <DocumentSurfacePending label={t('editor.loadingFile')}>
+          <PulseGridLoader className="database-viewer__pending" ariaHidden />
+        </DocumentSurfacePending>
       )}
     </section>
   );
