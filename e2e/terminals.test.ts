@@ -71,6 +71,51 @@ test('an agent that is installed can be started, and gets what is typed before i
   await expect.poll(() => existsSync(heard) && readFileSync(heard, 'utf8')).toBe('water the plants\n');
 });
 
+test('a terminal keeps its last line in sight, takes over the text size, and survives whatever is printed', async () => {
+  const project = path.join(realpathSync(makeTestFolder()), 'garden');
+  mkdirSync(project);
+  const application = await startApplication({
+    arguments: [project],
+    environment: { HOME: path.dirname(project), SHELL: '/bin/bash' },
+  });
+  const window = await application.window();
+  await window.setViewportSize({ width: 1280, height: 840 });
+  await window.getByRole('button', { name: 'Terminal', exact: true }).click();
+  await window.locator('.desktop-workbench-launcher').getByRole('button', { name: 'Terminal' }).click();
+  await window.locator('[role=tab] [data-status=running]').waitFor();
+
+  const rows = window.locator('.xterm-rows');
+  await window.keyboard.type('seq 300; echo the-$((40 + 2))th\n');
+  await expect.poll(() => rows.innerText()).toContain('the-42th');
+  const height = await rows.locator('> div').count();
+  await window.setViewportSize({ width: 1280, height: 640 });
+  await expect.poll(() => rows.locator('> div').count()).toBeLessThan(height);
+  await expect.poll(() => rows.innerText()).toContain('the-42th');
+
+  for (const command of [
+    String.raw`printf '\033[2000000000L'`,
+    String.raw`printf e; yes "$(printf '\314\201')" | head -100000 | tr -d '\n'`,
+  ]) {
+    await window.keyboard.type(`${command}; clear; echo still-$((40 + 2))\n`);
+    await expect.poll(() => rows.innerText()).toContain('still-42');
+    await window.keyboard.type('clear\n');
+    await expect.poll(() => rows.innerText()).not.toContain('still-42');
+  }
+
+  const fontSize = () => rows.evaluate((element) => getComputedStyle(element).fontSize);
+  const usual = await fontSize();
+  await window.getByRole('button', { name: 'Settings' }).click();
+  const settings = window.getByRole('dialog');
+  await settings.getByText('Text', { exact: true }).first().click();
+  await settings.getByText('Large', { exact: true }).click();
+  await expect.poll(fontSize).not.toBe(usual);
+  await window.keyboard.press('Escape');
+
+  await window.locator('.xterm-screen').click();
+  await window.keyboard.type('kill -9 $PPID\n'); // the process that holds the terminal
+  await expect.poll(() => rows.innerText()).toContain('This terminal has crashed.');
+});
+
 function isRunning(pid: number): boolean {
   try {
     return process.kill(pid, 0);

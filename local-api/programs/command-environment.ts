@@ -31,8 +31,8 @@ interface EnvironmentRequest {
   readonly timeoutMs?: number;
 }
 
-/** Start-up files of shells can be slow and talkative. */
-const commandEnvironmentPolicy = Object.freeze({ timeoutMs: 4_000, maxOutputBytes: 256 * 1024 });
+/** Start-up files of shells can be slow and talkative, and the computer busy. */
+const commandEnvironmentPolicy = Object.freeze({ timeoutMs: 15_000, maxOutputBytes: 256 * 1024 });
 
 const PROBE_VARIABLES = { MARROVEK_RESOLVING_ENVIRONMENT: '1', DISABLE_AUTO_UPDATE: 'true' };
 const SHELLS: ReadonlySet<string> = new Set(['zsh', 'bash', 'fish', 'sh', 'dash', 'ksh']);
@@ -87,14 +87,26 @@ async function readShellEnvironment(
 ): Promise<Environment> {
   const shell = resolveDefaultDesktopShell({ platform, environment: inherited });
   const name = path.posix.basename(shell);
-  if (!path.posix.isAbsolute(shell) || !SHELLS.has(name)) throw new Error('Unsupported environment shell.');
+  const read = (file: string, ...options: readonly string[]) =>
+    askShell(file, options, inherited, run, platform);
+  // Nobody knows how any other shell takes a command; the system's own one reads `.profile`.
+  if (!path.posix.isAbsolute(shell) || !SHELLS.has(name)) return read('/bin/sh', '-lc');
+  if (name === 'fish') return read(shell, '--login', '--interactive', '--command');
+  // Interactive start-up files may ask something, or hand over to another program.
+  return read(shell, '-ilc').catch(() => read(shell, '-lc'));
+}
 
+async function askShell(
+  shell: string,
+  options: readonly string[],
+  inherited: Environment,
+  run: typeof runBoundedProcessProbe,
+  platform: string,
+): Promise<Environment> {
   // Start-up files may print too: what counts stands between the marks.
   const marker = `marrovek-env-${randomUUID()}`;
   const command = `printf '\\0%s\\0' ${marker}-begin; /usr/bin/env -0; printf '\\0%s\\0' ${marker}-end`;
-  const isFish = name === 'fish';
-  const args = isFish ? ['--login', '--interactive', '--command', command] : ['-ilc', command];
-  const { code, stdout } = await run(shell, args, {
+  const { code, stdout } = await run(shell, [...options, command], {
     env: { ...inherited, ...PROBE_VARIABLES },
     label: 'Desktop command environment',
     leavesOthers: true, // start-up files may start a keeper of keys

@@ -9,7 +9,7 @@ export interface ProbeOptions {
   readonly env?: Environment;
   /** The home folder when absent: in a project, its own programs may come first. */
   readonly cwd?: string;
-  /** At most ten seconds, whatever is asked for. */
+  /** At most 15 seconds, whatever is asked for. */
   readonly timeoutMs?: number;
   /** Of both outputs together. */
   readonly maxOutputBytes?: number;
@@ -26,7 +26,7 @@ export interface ProbeResult extends ProgramEnd {
 }
 
 const DEFAULT_TIMEOUT_MS = 1_500;
-const MAX_TIMEOUT_MS = 10_000;
+const MAX_TIMEOUT_MS = 15_000;
 const DEFAULT_MAX_OUTPUT_BYTES = 16 * 1024;
 /** A shell that is ended in its start-up files takes back their locks, for which each later shell would wait. */
 const MERCY_MS = 1_000;

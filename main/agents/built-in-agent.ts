@@ -20,6 +20,6 @@ export function startBuiltInAgent({ runtime, userDataPath, platform }: BuiltInAg
     scriptSwitch,
     workerPath: path.join(folders.application, 'out/utility/built-in-agent-worker.js'),
     profilePath: path.join(userDataPath, 'agent-runtime/marrovek-agent'),
-    readEnvironment: async () => (await platform.executableDiscovery.captureEnvironment()).environment,
+    readEnvironment: async () => (await platform.executableDiscovery.recallEnvironment()).environment,
   });
 }

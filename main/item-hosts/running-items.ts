@@ -75,10 +75,9 @@ export function createRunningItems<Answer, Session extends { readonly instanceId
           budget: hosts.budget,
           ...(handle && { handle }),
           onEvent: ({ code, message }) => tellFailure(id, item, code, message),
-          onExit(expected) {
+          onExit() {
             lifecycle.observeExit(execution);
             onExit?.();
-            if (!expected) tellFailure(id, item, 'HOST_EXITED', 'The session process exited.');
           },
         });
         item.host = started;

@@ -43,8 +43,7 @@ export interface UtilityHostOptions {
   readonly handle?: NonNullable<HostRpcOptions['handle']>;
   /** The host has failed, or has something to tell. */
   readonly onEvent: (event: HostEvent) => void;
-  /** `expected` when it was closed and had not failed. */
-  readonly onExit: (expected: boolean) => void;
+  readonly onExit: () => void;
 }
 
 const HEAP_MEGABYTES = 512;
@@ -167,9 +166,12 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
     state = 'exited';
     clearInterval(watchdog);
     rpc.close(failure ?? exitedError());
+    if (!expected && !failure) {
+      onEvent({ type: 'host-failed', code: 'HOST_EXITED', message: 'The session process exited.' });
+    }
     // What could not be ended keeps its lease until somebody closes the host again.
     await release().catch(() => {});
-    options.onExit(expected);
+    options.onExit();
   }
 
   async function release(): Promise<void> {

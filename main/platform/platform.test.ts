@@ -6,6 +6,7 @@ import { makeTestFolder } from '#local-api/test-folder.ts';
 import { resolveWindowsTitleBarSymbolColor } from './caption-symbols.ts';
 import { readUserCommandEnvironment } from '#local-api/programs/command-environment.ts';
 import { createCompanionAppPort } from '#local-api/programs/companion-apps.ts';
+import { createExecutableDiscoveryPort } from '#local-api/programs/executable-discovery.ts';
 import { lookAtFile, type DiscoveryIoError } from '#local-api/programs/discovery-io.ts';
 import { convertMacosOfficeDocumentToDocx } from './macos-office-conversion.ts';
 import { resolveProcessInvocation } from '#local-api/programs/process-invocation.ts';
@@ -72,14 +73,31 @@ c' DISABLE_AUTO_UPDATE=; eval "$2"; echo bye`,
   expect(environment).not.toHaveProperty('DISABLE_AUTO_UPDATE');
 
   await writeProgram('bash', 'exit 1');
-  for (const SHELL of [shell, await writeProgram('nu', 'exit 0')]) {
-    expect(await readUserCommandEnvironment({ env: { ...env, SHELL } })).toEqual({
-      environment: { PATH: env.PATH, SHELL },
-      complete: false,
-      source: 'inherited-environment',
-      reasonCode: 'environment-unavailable',
-    });
-  }
+  expect(await readUserCommandEnvironment({ env })).toEqual({
+    environment: { PATH: env.PATH, SHELL: shell },
+    complete: false,
+    source: 'inherited-environment',
+    reasonCode: 'environment-unavailable',
+  });
+});
+
+test.each([
+  ['hands over to another program where somebody types', 'bash', '[ "$1" = -lc ] || exit; eval "$2"'],
+  ['takes its commands in a way of its own', 'nu', 'exit 1'],
+])('a shell that %s gives its environment, too', async (_, name, script) => {
+  const SHELL = await writeProgram(name, script);
+  expect(await readUserCommandEnvironment({ env: { PATH: '/usr/bin:/bin', SHELL } })).toMatchObject({
+    environment: { SHELL },
+    complete: true,
+  });
+});
+
+test('a search knows the last environment when the shell gives none', async () => {
+  vi.stubEnv('SHELL', await writeProgram('bash', 'KNOWN=yes; export KNOWN; eval "$2"'));
+  const port = createExecutableDiscoveryPort({ homedir: folder });
+  await port.captureEnvironment();
+  await writeProgram('bash', 'exit 1');
+  expect(await port.captureEnvironment()).toMatchObject({ environment: { KNOWN: 'yes' }, complete: true });
 });
 
 test('Windows gives the persistent search path afresh', async () => {

@@ -43,7 +43,7 @@ export function createAgentContribution(
     kind: 'agent-chat',
     launcherTitle: 'agent.launcher.title',
     maximumItems: 12,
-    minimumSize: { width: 280, height: 220 },
+    minimumSizeOf: () => ({ width: 280, height: 180 }),
     recipes: {
       ...recipes,
       subscribe(listener) {

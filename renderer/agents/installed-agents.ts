@@ -16,6 +16,9 @@ export interface InstalledAgents {
   readonly getSnapshot: () => readonly InstalledAgent[];
   /** The others too; null until somebody has looked. */
   readonly getLook: () => AgentLook | null;
+  readonly getPhase: () => LookPhase;
+  /** Also asks the user's shell, and so finds what was installed into a new folder. */
+  readonly refresh: () => void;
   readonly subscribe: (listener: () => void) => Unsubscribe;
   /** Nobody knows how an agent is without starting it, so whoever does tells. */
   readonly noteStart: (runtimeId: string, hindrance: AgentHindrance | null) => void;
@@ -32,19 +35,21 @@ interface AgentLook {
   readonly isPartial: boolean;
 }
 
+/** "failed": nobody could look. What was known before stays. */
+type LookPhase = 'looking' | 'ready' | 'failed';
+
 interface Known {
+  readonly phase: LookPhase;
   readonly agents: readonly InstalledAgent[];
   readonly look: AgentLook | null;
 }
 
-/** A look runs the start-up files of the user's shell. */
-const LOOK_AGAIN_MS = 60_000;
-
 export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAgentBridge>>): InstalledAgents {
   const hindrances = new Map<string | null, AgentHindrance | null>();
-  const { getState, subscribe, set } = createStateStore<Known>({ agents: [], look: null }, () => {
-    lookAgain().catch((error: unknown) => console.warn('Agents could not be looked for:', error));
-  });
+  const { getState, subscribe, set } = createStateStore<Known>(
+    { phase: 'looking', agents: [], look: null },
+    () => void lookAgain(false),
+  );
   let generation = 0;
 
   function accept(snapshot: LocalAgentInstallationSnapshot): void {
@@ -55,30 +60,43 @@ export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAge
     take({ results, isPartial });
   }
 
-  function take(look: AgentLook | null): void {
-    const agents = (look?.results ?? [])
-      .filter(({ status }) => status === 'found' || status === 'retained')
-      .map((agent) => ({ ...agent, hindrance: hindrances.get(agent.runtimeId) ?? null }));
-    set({ agents, look });
+  function take(look: AgentLook): void {
+    set({ agents: present(look.results), look });
   }
 
-  async function lookAgain(): Promise<void> {
-    const known = await desktop.discoverLocalAgentInstallations?.({});
-    if (!known) return;
-    accept(known);
-    const isOld = Date.now() - known.completedAt > LOOK_AGAIN_MS;
-    if (isOld) await desktop.discoverLocalAgentInstallations?.({ refresh: true });
+  function present(results: readonly LocalAgentInstallationResult[]): readonly InstalledAgent[] {
+    return results
+      .filter(({ status }) => status === 'found' || status === 'retained')
+      .map((agent) => ({ ...agent, hindrance: hindrances.get(agent.runtimeId) ?? null }));
+  }
+
+  async function lookAgain(refresh: boolean): Promise<void> {
+    if (refresh || getState().phase === 'failed') set({ phase: 'looking' });
+    try {
+      const found = await desktop.discoverLocalAgentInstallations?.({ refresh });
+      if (found) accept(found);
+      set({ phase: 'ready' });
+    } catch (error) {
+      console.warn('Agents could not be looked for:', error);
+      set({ phase: 'failed' });
+    }
   }
 
   desktop.onLocalAgentInstallationsChanged?.(accept);
+  desktop.onLocalAgentInstallationProgress?.((results) => {
+    if (!getState().look) set({ agents: present(results) });
+  });
   return {
     getSnapshot: () => getState().agents,
     getLook: () => getState().look,
+    getPhase: () => getState().phase,
+    refresh: () => void lookAgain(true),
     subscribe,
     noteStart(runtimeId, hindrance) {
       if ((hindrances.get(runtimeId) ?? null) === hindrance) return;
       hindrances.set(runtimeId, hindrance);
-      take(getState().look);
+      const { look } = getState();
+      if (look) take(look);
     },
   };
 }

@@ -1,10 +1,25 @@
 import type { MembersOf } from '#shared/bridge-member.ts';
 import type { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
-import type { ItemCloseResult, ItemExecutionRequest } from '#shared/item-hosts/item-execution.ts';
+import type {
+  ItemCloseResult,
+  ItemExecutionRequest,
+  ItemExecutionSummary,
+} from '#shared/item-hosts/item-execution.ts';
+import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 
 const ANSWER_MS = 5_000;
 const UNCONFIRMED =
   'Termination acceptance is unconfirmed. Retry the same operation or open Execution Manager.';
+
+/** What runs for a tab that knows nothing of it, since it could not be drawn after a reload. */
+export async function findItemExecution(
+  desktop: Pick<MembersOf<typeof itemExecutionBridge>, 'listItemExecutions'>,
+  projectContext: ProjectSessionContext,
+  itemId: string,
+): Promise<ItemExecutionSummary | undefined> {
+  const executions = await desktop.listItemExecutions({ projectContext });
+  return executions.find((each) => each.itemId === itemId && each.desiredLifecycle === 'active');
+}
 
 /** Ends what runs in a tab. What is not gone at once, the main process sees to. */
 export async function endItemExecution(

@@ -14,6 +14,7 @@ const COLORS = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'w
 
 /** From the tokens that hold for this element. */
 export function readTerminalAppearance(element: Element): TerminalAppearance {
+  const isForced = matchMedia('(forced-colors: active)').matches;
   const style = getComputedStyle(element);
   const read = (name: string) => style.getPropertyValue(`--mv-${name}`).trim();
   const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!;
@@ -26,9 +27,12 @@ export function readTerminalAppearance(element: Element): TerminalAppearance {
     return `#${Array.from(data, (channel) => channel.toString(16).padStart(2, '0')).join('')}`;
   };
   const color = (name: string) => colorOf(read(name));
+  const selection = (name: string) =>
+    isForced
+      ? colorOf('Highlight')
+      : colorOf(read(`terminal-selection${name}`) || read(`text-selection${name}-bg`));
   const foreground = color('terminal-fg');
   const background = color('terminal-bg');
-  const isForced = matchMedia('(forced-colors: active)').matches;
   const colors = COLORS.flatMap((name) => {
     const bright = `bright${name[0]!.toUpperCase()}${name.slice(1)}`;
     return [
@@ -45,8 +49,8 @@ export function readTerminalAppearance(element: Element): TerminalAppearance {
       background,
       cursor: color('terminal-cursor'),
       cursorAccent: background,
-      selectionBackground: isForced ? colorOf('Highlight') : color('text-selection-bg'),
-      selectionInactiveBackground: isForced ? colorOf('Highlight') : color('text-selection-inactive-bg'),
+      selectionBackground: selection(''),
+      selectionInactiveBackground: selection('-inactive'),
       ...(isForced && { selectionForeground: colorOf('HighlightText') }),
       overviewRulerBorder: 'transparent',
     },

@@ -1,4 +1,5 @@
 import type { MembersOf } from '#shared/bridge-member.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { fieldsOf, parseFields } from '#shared/fields.ts';
 import { createHostRpc, type HostRpc } from '#shared/item-hosts/host-rpc.ts';
 import type { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
@@ -46,8 +47,8 @@ interface TerminalClientOptions {
   readonly launcherId: string | null;
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   readonly onEntries: (entries: readonly TerminalEntry[]) => void;
-  /** The connection is lost. */
-  readonly onFailure: (message: string) => void;
+  /** The connection is lost. The error has a code where the main process knows why. */
+  readonly onFailure: (error: Error) => void;
   readonly onInputFailure: (error: unknown) => void;
 }
 
@@ -57,6 +58,8 @@ interface Run {
 }
 
 const CALL_MS = 5_000;
+/** The main process tells on another way why a connection has ended, and may come second. */
+const REASON_MS = 1_000;
 
 export function createTerminalClient({
   desktop,
@@ -77,8 +80,9 @@ export function createTerminalClient({
   const ready = Promise.withResolvers<void>();
 
   const input = createTerminalInput(sendControl, onInputFailure);
-  const stopListening = desktop.onSessionRuntimeFailure(({ kind, id, instanceId, message }) => {
-    if (kind === 'terminal' && id === itemId && instanceId === session?.instanceId) fail(message);
+  const stopListening = desktop.onSessionRuntimeFailure(({ kind, id, instanceId, code, message }) => {
+    if (kind !== 'terminal' || id !== itemId || instanceId !== session?.instanceId) return;
+    fail(codedError(code, message));
   });
 
   /** Whoever types into a new terminal need not wait for its shell. */
@@ -99,10 +103,10 @@ export function createTerminalClient({
     port?.close();
   }
 
-  function fail(message: string): void {
+  function fail(error: Error): void {
     if (isReleased) return;
     release();
-    onFailure(message);
+    onFailure(error);
   }
 
   function remember(next: Run): void {
@@ -130,6 +134,7 @@ export function createTerminalClient({
   }
 
   async function start(size: TerminalSize, defaultColors: TerminalDefaultColors): Promise<TerminalSession> {
+    const isNew = !run?.instanceId;
     try {
       const instanceId = run?.instanceId ?? (await create(size, defaultColors));
       assertHeld();
@@ -145,7 +150,9 @@ export function createTerminalClient({
       listen(received, connected);
       return session;
     } catch (error) {
+      const isUnseen = isNew && run && !isReleased;
       release();
+      if (isUnseen) await end(run!.creationId).catch(() => {}); // nobody would know that it runs
       throw error;
     }
   }
@@ -168,7 +175,7 @@ export function createTerminalClient({
       const { entries } = frame;
       const isNext = frame.sequence === sequence + 1;
       if (!isNext || !Array.isArray(entries) || entries.length > MAX_FRAME_ENTRIES) {
-        fail('Terminal output sequence was interrupted.');
+        fail(new Error('Terminal output sequence was interrupted.'));
         return;
       }
       onEntries(entries);
@@ -183,9 +190,11 @@ export function createTerminalClient({
     }
 
     received.addEventListener('message', ({ data }: MessageEvent) => {
-      receive(data).catch((error: unknown) => fail(String(error)));
+      receive(data).catch((error: unknown) => fail(error as Error));
     });
-    received.addEventListener('close', () => fail('Terminal output connection closed.'));
+    received.addEventListener('close', () => {
+      setTimeout(() => fail(new Error('Terminal output connection closed.')), REASON_MS);
+    });
     received.start();
     ready.resolve();
   }

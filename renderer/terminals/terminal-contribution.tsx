@@ -7,6 +7,7 @@ import type {
   WorkbenchItemContribution,
 } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
+import { endItemExecution, findItemExecution } from '../item-hosts/end-execution.ts';
 import type { TerminalSession } from './terminal-session.ts';
 
 /** A terminal draws itself; that takes much code, which a window without one does not load. */
@@ -32,7 +33,7 @@ export function createTerminalContribution(
     kind: 'terminal',
     launcherTitle: 'terminal.launcher.title',
     maximumItems: 32,
-    minimumSize: { width: 240, height: 140 },
+    minimumSizeOf: (itemId) => sessions.get(itemId)?.leastSize() ?? { width: 240, height: 152 },
     recipes,
     initialSnapshot: (recipeId, { rootPath }) => ({
       iconKey: recipeId === SHELL ? null : recipeId,
@@ -41,16 +42,14 @@ export function createTerminalContribution(
       running: false,
     }),
     renderItem: (context, presentation) => <TerminalPane {...{ desktop, context, presentation, sessions }} />,
-    async decideClose({ item, snapshot: { status, title } }) {
+    async decideClose({ item, project, snapshot: { status, title } }) {
       const hasEnded = status === 'exited' || status === 'error';
-      if (
-        hasEnded ||
-        (await sessions
-          .get(item.id)
-          ?.isAtRest()
-          .catch(() => false))
-      )
-        return { kind: 'close' };
+      const session = sessions.get(item.id);
+      const isAtRest = async () =>
+        session
+          ? session.isAtRest().catch(() => false)
+          : (await findItemExecution(desktop, project, item.id)) === undefined;
+      if (hasEnded || (await isAtRest())) return { kind: 'close' };
       return {
         kind: 'confirm',
         tone: 'danger',
@@ -61,8 +60,11 @@ export function createTerminalContribution(
         },
       };
     },
-    async close({ item }) {
-      await sessions.get(item.id)?.end();
+    async close({ item, project }) {
+      const session = sessions.get(item.id);
+      const unseen = session ? undefined : await findItemExecution(desktop, project, item.id);
+      if (unseen) await endItemExecution(desktop, unseen);
+      await session?.end();
       return true;
     },
   };

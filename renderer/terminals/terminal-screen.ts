@@ -26,6 +26,8 @@ export interface TerminalScreen {
   readonly notice: (text: string) => void;
   /** As many columns and rows as there is room for; null while it is out of sight. */
   readonly measure: () => TerminalSize | null;
+  /** In pixels, with the font in use; null before it is measured. */
+  readonly sizeOf: (size: TerminalSize) => { readonly width: number; readonly height: number } | null;
   readonly resize: (size: TerminalSize) => void;
   readonly setAppearance: (appearance: TerminalAppearance) => void;
   /** Only what is in sight is drawn with the graphics card, which serves few at a time. */
@@ -67,7 +69,12 @@ export function createTerminalScreen({
     fontWeightBold: 700,
     lineHeight: 1.24,
     logLevel: 'off', // it warns of `writeSync`, and reports each odd character of a binary file
-    linkHandler: { activate: (_, address) => openLink(address) },
+    linkHandler: {
+      activate: (_, address) => openLink(address),
+      // The words of such a link can be those of another address.
+      hover: (_, address) => (container.title = URL.parse(address)?.href ?? address),
+      leave: () => (container.title = ''),
+    },
     minimumContrastRatio: 4.5,
     rescaleOverlappingGlyphs: true,
     theme,
@@ -163,6 +170,15 @@ export function createTerminalScreen({
       if (container.clientWidth === 0 || container.clientHeight === 0) return null;
       const size = fit.proposeDimensions();
       return size && Number.isFinite(size.cols) && Number.isFinite(size.rows) ? size : null;
+    },
+    sizeOf({ cols, rows }) {
+      const { width, height } = terminal.element!.querySelector<HTMLElement>('.xterm-screen')!.style;
+      const [shownWidth, shownHeight] = [Number.parseFloat(width), Number.parseFloat(height)];
+      if (!shownWidth || !shownHeight) return null;
+      return {
+        width: Math.ceil((shownWidth / terminal.cols) * cols),
+        height: Math.ceil((shownHeight / terminal.rows) * rows),
+      };
     },
     resize: ({ cols, rows }: TerminalSize) => terminal.resize(cols, rows),
     setAppearance: (next: TerminalAppearance) =>

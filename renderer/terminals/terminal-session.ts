@@ -1,5 +1,7 @@
+import type { PageMessageId } from '#localization/message-ids.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
+import { codeOf } from '#shared/coded-error.ts';
 import type { ItemCloseResult } from '#shared/item-hosts/item-execution.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import {
@@ -30,6 +32,8 @@ export interface TerminalSession {
   readonly number: number;
   readonly write: (data: string) => void;
   readonly focus: () => void;
+  /** Of a pane in which the shell has the fewest columns and rows that it can have; null before they are measured. */
+  readonly leastSize: () => { readonly width: number; readonly height: number } | null;
   readonly setVisible: (isVisible: boolean) => void;
   /** The tokens of the page have changed. */
   readonly updateAppearance: () => void;
@@ -49,6 +53,18 @@ interface TerminalSessionOptions {
   readonly t: MessageFormatter;
   readonly onState: (state: TerminalState) => void;
 }
+
+const REASONS: Readonly<Record<string, PageMessageId>> = {
+  HOST_MEMORY_BUDGET: 'terminal.lost.memory',
+  HOST_AGGREGATE_MEMORY_BUDGET: 'terminal.lost.memory',
+  HOST_CPU_BUDGET: 'terminal.lost.processor',
+  HOST_UNRESPONSIVE: 'terminal.lost.silent',
+  HOST_CRASHED: 'terminal.lost.crashed',
+  HOST_EXITED: 'terminal.lost.crashed',
+};
+
+/** Of the pane, around the text, with its scroll bar. */
+const EDGES = { width: 32, height: 8 };
 
 /** The shell hears of a new size when the pane rests. */
 const RESIZE_REST_MS = 60;
@@ -101,9 +117,9 @@ export function createTerminalSession({
       if (entries.some((entry) => 'data' in entry)) activity?.noteOutput();
       return screen.show(entries);
     },
-    onFailure(message) {
-      console.warn('The terminal has lost its shell:', message);
-      fail(t('terminal.connectionLost'));
+    onFailure(error) {
+      console.warn('The terminal has lost its shell:', error.message);
+      fail(t(REASONS[codeOf(error) ?? ''] ?? 'terminal.connectionLost'));
     },
     onInputFailure: (error) => console.warn('The terminal did not take what was typed:', error),
   });
@@ -157,6 +173,10 @@ export function createTerminalSession({
     number,
     write: client.write,
     focus: screen.focus,
+    leastSize() {
+      const text = screen.sizeOf(normalizeTerminalSize({ cols: 0, rows: 0 }));
+      return text && { width: text.width + EDGES.width, height: text.height + EDGES.height };
+    },
     setVisible(isVisible) {
       activity?.beginPresentationRefresh();
       screen.setVisible(isVisible);

@@ -3,7 +3,10 @@ import type { SessionConnection, SessionConnectionRequest } from '../item-hosts/
 import type { ActivationSnapshot } from './activation/activation-snapshot.ts';
 import type { AgentSetupOffer } from './activation/agent-setup-offer.ts';
 import type { LocalAgentInstallationId } from './installed/installation-ids.ts';
-import type { LocalAgentInstallationSnapshot } from './installed/installation-snapshot.ts';
+import type {
+  LocalAgentInstallationResult,
+  LocalAgentInstallationSnapshot,
+} from './installed/installation-snapshot.ts';
 import type { AgentLocalConnection } from './installed/local-connection.ts';
 import type { ModelConnectionErrorCode } from './models/connection-error.ts';
 import type {
@@ -67,6 +70,10 @@ export const agentActivityBridge = {
 export const localAgentBridge = {
   discoverLocalAgentInstallations: request<{ readonly refresh?: boolean }, LocalAgentInstallationSnapshot>(
     'local-agent-installation:discover',
+  ),
+  /** What is found at once, while the first look waits for the user's shell. */
+  onLocalAgentInstallationProgress: subscription<readonly LocalAgentInstallationResult[]>(
+    'local-agent-installation:progress',
   ),
   onLocalAgentInstallationsChanged: subscription<LocalAgentInstallationSnapshot>(
     'local-agent-installation:changed',

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
@@ -15,7 +15,7 @@ const notes: WorkbenchItemContribution = {
   kind: 'note',
   launcherTitle: 'terminal.launcher.title',
   maximumItems: 8,
-  minimumSize: { width: 100, height: 60 },
+  minimumSizeOf: () => ({ width: 100, height: 60 }),
   recipes: { subscribe: () => () => {}, getSnapshot: () => RECIPES },
   initialSnapshot: (recipeId) => ({ title: recipeId ?? 'None', status: 'running', running: true }),
   renderItem: ({ recipeId }, presentation) => <Note label={`Text of ${recipeId}`} {...presentation} />,
@@ -38,10 +38,14 @@ function Note({ label, isFocused, focusRequest }: WorkbenchItemPresentation & { 
   return <input ref={field} aria-label={label} />;
 }
 
-function start(width: number) {
+function start(width: number, ...others: readonly WorkbenchItemContribution[]) {
   sessionStorage.clear();
   const context = { projectId: 'p', generation: crypto.randomUUID(), rootPath: '/project' };
-  const store = createAuxiliaryWorkbenchStore({ context, contributions: [notes], storage: sessionStorage });
+  const store = createAuxiliaryWorkbenchStore({
+    context,
+    contributions: [notes, ...others],
+    storage: sessionStorage,
+  });
   const draw = render(
     <div style={{ display: 'flex', width, height: 500 }}>
       <AuxiliaryWorkbench store={store} isOpen />
@@ -120,4 +124,28 @@ test('after a reload, tabs out of sight are in the page as well, which gives the
   draw(<AuxiliaryWorkbench store={reloaded} isOpen />);
   await expect.element(page.getByLabelText('Text of Three')).toBeInTheDocument();
   expect(document.querySelector('[aria-label="Text of One"]')).not.toBeNull();
+});
+
+test('a tab that cannot be drawn leaves the others as they are, and is tried again', async () => {
+  let isBroken = true;
+  function Fragile(): string {
+    if (isBroken) throw new Error('No code for it.');
+    return 'Here at last';
+  }
+  vi.spyOn(console, 'error').mockReturnValue();
+  const { store } = start(600, { ...notes, kind: 'fragile', renderItem: () => <Fragile /> });
+  store.create('note', 'One');
+  await page.getByLabelText('Text of One').fill('kept');
+  store.create('fragile', 'Two');
+
+  const alert = page.getByRole('alert');
+  await expect.element(alert.getByText('“Two” couldn’t be displayed.')).toBeVisible();
+  await expect.element(alert).toHaveAttribute('title', 'No code for it.');
+  await page.getByRole('button', { name: 'Dismiss' }).click();
+  await tab('One').click();
+  await expect.element(page.getByLabelText('Text of One')).toHaveValue('kept');
+  await tab('Two').click();
+  isBroken = false;
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect.element(page.getByText('Here at last')).toBeVisible();
 });

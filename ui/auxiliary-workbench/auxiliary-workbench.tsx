@@ -9,6 +9,7 @@ import {
 } from 'react';
 import { createPortal, flushSync } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { describeError } from '#shared/describe-error.ts';
 import {
   workbenchSplitNodeMinimumSize,
   workbenchSplitRatioBounds,
@@ -17,6 +18,7 @@ import type { WorkbenchSplitDropEdge } from '../core/split-tree/split-drop-geome
 import { PaneSlot, SplitLayout, usePaneHosts } from '../kit/panes/split-layout.tsx';
 import { useMoveDrag } from '../kit/panes/use-move-drag.ts';
 import './auxiliary-workbench.css';
+import { ItemBoundary } from './item-boundary.tsx';
 import { WorkbenchLauncher } from './launcher/workbench-launcher.tsx';
 import { panelElementId, tabElementId, TabStrip, type TabStripActions } from './tabs/tab-strip.tsx';
 import { useItemClose, WorkbenchFailure } from './use-item-close.tsx';
@@ -44,7 +46,7 @@ interface AuxiliaryWorkbenchProps {
 }
 
 const DIVIDER_SIZE = 1;
-const LAUNCHER_SIZE = { width: 220, height: 140 };
+const LAUNCHER_SIZE = { width: 220, height: 100 };
 
 /**
  * Terminals, conversations with agents and whatever else runs beside the documents of a project. Each tab is drawn into an
@@ -57,6 +59,9 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
   const { topology } = workbench;
   const groups = getAuxiliaryWorkbenchGroups(topology);
   const [focusRequest, setFocusRequest] = useState(0);
+  /** The last tab that could not be drawn, until somebody has taken note. */
+  const [undrawn, setUndrawn] = useState<{ readonly itemId: string; readonly detail: string } | null>(null);
+  const [attempt, setAttempt] = useState(0);
   const hosts = usePaneHosts(topology.items, 'desktop-terminal-session-host');
 
   useLayoutEffect(() => {
@@ -76,8 +81,12 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
     setFocusRequest(focusRequest + 1);
   }
 
-  const minimumSizeOf = (itemId: string) =>
-    store.contributionOf(workbench.items.get(itemId)?.item.kind ?? '')?.minimumSize ?? LAUNCHER_SIZE;
+  function minimumSizeOf(itemId: string) {
+    const contribution = store.contributionOf(workbench.items.get(itemId)?.item.kind ?? '');
+    const { width, height } = contribution?.minimumSizeOf(itemId) ?? LAUNCHER_SIZE;
+    const tabs = area.current?.querySelector<HTMLElement>('.desktop-terminal-subheader');
+    return { width, height: height + (tabs?.offsetHeight ?? 0) };
+  }
   const drag = useMoveDrag<WorkbenchDragSource, WorkbenchDropIntent>({
     kind: 'terminal-tab-move',
     labelOf: ({ title }) => title,
@@ -131,6 +140,8 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
     const size = isHorizontal ? container.clientWidth : container.clientHeight;
     return workbenchSplitRatioBounds(split.direction, size, DIVIDER_SIZE, first!, second!);
   }
+
+  const titleOf = (itemId: string) => workbench.items.get(itemId)?.snapshot.title ?? '';
 
   const drawGroup = (group: AuxiliaryWorkbenchGroup) => {
     const { intent, source } = drag;
@@ -186,18 +197,39 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
           ) : (
             store.contributionOf(kind)?.renderItem(context, presentation)
           );
-        return createPortal(view, host, id);
+        return createPortal(
+          <ItemBoundary
+            attempt={attempt}
+            isVisible={isVisible}
+            onFailure={(error) => setUndrawn({ itemId: id, detail: describeError(error) })}
+          >
+            {view}
+          </ItemBoundary>,
+          host,
+          id,
+        );
       })}
       {close.dialog}
-      {close.failure && (
+      {close.failure ? (
         <WorkbenchFailure
-          message={t('terminal.workbench.closeFailed', {
-            title: workbench.items.get(close.failure.itemId)?.snapshot.title ?? '',
-          })}
+          message={t('terminal.workbench.closeFailed', { title: titleOf(close.failure.itemId) })}
           detail={close.failure.detail}
           onManage={onManage}
           onDismiss={close.dismissFailure}
         />
+      ) : (
+        undrawn &&
+        workbench.items.has(undrawn.itemId) && (
+          <WorkbenchFailure
+            message={t('terminal.workbench.itemLoadFailed', { item: titleOf(undrawn.itemId) })}
+            detail={undrawn.detail}
+            onRetry={() => {
+              setUndrawn(null);
+              setAttempt(attempt + 1);
+            }}
+            onDismiss={() => setUndrawn(null)}
+          />
+        )
       )}
     </div>
   );

@@ -1,6 +1,8 @@
+import { X } from 'lucide-react';
 import { useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { Button } from '../kit/controls/button.tsx';
+import { describeError } from '#shared/describe-error.ts';
+import { Button, IconButton } from '../kit/controls/button.tsx';
 import { ConfirmDialog } from '../kit/overlays/confirm-dialog.tsx';
 import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from '../kit/overlays/desktop-dialog.tsx';
 import type { WorkbenchCloseDecision } from './workbench-item.ts';
@@ -62,7 +64,7 @@ export function useItemClose(store: AuxiliaryWorkbenchStore, onClosed: (itemId: 
         if (question) setPending(question);
         else if (!(await commit(itemId))) setPending(await decide(itemId)); // it has changed its mind
       } catch (error) {
-        setFailure({ itemId, detail: messageOf(error) });
+        setFailure({ itemId, detail: describeError(error) });
       }
     });
 
@@ -74,7 +76,7 @@ export function useItemClose(store: AuxiliaryWorkbenchStore, onClosed: (itemId: 
       try {
         answer((await commit(asked.itemId)) ? null : await decide(asked.itemId));
       } catch (error) {
-        answer({ ...asked, error: messageOf(error), committing: false });
+        answer({ ...asked, error: describeError(error), committing: false });
       }
     });
 
@@ -127,34 +129,41 @@ function CloseDialog({ pending, onConfirm, onDismiss }: CloseDialogProps): React
   );
 }
 
+interface WorkbenchFailureProps {
+  readonly message: string;
+  readonly detail: string;
+  readonly onRetry?: () => void;
+  readonly onManage?: (() => void) | undefined;
+  readonly onDismiss: () => void;
+}
+
 /** What is shown in the workbench while something is not as the user wants it. */
 export function WorkbenchFailure({
   message,
   detail,
+  onRetry,
   onManage,
   onDismiss,
-}: {
-  readonly message: string;
-  readonly detail: string;
-  readonly onManage: (() => void) | undefined;
-  readonly onDismiss: () => void;
-}): ReactNode {
+}: WorkbenchFailureProps): ReactNode {
   const { t } = useLocalization();
   return (
     <div className="desktop-terminal-failure" role="alert" title={detail} data-native-surface-occluder="true">
       <span>{message}</span>
+      {onRetry && (
+        <Button tone="quiet" onClick={onRetry}>
+          {t('common.action.retry')}
+        </Button>
+      )}
       {onManage && (
         <Button tone="quiet" onClick={onManage}>
           {t('terminal.workbench.manage')}
         </Button>
       )}
-      <Button tone="quiet" onClick={onDismiss}>
-        {t('common.action.close')}
-      </Button>
+      <IconButton
+        label={t('terminal.workbench.dismissError')}
+        icon={<X size={14} strokeWidth={1.75} aria-hidden />}
+        onClick={onDismiss}
+      />
     </div>
   );
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -44,9 +44,9 @@ export function findWorkbenchDrop(
     const rest = target.itemIds.filter((id) => source.kind === 'group' || id !== source.itemId);
     return { targetGroupId: target.id, allowed: true, index: findTabIndex(strip, rest, x) };
   }
-  const area = pane!.getBoundingClientRect();
-  const edge = closestWorkbenchSplitDropEdge(area, x, y);
+  const edge = closestWorkbenchSplitDropEdge(pane!.getBoundingClientRect(), x, y);
   const sourceItemId = source.kind === 'tab' ? source.itemId : activeItemOf(state, source.groupId);
+  const area = pane!.closest('[data-terminal-group-pane-id]')!.getBoundingClientRect();
   const halves = [minimumSizeOf(target.activeItemId), minimumSizeOf(sourceItemId ?? target.activeItemId)];
   const isBeside = edge === 'left' || edge === 'right';
   const needed = halves.reduce((sum, size) => sum + (isBeside ? size.width : size.height), 1);

@@ -84,8 +84,8 @@ export interface WorkbenchItemContribution {
   readonly launcherTitle: PageMessageId;
   /** In a project. */
   readonly maximumItems: number;
-  /** In pixels. */
-  readonly minimumSize: { readonly width: number; readonly height: number };
+  /** What the item needs below its tab, in pixels. */
+  readonly minimumSizeOf: (itemId: string) => { readonly width: number; readonly height: number };
   /** Its ways to begin, which can change. */
   readonly recipes: {
     readonly subscribe: (listener: () => void) => Unsubscribe;

@@ -12,7 +12,8 @@ function setUp(variables: Readonly<Record<string, string>> = {}) {
   const environment = { PATH, ...variables };
   const snapshot = { environment, complete: true, source: 'shell-environment' } as const;
   const isProjectFolder = (folder: string) => folder.startsWith(path.join(homedir, 'project'));
-  const port = { nodePlatform: 'linux', homedir, captureEnvironment: async () => snapshot };
+  const read = async () => snapshot;
+  const port = { nodePlatform: 'linux', homedir, captureEnvironment: read, recallEnvironment: read };
   const resolver = createLocalAgentExecutableResolver(port, isProjectFolder);
 
   function install(file: string, content = '#!/bin/sh\ntouch started'): string {

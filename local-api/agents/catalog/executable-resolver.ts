@@ -17,6 +17,8 @@ import { showsIdentity } from './identity-evidence.ts';
 export interface LocalAgentExecutableResolver {
   /** One reading of the user's variables serves many searches. */
   createContext(): Promise<EnvironmentSnapshot>;
+  /** The last one, without a wait; tells when there is a later one. */
+  recallContext(onRenewed?: () => void): Promise<EnvironmentSnapshot>;
   resolve(agentId: LocalAgentInstallationId, context: EnvironmentSnapshot): Promise<ExecutableObservation>;
 }
 
@@ -50,7 +52,7 @@ const WINDOWS_EXTENSIONS = new Set(['.com', '.exe', '.bat', '.cmd']);
  * must not decide what runs in all.
  */
 export function createLocalAgentExecutableResolver(
-  { nodePlatform: platform, homedir, captureEnvironment }: ExecutableDiscoveryPort,
+  { nodePlatform: platform, homedir, captureEnvironment, recallEnvironment }: ExecutableDiscoveryPort,
   isProjectFolder: (folder: string) => boolean = () => false,
 ): LocalAgentExecutableResolver {
   async function resolve(
@@ -101,7 +103,7 @@ export function createLocalAgentExecutableResolver(
     return { executablePath, source, ...identity };
   }
 
-  return Object.freeze({ createContext: captureEnvironment, resolve });
+  return Object.freeze({ createContext: captureEnvironment, recallContext: recallEnvironment, resolve });
 }
 
 /** To be called right before the program is started: it may have been replaced since it was found. */

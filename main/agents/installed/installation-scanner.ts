@@ -13,7 +13,10 @@ import type {
 
 /** Knows which agents are installed. No agent is started for that. */
 export interface InstallationScanner {
-  /** What was found last, unless there is nothing yet or a refresh is wanted: then a scan that begins after this call. */
+  /**
+   * Looks into the folders that are known, which takes no time. A refresh also asks the user's shell for new ones, and
+   * begins after this call.
+   */
   discover(refresh: boolean): Promise<LocalAgentInstallationSnapshot>;
 }
 
@@ -21,33 +24,41 @@ export function createInstallationScanner(
   resolver: LocalAgentExecutableResolver,
   platform: string,
   onScanned: (snapshot: LocalAgentInstallationSnapshot) => void,
+  /** While the shell is asked for the first time, some agents are found without it. */
+  onProgress: (results: readonly LocalAgentInstallationResult[]) => void = () => {},
 ): InstallationScanner {
   let latest: LocalAgentInstallationSnapshot | null = null;
   let running: Promise<LocalAgentInstallationSnapshot> | null = null;
   let next: Promise<LocalAgentInstallationSnapshot> | null = null;
 
   async function discover(refresh: boolean): Promise<LocalAgentInstallationSnapshot> {
-    if (latest && !refresh) return latest;
     if (running && refresh) {
-      next ??= running.finally(() => (next = null)).then(start, start);
+      next ??= running.finally(() => (next = null)).then(startFresh, startFresh);
       return next;
     }
-    return running ?? start();
+    return running ?? start(refresh);
   }
 
-  function start(): Promise<LocalAgentInstallationSnapshot> {
-    running = scan().finally(() => (running = null));
+  const startFresh = () => start(true);
+
+  function start(refresh: boolean): Promise<LocalAgentInstallationSnapshot> {
+    running = scan(refresh).finally(() => (running = null));
     return running;
   }
 
-  async function scan(): Promise<LocalAgentInstallationSnapshot> {
-    let context = await resolver.createContext();
-    // At the start of a computer the user's shell may take too long; a second time it is quick.
-    if (!context.complete) context = await resolver.createContext();
-    const results = await Promise.all(LOCAL_AGENT_INSTALLATION_IDS.map((id) => lookFor(id, context)));
+  async function scan(refresh: boolean): Promise<LocalAgentInstallationSnapshot> {
+    const reading = refresh
+      ? resolver.createContext()
+      : resolver.recallContext(() => void discover(false).catch(() => {}));
+    if (!latest) void lookForAll(OWN_ENVIRONMENT).then((results) => latest ?? onProgress(results));
+    const results = await lookForAll(await reading);
     latest = Object.freeze({ generation: (latest?.generation ?? 0) + 1, completedAt: Date.now(), results });
     onScanned(latest);
     return latest;
+  }
+
+  function lookForAll(context: EnvironmentSnapshot): Promise<readonly LocalAgentInstallationResult[]> {
+    return Promise.all(LOCAL_AGENT_INSTALLATION_IDS.map((id) => lookFor(id, context)));
   }
 
   async function lookFor(
@@ -68,3 +79,10 @@ export function createInstallationScanner(
 
   return Object.freeze({ discover });
 }
+
+const OWN_ENVIRONMENT: EnvironmentSnapshot = Object.freeze({
+  environment: process.env,
+  complete: false,
+  source: 'inherited-environment',
+  reasonCode: 'environment-unavailable',
+});

@@ -57,9 +57,12 @@ export function startInstalledAgents({
     const isOpen = (parent: string) => parent !== homedir && projects.isOpenWorkspaceRoot(parent);
     return listParents(folder).some(isOpen);
   });
-  const scanner = createInstallationScanner(resolver, nodePlatform, (snapshot) => {
-    tellWindows(runtime, localAgentBridge.onLocalAgentInstallationsChanged, snapshot);
-  });
+  const scanner = createInstallationScanner(
+    resolver,
+    nodePlatform,
+    (snapshot) => tellWindows(runtime, localAgentBridge.onLocalAgentInstallationsChanged, snapshot),
+    (results) => tellWindows(runtime, localAgentBridge.onLocalAgentInstallationProgress, results),
+  );
   const inventory = createLocalAgentInventory(
     path.join(userDataPath, 'agent-runtime-inventory.json'),
     (agentId, signal) => {
@@ -94,16 +97,25 @@ export function startInstalledAgents({
     throw codedError('RUNTIME_NOT_INSTALLED', message);
   }
 
+  /** Only a fresh look can tell that an agent is not there. */
   async function find(agentId: LocalAgentInstallationId): Promise<ExecutableObservation> {
-    return resolver.resolve(agentId, await resolver.createContext());
+    const found = await resolver.resolve(agentId, await resolver.recallContext());
+    return found.status === 'found' ? found : resolver.resolve(agentId, await resolver.createContext());
   }
 
   function lookAgain(): void {
     scanner.discover(true).catch((error: unknown) => console.warn('Agents could not be looked for:', error));
   }
 
+  /** Null when it is not there. Fails when nobody can say so. */
   async function findProgram(agentId: LocalAgentInstallationId): Promise<TerminalAgentLaunch | null> {
     const found = await find(agentId);
+    if (found.status === 'failed' && found.reasonCode === 'environment-unavailable') {
+      throw codedError('SHELL_SILENT', 'The user’s shell did not tell where programs are.');
+    }
+    if (found.status === 'failed' && found.reasonCode === 'permission-denied') {
+      throw codedError('PROGRAM_FORBIDDEN', 'The program of this agent may not be run.');
+    }
     if (found.status !== 'found') return null;
     await assertExecutableIdentity(found.executable);
     const { executablePath, environment } = found.executable;

@@ -5,6 +5,7 @@ import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { usePreference } from '../../preferences/preference.ts';
 import { agentPreferences } from '../../preferences/preferences.ts';
 import type { InstalledAgents } from '../installed-agents.ts';
+import { AgentLookNote } from './agent-look-note.tsx';
 import { AgentSetupDialog } from './agent-setup-dialog.tsx';
 import { AgentSetupRows } from './agent-setup-rows.tsx';
 import type { AgentSetup } from './agent-setup.ts';
@@ -25,13 +26,14 @@ export function AgentSetupPanel({ setup, installed }: AgentSetupPanelProps): Rea
   const [now] = useState(Date.now);
   const [openId, setOpenId] = useState<LocalAgentInstallationId | null>(null);
   const suggested = listSuggestedAgents(listAgents(state, installed), preferences, now);
-  const note = !look ? 'agent.launcher.looking' : look.isPartial ? 'agent.launcher.partialLook' : null;
+  const phase = useSyncExternalStore(installed.subscribe, installed.getPhase);
+  const hasNews = phase !== 'ready' || look?.isPartial === true;
   return (
     <>
-      {(suggested.length > 0 || note) && (
+      {(suggested.length > 0 || hasNews) && (
         <section className="agent-setup-panel" aria-label={t('settings.agentSetup.title')}>
           <h2>{t('settings.agentSetup.title')}</h2>
-          {note && <p role="status">{t(note)}</p>}
+          <AgentLookNote installed={installed} />
           <AgentSetupRows setup={setup} agents={suggested} onOpen={setOpenId} onDismiss={dismissSuggestion} />
         </section>
       )}

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { PageMessageId } from '#localization/message-ids.ts';
@@ -11,6 +11,7 @@ import {
 import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
 import { AgentBrandImage } from '#ui/kit/agent-brands/agent-brand-image.tsx';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import './agent-setup.css';
 import type { AgentSetup } from './agent-setup.ts';
 import { InstalledAgentState, type AgentInspection } from './installed-agent-state.tsx';
@@ -28,16 +29,42 @@ interface AgentSetupRowsProps {
 /** Agents with their states, each with its next step. */
 export function AgentSetupRows(props: AgentSetupRowsProps): ReactNode {
   const { setup, agents, inspection, onOpen, onDismiss } = props;
-  return agents.map((agent) => (
-    <AgentSetupRow
-      key={agent.offer.setupId}
-      {...agent}
-      inspection={inspection}
-      onOpen={() => onOpen(agent.offer.setupId)}
-      onStop={(operation) => void setup.act(operation, 'cancel').catch(() => {})}
-      onDismiss={onDismiss && (() => onDismiss(agent.offer.setupId))}
-    />
-  ));
+  const { t } = useLocalization();
+  const { isUnread } = useStoreState(setup);
+  const [isRefused, setIsRefused] = useState(false);
+
+  function stop(operation: ActivationOperation): void {
+    setIsRefused(false);
+    setup.act(operation, 'cancel').catch(() => setIsRefused(true));
+  }
+
+  function refresh(): void {
+    setIsRefused(false);
+    setup.refresh();
+  }
+
+  return (
+    <>
+      {(isUnread || isRefused) && (
+        <p className="agent-look-note" role="alert">
+          {t(isUnread ? 'settings.agentSetup.unread' : 'settings.activation.requestFailed')}
+          <Button isCompact onClick={refresh}>
+            {t('common.action.refresh')}
+          </Button>
+        </p>
+      )}
+      {agents.map((agent) => (
+        <AgentSetupRow
+          key={agent.offer.setupId}
+          {...agent}
+          inspection={inspection}
+          onOpen={() => onOpen(agent.offer.setupId)}
+          onStop={stop}
+          onDismiss={onDismiss && (() => onDismiss(agent.offer.setupId))}
+        />
+      ))}
+    </>
+  );
 }
 
 interface AgentSetupRowProps extends OfferedAgent {
@@ -101,6 +128,7 @@ const STATES: Readonly<Record<OfferedAgent['state'], PageMessageId>> = {
   missing: 'settings.agentSetup.notInstalled',
   unknown: 'settings.agentSetup.unknown',
   misplaced: 'settings.agentSetup.misplaced',
+  forbidden: 'settings.agentSetup.forbidden',
 };
 
 function OperationState({ operation: { status, stepsDone } }: { operation: ActivationOperation }): ReactNode {

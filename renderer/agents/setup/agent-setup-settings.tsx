@@ -8,6 +8,7 @@ import { usePreference } from '../../preferences/preference.ts';
 import { agentPreferences } from '../../preferences/preferences.ts';
 import { DesktopSettingsSubsection, SettingsRow, SettingsSwitchRow } from '../../settings/settings-parts.tsx';
 import type { InstalledAgents } from '../installed-agents.ts';
+import { AgentLookNote } from './agent-look-note.tsx';
 import { AgentSetupDialog } from './agent-setup-dialog.tsx';
 import { AgentSetupRows } from './agent-setup-rows.tsx';
 import type { AgentSetup } from './agent-setup.ts';
@@ -31,6 +32,7 @@ export function AgentSetupSettings({ setup, installed, inspection }: AgentSetupS
   const { enabled, dismissedSetupIds } = parseSetupSuggestionPreferences(setupSuggestions);
   return (
     <DesktopSettingsSubsection title={t('settings.agentSetup.all')}>
+      <AgentLookNote installed={installed} />
       <AgentSetupRows
         setup={setup}
         agents={listAgents(state, installed)}

@@ -16,11 +16,14 @@ export interface AgentSetup extends StateSource<AgentSetupState> {
   readonly start: (setupId: LocalAgentInstallationId) => Promise<void>;
   readonly act: (operation: ActivationOperation, action: 'cancel' | 'check' | 'dismiss') => Promise<void>;
   readonly openGuide: (setupId: LocalAgentInstallationId) => Promise<void>;
+  readonly refresh: () => void;
 }
 
 export interface AgentSetupState {
   readonly offers: readonly AgentSetupOffer[];
   readonly operations: readonly ActivationOperation[];
+  /** The list could not be read. */
+  readonly isUnread: boolean;
 }
 
 export function createAgentSetup({
@@ -28,10 +31,8 @@ export function createAgentSetup({
   localAgentActivation,
 }: AgentSetupDesktop): AgentSetup {
   const { getState, subscribe, set } = createStateStore<AgentSetupState>(
-    { offers: [], operations: [] },
-    () => {
-      load().catch((error: unknown) => console.warn('Agents cannot be set up:', error));
-    },
+    { offers: [], operations: [], isUnread: false },
+    refresh,
   );
   let revision = 0;
 
@@ -46,12 +47,21 @@ export function createAgentSetup({
     accept(await localAgentActivation.read());
     // On macOS that reads what every application says of itself.
     if (getState().offers.length === 0) set({ offers: await listAgentSetupOffers() });
+    set({ isUnread: false });
+  }
+
+  function refresh(): void {
+    load().catch((error: unknown) => {
+      console.warn('Agents cannot be set up:', error);
+      set({ isUnread: true });
+    });
   }
 
   localAgentActivation.subscribe(accept);
   return {
     getState,
     subscribe,
+    refresh,
     start: async (setupId) => accept(await localAgentActivation.start({ setupId })),
     act: async ({ operationId }, action) => accept(await localAgentActivation.act({ operationId, action })),
     openGuide: (setupId) => localAgentActivation.openGuide({ setupId }),

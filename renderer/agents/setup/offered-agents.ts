@@ -9,8 +9,11 @@ import type { AgentSetupState } from './agent-setup.ts';
 
 export interface OfferedAgent {
   readonly offer: AgentSetupOffer;
-  /** "unknown": it was not found, but not every place could be looked into. "misplaced": not where the user says it is. */
-  readonly state: 'installed' | 'missing' | 'unknown' | 'misplaced';
+  /**
+   * "unknown": it was not found, but not every place could be looked into. "misplaced": not where the user says it is.
+   * "forbidden": its program is there and may not be run.
+   */
+  readonly state: 'installed' | 'missing' | 'unknown' | 'misplaced' | 'forbidden';
   /** Somebody sets it up, or has tried to. */
   readonly operation: ActivationOperation | null;
 }
@@ -19,7 +22,7 @@ type Look = Pick<InstalledAgents, 'getSnapshot' | 'getLook'>;
 
 /** All agents that this computer can have. */
 export function listAgents(
-  { offers, operations }: AgentSetupState,
+  { offers, operations }: Pick<AgentSetupState, 'offers' | 'operations'>,
   { getSnapshot, getLook }: Look,
 ): readonly OfferedAgent[] {
   const look = getLook();
@@ -27,7 +30,13 @@ export function listAgents(
   return offers.map((offer) => {
     const isInstalled = getSnapshot().some(({ agentId }) => agentId === offer.setupId);
     const reason = look.results.find(({ agentId }) => agentId === offer.setupId)?.reasonCode;
-    const missing = reason?.startsWith('configured-') ? 'misplaced' : look.isPartial ? 'unknown' : 'missing';
+    const missing = reason?.startsWith('configured-')
+      ? 'misplaced'
+      : reason === 'permission-denied'
+        ? 'forbidden'
+        : look.isPartial
+          ? 'unknown'
+          : 'missing';
     const operation = operations.find(({ setupId }) => setupId === offer.setupId);
     const isDone = isInstalled || operation?.status === 'ready';
     return {
