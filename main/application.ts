@@ -74,7 +74,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   startTerminals({ runtime, ipc, userDataPath, locale, windows, projects, hosts, agents });
   const builtInAgent = startBuiltInAgent({ runtime, userDataPath, platform });
   const { verifyModel } = builtInAgent;
-  const models = startModelConnections({ runtime, ipc, userDataPath, windows, verifyModel });
+  const models = startModelConnections({ runtime, ipc, userDataPath, windows, platform, verifyModel });
   startAgentConversations({
     runtime,
     ipc,

@@ -24,6 +24,7 @@ import {
 } from '#shared/agents/models/model-lease.ts';
 import { parseModelRoute } from '#shared/agents/models/model-route.ts';
 import type { ConnectionRecord, ConnectionStore } from './connection-store.ts';
+import type { ReadEnvironment } from './drivers/server-route.ts';
 import type { ModelCredentialStore } from './credential-store.ts';
 import { createModelCatalogs } from './model-catalogs.ts';
 import { createModelLeases, type ModelLeaseRecord } from './model-leases.ts';
@@ -33,6 +34,7 @@ interface ServiceOptions {
   readonly credentials: ModelCredentialStore;
   readonly verifyModel: VerifyModel;
   readonly onChanged: (snapshot: ModelConnectionSnapshot) => void;
+  readonly readEnvironment?: ReadEnvironment;
 }
 
 interface LeaseRequest extends Omit<ModelLeaseRecord, 'connectionId'> {
@@ -48,10 +50,11 @@ const GRACE_MS = 100;
  * The one authority over the user's model connections. A key comes in with a save and is sealed at once; it is opened
  * again only to read the list of models, and for whoever holds a lease.
  */
-export function createModelConnectionService({ store, credentials, verifyModel, onChanged }: ServiceOptions) {
+export function createModelConnectionService(options: ServiceOptions) {
+  const { store, credentials, verifyModel, onChanged, readEnvironment } = options;
   const changes = createKeyedQueue<'records'>();
   const leases = createModelLeases();
-  const catalogs = createModelCatalogs(readKey, announce);
+  const catalogs = createModelCatalogs(readKey, announce, readEnvironment);
   const verifying = new Set<string>();
   let records: ReadonlyMap<string, ConnectionRecord> = new Map();
   let starting: Promise<void> | null = null;
@@ -196,6 +199,7 @@ export function createModelConnectionService({ store, credentials, verifyModel, 
   async function configure(record: ConnectionRecord, modelId: string): Promise<ModelConnectionConfiguration> {
     const { id, securityGeneration, baseUrl, auth } = record;
     const apiKey = await readKey(record);
+    await catalogs.load(record, modelId);
     if (records.get(id)?.securityGeneration !== securityGeneration) {
       throw connectionError('CONFIGURATION_CONFLICT');
     }

@@ -11,9 +11,9 @@ import { createModelConnectionService } from './connection-service.ts';
 import { createConnectionStore } from './connection-store.ts';
 import { createModelCredentialStore } from './credential-store.ts';
 import { readModelServer } from './drivers/read-model-server.ts';
-import { startTestServer } from './test-model-servers.ts';
+import { startTestProxy, startTestServer } from './test-model-servers.ts';
 
-const KEY = 'sk-meadow-0123456789';
+const KEY = String.raw`sk-"meadow\\-0123456789`;
 
 /** The application's model connections in a folder, over as many lives as a test wants. */
 function open(
@@ -204,6 +204,24 @@ test('the models of Ollama, also of one whose details do not come', async () => 
   expect(tools.toSorted()).toEqual(['supported', 'supported', 'unknown']);
 });
 
+test('an agent learns how much Ollama really gives a model, which it tells once that is loaded', async () => {
+  let isLoaded = false;
+  await using server = await startTestServer({
+    '/api/tags': () => ({ models: [{ name: 'meadow' }] }),
+    '/api/ps': () => ({ models: isLoaded ? [{ name: 'meadow', context_length: 4_096 }] : [] }),
+    '/api/show': () => ({ capabilities: ['completion', 'tools'] }),
+    '/api/generate': () => {
+      isLoaded = true;
+      return {};
+    },
+  });
+  const service = open();
+  const { connections } = await service.save(request(server.baseUrl, { driver: 'ollama' }));
+  const route = `${connections[0]!.id}/meadow`;
+  const holder = { route, scope: 'a', onRevoke() {}, expectedBindingRevision: undefined };
+  expect((await service.acquire(holder)).configuration.models[0]!.contextWindow).toBe(4_096);
+});
+
 test.each([
   ['a redirect', () => 302, 'REDIRECT_REJECTED'],
   ['its own failure', () => 500, 'ENDPOINT_ERROR'],
@@ -216,4 +234,13 @@ test.each([
   const reading = readModelServer(`${server.baseUrl}/models`, { apiKey: KEY, signal });
   await expect(reading).rejects.toThrow(`Model connection: ${code}`);
   expect(server.requests).toHaveLength(1);
+});
+
+test('a server elsewhere is reached through the proxy of the user', async () => {
+  const { wanted, address } = await startTestProxy();
+  const { signal } = new AbortController();
+  const readEnvironment = async () => ({ HTTPS_PROXY: address });
+  const reading = readModelServer('https://models.test/v1/models', { apiKey: KEY, signal, readEnvironment });
+  await expect(reading).rejects.toThrow('NETWORK_ERROR');
+  expect(wanted).toEqual(['models.test:443']);
 });

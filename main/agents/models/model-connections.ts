@@ -11,6 +11,7 @@ import {
 import type { VerifyModel } from '#shared/agents/models/model-lease.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { answerRequests, tellWindows } from '../../page-bridge.ts';
+import type { Platform } from '../../platform/platform.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
 import type { Windows } from '../../windows/windows.ts';
 import { createModelConnectionService, type ModelConnectionService } from './connection-service.ts';
@@ -24,16 +25,18 @@ interface ModelConnectionsSetup {
   readonly userDataPath: string;
   readonly windows: Pick<Windows, 'quitting'>;
   readonly verifyModel: VerifyModel;
+  readonly platform: Pick<Platform, 'executableDiscovery'>;
 }
 
 /** The user's own models, on this machine or elsewhere. */
 export function startModelConnections(setup: ModelConnectionsSetup): ModelConnectionService {
-  const { runtime, ipc, userDataPath, windows } = setup;
+  const { runtime, ipc, userDataPath, windows, platform } = setup;
   const folder = path.join(userDataPath, 'model-connections');
   const service = createModelConnectionService({
     store: createConnectionStore(path.join(folder, 'connections.json')),
     credentials: createModelCredentialStore(path.join(folder, 'credentials'), runtime.secrets),
     verifyModel: setup.verifyModel,
+    readEnvironment: async () => (await platform.executableDiscovery.recallEnvironment()).environment,
     onChanged: (snapshot) => tellWindows(runtime, modelConnectionBridge.modelConnections.subscribe, snapshot),
   });
   windows.quitting.join({ closeAll: service.flush });

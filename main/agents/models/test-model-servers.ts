@@ -1,5 +1,20 @@
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
+import { onTestFinished } from 'vitest';
+
+/** The only way out of a company's network. It tells where others want to go, and lets nobody out. */
+export async function startTestProxy() {
+  const wanted: string[] = [];
+  const server = createServer();
+  server.on('connect', ({ url }: IncomingMessage, socket: Duplex) => {
+    wanted.push(String(url));
+    socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+  });
+  await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close());
+  return { wanted, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
 
 /**
  * A model server that answers each path with a record, a text or a status. To undefined it stays silent, and a path that

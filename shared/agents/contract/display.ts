@@ -223,9 +223,9 @@ export interface AgentActivity extends Part<
 
 /**
  * "unstoppable" was ended, "undrawable" is an entry that nobody can show, "server" a tool server that has not started, and
- * "forgotten" what the agent has not told again.
+ * "forgotten" what the agent has not told again. "context": the model takes fewer tokens than an agent needs.
  */
-export type AgentProblem = 'exited' | 'unstoppable' | 'undrawable' | 'server' | 'forgotten';
+export type AgentProblem = 'exited' | 'unstoppable' | 'undrawable' | 'server' | 'forgotten' | 'context';
 
 /** What an edit looked like, to show it; git keeps the history. */
 export interface AgentFileChange {

@@ -192,16 +192,20 @@ test('a conversation whose connection has changed can be read, and asks no model
 
 test('a model counts as usable when it calls a tool as it is told, and then answers', async () => {
   let token = 'marrovek-model-check';
+  let refusal: number | undefined;
   const { program, configuration } = await prepare((request) =>
     isToolResult(request)
       ? { text: 'Fine.' }
-      : { tools: [{ name: 'marrovek_connection_check', arguments: { token } }] },
+      : { ...(refusal && { refusal }), tools: [{ name: 'marrovek_connection_check', arguments: { token } }] },
   );
   const { signal } = new AbortController();
   await program.verifyModel(configuration, { signal });
   token = 'something else';
   const refused = program.verifyModel(configuration, { signal });
   await expect(refused).rejects.toMatchObject({ code: 'VERIFICATION_FAILED' });
+  refusal = 429;
+  const unpaid = program.verifyModel(configuration, { signal });
+  await expect(unpaid).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' });
   const cancelled = program.verifyModel(configuration, { signal: AbortSignal.timeout(20) });
   await expect(cancelled).rejects.toMatchObject({ code: 'CANCELLED' });
 });

@@ -40,6 +40,8 @@ export const BUILT_IN_AGENT_RUNTIME: AgentRuntime = {
 };
 
 const SETUP_MESSAGE = 'Add or verify a model connection in Settings → Model Connections.';
+/** Its instructions and some files take that much, and the model forgets what does not fit. */
+const ENOUGH_CONTEXT = 16_384;
 const INSTRUCTIONS = ['AGENTS.md', 'CONTEXT.md'];
 
 function createBuiltInAgentAdapter(options: AgentAdapterOptions): AgentAdapter {
@@ -83,12 +85,20 @@ function createBuiltInAgentAdapter(options: AgentAdapterOptions): AgentAdapter {
     const configuration = chosen && (await borrow(chosen.model).catch(ignoreOtherConnection));
     if (configuration) {
       const opened = await agent.open(storedId, { model: selected });
+      tellOfContext(configuration);
       return { ...opened, modelBindingRevision: modelBindingRevision(configuration) };
     }
     isReadOnly = true;
     offer = { ...offer, capabilities: { ...capabilities, readOnly: true, compaction: false } };
     return agent.open(storedId, { model: null });
   };
+
+  function tellOfContext({ models, selectedModelId }: ModelConnectionConfiguration): void {
+    const { contextWindow = null } = models.find(({ id }) => id === selectedModelId) ?? {};
+    if (contextWindow === null || contextWindow >= ENOUGH_CONTEXT) return;
+    const notice = { kind: 'warning', problem: 'context', message: String(contextWindow) } as const;
+    options.onEvent({ type: 'notice', payload: notice });
+  }
 
   async function borrow(model: string | null): Promise<ModelConnectionConfiguration> {
     if (isReadOnly) throw explainModelFailure(connectionError('CONNECTION_UNAVAILABLE_READ_ONLY'));

@@ -33,5 +33,6 @@ export function buildMarroVekAgentEnvironment(
     PI_CODING_AGENT_DIR: path.join(profilePath, 'pi'),
     PI_CODING_AGENT_SESSION_DIR: path.join(profilePath, 'sessions'),
     PI_OFFLINE: '1',
+    NODE_USE_SYSTEM_CA: '1', // a company's certificates are often there alone
   };
 }

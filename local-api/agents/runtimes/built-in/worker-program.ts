@@ -2,12 +2,12 @@ import path from 'node:path';
 import { codedError } from '#shared/coded-error.ts';
 import { connectionError } from '#shared/agents/models/connection-error.ts';
 import type { VerifyModel } from '#shared/agents/models/model-lease.ts';
+import { parseFields, usableText } from '#shared/fields.ts';
 import type { Environment } from '../../../programs/process-invocation.ts';
 import { runProgram, type RunOptions } from '../../../programs/run-program.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
 import type { AgentProgram } from '../agent-runtime.ts';
 import { buildMarroVekAgentEnvironment } from './worker-environment.ts';
-import { VERIFIED_ANSWER } from './worker-wire.ts';
 
 export interface WorkerProgramOptions {
   /** Runs the worker's file. */
@@ -38,9 +38,13 @@ export function createWorkerProgram(options: WorkerProgramOptions) {
     return scriptSwitch === null ? environment : { ...environment, [scriptSwitch]: '1' };
   }
 
-  /** For what needs nothing of the user's. */
-  function run(mode: string, limits: Pick<RunOptions, 'timeoutMs' | 'privateInput'>, signal?: AbortSignal) {
-    const environment = prepareEnvironment(process.env);
+  function run(
+    mode: string,
+    limits: Pick<RunOptions, 'timeoutMs' | 'privateInput'>,
+    signal?: AbortSignal,
+    inherited: Environment = process.env,
+  ) {
+    const environment = prepareEnvironment(inherited);
     const folder = path.dirname(workerPath);
     const bounds = { maxOutputBytes: MAX_OUTPUT, mercyMs: 0, ...limits };
     return runProgram(scriptProgram, [workerPath, mode], { folder, environment, ...bounds }, signal);
@@ -76,9 +80,10 @@ export function createWorkerProgram(options: WorkerProgramOptions) {
   const verifyModel: VerifyModel = async (configuration, { signal }) => {
     const privateInput = JSON.stringify(configuration);
     const limits = { timeoutMs: VERIFY_MS, privateInput };
-    const { code, stdout, stopped } = await run('--verify-model', limits, signal);
+    const { stdout, stopped } = await run('--verify-model', limits, signal, await options.readEnvironment());
     if (stopped) throw connectionError('CANCELLED');
-    if (code !== 0 || stdout.trim() !== VERIFIED_ANSWER) throw connectionError('VERIFICATION_FAILED');
+    const { verified, code } = parseFields(stdout) ?? {};
+    if (verified !== true) throw connectionError(usableText(code) ?? 'VERIFICATION_FAILED');
   };
 
   return Object.freeze({ find, verifyModel });

@@ -1,3 +1,4 @@
+import type { ModelConnectionErrorCode } from '#shared/agents/models/connection-error.ts';
 import type { ModelConnectionConfiguration } from '#shared/agents/models/model-lease.ts';
 import { parseFields, type Fields } from '#shared/fields.ts';
 import type { PiApproval } from '../../protocols/pi-rpc/pi-approvals.ts';
@@ -20,8 +21,10 @@ export function secretOf({ apiKey }: ModelConnectionConfiguration): string | nul
 /** "1": there is no connection, and an old conversation is only read. */
 export const READ_ONLY_VARIABLE = 'MARROVEK_MODEL_CONNECTION_READ_ONLY';
 
-/** Answers "--verify-model" when the model can be used. */
-export const VERIFIED_ANSWER = JSON.stringify({ verified: true });
+/** Answers "--verify-model". */
+export type VerificationAnswer =
+  | { readonly verified: true }
+  | { readonly verified: false; readonly code: ModelConnectionErrorCode };
 
 /** The title of a request for permission; its message is a `PiApproval`. */
 export const MARROVEK_AGENT_APPROVAL_PROTOCOL = 'marrovek.tool-approval.v1';

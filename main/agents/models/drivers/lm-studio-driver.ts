@@ -5,6 +5,7 @@ import {
   boundedCatalog,
   capability,
   contextLength,
+  LOAD_MS,
   modelEntry,
   nativeUrl,
   type ModelDriver,
@@ -29,6 +30,20 @@ export const lmStudioDriver: ModelDriver = {
       if (knownErrorCode(error) !== 'ENDPOINT_NOT_FOUND') throw error;
       return openaiCompatibleDriver.list(connection, read);
     }
+  },
+
+  async load(baseUrl, modelId, read) {
+    const find = async () => {
+      const { models } = boundedCatalog(
+        fieldsOf(await read(nativeUrl(baseUrl, MODELS_PATH)))['models'],
+        readModel,
+      );
+      return models.find(({ id }) => id === modelId)?.contextWindow ?? null;
+    };
+    const known = await find();
+    if (known !== null) return known;
+    await read(nativeUrl(baseUrl, `${MODELS_PATH}/load`), { body: { model: modelId }, timeoutMs: LOAD_MS });
+    return find();
   },
 };
 

@@ -15,12 +15,14 @@ export interface ModelDriver {
     connection: Pick<ModelConnectionSettings, 'baseUrl' | 'manualModelId'>,
     read: ReadServer,
   ): Promise<ModelList>;
+  /** Has the server load a model, and answers how many tokens it takes then; null when the server does not tell. */
+  load?(baseUrl: string, modelId: string, read: ReadServer): Promise<number | null>;
 }
 
 /** Reads from the server of a connection, with its key. A `body` is posted. */
 export type ReadServer = (
   address: string,
-  options?: { readonly body?: unknown; readonly signal?: AbortSignal },
+  options?: { readonly body?: unknown; readonly signal?: AbortSignal; readonly timeoutMs?: number },
 ) => Promise<unknown>;
 
 export interface ModelList {
@@ -28,6 +30,9 @@ export interface ModelList {
   /** These are all that the server has. */
   readonly complete: boolean;
 }
+
+/** A large model comes slowly from a disk. The server goes on with it when nobody waits any longer. */
+export const LOAD_MS = 60_000;
 
 /** An address of the server's own interface, which lies beside the compatible one. */
 export function nativeUrl(baseUrl: string, path: string): string {

@@ -5,6 +5,7 @@ import {
   boundedCatalog,
   capability,
   contextLength,
+  LOAD_MS,
   modelEntry,
   nativeUrl,
   type ModelDriver,
@@ -38,6 +39,13 @@ export const ollamaDriver: ModelDriver = {
       readDetails(model, (address, options) => read(address, { ...options, signal }), baseUrl),
     );
     return { models: [...detailed, ...models.slice(DETAILED_MODELS)], complete };
+  },
+
+  async load(baseUrl, model, read) {
+    await read(nativeUrl(baseUrl, '/api/generate'), { body: { model }, timeoutMs: LOAD_MS });
+    const running = modelsOf(await read(nativeUrl(baseUrl, '/api/ps')));
+    const instance = running.find((one) => one['name'] === model || one['model'] === model);
+    return contextLength(instance?.['context_length']);
   },
 };
 

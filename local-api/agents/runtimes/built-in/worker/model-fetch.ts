@@ -5,7 +5,7 @@ import { secretOf } from '../worker-wire.ts';
 
 type Fetch = typeof globalThis.fetch;
 
-const REDACTED = '[redacted]';
+export const REDACTED = '[redacted]';
 
 /** Nothing but the connection can be reached, whatever the SDK asks for, and the key can't be sent on. */
 export function createModelFetch(

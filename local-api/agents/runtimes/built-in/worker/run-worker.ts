@@ -1,10 +1,11 @@
 import { connectionError } from '#shared/agents/models/connection-error.ts';
 import type { ModelConnectionConfiguration } from '#shared/agents/models/model-lease.ts';
-import { READ_ONLY_VARIABLE, VERIFIED_ANSWER } from '../worker-wire.ts';
+import { READ_ONLY_VARIABLE, secretOf } from '../worker-wire.ts';
 import { sdk } from './agent-sdk.ts';
 import { endBackgroundCommandsAtExit } from './background-commands.ts';
 import { readModelConfiguration } from './model-configuration.ts';
 import { createModelFetch } from './model-fetch.ts';
+import { openModelTransport } from './model-transport.ts';
 import { createConnectionModelRuntime, createMemoryModelRuntime } from './model-runtime.ts';
 import { openAgentSession } from './session.ts';
 import { verifyConnectionModel } from './verify-model.ts';
@@ -15,13 +16,13 @@ export async function runMarroVekAgentWorker(args: readonly string[]): Promise<v
 
   const isReadOnly = process.env[READ_ONLY_VARIABLE] === '1';
   const configuration = isReadOnly ? null : await readModelConfiguration();
+  if (configuration) openModelTransport(configuration.baseUrl);
+  if (configuration && args.includes('--verify-model')) {
+    return say(JSON.stringify(await verifyConnectionModel(configuration)));
+  }
   globalThis.fetch = configuration
     ? createModelFetch(configuration)
     : () => Promise.reject(connectionError('AUTHORITY_REQUIRED'));
-  if (configuration && args.includes('--verify-model')) {
-    await verifyConnectionModel(configuration);
-    return say(VERIFIED_ANSWER);
-  }
   endBackgroundCommandsAtExit();
   await sdk.runRpcMode(await openSession(configuration, args));
 }
@@ -38,6 +39,7 @@ async function openSession(configuration: ModelConnectionConfiguration | null, a
     modelRuntime: await (configuration
       ? createConnectionModelRuntime(configuration)
       : createMemoryModelRuntime()),
+    secret: configuration && secretOf(configuration),
     model: configuration && { provider: configuration.connectionId, id: configuration.selectedModelId },
   });
 }

@@ -5,6 +5,7 @@ import type {
   SessionManager,
 } from '@earendil-works/pi-coding-agent';
 import { sdk } from './agent-sdk.ts';
+import { createSecretFilter } from './secret-filter.ts';
 import { createMarroVekPolicyExtension } from './tool-policy.ts';
 import { prepareTools } from './tools.ts';
 
@@ -16,6 +17,8 @@ interface SessionOptions {
   /** The conversation that goes on. */
   readonly sessionId: string | undefined;
   readonly modelRuntime: ModelRuntime;
+  /** The key of the model's server. It must not get into the conversation. */
+  readonly secret: string | null;
   /** Null where nothing can be asked. */
   readonly model: { readonly provider: string; readonly id: string } | null;
 }
@@ -30,7 +33,7 @@ Use tools carefully, keep changes to what was asked, and explain plainly what yo
  * prompts or instructions.
  */
 export async function openAgentSession(options: SessionOptions): Promise<AgentSessionRuntime> {
-  const { workspaceRoot, agentDir, modelRuntime, model } = options;
+  const { workspaceRoot, agentDir, modelRuntime, model, secret } = options;
   const policy = createMarroVekPolicyExtension(workspaceRoot);
   const tools = prepareTools(workspaceRoot);
 
@@ -40,7 +43,10 @@ export async function openAgentSession(options: SessionOptions): Promise<AgentSe
       agentDir,
       modelRuntime,
       settingsManager: sdk.SettingsManager.inMemory(
-        { compaction: { modelOverrides: fitCompaction(modelRuntime.getModels(model?.provider)) } },
+        {
+          compaction: { modelOverrides: fitCompaction(modelRuntime.getModels(model?.provider)) },
+          httpIdleTimeoutMs: 0, // the way to the server has its own limits
+        },
         { projectTrusted: false },
       ),
       resourceLoaderOptions: {
@@ -51,7 +57,7 @@ export async function openAgentSession(options: SessionOptions): Promise<AgentSe
         noContextFiles: true,
         systemPromptOverride: () => SYSTEM_PROMPT,
         appendSystemPromptOverride: () => [],
-        extensionFactories: [policy],
+        extensionFactories: [policy, ...(secret === null ? [] : [createSecretFilter(secret)])],
       },
     });
     const known = model && modelRuntime.getModel(model.provider, model.id);

@@ -1,5 +1,7 @@
-import { connectionError } from '#shared/agents/models/connection-error.ts';
+import { connectionError, knownErrorCode } from '#shared/agents/models/connection-error.ts';
 import type { ModelConnectionConfiguration } from '#shared/agents/models/model-lease.ts';
+import type { VerificationAnswer } from '../worker-wire.ts';
+import { createModelFetch } from './model-fetch.ts';
 import { createConnectionModelRuntime } from './model-runtime.ts';
 
 const CHECK_TEXT = 'marrovek-model-check';
@@ -14,8 +16,37 @@ const CHECK_TOOL = {
   },
 };
 
+/** Tells whether agents can work with the model, or what its server has refused. */
+export async function verifyConnectionModel(
+  configuration: ModelConnectionConfiguration,
+): Promise<VerificationAnswer> {
+  const { fetch } = globalThis;
+  /** Of the last answer; null when there was none. */
+  let status: number | null = null;
+  globalThis.fetch = createModelFetch(configuration, async (request) => {
+    status = null;
+    const response = await fetch(request);
+    ({ status } = response);
+    return response;
+  });
+  try {
+    await converse(configuration);
+    return { verified: true };
+  } catch (error) {
+    return { verified: false, code: refusalOf(status) ?? knownErrorCode(error) };
+  }
+}
+
+/** Null when the server has done its part. */
+function refusalOf(status: number | null) {
+  if (status === null) return 'NETWORK_ERROR';
+  if (status === 401 || status === 403) return 'AUTHENTICATION_FAILED';
+  if (status === 402 || status === 429) return 'QUOTA_EXCEEDED';
+  return status >= 500 ? 'SERVER_FAILED' : null;
+}
+
 /** A short made-up conversation. Fails unless the model calls a tool as it is told, and then answers. */
-export async function verifyConnectionModel(configuration: ModelConnectionConfiguration): Promise<void> {
+async function converse(configuration: ModelConnectionConfiguration): Promise<void> {
   const { connectionId, selectedModelId } = configuration;
   const runtime = await createConnectionModelRuntime(configuration);
   const model = runtime.getModel(connectionId, selectedModelId);
