@@ -1,5 +1,6 @@
 import type { EditorState } from '@codemirror/state';
 import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import { isDataResourceUri, joinDataResourcePath } from '../../../core/data-resource-path.ts';
 import type { MarkdownMediaReferenceKind } from '../contract/feature-data.ts';
 import {
@@ -41,10 +42,14 @@ interface Search {
 
 /** Each is looked for in storage. */
 const MAX_UNREAD_PLACES = 50;
+/** Storage that doesn't answer gets no more questions at once. */
+const MAX_SEARCHES = 8;
+const MAX_SEARCH_MS = 15_000;
 
 class AssetBroker {
   readonly #view: EditorView;
   readonly #searches = new Map<MarkdownAssetRequest, Search>();
+  readonly #inTurn = createTurns(MAX_SEARCHES);
 
   constructor(view: EditorView) {
     this.#view = view;
@@ -89,7 +94,7 @@ class AssetBroker {
       search.found = url === null ? null : place;
       request.show(url);
     };
-    void findAsset(this.#view.state, request.kind, places, signal, show);
+    void findAsset(this.#view.state, request.kind, places, signal, show, this.#inTurn);
   }
 }
 
@@ -124,6 +129,25 @@ function writeFromTop(path: string): string {
   return isDataResourceUri(path) ? path : `/${path.split('/').map(encodeURIComponent).join('/')}`;
 }
 
+type InTurn = <Result>(task: () => Promise<Result>) => Promise<Result>;
+
+/** Runs so many tasks at a time, in the order in which they come. */
+function createTurns(most: number): InTurn {
+  const waiting: (() => void)[] = [];
+  let running = 0;
+  return async (task) => {
+    if (running < most) running += 1;
+    else await new Promise<void>((start) => void waiting.push(start));
+    try {
+      return await task();
+    } finally {
+      const startNext = waiting.shift();
+      if (startNext) startNext();
+      else running -= 1;
+    }
+  };
+}
+
 /** Reports the first that exists, and what becomes of it. */
 async function findAsset(
   state: EditorState,
@@ -131,23 +155,37 @@ async function findAsset(
   places: Places,
   signal: AbortSignal,
   show: (url: string | null, place: string | null) => void,
+  inTurn: InTurn,
 ): Promise<void> {
   await Promise.resolve(); // the editor may be updating
   if ('url' in places) return show(places.url, places.url);
   const resolve = state.facet(markdownAssetUrlResolverFacet);
   const documentPath = state.facet(markdownDocumentPathFacet);
-  for (const reference of places.references) {
-    const answer = await Promise.resolve(resolve?.(documentPath, reference, signal)).catch(() => null);
-    if (!answer) continue;
-    const showSafe = (url: string | null) =>
-      show(url !== null && isSafeAssetUrl(url, kind) ? url : null, reference);
-    const asset = typeof answer === 'string' ? { url: answer } : answer;
-    const revoke = () => void asset.revoke?.();
-    if (signal.aborted) return revoke();
-    signal.addEventListener('abort', revoke, { once: true });
-    const stop = asset.subscribe?.(showSafe);
-    if (stop) signal.addEventListener('abort', stop, { once: true });
-    return showSafe(asset.url);
+  const { references } = places;
+  let isOver = false;
+  async function search() {
+    for (const reference of references) {
+      if (isOver || signal.aborted) return null;
+      const answer = await Promise.resolve(resolve?.(documentPath, reference, signal)).catch(() => null);
+      if (!answer) continue;
+      const asset = typeof answer === 'string' ? { url: answer } : answer;
+      if (!isOver && !signal.aborted) return { asset, reference };
+      void asset.revoke?.();
+    }
+    return null;
   }
-  show(null, null);
+  const found = await inTurn(() =>
+    waitAtMost(search(), MAX_SEARCH_MS, 'The storage doesn’t answer.').catch(() => null),
+  );
+  isOver = true;
+  if (!found) return show(null, null);
+  const { asset, reference } = found;
+  const revoke = () => void asset.revoke?.();
+  if (signal.aborted) return revoke();
+  signal.addEventListener('abort', revoke, { once: true });
+  const showSafe = (url: string | null) =>
+    show(url !== null && isSafeAssetUrl(url, kind) ? url : null, reference);
+  const stop = asset.subscribe?.(showSafe);
+  if (stop) signal.addEventListener('abort', stop, { once: true });
+  showSafe(asset.url);
 }
