@@ -9,6 +9,7 @@ import type {
 } from './databases/database-records.ts';
 import type { DiagramRequest, DiagramResult } from './diagram-records.ts';
 import type { WebEmbedPlace } from './web-embed-records.ts';
+import type { WebEmbedScope } from './web-embed-scope.ts';
 
 export const diagramBridge = {
   mermaid: {
@@ -21,9 +22,12 @@ export const diagramBridge = {
 export const webEmbedBridge = {
   markdownWebEmbed: {
     /** Completes when the page has loaded. */
-    create: request<{ readonly id: string; readonly href: string; readonly place: WebEmbedPlace }>(
-      'markdown-web-embed:create',
-    ),
+    create: request<{
+      readonly id: string;
+      readonly href: string;
+      readonly place: WebEmbedPlace;
+      readonly capability: WebEmbedScope;
+    }>('markdown-web-embed:create'),
     setBounds: message<{ readonly id: string; readonly place: WebEmbedPlace }>(
       'markdown-web-embed:set-bounds',
     ),

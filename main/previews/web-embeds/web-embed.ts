@@ -49,8 +49,9 @@ export function createWebEmbed(
   function draw(): void {
     const { visible, minimized } = window.state();
     if (place?.seen) view.place(place.area, place.seen);
-    view.show(isLoaded && !isOccluded && place?.seen != null);
-    page.mute(!visible || minimized);
+    const isShown = isLoaded && !isOccluded && place?.seen != null;
+    view.show(isShown);
+    page.mute(!isShown || !visible || minimized);
   }
 
   /** Only what somebody has clicked leads anywhere, and it leads to the browser. */

@@ -12,8 +12,18 @@ let window: AppWindow;
 const openDetached = vi.fn<(address: unknown) => boolean>();
 
 const area = { x: 10, y: 20, width: 300, height: 200 };
-const create = async (id: string, href = 'https://films.example/1') =>
-  page.request('markdown-web-embed:create', { id, href, place: { area, seen: area } });
+const capability = {
+  purpose: 'web-embed',
+  editorViewId: 'md-view:1',
+  workspaceId: 'doc:a.md',
+  documentPath: 'a.md',
+  documentRevision: 'doc-revision:1',
+};
+const create = async (
+  id: string,
+  href = 'https://films.example/1',
+  scope: Record<string, string | number> = capability,
+) => page.request('markdown-web-embed:create', { id, href, place: { area, seen: area }, capability: scope });
 const views = () => fake.outside(window).views;
 const shown = () => views().map((view) => fake.isShown(view));
 const ended = () =>
@@ -32,12 +42,15 @@ beforeEach(async () => {
 });
 
 test('a page lies where the document says, hides below menus, and ends when it is told to', async () => {
+  window.act('show');
   await create('a');
   const [view] = views();
   expect(view!.area()).toEqual(area);
   expect(shown()).toEqual([true]);
+  expect(fake.inside(view!.page).muted).toBe(false);
   surfaces.occlusion.setOwnerOccluded(page.page.id, true);
   expect(shown()).toEqual([false]);
+  expect(fake.inside(view!.page).muted).toBe(true);
   surfaces.occlusion.setOwnerOccluded(page.page.id, false);
   page.send('markdown-web-embed:set-bounds', { id: 'a', place: { area, seen: null } });
   expect(shown()).toEqual([false]);
@@ -59,6 +72,14 @@ test.each([
   await expect(create('a', href)).rejects.toThrow();
   expect(views()).toEqual([]);
 });
+
+test.each([{ purpose: 'link-open' }, { documentPath: ' ' }, { documentRevision: 1 }])(
+  'no page is shown for a document that does not say which it is: %j',
+  async (change) => {
+    await expect(create('a', undefined, { ...capability, ...change })).rejects.toThrow('Markdown web embed');
+    expect(views()).toEqual([]);
+  },
+);
 
 test('a page reaches the web, not this network, and leads outside only by a click', async () => {
   await create('a');

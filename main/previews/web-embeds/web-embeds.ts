@@ -3,6 +3,7 @@ import { fieldsOf } from '#shared/fields.ts';
 import { webEmbedBridge } from '#shared/previews/preview-bridge.ts';
 import { parseWebEmbedAddress } from '#shared/previews/web-embed-address.ts';
 import type { WebEmbedArea, WebEmbedPlace } from '#shared/previews/web-embed-records.ts';
+import { parseWebEmbedScope } from '#shared/previews/web-embed-scope.ts';
 import { answerRequests, tellPage } from '../../page-bridge.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
 import { createWebEmbed, type WebEmbed, type WebEmbedSetup } from './web-embed.ts';
@@ -20,7 +21,8 @@ export function startWebEmbeds({ ipc, ...setup }: WebEmbedSetup & { readonly ipc
 
   answerRequests(ipc, webEmbedBridge, {
     markdownWebEmbed: {
-      async create({ page: owner }, { id, href, place }) {
+      async create({ page: owner }, { id, href, place, capability }) {
+        parseWebEmbedScope(capability);
         const address = parseWebEmbedAddress(href);
         const parsed = parsePlace(place);
         const window = setup.runtime.windowOf(owner);

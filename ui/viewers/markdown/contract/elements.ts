@@ -77,7 +77,11 @@ interface BlockDataByKind {
   mathInline: { readonly source: string };
   task: { readonly checked: boolean };
   video: { readonly model: MarkdownVideoModel };
-  webEmbed: { readonly href: string };
+  webEmbed: {
+    readonly href: string;
+    /** It leads into this machine or its network. */
+    readonly isBlocked: boolean;
+  };
   image: {
     readonly picture: MarkdownPictureModel;
     readonly displayMode: MarkdownImageDisplayMode;

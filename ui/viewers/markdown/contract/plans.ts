@@ -99,7 +99,7 @@ interface BlockEmbeds {
   mermaid: CodeEmbed;
   table: { readonly table: MarkdownTable };
   video: { readonly model: MarkdownVideoModel };
-  webEmbed: { readonly href: string };
+  webEmbed: { readonly href: string; readonly isBlocked: boolean };
   htmlBlock: { readonly source: string };
   mdxComponent: { readonly name: 'Tabs'; readonly tabs: readonly MarkdownMdxTab[]; readonly source: string };
   /** TeX */

@@ -1,6 +1,8 @@
+import type { EditorView } from '@codemirror/view';
 import type { webEmbedBridge } from '#shared/previews/preview-bridge.ts';
 import type { MembersOf } from '#shared/bridge-member.ts';
 import type { WebEmbedPlace } from '#shared/previews/web-embed-records.ts';
+import { createPrincipalFromView } from '../contract/principal.ts';
 
 type WebEmbedPort = MembersOf<typeof webEmbedBridge>['markdownWebEmbed'];
 
@@ -22,6 +24,7 @@ export function canShowWebEmbeds(): boolean {
  * @param onEnded The page has ended by itself.
  */
 export async function showWebEmbed(
+  view: EditorView,
   element: HTMLElement,
   href: string,
   signal: AbortSignal,
@@ -51,7 +54,7 @@ export async function showWebEmbed(
     destroy({ id });
   });
   frame = requestAnimationFrame(follow);
-  await create({ id, href, place });
+  await create({ id, href, place, capability: createPrincipalFromView(view, 'web-embed') });
 }
 
 function measure(element: HTMLElement): WebEmbedPlace {

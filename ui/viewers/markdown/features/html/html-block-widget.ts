@@ -2,6 +2,7 @@ import { textViewViewportLayout } from '../../../text/viewport-layout.ts';
 import { findDrawnBlock } from '../../blocks/block-edges.ts';
 import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
 import { listenToDrawing } from '../../blocks/drawing-gestures.ts';
+import { createSourceToggle } from '../../blocks/source-toggle.ts';
 import { getMarkdownLocalization } from '../../contract/localization.ts';
 import type { MarkdownBlockAtomPlan } from '../../contract/plans.ts';
 import { openMarkdownHref } from '../../links/open-links.ts';
@@ -20,7 +21,8 @@ interface HtmlBlock {
 
 const htmlBlock: BlockKind<HtmlBlock> = {
   className: 'cm-md-html-widget',
-  mount({ view, element, signal, getPosition }, first) {
+  mount(block, first) {
+    const { view, element, signal, getPosition } = block;
     let current = first;
     const { t } = getMarkdownLocalization(view);
     const showSource = listenToDrawing({
@@ -33,11 +35,7 @@ const htmlBlock: BlockKind<HtmlBlock> = {
         return position === null ? null : findDrawnBlock(view.state, position);
       },
     });
-    const toggle = append(element, 'button', 'cm-md-html-source-toggle');
-    toggle.type = 'button';
-    toggle.title = toggle.ariaLabel = t('editor.markdown.html.showSource');
-    toggle.textContent = '</>';
-    toggle.addEventListener('click', showSource, { signal });
+    element.append(createSourceToggle(block, showSource));
     const surface = append(element, 'div', 'cm-md-html-rendered-surface');
     surface.dir = 'auto';
     surface.dataset['mvScrollbar'] = 'horizontal';

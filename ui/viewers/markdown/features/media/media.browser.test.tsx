@@ -46,7 +46,9 @@ async function open(content: string, ...names: readonly string[]) {
   };
   const commands = { openExternalUrl };
   const known = new Set(names);
+  const asked: string[] = [];
   const resolver = async (_: string, href: string) => {
+    asked.push(href);
     await arrival.promise;
     if (!known.has(href)) return null;
     return href.endsWith('.svg') ? drawing : picture;
@@ -55,6 +57,7 @@ async function open(content: string, ...names: readonly string[]) {
   const view = EditorView.findFromDOM(document.querySelector('.cm-editor')!)!;
   return {
     view,
+    asked,
     openExternalUrl,
     arrive: () => arrival.resolve(),
     add(path: string) {
@@ -145,6 +148,25 @@ test('what is missing says so, and is shown as soon as it is there', async () =>
   await vi.waitFor(() =>
     expect(pictures()[0]?.getBoundingClientRect()).toMatchObject({ width: 120, height: 80 }),
   );
+});
+
+test('storage that does not answer is asked for eight pictures at a time, and their words appear after a while', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const pictureOf = (index: number) => `![picture ${index}](${index}.png) `;
+  const { asked } = await open(Array.from({ length: 12 }, (_, index) => pictureOf(index)).join(''));
+  await expect.poll(() => asked.length).toBe(8);
+  await vi.advanceTimersByTimeAsync(15_000);
+  await expect.poll(() => asked.length).toBe(12);
+  await expect.element(page.getByText('picture 7')).toBeVisible();
+  expect(document.querySelectorAll('.is-loading')).toHaveLength(4);
+});
+
+test('a page of this network is not offered, and its source is a click away', async () => {
+  const { view } = await open('one\n\n<iframe src="https://192.168.1.1/"></iframe>');
+  await expect.element(page.getByText(/192.168.1.1/)).toHaveAttribute('data-embed-state', 'blocked');
+  await page.getByRole('button', { name: 'Show the HTML' }).click();
+  await expect.poll(() => view.contentDOM.textContent).toContain('<iframe');
 });
 
 test('a page of the web is loaded by a click, follows its place, and ends with it', async () => {

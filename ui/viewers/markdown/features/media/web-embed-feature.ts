@@ -1,4 +1,5 @@
 import { parseWebEmbedAddress } from '#shared/previews/web-embed-address.ts';
+import type { MarkdownElementOf } from '../../contract/elements.ts';
 import { defineMarkdownFeature } from '../../contract/feature.ts';
 import { BLOCK_EMBED_CAPABILITIES, rangeOf } from '../../contract/plans.ts';
 import {
@@ -8,7 +9,7 @@ import {
 import { scanMarkdownHtmlTagTokens } from '../../syntax/html-tags.ts';
 import { createWebEmbedWidget } from './web-embed-widget.ts';
 
-const ESTIMATED_HEIGHT = 413;
+const ESTIMATED_HEIGHT = 437;
 const MAX_LENGTH = 4096;
 
 /** `<iframe src="https://…"></iframe>` alone, as a page that is loaded by a click. With anything else it stays source. */
@@ -21,10 +22,10 @@ export const webEmbedFeature = defineMarkdownFeature({
 
   collectNode(node, { doc }) {
     const isShort = node.to - node.from <= MAX_LENGTH;
-    const href = isShort ? readWebEmbed(doc.sliceString(node.from, node.to)) : null;
-    if (href === null) return null;
+    const embed = isShort ? readWebEmbed(doc.sliceString(node.from, node.to)) : null;
+    if (embed === null) return null;
     const range = rangeOf(node);
-    return { kind: 'webEmbed', ...range, markerRanges: [range], blockData: { kind: 'webEmbed', href } };
+    return { kind: 'webEmbed', ...range, markerRanges: [range], blockData: { kind: 'webEmbed', ...embed } };
   },
 
   compile: (element) => ({
@@ -46,12 +47,18 @@ export const webEmbedFeature = defineMarkdownFeature({
   createBlockWidget: createWebEmbedWidget,
 });
 
-function readWebEmbed(source: string): string | null {
+function readWebEmbed(
+  source: string,
+): Pick<MarkdownElementOf<'webEmbed'>['blockData'], 'href' | 'isBlocked'> | null {
   if (!/^\s*<iframe\s/i.test(source)) return null;
   const [opening, closing, ...others] = scanMarkdownHtmlTagTokens(source);
   const [attribute, ...more] = opening?.attributes ?? [];
   const isClosed = closing ? closing.closing && closing.tagName === 'iframe' : opening?.selfClosing;
   const isBare = source.replace(/<[^<>]*>/g, '').trim() === '';
   if (!isClosed || !isBare || others.length > 0 || more.length > 0 || attribute?.name !== 'src') return null;
-  return parseWebEmbedAddress(attribute.value);
+  const href = parseWebEmbedAddress(attribute.value);
+  if (href !== null) return { href, isBlocked: false };
+  const url = URL.parse(attribute.value ?? '');
+  const isPage = url?.protocol === 'https:' && url.username === '' && url.password === '';
+  return isPage ? { href: url.href, isBlocked: true } : null;
 }

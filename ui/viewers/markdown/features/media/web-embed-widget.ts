@@ -2,6 +2,7 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { findDrawnBlock } from '../../blocks/block-edges.ts';
 import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
 import { listenToDrawing } from '../../blocks/drawing-gestures.ts';
+import { createSourceToggle } from '../../blocks/source-toggle.ts';
 import { getMarkdownLocalization } from '../../contract/localization.ts';
 import type { MarkdownBlockAtomPlan } from '../../contract/plans.ts';
 import { canShowWebEmbeds, showWebEmbed } from '../../embeds/web-embeds.ts';
@@ -16,7 +17,7 @@ const webEmbedBlock: BlockKind<Embed> = {
     const { t } = getMarkdownLocalization(view);
     const frame = element.appendChild(document.createElement('div'));
     frame.className = 'cm-md-web-embed-frame';
-    listenToDrawing({
+    const showSource = listenToDrawing({
       view,
       element: frame,
       presentation: 'block',
@@ -26,14 +27,20 @@ const webEmbedBlock: BlockKind<Embed> = {
         return position === null ? null : findDrawnBlock(view.state, position);
       },
     });
+    element.append(createSourceToggle(block, showSource)); // the page lies over all of the frame
     let current = new AbortController();
     signal.addEventListener('abort', () => current.abort());
 
-    function offer({ href }: Embed, hasFailed = false): void {
+    function offer(embed: Embed, hasFailed = false): void {
+      const { href, isBlocked } = embed;
       current.abort();
       current = new AbortController();
       const site = bidiIsolate(new URL(href).hostname);
-      frame.dataset['embedState'] = 'click-to-load';
+      frame.dataset['embedState'] = isBlocked ? 'blocked' : 'click-to-load';
+      if (isBlocked) {
+        frame.textContent = t('editor.markdown.html.embedBlocked', { site });
+        return;
+      }
       if (!canShowWebEmbeds()) {
         frame.textContent = t('editor.markdown.webEmbed.unavailable', { site });
         return;
@@ -50,9 +57,9 @@ const webEmbedBlock: BlockKind<Embed> = {
         const { signal: own } = current;
         const offerAgain = () => {
           const isFailure = frame.dataset['embedState'] === 'loading';
-          if (!own.aborted) offer({ kind: 'webEmbed', href }, isFailure);
+          if (!own.aborted) offer(embed, isFailure);
         };
-        showWebEmbed(frame, href, own, offerAgain).then(() => {
+        showWebEmbed(view, frame, href, own, offerAgain).then(() => {
           if (own.aborted) return;
           frame.dataset['embedState'] = 'loaded';
           frame.textContent = site; // seen while a menu lies there
