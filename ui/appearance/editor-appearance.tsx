@@ -14,7 +14,6 @@ export function EditorAppearanceProvider({ revision, children }: EditorAppearanc
   return <EditorAppearanceRevisionContext value={revision}>{children}</EditorAppearanceRevisionContext>;
 }
 
-/** @public for the table editor, which measures what it draws */
 export function useEditorAppearanceRevision(): string {
   return use(EditorAppearanceRevisionContext);
 }

@@ -19,6 +19,8 @@ export interface MarkdownLinkGraph {
   readonly revision: number;
   readonly documentCount: number;
   readonly indexedDocumentCount: number;
+  /** Backlinks are incomplete unless it is 0. */
+  readonly truncatedDocumentCount?: number;
   resolveWikiLink(sourcePath: string, target: string): MarkdownWikiLinkResolvedTarget;
   /** Null for a link that names no document of the workspace. */
   resolveMarkdownLink(sourcePath: string, href: string): MarkdownWikiLinkResolvedTarget | null;

@@ -206,6 +206,14 @@ export function getRendererPerformanceTracker(): RendererPerformanceTracker {
   return (page[GLOBAL_TRACKER_KEY] ??= new RendererPerformanceTracker());
 }
 
+/** Records how long the work takes. */
+export function measureOperation<Result>(name: string, work: () => Result): Result {
+  const start = performance.now();
+  const result = work();
+  getRendererPerformanceTracker().recordOperation(name, performance.now() - start);
+  return result;
+}
+
 /** Also on the timeline of the browser's own tools, and as an event of the window. */
 function record(trace: OwnTrace, stage: RendererPerformanceStage, duration: number): void {
   const { id: traceId, documentId } = trace;

@@ -1,9 +1,14 @@
 import { historyKeymap } from '@codemirror/commands';
-import { Compartment, EditorState, type Extension } from '@codemirror/state';
+import { Compartment, EditorState, type Extension, type Transaction } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
 import { useEffectEvent, useLayoutEffect, useReducer, useRef, useState, type RefObject } from 'react';
+import { useEditorAppearanceRevision } from '../../appearance/editor-appearance.tsx';
 import { subscribeTypographyChanges } from '../../appearance/typography-changes.ts';
 import { isDataResourceUri } from '../../core/data-resource-path.ts';
+import {
+  getRendererPerformanceTracker,
+  measureOperation,
+} from '../../core/performance/renderer-performance.ts';
 import { useDocumentModelOwner, useOpenDocument } from '../../documents/open-document-context.tsx';
 import type {
   EditorSourceRevision,
@@ -87,6 +92,7 @@ export function useTextView(
   const [find] = useState(() => new TextViewFindAdapter());
   const lastContent = useRef(content);
   const model = useRef<TextViewDocumentModel | null>(null);
+  const appearance = useEditorAppearanceRevision();
   const [turn, comeBack] = useReducer((count: number) => count + 1, 0);
   useRegisterEditorFindAdapter(find);
 
@@ -114,19 +120,31 @@ export function useTextView(
     }),
   ]);
 
+  const tellReady = useEffectEvent(() => {
+    if (document) getRendererPerformanceTracker().markActiveDocument(document.path, 'editor_base_ready');
+  });
   const recallPlace = useEffectEvent((length: number) => placed && recallTextPlace(placed.path, length));
 
   useLayoutEffect(() => {
     const shownModel = givenModel ?? owner?.getOrCreate(MODEL_KIND, createModel) ?? createModel();
     owner?.activate(shownModel);
+    const tracker = getRendererPerformanceTracker();
     const scroll = shownModel.getScrollSnapshot();
-    const shown = new EditorView({
-      state: shownModel.createViewState(configure()),
-      ...(scroll && { scrollTo: scroll }),
-      dispatchTransactions: (transactions, target) => shownModel.acceptTransactions(transactions, target),
+    const shown = measureOperation('editor_base_create', () => {
+      const created = new EditorView({
+        state: shownModel.createViewState(configure()),
+        ...(scroll && { scrollTo: scroll }),
+        dispatchTransactions(transactions, target) {
+          const start = performance.now();
+          shownModel.acceptTransactions(transactions, target);
+          if (transactions.some(isLocalEdit)) tracker.recordInputTransaction(performance.now() - start);
+        },
+      });
+      host.current!.append(created.dom); // only now, since its creation asks for the page's layout
+      shownModel.attachView(created, comeBack);
+      return created;
     });
-    host.current!.append(shown.dom); // only now, since its creation asks for the page's layout
-    shownModel.attachView(shown, comeBack);
+    tellReady();
     const place = scroll ? null : recallPlace(shown.state.doc.length);
     if (place) shown.dispatch(place);
     shown.scrollDOM.dataset['mvScrollbar'] = 'content';
@@ -147,13 +165,20 @@ export function useTextView(
     return () => {
       endTypography();
       publish(null);
-      find.dispose();
-      shownModel.detachView(shown, shown.plugin(textViewViewportLayout)?.layout.scrollSnapshot());
-      shown.destroy();
+      measureOperation('editor_destroy', () => {
+        find.dispose();
+        shownModel.detachView(shown, shown.plugin(textViewViewportLayout)?.layout.scrollSnapshot());
+        shown.destroy();
+      });
       if (!owner && !givenModel) shownModel.dispose();
     };
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- whoever comes back needs another view
   }, [owner, givenModel, find, turn]);
+
+  useLayoutEffect(() => {
+    host.current!.dataset['editorAppearanceRevision'] = appearance;
+    view.current?.plugin(textViewViewportLayout)?.layout.invalidate('appearance');
+  }, [appearance]);
 
   // Where no document session brings newer text, the host does.
   useLayoutEffect(() => {
@@ -172,6 +197,9 @@ export function useTextView(
   }, [slots, readOnly]);
   return host;
 }
+
+const isLocalEdit = (transaction: Transaction): boolean =>
+  transaction.docChanged && !transaction.annotation(externalDocumentUpdate);
 
 function configureSlot(view: EditorView, slot: Compartment, extension: Extension): void {
   if (slot.get(view.state) === extension) return;

@@ -43,6 +43,7 @@ class HeadingOutline {
     this.#list.className = 'cm-md-heading-outline-popover';
     this.#list.dataset['mvScrollbar'] = 'content';
     this.#list.hidden = true;
+    this.#list.id = `heading-outline-${crypto.randomUUID()}`;
     view.dom.append(this.#layer);
     const { signal } = this.#listening;
     view.scrollDOM.addEventListener('scroll', () => this.#measure(), { passive: true, signal });
@@ -79,6 +80,8 @@ class HeadingOutline {
   }
 
   #draw(): void {
+    const { t } = getMarkdownLocalization(this.#view);
+    const nameOf = ({ text }: MarkdownHeading) => text || t('editor.markdown.untitledHeading');
     const create = (index: number, className: string): HTMLButtonElement => {
       const button = document.createElement('button');
       button.type = 'button';
@@ -89,13 +92,15 @@ class HeadingOutline {
     };
     this.#ticks = this.#headings.map((heading, index) => {
       const tick = create(index, 'cm-md-heading-outline-tick');
-      tick.ariaLabel = heading.text;
+      tick.ariaLabel = nameOf(heading);
+      tick.setAttribute('aria-controls', this.#list.id);
+      tick.ariaExpanded = 'false';
       tick.dataset['level'] = String(Math.min(heading.level, 3));
       return tick;
     });
     this.#items = this.#headings.map((heading, index) => {
       const item = create(index, 'cm-md-heading-outline-item');
-      item.textContent = heading.text;
+      item.textContent = nameOf(heading);
       item.tabIndex = -1; // the ticks say the same to the keyboard
       item.style.setProperty('--cm-md-heading-indent', String(Math.min(heading.level - 1, 3)));
       return item;
@@ -142,22 +147,31 @@ class HeadingOutline {
     clearTimeout(this.#closing);
     this.#list.hidden = false;
     const index = this.#ticks.indexOf(target as HTMLButtonElement);
-    for (const [place, item] of this.#items.entries()) item.classList.toggle('is-pointed', place === index);
+    for (const [place, each] of this.#items.entries()) {
+      each.classList.toggle('is-pointed', place === index);
+      this.#ticks[place]!.ariaExpanded = String(place === index);
+    }
     const item = this.#items[index];
     if (item) this.#list.scrollTop = item.offsetTop - (this.#list.clientHeight - item.offsetHeight) / 2;
   }
 
   #closeSoon(): void {
     clearTimeout(this.#closing);
-    this.#closing = setTimeout(() => void (this.#list.hidden = true), CLOSE_DELAY_MS);
+    this.#closing = setTimeout(() => {
+      this.#list.hidden = true;
+      for (const tick of this.#ticks) tick.ariaExpanded = 'false';
+    }, CLOSE_DELAY_MS);
   }
 
   #onKey(event: KeyboardEvent): void {
     const index = this.#ticks.indexOf(event.target as HTMLButtonElement);
     const last = this.#ticks.length - 1;
+    const [next, previous] = [Math.min(index + 1, last), Math.max(index - 1, 0)];
     const targets: Readonly<Record<string, number>> = {
-      ArrowDown: Math.min(index + 1, last),
-      ArrowUp: Math.max(index - 1, 0),
+      ArrowDown: next,
+      ArrowRight: next,
+      ArrowUp: previous,
+      ArrowLeft: previous,
       Home: 0,
       End: last,
     };

@@ -1,6 +1,11 @@
+import { Facet } from '@codemirror/state';
 import type { MarkdownDialectId } from '../../markdown-workspace.ts';
 
 const DEFAULT_MARKDOWN_DIALECT: MarkdownDialectId = 'marro-gfm';
+
+export const markdownDialectFacet = Facet.define<MarkdownDialectId, MarkdownDialectId>({
+  combine: (dialects) => dialects.at(-1) ?? DEFAULT_MARKDOWN_DIALECT,
+});
 
 export interface MarkdownDialectResolution {
   readonly dialect: MarkdownDialectId;

@@ -1,3 +1,4 @@
+import { countMarkdownWork } from './work-counters.ts';
 import { getUtf8ByteLength } from '../../../core/utf8-length.ts';
 
 /*
@@ -111,8 +112,18 @@ export function getMarkdownDocumentProfile({
   return exceeded?.profile ?? 'normal';
 }
 
-/** A measure that equals its limit is within it. The first limit that is exceeded gives the reason. */
 export function decideMarkdownBlockExecution(
+  feature: MarkdownBlockFeatureId,
+  complexity: MarkdownBlockComplexity,
+  profile: MarkdownDocumentProfile,
+): MarkdownBlockExecution {
+  const execution = compareWithLimits(feature, complexity, profile);
+  countMarkdownWork(`${feature} ${execution.mode}`);
+  return execution;
+}
+
+/** A measure that equals its limit is within it. The first limit that is exceeded gives the reason. */
+function compareWithLimits(
   feature: MarkdownBlockFeatureId,
   complexity: MarkdownBlockComplexity,
   profile: MarkdownDocumentProfile,

@@ -781,15 +781,31 @@ test('in the source, keys go on with lists and take formats away, and marks are 
   expect(editor.text).toBe('- one\n- x\n- **two*‸');
 });
 
+test('what stays source has the colours of its marks', async () => {
+  await open('[a][b] https://c.example\n\nHead\n===\n\n‸');
+  const read = (kind: string) =>
+    [...document.querySelectorAll(`.cm-md-syntax-${kind}`)].map(({ textContent }) => textContent).join('');
+  expect([read('address'), read('heading'), read('markup')]).toEqual([
+    '[a][b]https://c.example',
+    'Head===',
+    '[]===',
+  ]);
+});
+
 test('the outline names all headings of a long text, and leads to them', async () => {
   const part = (name: string) => `## ${name}\n\n${'Some *words* of text.\n\n'.repeat(200)}`;
-  const names = Array.from({ length: 20 }, (_, index) => `Part ${index}`);
-  const { view } = await open(`‸${names.map(part).join('')}`, 900, { headingOutlineEnabled: true });
+  const names = Array.from({ length: 20 }, (_, index) => (index === 5 ? 'Untitled' : `Part ${index}`));
+  const text = names.map(part).join('').replace(' Untitled', '');
+  const { view } = await open(`‸${text}`, 900, { headingOutlineEnabled: true });
   const ticks = () => [...document.querySelectorAll<HTMLElement>('.cm-md-heading-outline-tick')];
   await expect.poll(() => ticks().map(({ ariaLabel }) => ariaLabel)).toEqual(names);
   await userEvent.hover(ticks()[18]!);
   const item = document.querySelector<HTMLElement>('.is-pointed')!;
   expect(item.textContent).toBe('Part 18');
+  ticks()[18]!.focus();
+  await userEvent.keyboard('{ArrowLeft}');
+  expect(ticks().findIndex(({ ariaExpanded }) => ariaExpanded === 'true')).toBe(17);
+  await userEvent.keyboard('{ArrowRight}');
   const list = item.parentElement!.getBoundingClientRect();
   expect(item.getBoundingClientRect().bottom).toBeLessThan(list.bottom);
   await userEvent.click(item);

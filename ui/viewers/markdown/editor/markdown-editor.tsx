@@ -1,9 +1,11 @@
 import { defaultKeymap, indentWithTab } from '@codemirror/commands';
+import { bracketMatching, syntaxHighlighting } from '@codemirror/language';
 import type { Extension } from '@codemirror/state';
 import { dropCursor, EditorView, keymap, placeholder } from '@codemirror/view';
-import { useMemo, useState, type ReactNode } from 'react';
+import { useLayoutEffect, useMemo, useState, type ReactNode } from 'react';
 import type { AiEditFile } from '#shared/files/ai-edits/ai-edit-records.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { getRendererPerformanceTracker } from '../../../core/performance/renderer-performance.ts';
 import {
   EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT,
   type MarkdownDialectId,
@@ -21,7 +23,7 @@ import { markdownHistoryPlace } from '../blocks/history-place.ts';
 import { markdownKeptFocus } from '../blocks/kept-focus.ts';
 import { markdownSelectedBlocks } from '../blocks/selected-blocks.ts';
 import { markdownWholeBlocks } from '../blocks/whole-blocks.ts';
-import { resolveMarkdownDialect } from '../contract/dialect.ts';
+import { markdownDialectFacet, resolveMarkdownDialect } from '../contract/dialect.ts';
 import {
   markdownAssetUrlResolverFacet,
   markdownDocumentPathFacet,
@@ -50,6 +52,7 @@ import { markdownFocusExtension } from '../live-preview/reveal-state.ts';
 import { getMarkdownFeatureComposition } from '../plans/feature-composition.ts';
 import { markdownAiEditExtension } from './agent-marks.ts';
 import { resolveMarkdownContentLanguage } from './content-language.ts';
+import { marroMarkdownHighlightStyle } from './highlight-style.ts';
 import { markdownLanguageExtension } from './language.ts';
 import { leaveWithTab } from './leave-with-tab.ts';
 import './markdown-editor.css';
@@ -74,6 +77,7 @@ interface MarkdownEditorProps extends TextViewProps {
 const textEditing: Extension = [
   drawnSelection,
   dropCursor(),
+  bracketMatching(),
   EditorView.lineWrapping,
   keymap.of([...markdownEditingKeymap, indentWithTab, ...defaultKeymap]),
 ];
@@ -96,7 +100,8 @@ const DIALECTS: Readonly<Record<MarkdownDialectId, Dialect>> = {
 
 function createDialect(dialect: MarkdownDialectId): Dialect {
   const features = getMarkdownFeatureComposition(dialect);
-  return { language: markdownLanguageExtension(features), livePreview: createLivePreview(features) };
+  const language = [markdownDialectFacet.of(dialect), markdownLanguageExtension(features)];
+  return { language, livePreview: createLivePreview(features) };
 }
 
 function createLivePreview(features: MarkdownFeatureComposition): Extension {
@@ -106,6 +111,7 @@ function createLivePreview(features: MarkdownFeatureComposition): Extension {
     markdownEmbeds,
     features.livePreviewExtensions,
     markdownProjectionExtension,
+    syntaxHighlighting(marroMarkdownHighlightStyle),
     markdownLinkOpening,
     markdownFormatHotkeys,
     markdownEmptiedFormats,
@@ -186,10 +192,15 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
       headingOutlineEnabled,
     ],
   );
+  const host = useTextView(props, textEditing, settings);
+  useLayoutEffect(() => {
+    if (documentPath === '') return;
+    getRendererPerformanceTracker().markActiveDocument(documentPath, 'markdown_language_ready');
+  }, [documentPath]);
   return (
     <>
       <div
-        ref={useTextView(props, textEditing, settings)}
+        ref={host}
         className="markdown-codemirror-editor"
         data-mv-typography-role="content"
         data-live-preview={livePreview}

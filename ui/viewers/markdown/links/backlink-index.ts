@@ -39,6 +39,7 @@ export function createMarkdownLinkGraphIndexer(
   const resolveTarget = createLinkTargets(documents);
   /** By the linking document, then by the one that is linked to. */
   const bySource = new Map<string, Map<string, Backlink>>();
+  const truncated = new Set<string>();
   let backlinkCount = 0;
   let referenceCount = 0;
 
@@ -48,6 +49,7 @@ export function createMarkdownLinkGraphIndexer(
       referenceCount -= references.length;
     }
     bySource.delete(source);
+    truncated.delete(source);
   }
 
   function indexDocument({ path, name, content }: MarkdownLinkGraphDocument): void {
@@ -58,7 +60,9 @@ export function createMarkdownLinkGraphIndexer(
     const resolved = new Map<string, string | null>();
     const readLine = createLineReader(content);
     bySource.set(source, backlinks);
-    for (const { link, label, from } of findLinks(content)) {
+    const links = findLinks(content);
+    if (links.length > MAX_LINKS_PER_DOCUMENT) truncated.add(source);
+    for (const { link, label, from } of links.slice(0, MAX_LINKS_PER_DOCUMENT)) {
       const { target, targetPath } = link;
       if (!resolved.has(targetPath)) {
         resolved.set(targetPath, normalizeDataResourcePath(resolveTarget(path, link).path));
@@ -67,14 +71,19 @@ export function createMarkdownLinkGraphIndexer(
       if (linked === null) continue;
       let backlink = backlinks.get(linked);
       if (!backlink) {
-        if (backlinkCount === MAX_BACKLINKS) continue;
+        if (backlinkCount === MAX_BACKLINKS) {
+          truncated.add(source);
+          continue;
+        }
         backlink = { sourcePath: path, sourceName: name, count: 0, references: [] };
         backlinks.set(linked, backlink);
         backlinkCount += 1;
       }
       backlink.count += 1;
-      if (backlink.references.length === MAX_REFERENCES_PER_BACKLINK || referenceCount === MAX_REFERENCES)
+      if (backlink.references.length === MAX_REFERENCES_PER_BACKLINK || referenceCount === MAX_REFERENCES) {
+        truncated.add(source);
         continue;
+      }
       backlink.references.push({ ...readLine(from), target, label });
       referenceCount += 1;
     }
@@ -92,7 +101,7 @@ export function createMarkdownLinkGraphIndexer(
       }
     }
     const backlinks = [...byTarget].toSorted(([one], [other]) => byPath.compare(one, other));
-    return { indexedDocumentCount: bySource.size, backlinks };
+    return { indexedDocumentCount: bySource.size, truncatedDocumentCount: truncated.size, backlinks };
   }
 
   return Object.freeze({ indexDocument, createSnapshot });
@@ -121,9 +130,7 @@ function findLinks(content: string) {
     const link = readMarkdownLinkTarget(href);
     return link ? [{ from, label, link }] : [];
   });
-  return [...wikiLinks, ...links]
-    .toSorted((one, other) => one.from - other.from)
-    .slice(0, MAX_LINKS_PER_DOCUMENT);
+  return [...wikiLinks, ...links].toSorted((one, other) => one.from - other.from);
 }
 
 const MAX_EXCERPT_LENGTH = 318;

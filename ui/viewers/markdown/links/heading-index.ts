@@ -6,9 +6,9 @@ export interface MarkdownHeading {
   readonly level: number;
   /** Of its text, where a link to it leads. */
   readonly position: number;
-  /** Without marks. */
+  /** Without marks; empty while somebody has only begun it. */
   readonly text: string;
-  /** Its name in links; headings with one text are told apart by a number. */
+  /** Its name in links; headings with one text are told apart by a number. No link finds one without a text. */
   readonly slug: string;
 }
 
@@ -32,11 +32,10 @@ function readHeadings({ doc }: EditorState, tree: Tree): readonly MarkdownHeadin
       if (level === null) return /^(?:Document|Blockquote|BulletList|OrderedList|ListItem)$/.test(name);
       const [line = ''] = doc.sliceString(from, to).split('\n', 1);
       const text = plainText(line.replace(/^\s*#{1,6}(?=\s|$)/, '').replace(/\s+#+\s*$/, ''));
-      if (text === '') return false;
       const slug = slugifyMarkdownHeading(text);
-      const count = counts.get(slug) ?? 0;
+      const count = text === '' ? 0 : (counts.get(slug) ?? 0);
       counts.set(slug, count + 1);
-      const start = from + line.length - line.replace(/^\s*(?:#{1,6}\s+)?/, '').length;
+      const start = from + line.length - line.replace(/^\s*(?:#{1,6}(?:\s+|$))?/, '').length;
       headings.push({ level, position: start, text, slug: count === 0 ? slug : `${slug}-${count}` });
       return false;
     },

@@ -95,7 +95,9 @@ test('a document knows who links to it, until those links are gone', () => {
 test('the index of a huge workspace stays small', () => {
   const documents = Array.from({ length: 95 }, (_, index) => describe(`${index}.md`));
   const content = documents.map(({ path }) => `[[${path}]]`.repeat(10)).join('\n');
-  const { backlinks } = createMarkdownLinkGraphIndex(documents.map((document) => ({ ...document, content })));
+  const index = createMarkdownLinkGraphIndex(documents.map((document) => ({ ...document, content })));
+  const { backlinks, truncatedDocumentCount } = index;
+  expect(truncatedDocumentCount).toBe(95);
   const stored = backlinks.flatMap(([, sources]) => sources);
   expect(stored).toHaveLength(8000);
   expect(stored.flatMap(({ references }) => references)).toHaveLength(8000);

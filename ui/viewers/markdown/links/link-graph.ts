@@ -12,6 +12,8 @@ import {
 /** Which documents link to which. Plain data, so that a worker can make it. */
 export interface MarkdownLinkGraphIndexSnapshot {
   readonly indexedDocumentCount: number;
+  /** Of so many documents some link is missing here, since there were too many. */
+  readonly truncatedDocumentCount?: number;
   /** By the path that is linked to. */
   readonly backlinks: readonly (readonly [string, readonly MarkdownBacklink[]])[];
 }
@@ -31,7 +33,7 @@ export interface MarkdownLinkGraphOptions {
 /** Answers where links lead. Nothing is looked through before the first question. */
 export function createMarkdownLinkGraph(
   documents: readonly LinkableDocument[],
-  { indexedDocumentCount, backlinks }: MarkdownLinkGraphIndexSnapshot,
+  { indexedDocumentCount, truncatedDocumentCount = 0, backlinks }: MarkdownLinkGraphIndexSnapshot,
   { revision, folders, missingNames }: MarkdownLinkGraphOptions,
 ): Required<MarkdownLinkGraph> {
   let resolveTarget: ResolveLinkTarget | null = null;
@@ -45,6 +47,7 @@ export function createMarkdownLinkGraph(
     revision,
     documentCount: documents.length,
     indexedDocumentCount,
+    truncatedDocumentCount,
     resolveWikiLink: (sourcePath, target) => resolve(sourcePath, readWikiLinkTarget(target)),
     resolveMarkdownLink(sourcePath, href) {
       const target = readMarkdownLinkTarget(href);

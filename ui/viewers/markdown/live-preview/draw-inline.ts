@@ -100,6 +100,7 @@ function drawLink(
       ...(isExternal ? ['is-external'] : []),
     ].join(' '),
     attributes: {
+      ...mark.attributes,
       [isWiki ? 'data-wiki-target' : 'data-md-href']: target,
       ...interactionAttributes(interaction),
       ...(resolved?.path && { 'data-md-target-path': resolved.path }),

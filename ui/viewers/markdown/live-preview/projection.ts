@@ -1,15 +1,18 @@
 import {
   RangeSet,
+  StateEffect,
   StateField,
   type ChangeDesc,
   type EditorState,
   type Extension,
   type Range,
   type RangeValue,
+  type Text,
   type Transaction,
 } from '@codemirror/state';
 import { syntaxTree } from '@codemirror/language';
 import { Decoration, EditorView, type BlockWrapper, type DecorationSet } from '@codemirror/view';
+import { measureOperation } from '../../../core/performance/renderer-performance.ts';
 import type { SourceRange } from '../contract/elements.ts';
 import { markdownFeatureCompositionFacet } from '../contract/feature.ts';
 import {
@@ -19,6 +22,7 @@ import {
 } from '../contract/host-context.ts';
 import { markdownLocalizationFacet } from '../contract/localization.ts';
 import { markdownPreviewFailure } from '../contract/preview-failure.ts';
+import { countMarkdownWork } from '../contract/work-counters.ts';
 import { getHeadingLevel } from '../links/heading-index.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
 import { getChangedMarkdown, type MarkdownReading } from './changed-ranges.ts';
@@ -61,7 +65,7 @@ export interface MarkdownProjection {
 }
 
 export const markdownProjectionField = StateField.define<MarkdownProjection>({
-  create: (state) => orSource(() => drawAll(state)),
+  create: (state) => orSource(() => measureOperation('markdown_preview_activate', () => drawAll(state))),
   update(previous, transaction) {
     const { startState, state, reconfigured, effects } = transaction;
     if (reconfigured && hasOtherContext(startState, state)) return orSource(() => drawAll(state));
@@ -113,7 +117,11 @@ function drawChanges(previous: MarkdownProjection, transaction: Transaction): Ma
   const stale = findStaleLinks(transaction, ranges, links);
   const isReadOn = syntaxTree(startState) !== syntaxTree(state);
   const unread = previous.unread.map((range) => mapRange(range, changes));
-  const concerned = [...ranges, ...revealed, ...stale, ...(isReadOn ? unread : [])];
+  const requested = transaction.effects.flatMap((effect) =>
+    effect.is(markdownRangeRequest) && effect.value.doc === state.doc ? effect.value : [],
+  );
+  const concerned = [...ranges, ...revealed, ...stale, ...requested, ...(isReadOn ? unread : [])];
+  if (docChanged) countMarkdownWork('edits mapped');
   if (!docChanged && concerned.length === 0) {
     return reading === previous.reading ? previous : { ...previous, reading };
   }
@@ -134,7 +142,23 @@ function drawChanges(previous: MarkdownProjection, transaction: Transaction): Ma
   return projection;
 }
 
+const markdownRangeRequest = StateEffect.define<SourceRange & { readonly doc: Text }>();
+
+/**
+ * Has a part drawn anew, unless the text is another one by then.
+ *
+ * @public for measuring
+ */
+export function requestMarkdownProjectionRange(
+  { doc }: EditorState,
+  from: number,
+  to: number,
+): StateEffect<unknown> {
+  return markdownRangeRequest.of({ from, to, doc });
+}
+
 function drawAll(state: EditorState): MarkdownProjection {
+  countMarkdownWork('texts drawn');
   const parsedTo = syntaxTree(state).length;
   const empty = { ...NOTHING, reading: { to: parsedTo, earlier: null } };
   // The rest is drawn once it has been read.
@@ -142,6 +166,11 @@ function drawAll(state: EditorState): MarkdownProjection {
 }
 
 function redraw(state: EditorState, projection: MarkdownProjection, range: SourceRange): MarkdownProjection {
+  countMarkdownWork('ranges drawn');
+  countMarkdownWork(
+    'lines drawn',
+    state.doc.lineAt(range.to).number - state.doc.lineAt(range.from).number + 1,
+  );
   const drawing = drawMarkdownLines(state, range.from, range.to);
   const parsedTo = syntaxTree(state).length;
   const replace = <Value extends RangeValue>(set: RangeSet<Value>, add: readonly Range<Value>[]) =>

@@ -5,6 +5,7 @@ import type { MarkdownElement, SourceRange } from '../contract/elements.ts';
 import { markdownFeatureCompositionFacet, type MarkdownFeatureComposition } from '../contract/feature.ts';
 import type { MarkdownElementPlan, MarkdownInlineAtomPlan } from '../contract/plans.ts';
 import { getMarkdownDocumentProfile } from '../contract/render-budget.ts';
+import { countMarkdownWork } from '../contract/work-counters.ts';
 import { getMarkdownElementsInRange } from '../syntax/collect-elements.ts';
 import { compileMarkdownElementPlan } from './compile-plan.ts';
 
@@ -43,6 +44,7 @@ export function getMarkdownPlansInRange(
     element,
     plan: compileMarkdownElementPlan(element, features, context),
   }));
+  countMarkdownWork('plans compiled', plans.length);
   if (to - from <= MOST_REMEMBERED) byRange.set(key, plans);
   return plans;
 }

@@ -1,5 +1,6 @@
 import type { EditorView } from '@codemirror/view';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { measureOperation } from '../../../../core/performance/renderer-performance.ts';
 import { commitEditorLayout } from '../../../layout/editor-layout.ts';
 import { getMarkdownLocalization } from '../../contract/localization.ts';
 import { openMarkdownHref } from '../../links/open-links.ts';
@@ -48,7 +49,9 @@ export function createDiagramPreview(view: EditorView, first: Diagram, signal: A
   function showDrawing(svg: SVGSVGElement, name: string): void {
     shown = name;
     failure.hidden = true;
-    zoom.show(code, svg, (href) => void openMarkdownHref(href, view));
+    measureOperation('mermaid_mount', () =>
+      zoom.show(code, svg, (href) => void openMarkdownHref(href, view)),
+    );
   }
 
   function showFailure(error: unknown): void {

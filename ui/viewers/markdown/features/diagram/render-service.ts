@@ -1,6 +1,7 @@
 import type { MermaidConfig } from 'mermaid';
 import { MAX_DIAGRAM_SOURCE_BYTES } from '#shared/previews/diagram-records.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
+import { measureOperation } from '../../../../core/performance/renderer-performance.ts';
 import { exceedsUtf8ByteLimit } from '../../../../core/utf8-length.ts';
 import type { MermaidThemeSnapshot } from './diagram-theme.ts';
 
@@ -93,7 +94,7 @@ export function createMermaidRenderService(sanitize: (svg: string) => SVGSVGElem
       job.cancel = run.cancel;
       try {
         const text = await run.result;
-        const svg = sanitize(text);
+        const svg = measureOperation('mermaid_sanitize', () => sanitize(text));
         keep(key, { svg, length: text.length });
         return svg;
       } finally {

@@ -60,12 +60,13 @@ export function compileInlineHtmlPlan(element: MarkdownInlineHtmlElement): Markd
   };
 }
 
-/** A link is one like those of markdown, whatever else is written in its tag. */
+/** A link is one like those of markdown, and says itself where it leads. */
 function createMark(tagName: string, { attributes }: SafeHtmlAttributes): TypedContentMark {
-  const href = attributes['data-md-href'];
-  return href === undefined
-    ? { kind: 'inlineHtmlMark', tagName, className: 'cm-md-inline-html', attributes }
-    : { kind: 'link', className: 'cm-md-link-label', attributes: { 'data-md-href': href } };
+  if (attributes['data-md-href'] === undefined) {
+    return { kind: 'inlineHtmlMark', tagName, className: 'cm-md-inline-html', attributes };
+  }
+  const { title: _, ...others } = attributes;
+  return { kind: 'link', className: 'cm-md-link-label', attributes: others };
 }
 
 function createAtom(tagName: string, safe: SafeHtmlAttributes, isLinked: boolean): InlineAtomModel | null {

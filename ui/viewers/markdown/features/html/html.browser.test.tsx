@@ -25,6 +25,12 @@ async function open(content: string) {
   return view;
 }
 
+test('a link that is written as HTML looks as its tag says', async () => {
+  await open('a <a href="https://b.example" style="color: red" lang="de" title="c">d</a>');
+  const link = document.querySelector<HTMLElement>('.cm-md-syntax-link')!;
+  expect([link.style.color, link.lang, link.title]).toEqual(['red', 'de', 'https://b.example/']);
+});
+
 const surface = () => document.querySelector<HTMLElement>('.cm-md-html-rendered-surface');
 
 /** Pictures may come from https alone. */

@@ -1,6 +1,7 @@
 import type { EditorState, Text } from '@codemirror/state';
 import { IterMode, type SyntaxNode, type SyntaxNodeRef, type Tree } from '@lezer/common';
 import type { MarkdownInlineHtmlElement, SourceRange } from '../../contract/elements.ts';
+import { countMarkdownWork } from '../../contract/work-counters.ts';
 import { readHtmlTag, type MarkdownHtmlTagToken } from '../../syntax/html-tags.ts';
 
 /*
@@ -46,6 +47,7 @@ function readPairs(tree: Tree, start: number, doc: Text): readonly TagPair[] {
     mode: IterMode.IgnoreMounts | IterMode.IgnoreOverlays,
     enter({ name, from, to }) {
       const tag = name === 'HTMLTag' ? readHtmlTag(doc.sliceString(start + from, start + to), 0) : null;
+      if (tag) countMarkdownWork('html tags read');
       if (!tag || tag.selfClosing) return;
       const token = { ...tag, from, to };
       if (!tag.closing) {
