@@ -1,3 +1,4 @@
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { hasService } from '#shared/has-service.ts';
@@ -24,10 +25,15 @@ export function createTerminalContribution(
   if (!hasService(desktop, 'terminals', 'item-executions')) return null;
   const sessions = new Map<string, TerminalSession>();
   const recipes = selectAgents(installed, (agents): readonly WorkbenchCreationRecipe[] => [
-    { id: SHELL, label: t('terminal.launcher.shell') },
+    { id: SHELL, label: t('terminal.launcher.shell'), description: t('terminal.launcher.shellDetail') },
     ...agents
       .filter(({ terminal }) => terminal)
-      .map(({ agentId, displayName }) => ({ id: agentId, label: displayName, iconKey: agentId })),
+      .map(({ agentId, displayName }) => ({
+        id: agentId,
+        label: displayName,
+        iconKey: agentId,
+        description: t('terminal.launcher.agentDetail', { agent: bidiIsolate(displayName) }),
+      })),
   ]);
   return {
     kind: 'terminal',

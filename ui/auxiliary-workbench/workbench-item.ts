@@ -29,6 +29,8 @@ export interface WorkbenchCreationRecipe {
   readonly id: string;
   readonly label: string;
   readonly detail?: string;
+  /** What it does, for those who hesitate. */
+  readonly description?: string;
   readonly iconKey?: string | null;
   /** Why it cannot be chosen yet. */
   readonly unavailable?: string;

@@ -29,14 +29,16 @@ export const AGENT_STARTS = '\x1b[H\x1b[J\x1b[3J';
 
 export function createTerminalShellHost(
   agent: TerminalAgentLaunch | null,
-  { platform = process.platform, environment = process.env }: System = {},
+  { platform = process.platform, environment: inherited = process.env }: System = {},
 ): ShellLaunch {
-  const own = agent?.environment ?? environment;
+  const own = agent?.environment ?? inherited;
   const file = resolveDefaultDesktopShell({ platform, environment: own });
   const name = (platform === 'win32' ? path.win32 : path.posix).basename(file).toLowerCase();
   if (agent) {
     const input = `${serializeTerminalAgentCommand(agent, file, name, platform)}\r`;
-    return { file, args: agentArguments(name, platform), environment: own, loginShell: false, input };
+    // The shell that follows the agent would ask about an update of itself.
+    const environment = name === 'zsh' ? { ...own, DISABLE_AUTO_UPDATE: 'true' } : own;
+    return { file, args: agentArguments(name, platform), environment, loginShell: false, input };
   }
   const loginShell = platform !== 'win32' && (name === 'bash' || name === 'zsh');
   return { file, args: loginShell ? ['-l'] : [], environment: own, loginShell, input: null };

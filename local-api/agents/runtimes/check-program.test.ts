@@ -45,7 +45,7 @@ test.each([
   ['codex', version('codex-cli 0.144.10'), '0.144.10'],
   ['codex', version('codex-cli 0.144.0'), 'RUNTIME_VERSION_UNSUPPORTED'],
   ['claude', version('pong'), 'RUNTIME_VERSION_UNVERIFIED'],
-  ['claude', 'echo 2.1.0; exit 1', 'RUNTIME_VERSION_UNVERIFIED'],
+  ['claude', 'echo 2.1.0; exit 1', 'PROGRAM_BROKEN'],
   ['cursor', version('2026.09.18-9a7762b', 'echo "Logged in as a@b"'), '2026.09.18'],
   ['cursor', version('2026.09.18', 'echo "Not logged in" >&2; exit 1'), 'AUTHENTICATION_REQUIRED'],
   ['cursor', version('2026.09.18', 'echo "Your session has expired"'), 'AUTHENTICATION_REQUIRED'],

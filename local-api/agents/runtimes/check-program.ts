@@ -2,11 +2,14 @@ import { codedError } from '#shared/coded-error.ts';
 import type { AgentLocalConnection } from '#shared/agents/installed/local-connection.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { fieldsOf } from '#shared/fields.ts';
+import { redactSecretText } from '../agent-events/redaction.ts';
 import { runBoundedProcessProbe } from '../../programs/process-probe.ts';
 import type { AgentProgram, AgentRuntime, AskProgram } from './agent-runtime.ts';
 
 const DISCOVERY_FAILED = 'RUNTIME_DISCOVERY_FAILED';
 const ANSWER_MS = 5_000;
+/** A program that cannot start says there what to do. */
+const LAST_LINES = 4;
 const MAX_ANSWER_BYTES = 64 * 1024;
 
 type FoundProgram = Pick<AgentProgram, 'executablePath' | 'environment'>;
@@ -50,7 +53,8 @@ function approachProgram(
   const environment = { ...inherited, TERM: 'dumb', MARROVEK_AGENT: '1' };
   const ask: AskProgram = async (args, timeoutMs = ANSWER_MS) => {
     const { code, stdout, stderr } = await runBoundedProcessProbe(executablePath, args, {
-      env: { ...environment, ...probeEnvironment },
+      // By the first, a wrapper of the user can tell a question from a start.
+      env: { ...environment, MARROVEK_AGENT_PROBE: '1', NO_COLOR: '1', ...probeEnvironment },
       timeoutMs,
       maxOutputBytes: MAX_ANSWER_BYTES,
       label,
@@ -65,8 +69,12 @@ function approachProgram(
 
 async function readVersion({ displayName: label }: AgentRuntime, ask: AskProgram): Promise<string> {
   const { code, text } = await ask(['--version']);
+  if (code !== 0) {
+    const words = text.trim().split('\n').slice(-LAST_LINES).join('\n');
+    throw codedError('PROGRAM_BROKEN', redactSecretText(words) || `${label} has ended with code ${code}.`);
+  }
   const version = /\d+\.\d+\.\d+/u.exec(text)?.[0];
-  if (code === 0 && version !== undefined) return version;
+  if (version !== undefined) return version;
   const message = `The installed ${label} version could not be verified. Update it and refresh.`;
   throw codedError('RUNTIME_VERSION_UNVERIFIED', message);
 }

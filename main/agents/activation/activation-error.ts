@@ -1,3 +1,4 @@
+import { codeOf } from '#shared/coded-error.ts';
 import type { ActivationErrorCode } from '#shared/agents/activation/activation-snapshot.ts';
 
 /** Why an agent could not be set up. Nothing else of it reaches a page. */
@@ -9,4 +10,10 @@ export class ActivationError extends Error {
     super(`Activation failed: ${code}`, options);
     this.code = code;
   }
+}
+
+/** A step that has failed with this error. Whatever it did, a full disk is what its user can do something about. */
+export function failedStep(code: ActivationErrorCode, cause: unknown): ActivationError {
+  const isFull = ['ENOSPC', 'EDQUOT'].includes(codeOf(cause) ?? '');
+  return new ActivationError(isFull ? 'storage' : code, { cause });
 }

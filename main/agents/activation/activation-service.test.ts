@@ -40,12 +40,6 @@ test('who has followed the guide has the agent found', async () => {
   expect(stateOf(await service.read())).toEqual(['claude ready']);
 });
 
-test('an agent that turns out to be nowhere to be had is left to its guide', async () => {
-  const { service, seen } = start(makeTestFolder(), { install: async () => false });
-  await service.start('codex');
-  await vi.waitFor(() => expect(seen.at(-1)).toBe('setup-required'));
-});
-
 test('an installation can be stopped at any time, and one that fails says why', async () => {
   const { service, seen } = start(makeTestFolder(), { install: installing });
   const [operation] = (await service.start('codex')).operations;
@@ -74,6 +68,31 @@ test('what was under way when the application ended is interrupted, and can be b
   expect(stateOf(await next.read())).toEqual(['codex interrupted interrupted']);
   await next.dismiss(interrupted!.operationId);
   expect((await next.read()).operations).toEqual([]);
+});
+
+test('what an earlier release has written down is carried over', async () => {
+  const folder = makeTestFolder();
+  const steps = ['prepare', 'install', 'login', 'verify'].map((id) => ({ id, status: 'complete' }));
+  const known = { displayName: 'Agent', steps, errorCode: null, updatedAt: 1 };
+  const operations = [
+    { ...known, operationId: 'a', setupId: 'codex', status: 'authenticating', installed: true },
+    { ...known, operationId: 'b', setupId: 'claude', status: 'detected', installed: false },
+    {
+      ...known,
+      operationId: 'c',
+      setupId: 'cursor',
+      status: 'failed',
+      errorCode: 'download',
+      installed: false,
+    },
+  ];
+  writeFileSync(path.join(folder, 'journal.json'), JSON.stringify({ epoch: 'e', revision: 4, operations }));
+  const { service } = start(folder);
+  expect(stateOf(await service.read())).toEqual([
+    'codex ready',
+    'claude interrupted interrupted',
+    'cursor failed download',
+  ]);
 });
 
 test.each([

@@ -24,8 +24,8 @@ export interface ActivationService {
 
 /** An agent that this computer can have. */
 export interface ActivationRoute {
-  /** Null for an agent that the application cannot install itself; false when that turns out only now. */
-  readonly install: ((progress: InstallProgress) => Promise<boolean>) | null;
+  /** Null for an agent that the application cannot install itself. */
+  readonly install: ((progress: InstallProgress) => Promise<void>) | null;
   isInstalled(): Promise<boolean>;
 }
 
@@ -33,6 +33,8 @@ export interface InstallProgress {
   readonly signal: AbortSignal;
   /** From now on its program is there, whatever happens. */
   onInstalled(): void;
+  /** From 0 to 1. */
+  onDownloaded(share: number): void;
 }
 
 interface ActivationServiceOptions {
@@ -49,6 +51,8 @@ interface Work {
 }
 
 const MAX_WORKS = 3;
+/** Of a download. Each is told to all windows. */
+const PROGRESS_STEPS = 50;
 
 export function createActivationService(options: ActivationServiceOptions): ActivationService {
   const { findRoute, journal, onChanged, onReady } = options;
@@ -80,8 +84,18 @@ export function createActivationService(options: ActivationServiceOptions): Acti
   function change(setupId: LocalAgentInstallationId, fields: Partial<ActivationOperation>): void {
     const operation = operations.get(setupId);
     if (!operation) return;
-    operations.set(setupId, { ...operation, ...fields });
+    const { downloaded: _, ...others } = operation;
+    operations.set(setupId, { ...others, ...fields, updatedAt: Date.now() });
     tellChange();
+  }
+
+  function tellDownload(setupId: LocalAgentInstallationId, share: number): void {
+    const operation = operations.get(setupId);
+    const downloaded = Math.floor(share * PROGRESS_STEPS) / PROGRESS_STEPS;
+    if (operation?.status !== 'installing' || operation.downloaded === downloaded) return;
+    operations.set(setupId, { ...operation, downloaded });
+    revision += 1;
+    onChanged(snapshot());
   }
 
   function require(operationId: string): ActivationOperation {
@@ -97,21 +111,29 @@ export function createActivationService(options: ActivationServiceOptions): Acti
     const known = operations.get(setupId);
     if (known && isActivationActive(known.status)) return snapshot();
     if (works.size === MAX_WORKS) throw new ActivationError('installation-busy');
-    const operation = { operationId: randomUUID(), setupId, stepsDone: 0, errorCode: null } as const;
-    operations.set(setupId, { ...operation, status: 'preparing' });
+    operations.set(setupId, {
+      operationId: randomUUID(),
+      setupId,
+      status: 'preparing',
+      stepsDone: 0,
+      errorCode: null,
+      installed: false,
+      updatedAt: Date.now(),
+    });
     begin(setupId, route);
     return snapshot();
   }
 
   function begin(setupId: LocalAgentInstallationId, route: ActivationRoute): void {
     const canceller = new AbortController();
-    let isInstalled = false;
-    const onInstalled = () => {
-      isInstalled = true;
+    const progress: InstallProgress = {
+      signal: canceller.signal,
+      onInstalled: () => change(setupId, { installed: true }),
+      onDownloaded: (share) => tellDownload(setupId, share),
     };
-    const ended = run(setupId, route, { signal: canceller.signal, onInstalled }).finally(() => {
+    const ended = run(setupId, route, progress).finally(() => {
       works.delete(setupId);
-      if (isInstalled) onReady();
+      if (operations.get(setupId)?.installed) onReady();
     });
     works.set(setupId, { canceller, ended });
   }
@@ -132,10 +154,10 @@ export function createActivationService(options: ActivationServiceOptions): Acti
       if (await isThere()) {
         onInstalled();
       } else {
-        if (install) change(setupId, { status: 'installing', stepsDone: 1 });
-        const isDone = await install?.(progress);
+        if (!install) return change(setupId, { status: 'setup-required', stepsDone: 1 });
+        change(setupId, { status: 'installing', stepsDone: 1 });
+        await install(progress);
         signal.throwIfAborted();
-        if (!isDone) return change(setupId, { status: 'setup-required', stepsDone: 1 });
         change(setupId, { status: 'verifying', stepsDone: 2 });
         if (!(await isThere())) throw new ActivationError('installation');
       }

@@ -60,15 +60,14 @@ export function startAgentActivation(setup: AgentActivationSetup): void {
       install:
         recipe &&
         (async (progress) => {
-          const place = await placeArtifact(recipe.artifact, progress.signal);
-          if (place === null) return false;
-          await installer.install(setupId, { ...recipe, artifact: place }, progress);
-          return true;
+          const artifact = await placeArtifact(recipe.artifact, progress.signal);
+          await installer.install(setupId, { ...recipe, artifact }, progress);
         }),
       async isInstalled() {
         const found = await agents.find(setupId);
         if (found.status === 'found') {
-          if (!recipe) return true;
+          // Whoever is sent here has it, but one that is too old or broken is of no use.
+          if (!recipe) return agents.isUsable(setupId);
           // A version of ours that another has replaced is installed anew.
           const ours = managedAgentFolder(await realpath(homedir), setupId);
           const [version] = path.relative(ours, found.executable.canonicalIdentity).split(path.sep);
@@ -81,14 +80,16 @@ export function startAgentActivation(setup: AgentActivationSetup): void {
     };
   }
 
-  /** Null for a package when npm gets none. */
-  async function placeArtifact(
-    artifact: ManagedArtifact,
-    signal: AbortSignal,
-  ): Promise<ManagedArtifact | null> {
+  async function placeArtifact(artifact: ManagedArtifact, signal: AbortSignal): Promise<ManagedArtifact> {
     if (URL.canParse(artifact.url)) return artifact;
     const registry = await findPackageRegistry(platform.executableDiscovery, signal);
-    return registry === null ? null : { ...artifact, url: registry + artifact.url };
+    return { ...artifact, url: registry + artifact.url };
+  }
+
+  /** One of ours is there, and not the newest that we know. */
+  async function hasUpdate(setupId: LocalAgentInstallationId): Promise<boolean> {
+    if (!recipeOf(setupId) || (await agents.find(setupId)).status !== 'found') return false;
+    return !(await findRoute(setupId)!.isInstalled());
   }
 
   async function listOffers(): Promise<readonly AgentSetupOffer[]> {
@@ -99,12 +100,14 @@ export function startAgentActivation(setup: AgentActivationSetup): void {
     });
     const seen = await platform.companionApps.inspect(companions);
     const present = seen.filter(({ status }) => status === 'present').map(({ companionId }) => companionId);
-    return ids.map((setupId) => ({
+    const outdated = await Promise.all(ids.map((id) => hasUpdate(id).catch(() => false)));
+    return ids.map((setupId, index) => ({
       setupId,
       displayName: LOCAL_AGENT_INSTALLATIONS[setupId].displayName,
       publisher: LOCAL_AGENT_CATALOG[setupId].publisher,
       version: recipeOf(setupId)?.version ?? null,
       hasCompanion: present.includes(setupId),
+      hasUpdate: outdated[index]!,
     }));
   }
 

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
 import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { ActivationError } from './activation-error.ts';
+import { ActivationError, failedStep } from './activation-error.ts';
 import type { ManagedArtifact } from './managed-recipes.ts';
 
 export type Fetch = (address: string, options: RequestInit) => Promise<Response>;
@@ -12,6 +12,8 @@ interface DownloadOptions {
   readonly fetch: Fetch;
   readonly maxBytes?: number;
   readonly silenceMs?: number;
+  /** Which part of it is there, from 0 to 1. */
+  readonly onProgress?: (share: number) => void;
 }
 
 const MAX_BYTES = 512 * 1024 * 1024;
@@ -22,30 +24,34 @@ const SILENCE_MS = 60_000;
 export async function downloadVerifiedArtifact(
   { url, algorithm, digest }: ManagedArtifact,
   destination: string,
-  { signal, fetch, maxBytes = MAX_BYTES, silenceMs = SILENCE_MS }: DownloadOptions,
+  { signal, fetch, maxBytes = MAX_BYTES, silenceMs = SILENCE_MS, onProgress }: DownloadOptions,
 ): Promise<void> {
   const silence = new AbortController();
   const timer = setTimeout(() => silence.abort(new Error('The server is silent.')), silenceMs);
   const hash = createHash(algorithm);
   let bytes = 0;
+  let total = 0;
   const measure = new Transform({
     transform(part: Buffer, _, pass) {
       timer.refresh();
       hash.update(part);
       bytes += part.length;
+      if (total > 0) onProgress?.(Math.min(1, bytes / total));
       pass(bytes > maxBytes ? new Error('The file is too large.') : null, part);
     },
   });
   try {
     const stop = AbortSignal.any([signal, silence.signal]);
     // What it leads to elsewhere is not what was meant.
-    const { ok, status, body } = await fetch(url, { signal: stop, redirect: 'error', credentials: 'omit' });
+    const answer = await fetch(url, { signal: stop, redirect: 'error', credentials: 'omit' });
+    const { ok, status, body, headers } = answer;
     if (!ok || !body) throw new Error(`The server has answered ${status}.`);
+    total = Number(headers.get('content-length'));
     const file = createWriteStream(destination, { flags: 'wx', mode: 0o600 });
     await pipeline(Readable.fromWeb(body), measure, file, { signal: stop });
   } catch (error) {
     signal.throwIfAborted();
-    throw new ActivationError('download', { cause: error });
+    throw failedStep('download', error);
   } finally {
     clearTimeout(timer);
   }

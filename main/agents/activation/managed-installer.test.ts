@@ -43,7 +43,11 @@ function setUp(archive: Buffer, homedir = makeTestFolder()) {
   const folder = path.join(homedir, '.marrovek/agent-runtimes/codex');
   async function install(recipe = recipeOf(archive), signal = new AbortController().signal) {
     let isInstalled = false;
-    await installer.install('codex', recipe, { signal, onInstalled: () => (isInstalled = true) });
+    await installer.install('codex', recipe, {
+      signal,
+      onInstalled: () => (isInstalled = true),
+      onDownloaded() {},
+    });
     return isInstalled;
   }
   const version = () => spawnSync(path.join(folder, 'current/codex'), { encoding: 'utf8' }).stdout?.trim();

@@ -83,7 +83,7 @@ export function createManagedInstaller({ homedir, fetch, verify }: InstallerOpti
   async function install(
     setupId: LocalAgentInstallationId,
     recipe: ManagedRecipe,
-    { signal, onInstalled }: InstallProgress,
+    { signal, onInstalled, onDownloaded }: InstallProgress,
   ): Promise<void> {
     // The home folder itself may be reached through a link.
     const folder = managedAgentFolder(await realpath(homedir), setupId);
@@ -91,7 +91,8 @@ export function createManagedInstaller({ homedir, fetch, verify }: InstallerOpti
     if ((await realpath(folder)) !== folder) throw new ActivationError('installation');
     await withFolder(folder, signal, async (alone) => {
       const version = path.join(folder, recipe.version);
-      if (!(await isWhole(version, recipe, alone))) await prepare(folder, version, recipe, alone);
+      if (!(await isWhole(version, recipe, alone)))
+        await prepare(folder, version, recipe, alone, onDownloaded);
       await use(folder, recipe.version, alone);
       onInstalled();
     });
@@ -116,13 +117,14 @@ export function createManagedInstaller({ homedir, fetch, verify }: InstallerOpti
     version: string,
     recipe: ManagedRecipe,
     signal: AbortSignal,
+    onProgress: (share: number) => void,
   ): Promise<void> {
     const staging = await mkdtemp(path.join(folder, STAGING));
     try {
       const archive = path.join(staging, 'artifact.tgz');
       const payload = path.join(staging, 'payload');
       await mkdir(payload, { mode: 0o700 });
-      await downloadVerifiedArtifact(recipe.artifact, archive, { signal, fetch });
+      await downloadVerifiedArtifact(recipe.artifact, archive, { signal, fetch, onProgress });
       await unpackArchive(archive, payload, signal);
       await linkEntry(payload, recipe);
       await verify(path.join(payload, recipe.entry), signal);

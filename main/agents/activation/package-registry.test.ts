@@ -4,13 +4,15 @@ import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { findPackageRegistry } from './package-registry.ts';
 
+const PUBLIC = 'https://registry.npmjs.org/';
+
 test.each([
   ['https://packages.example/', 'https://packages.example/'],
   ['https://company.example/mirrors/npm', 'https://company.example/mirrors/npm/'],
-  ['http://packages.example/', null],
-  ['https://me:secret@packages.example/', null],
-  ['undefined', null],
-  [null, null], // no npm
+  ['http://packages.example/', PUBLIC],
+  ['https://me:secret@packages.example/', PUBLIC],
+  ['undefined', PUBLIC],
+  [null, PUBLIC], // no npm
 ])('npm that is set to %s', async (setting, registry) => {
   const homedir = makeTestFolder();
   const npm = path.join(homedir, 'npm');

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
 import { extract, type Header } from 'tar-stream';
-import { ActivationError } from './activation-error.ts';
+import { failedStep } from './activation-error.ts';
 
 interface ArchiveLimits {
   readonly entries: number;
@@ -58,7 +58,7 @@ export async function unpackArchive(
     if (names.size === 0) throw new Error('The archive is empty.');
   } catch (error) {
     signal.throwIfAborted();
-    throw new ActivationError('archive', { cause: error });
+    throw failedStep('archive', error);
   }
 }
 

@@ -39,6 +39,8 @@ export interface InstalledAgents {
   /** The program of a runtime, which conversations start. */
   findRuntimeProgram(runtimeId: string): Promise<TerminalAgentLaunch>;
   find(agentId: LocalAgentInstallationId): Promise<ExecutableObservation>;
+  /** Whether conversations could begin with it once it has an account. Its program is asked for that. */
+  isUsable(agentId: LocalAgentInstallationId): Promise<boolean>;
   /** An agent may have come or gone; windows are told. */
   lookAgain(): void;
 }
@@ -103,6 +105,11 @@ export function startInstalledAgents({
     return found.status === 'found' ? found : resolver.resolve(agentId, await resolver.createContext());
   }
 
+  async function isUsable(agentId: LocalAgentInstallationId): Promise<boolean> {
+    const { failureCode } = await inventory.discover(agentId, true);
+    return !UNUSABLE.includes(failureCode ?? '');
+  }
+
   function lookAgain(): void {
     scanner.discover(true).catch((error: unknown) => console.warn('Agents could not be looked for:', error));
   }
@@ -123,8 +130,15 @@ export function startInstalledAgents({
     return { displayName, executablePath, args: [], environment };
   }
 
-  return Object.freeze({ findTerminalAgent, findRuntimeProgram, find, lookAgain });
+  return Object.freeze({ findTerminalAgent, findRuntimeProgram, find, isUsable, lookAgain });
 }
+
+const UNUSABLE = [
+  'RUNTIME_VERSION_UNSUPPORTED',
+  'RUNTIME_VERSION_UNVERIFIED',
+  'PROTOCOL_UNAVAILABLE',
+  'PROGRAM_BROKEN',
+];
 
 function listParents(folder: string): readonly string[] {
   const parent = path.dirname(folder);

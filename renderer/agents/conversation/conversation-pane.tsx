@@ -25,7 +25,7 @@ import { useModelChanges } from '../models/use-model-changes.ts';
 import { useReferenceDrop } from '../references/use-reference-drop.ts';
 import type { AgentSetup } from '../setup/agent-setup.ts';
 import { HindranceCard } from '../setup/hindrance-card.tsx';
-import { hindranceOf } from '../setup/hindrance.ts';
+import { detailOfHindrance, hindranceOf } from '../setup/hindrance.ts';
 import { ConversationContext } from '../transcript/conversation-context.ts';
 import { Transcript } from '../transcript/transcript.tsx';
 import {
@@ -186,7 +186,7 @@ export function ConversationPane({
             key={hindrance}
             hindrance={hindrance}
             agentName={agentName}
-            detail={failure?.code === 'PROTOCOL_UNAVAILABLE' ? failure.message : ''}
+            detail={detailOfHindrance(failure)}
             agent={installed.getLook()?.results.find((each) => each.runtimeId === runtimeId) ?? null}
             setup={setup}
             onRetry={() => void conversation.start()}

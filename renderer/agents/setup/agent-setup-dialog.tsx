@@ -146,7 +146,13 @@ function Explanation({ offer, operation }: Pick<OfferDialogProps, 'offer' | 'ope
     case 'installing':
     case 'verifying':
     case 'cancelling':
-      return <p role="status">{t(`settings.activation.status.${operation.status}`)}</p>;
+      return (
+        <p role="status">
+          {operation.downloaded === undefined
+            ? t(`settings.activation.status.${operation.status}`)
+            : t('settings.activation.downloading', { percent: Math.round(operation.downloaded * 100) })}
+        </p>
+      );
     case 'failed':
       return (
         <p className="desktop-dialog-error" role="alert">
@@ -163,10 +169,12 @@ function Explanation({ offer, operation }: Pick<OfferDialogProps, 'offer' | 'ope
 }
 
 /** What people can do about it differs for these alone. */
-function reasonOf(code: ActivationErrorCode | null): 'download' | 'busy' | 'check' | 'installation' {
+function reasonOf(code: ActivationErrorCode | null) {
   switch (code) {
     case 'download':
-      return 'download';
+    case 'integrity':
+    case 'storage':
+      return code;
     case 'installation-busy':
       return 'busy';
     case 'installation-check':

@@ -75,7 +75,7 @@ interface AgentSetupRowProps extends OfferedAgent {
 }
 
 function AgentSetupRow(props: AgentSetupRowProps): ReactNode {
-  const { offer, operation, state, inspection, onOpen, onStop, onDismiss } = props;
+  const { offer, operation, state, hasUpdate, inspection, onOpen, onStop, onDismiss } = props;
   const { t } = useLocalization();
   const { setupId, displayName } = offer;
   const agent = bidiIsolate(displayName);
@@ -84,7 +84,7 @@ function AgentSetupRow(props: AgentSetupRowProps): ReactNode {
       <AgentBrandImage brandId={setupId} width={16} height={16} />
       <div>
         <span>{displayName}</span>
-        {state === 'installed' && inspection ? (
+        {state === 'installed' && inspection && !operation ? (
           <InstalledAgentState {...inspection} agentId={setupId} agent={agent} />
         ) : (
           <small>{operation ? <OperationState operation={operation} /> : t(STATES[state])}</small>
@@ -113,9 +113,15 @@ function AgentSetupRow(props: AgentSetupRowProps): ReactNode {
           {t('settings.activation.view')}
         </Button>
       ) : (
-        state !== 'installed' && (
-          <Button isCompact aria-label={t('settings.agentSetup.activate', { agent })} onClick={onOpen}>
-            {t('settings.activation.activate')}
+        (state !== 'installed' || hasUpdate) && (
+          <Button
+            isCompact
+            aria-label={t(hasUpdate ? 'settings.agentSetup.updateAgent' : 'settings.agentSetup.activate', {
+              agent,
+            })}
+            onClick={onOpen}
+          >
+            {t(hasUpdate ? 'settings.activation.update' : 'settings.activation.activate')}
           </Button>
         )
       )}
@@ -131,9 +137,13 @@ const STATES: Readonly<Record<OfferedAgent['state'], PageMessageId>> = {
   forbidden: 'settings.agentSetup.forbidden',
 };
 
-function OperationState({ operation: { status, stepsDone } }: { operation: ActivationOperation }): ReactNode {
+function OperationState({ operation }: { operation: ActivationOperation }): ReactNode {
+  const { status, stepsDone, downloaded } = operation;
   const { t } = useLocalization();
-  const state = t(`settings.activation.status.${status}`);
+  const state =
+    downloaded === undefined
+      ? t(`settings.activation.status.${status}`)
+      : t('settings.activation.downloading', { percent: Math.round(downloaded * 100) });
   if (!isActivationActive(status)) return state;
   return t('settings.activation.progress', { step: stepsDone + 1, count: ACTIVATION_STEPS.length, state });
 }

@@ -42,7 +42,7 @@ export function HindranceCard(props: HindranceCardProps): ReactNode {
           {agent?.terminal && !isProgram && (
             <Button onClick={() => onOpenTerminal(agent.agentId)}>{t('agent.hindrance.openTerminal')}</Button>
           )}
-          {hindrance === 'withoutModel' && (
+          {(hindrance === 'withoutModel' || hindrance === 'unverified') && (
             <Button onClick={onOpenModels}>{t('shell.navigation.settings')}</Button>
           )}
           <span />

@@ -32,6 +32,7 @@ async function suggest(
     publisher: displayName,
     version: null,
     hasCompanion: companions.includes(agentId),
+    hasUpdate: false,
   }));
   const stored = parseAgentPreferences(JSON.stringify({ setupSuggestions: preferences }));
   const agents = listAgents({ offers, operations: [] }, installed);

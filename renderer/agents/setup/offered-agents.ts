@@ -16,6 +16,8 @@ export interface OfferedAgent {
   readonly state: 'installed' | 'missing' | 'unknown' | 'misplaced' | 'forbidden';
   /** Somebody sets it up, or has tried to. */
   readonly operation: ActivationOperation | null;
+  /** A newer version can be installed in its place. */
+  readonly hasUpdate: boolean;
 }
 
 type Look = Pick<InstalledAgents, 'getSnapshot' | 'getLook'>;
@@ -38,11 +40,13 @@ export function listAgents(
           ? 'unknown'
           : 'missing';
     const operation = operations.find(({ setupId }) => setupId === offer.setupId);
-    const isDone = isInstalled || operation?.status === 'ready';
+    const hasUpdate = isInstalled && offer.hasUpdate && operation?.status !== 'ready';
+    const isDone = (isInstalled && !hasUpdate) || operation?.status === 'ready';
     return {
       offer,
       state: isInstalled ? 'installed' : missing,
       operation: isDone ? null : (operation ?? null),
+      hasUpdate,
     };
   });
 }

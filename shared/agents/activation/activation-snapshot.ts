@@ -34,6 +34,7 @@ export const ACTIVATION_ERRORS = [
   'installation-busy',
   'installation',
   'interrupted',
+  'storage',
   'timeout',
   'process',
   'unsupported',
@@ -47,6 +48,12 @@ export interface ActivationOperation {
   readonly status: ActivationStatus;
   readonly stepsDone: number;
   readonly errorCode: ActivationErrorCode | null;
+  /** Its program is in place. */
+  readonly installed: boolean;
+  /** Of the last change, in milliseconds since 1970. */
+  readonly updatedAt: number;
+  /** Which part of it has been downloaded, from 0 to 1. */
+  readonly downloaded?: number;
 }
 
 export interface ActivationSnapshot {

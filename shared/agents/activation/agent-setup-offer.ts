@@ -9,4 +9,6 @@ export interface AgentSetupOffer {
   readonly version: string | null;
   /** Its maker's application is there, so that the agent itself is likely to be wanted. */
   readonly hasCompanion: boolean;
+  /** The application has installed it, and now knows a newer version. */
+  readonly hasUpdate: boolean;
 }

@@ -71,10 +71,11 @@ function LauncherSection({ contribution, canCreate, onChoose, onBrowse }: Launch
   return (
     <section aria-label={t(launcherTitle)}>
       <h2>{t(launcherTitle)}</h2>
-      {recipes.map(({ id, label, detail, iconKey = null, unavailable }) => (
+      {recipes.map(({ id, label, detail, description, iconKey = null, unavailable }) => (
         <button
           key={id}
           type="button"
+          title={description}
           disabled={!canCreate || unavailable !== undefined}
           onClick={() => onChoose(id)}
         >

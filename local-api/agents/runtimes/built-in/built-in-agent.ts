@@ -1,6 +1,8 @@
 import { realpath } from 'node:fs/promises';
+import { codedError } from '#shared/coded-error.ts';
 import type { AgentModel, AgentOffer } from '#shared/agents/contract/runtime.ts';
 import { connectionError } from '#shared/agents/models/connection-error.ts';
+import { findObstacle, type ModelConnectionSnapshot } from '#shared/agents/models/model-connections.ts';
 import {
   BUILT_IN_AGENT,
   modelBindingRevision,
@@ -77,11 +79,12 @@ function createBuiltInAgentAdapter(options: AgentAdapterOptions): AgentAdapter {
 
   /** A conversation whose connection is gone, or has become another one, can still be read. */
   const open: AgentAdapter['open'] = async (storedId, { model }) => {
-    offer = connectionOffer(await modelConnections.read());
+    const known = await modelConnections.read();
+    offer = connectionOffer(known);
     const { models, capabilities } = offer;
     const isMeant = (each: AgentModel) => each.model === model;
     const chosen = models.find(isMeant) ?? models.find(({ isDefault }) => isDefault && storedId === null);
-    if (!chosen && storedId === null) throw setupRequired(SETUP_MESSAGE);
+    if (!chosen && storedId === null) throw isUnverified(known) ? unverified() : setupRequired(SETUP_MESSAGE);
     const configuration = chosen && (await borrow(chosen.model).catch(ignoreOtherConnection));
     if (configuration) {
       const opened = await agent.open(storedId, { model: selected });
@@ -140,3 +143,12 @@ function createBuiltInAgentAdapter(options: AgentAdapterOptions): AgentAdapter {
 function ignoreOtherConnection(error: unknown): undefined {
   if (fieldsOf(error)['code'] !== 'MODEL_BINDING_CHANGED') throw error;
 }
+
+/** There are models, and the user only has to try one. */
+function isUnverified({ connections }: ModelConnectionSnapshot): boolean {
+  return connections.some((connection) =>
+    connection.models.some((model) => findObstacle(connection, model) === 'MODEL_VERIFICATION_REQUIRED'),
+  );
+}
+
+const unverified = () => codedError('MODEL_VERIFICATION_REQUIRED', 'No model has been verified yet.');
