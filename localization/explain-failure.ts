@@ -35,6 +35,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   MODEL_UNAVAILABLE: 'common.failure.modelGone',
   NAME_TAKEN: 'common.failure.exists',
   NEW_SESSION_REQUIRED: 'common.failure.otherModelServer',
+  NOT_PDF: 'common.failure.notPdf',
   NO_FILE_DIALOG: 'common.failure.noFileDialog',
   NO_PROGRAM: 'common.failure.noProgram',
   OPEN_ELSEWHERE: 'common.failure.openElsewhere',

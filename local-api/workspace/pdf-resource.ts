@@ -8,10 +8,12 @@ import { openRegularFile } from '../files/regular-file.ts';
 export class PdfResourceError extends Error {
   override name = 'PdfResourceError';
   readonly status: 413 | 415;
+  readonly code: string;
 
   constructor(status: 413 | 415, message: string) {
     super(message);
     this.status = status;
+    this.code = status === 413 ? 'TOO_LARGE_TO_SHOW' : 'NOT_PDF';
   }
 }
 

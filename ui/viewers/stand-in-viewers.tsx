@@ -10,7 +10,6 @@ import type { PresetViewerRenderContext } from './viewer-contract.ts';
 
 const renderSource = (context: PresetViewerRenderContext) => <textFileViewer.Viewer {...context} />;
 const loadSource = () => import('./text/text-file-viewer.tsx');
-const renderPlaceholder = (context: PresetViewerRenderContext) => <DocumentPlaceholder {...context} />;
 const loadPlaceholder = async () => ({ default: DocumentPlaceholder });
 const isEditable = () => true;
 
@@ -50,32 +49,8 @@ export const htmlViewerContribution = definePresetViewer({
   waitsFor: textFileViewer,
 });
 
-export const imageViewerContribution = definePresetViewer({
-  id: 'image-preview',
-  match: ({ document, format }) => document.type === 'image' || format.defaultViewer === 'image-preview',
-  render: renderPlaceholder,
-});
-
-export const pdfViewerContribution = definePresetViewer({
-  id: 'pdf-preview',
-  match: ({ document, format }) => document.type === 'pdf' || format.defaultViewer === 'pdf-preview',
-  render: renderPlaceholder,
-});
-
 export const officeViewerContribution = definePresetViewer({
   id: 'office-preview',
   match: ({ format }) => format.defaultViewer === 'office-preview',
   load: loadPlaceholder,
-});
-
-export const audioViewerContribution = definePresetViewer({
-  id: 'audio-preview',
-  match: ({ document, format }) => document.type === 'audio' || format.defaultViewer === 'audio-preview',
-  render: renderPlaceholder,
-});
-
-export const videoViewerContribution = definePresetViewer({
-  id: 'video-preview',
-  match: ({ document, format }) => document.type === 'video' || format.defaultViewer === 'video-preview',
-  render: renderPlaceholder,
 });

@@ -16,16 +16,18 @@ import { csvTableViewerContribution } from './csv/csv-viewer-contribution.tsx';
 import { databaseViewerContribution } from './database/database-viewer-contribution.ts';
 import { fallbackViewerContribution } from './document-placeholder.tsx';
 import { markdownViewerContribution } from './markdown/markdown-viewer-contribution.ts';
+import {
+  audioViewerContribution,
+  imageViewerContribution,
+  pdfViewerContribution,
+  videoViewerContribution,
+} from './media/media-viewers.tsx';
 import { normalizePresetViewerContribution } from './preset-viewer.ts';
 import {
   appPreviewViewerContribution,
-  audioViewerContribution,
   contextMapViewerContribution,
   htmlViewerContribution,
-  imageViewerContribution,
   officeViewerContribution,
-  pdfViewerContribution,
-  videoViewerContribution,
   zodirAdozViewerContribution,
 } from './stand-in-viewers.tsx';
 import { jsonViewerContribution, textViewerContribution } from './text/text-viewers.tsx';

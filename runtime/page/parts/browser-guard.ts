@@ -1,3 +1,5 @@
+import { PDF_VIEWER_ORIGIN } from '../../engine-pages.ts';
+
 /**
  * Keeps the browser's own answer from an event without the page noticing: its scripts still see an event that
  * nobody has taken. `untaken` runs when they let it pass.
@@ -24,7 +26,22 @@ interface KeyOptions {
 
 /** An application window has no tabs, no address bar and no page to save, print or load again. */
 export function guardBrowserKeys(options: KeyOptions): void {
-  addEventListener('keydown', (event) => isBrowserKey(event, options) && holdBack(event), true);
+  const isPdf = isInPdfViewer();
+  addEventListener(
+    'keydown',
+    (event) => isBrowserKey(event, options) && !(isPdf && isFindKey(event)) && holdBack(event),
+    true,
+  );
+}
+
+/** Nobody but the browser can search in there. */
+function isInPdfViewer(): boolean {
+  const origin = PDF_VIEWER_ORIGIN.replace(/\/$/, '');
+  return location.origin === origin || [...location.ancestorOrigins].includes(origin);
+}
+
+function isFindKey({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  return key === 'F3' || ((ctrlKey || metaKey) && /^[fg]$/i.test(key));
 }
 
 function isBrowserKey(event: KeyboardEvent, { developerTools, mac }: KeyOptions): boolean {

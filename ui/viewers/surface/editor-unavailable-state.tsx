@@ -8,6 +8,8 @@ interface EditorUnavailableStateProps {
   readonly message: string;
   readonly documentPath: string;
   readonly openExternalFile?: ((path: string) => Promise<void>) | undefined;
+  /** Where another try may help. */
+  readonly onRetry?: () => void;
 }
 
 /** In place of a document that can't be shown here; another program may be able to. */
@@ -15,6 +17,7 @@ export function EditorUnavailableState({
   message,
   documentPath,
   openExternalFile,
+  onRetry,
 }: EditorUnavailableStateProps): ReactNode {
   const { t } = useLocalization();
   return (
@@ -24,10 +27,15 @@ export function EditorUnavailableState({
         title={t('editor.unavailable.title')}
         description={message}
         action={
-          openExternalFile && (
-            <Button data-mv-interaction="navigation" onClick={() => void openExternalFile(documentPath)}>
-              {t('editor.openDefaultApp')}
-            </Button>
+          (onRetry || openExternalFile) && (
+            <>
+              {onRetry && <Button onClick={onRetry}>{t('common.action.retry')}</Button>}
+              {openExternalFile && (
+                <Button data-mv-interaction="navigation" onClick={() => void openExternalFile(documentPath)}>
+                  {t('editor.openDefaultApp')}
+                </Button>
+              )}
+            </>
           )
         }
       />

@@ -1,0 +1,72 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import sharp from 'sharp';
+import { expect, test, vi } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { startApplication } from './application.ts';
+
+test('pictures, sound and PDF open, and what the browser cannot show is offered to other programs', async () => {
+  const folder = makeTestFolder();
+  const project = path.join(folder, 'project');
+  mkdirSync(project);
+  const write = (name: string, bytes: Uint8Array | string) => writeFileSync(path.join(project, name), bytes);
+  const picture = { width: 40, height: 30, channels: 3, background: 'green' } as const;
+  write('beach.png', await sharp({ create: picture }).png().toBuffer());
+  write('birds.wav', makeSilence());
+  write('plan.pdf', makePdf());
+  write('words.pdf', 'These are words.');
+  write('film.mp4', 'no film');
+  const application = await startApplication({ folder, arguments: [project] });
+  const page = await application.window();
+  const open = (name: string) => page.getByRole('treeitem', { name }).click();
+
+  await open('beach');
+  const image = page.getByRole('img', { name: 'beach.png' });
+  await expect.poll(() => image.evaluate((each: HTMLImageElement) => each.naturalWidth)).toBe(40);
+  write(
+    'beach.png',
+    await sharp({ create: { ...picture, width: 50 } })
+      .png()
+      .toBuffer(),
+  );
+  await expect.poll(() => image.evaluate((each: HTMLImageElement) => each.naturalWidth)).toBe(50);
+
+  await open('birds');
+  const sound = page.locator('audio');
+  await expect.poll(() => sound.evaluate(({ duration }: HTMLAudioElement) => duration)).toBe(1);
+
+  await open('plan');
+  await page.locator('.pdf-preview[data-preview-state="embedded"]').waitFor();
+  await open('words');
+  await page.getByText('This file isn’t a PDF.').waitFor();
+
+  await open('film');
+  await page.getByText('MarroVek can’t show this video.').waitFor();
+  await page.getByRole('button', { name: 'Open in default app' }).click();
+  await vi.waitUntil(() => application.opened().some(({ target }) => target.endsWith('film.mp4')));
+});
+
+/** A second of a sound file. */
+function makeSilence(): Uint8Array {
+  const rate = 8_000;
+  const header = Buffer.alloc(44);
+  header.write('RIFF');
+  header.writeUInt32LE(36 + rate, 4);
+  header.write('WAVEfmt ', 8);
+  [16, 0x1_0001, rate, rate].forEach((value, index) => header.writeUInt32LE(value, 16 + 4 * index));
+  header.writeUInt32LE(0x8_0001, 32);
+  header.write('data', 36);
+  header.writeUInt32LE(rate, 40);
+  return Buffer.concat([header, Buffer.alloc(rate, 128)]);
+}
+
+/** One empty page. */
+function makePdf(): string {
+  const objects = [
+    '<< /Type /Catalog /Pages 2 0 R >>',
+    '<< /Type /Pages /Count 1 /Kids [3 0 R] >>',
+    '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] >>',
+  ];
+  const body = objects.map((object, index) => `${index + 1} 0 obj ${object} endobj`).join('\n');
+  return `%PDF-1.7\n${body}\ntrailer << /Size 4 /Root 1 0 R >>\n%%EOF\n`;
+}

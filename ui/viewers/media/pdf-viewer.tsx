@@ -1,0 +1,148 @@
+import { useCallback, useEffect, useLayoutEffect, useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { codeOf } from '#shared/coded-error.ts';
+import { useEditorPaneMenuContributionPublisher } from '../../documents/editing/editor-pane-menu-contribution.tsx';
+import { DocumentSurfacePending } from '../surface/document-surface-pending.tsx';
+import { EditorUnavailableState } from '../surface/editor-unavailable-state.tsx';
+import type { PresetViewerRenderContext } from '../viewer-contract.ts';
+import { configurePdfViewerUrl, preflightPdfResource } from './preflight-pdf.ts';
+import { ResourcePreviewState, type ResourceViewerProps } from './resource-preview-state.tsx';
+
+type PdfViewerProps = ResourceViewerProps & Pick<PresetViewerRenderContext, 'workspaceId' | 'resourcePolicy'>;
+
+/** A PDF in the browser's own viewer. */
+export function PdfViewer({ workspaceId, resourcePolicy, ...props }: PdfViewerProps): ReactNode {
+  const { document, fileUrl, fileUrlLoading } = props;
+  const { maxSourceBytes } = resourcePolicy;
+  const { t } = useLocalization();
+  const publish = useEditorPaneMenuContributionPublisher();
+  const [attempt, setAttempt] = useState(0);
+  const retry = useCallback(() => setAttempt((number) => number + 1), []);
+  const label = t('editor.app.reload');
+  const canReload = Boolean(fileUrl) && !fileUrlLoading;
+
+  useLayoutEffect(() => {
+    publish?.({
+      documentId: document.path,
+      viewItems: [{ kind: 'command', id: 'pdf-reload', label, disabled: !canReload, run: retry }],
+    });
+    return () => publish?.(null);
+  }, [publish, document.path, label, canReload, retry]);
+
+  return (
+    <ResourcePreviewState {...props} kind="pdf" fileUrl={fileUrlLoading ? null : fileUrl}>
+      {(address) => (
+        <PdfPreviewSurface
+          key={JSON.stringify([workspaceId, document.path, address, maxSourceBytes, attempt])}
+          {...props}
+          address={address}
+          maxBytes={maxSourceBytes}
+          onRetry={retry}
+        />
+      )}
+    </ResourcePreviewState>
+  );
+}
+
+const PDF_ATTACHMENT_TIMEOUT_MS = 15_000;
+
+const FRAME_PERMISSIONS = [
+  'camera',
+  'microphone',
+  'geolocation',
+  'clipboard-read',
+  'clipboard-write',
+  'fullscreen',
+]
+  .map((feature) => `${feature} 'none'`)
+  .join('; ');
+
+interface PdfPreviewSurfaceProps extends Pick<ResourceViewerProps, 'document' | 'openExternalFile'> {
+  readonly address: string;
+  readonly maxBytes: number;
+  readonly onRetry: () => void;
+}
+
+type Phase = 'checking' | 'loading' | 'embedded' | 'failed';
+type FailureReason = 'resource' | 'limit' | 'timeout';
+
+/** One try to show the document. */
+function PdfPreviewSurface({
+  document,
+  address,
+  maxBytes,
+  openExternalFile,
+  onRetry,
+}: PdfPreviewSurfaceProps): ReactNode {
+  const { t } = useLocalization();
+  const [phase, setPhase] = useState<Phase>('checking');
+  const [reason, setReason] = useState<FailureReason>('resource');
+  const [frame] = useState(() => Promise.withResolvers<void>());
+
+  useEffect(() => {
+    const tried = new AbortController();
+    const { signal } = tried;
+    const fail = (why: FailureReason): void => {
+      if (signal.aborted) return;
+      tried.abort();
+      clearTimeout(timer);
+      setReason(why);
+      setPhase('failed');
+    };
+    const timer = setTimeout(fail, PDF_ATTACHMENT_TIMEOUT_MS, 'timeout');
+    const check = () => preflightPdfResource(address, maxBytes, signal);
+    async function attach(): Promise<void> {
+      await check();
+      setPhase('loading');
+      await frame.promise;
+      await check(); // an error page has loaded just as well
+      await new Promise(requestAnimationFrame);
+      if (signal.aborted) return;
+      clearTimeout(timer);
+      setPhase('embedded');
+    }
+    attach().catch((error: unknown) => fail(codeOf(error) === 'limit' ? 'limit' : 'resource'));
+    return () => {
+      clearTimeout(timer);
+      tried.abort();
+    };
+  }, [address, maxBytes, frame]);
+
+  if (phase === 'failed') {
+    const limit = `${Math.round(maxBytes / 1024 ** 2)} MiB`;
+    const message = {
+      limit: () => t('editor.unavailable.resourceLimit', { limit }),
+      timeout: () => t('editor.pdf.timeout'),
+      resource: () => t('editor.resource.unavailable', { kind: t('editor.resource.kind.pdf') }),
+    }[reason]();
+    return (
+      <EditorUnavailableState
+        message={message}
+        documentPath={document.path}
+        openExternalFile={openExternalFile}
+        onRetry={onRetry}
+      />
+    );
+  }
+  return (
+    <div
+      className="pdf-preview"
+      data-preview-state={phase}
+      data-document-surface-ready={phase === 'embedded'}
+      aria-busy={phase !== 'embedded'}
+    >
+      {phase !== 'checking' && (
+        // oxlint-disable-next-line react/iframe-missing-sandbox -- the browser's viewer doesn't start in a sandbox
+        <iframe
+          name="marrovek-pdf-preview"
+          title={document.name}
+          src={configurePdfViewerUrl(address)}
+          referrerPolicy="no-referrer"
+          allow={FRAME_PERMISSIONS}
+          onLoad={() => frame.resolve()}
+        />
+      )}
+      {phase !== 'embedded' && <DocumentSurfacePending label={t('editor.preview.loading')} />}
+    </div>
+  );
+}
