@@ -87,14 +87,20 @@ export function createAgentTurns(conversation: Conversation) {
     const compiled = compilePrompt(prompt, promptMentions, references, adapter);
     const start = { commandId, choices, references, prompt: compiled };
     conversation.nameAfter(prompt);
-    showPrompt(request, { text: prompt, turnId: null, deliveryStatus: isBusy() ? 'queued' : 'dispatching' });
+    const { recoveryOfTurnId } = request;
+    showPrompt(request, {
+      text: prompt,
+      turnId: null,
+      deliveryStatus: isBusy() ? 'queued' : 'dispatching',
+      ...(recoveryOfTurnId !== undefined && { recoveryOfTurnId }),
+    });
     if (isBusy()) waiting.push(start);
     else await deliver(start);
   }
 
   function showPrompt(
     { commandId, preparedReferences = [], promptMentions = [] }: Given<'start' | 'steer'>,
-    prompt: Pick<AgentPrompt, 'text' | 'turnId' | 'deliveryStatus'>,
+    prompt: Pick<AgentPrompt, 'text' | 'turnId' | 'deliveryStatus' | 'recoveryOfTurnId'>,
   ): void {
     const references = preparedReferences.map(showReference);
     const files = { references, promptMentions };

@@ -1,6 +1,6 @@
 import { agentContractLimits } from '#shared/agents/contract/constants.ts';
 import { agentReferenceDisplayName } from '#shared/agents/contract/reference-identity.ts';
-import type { AgentUsage } from '#shared/agents/contract/display.ts';
+import type { AgentPlanStep, AgentUsage } from '#shared/agents/contract/display.ts';
 import type { AgentReferenceDisplay } from '#shared/agents/contract/references.ts';
 import { isFields, type Fields } from '#shared/fields.ts';
 
@@ -46,13 +46,18 @@ export const THINKING = { kind: 'reasoning', status: 'running' } as const;
 export const PLAN = 'current-plan';
 const MAX_STEPS = 100;
 
+function stepStatus(status: unknown): AgentPlanStep['status'] {
+  if (status === 'completed') return status;
+  return status === 'in_progress' || status === 'inProgress' ? 'running' : 'pending';
+}
+
 /** Some agents write it with a tool, as a list of things to do. */
 export function planOf(entries: unknown) {
   const steps = recordsOf(entries)
     .slice(0, MAX_STEPS)
     .map(({ content, step, status }) => ({
       text: textOf(content ?? step, 4_000),
-      isDone: status === 'completed',
+      status: stepStatus(status),
     }))
     .filter(({ text }) => text !== '');
   return { kind: 'plan', status: 'running', steps } as const;

@@ -460,8 +460,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
       return send(isTold ? display?.runningTurnId : null);
     },
     /** Goes on with a turn that has ended before everything was done. */
-    async recover(prompt: string) {
-      await attempt(() => tell({ kind: 'start', prompt, ...choices() }));
+    async recover(prompt: string, recoveryOfTurnId: string) {
+      await attempt(() => tell({ kind: 'start', prompt, recoveryOfTurnId, ...choices() }));
     },
     choices,
     choose(next: AgentRoute) {

@@ -252,7 +252,7 @@ export function ConversationPane({
             key={turn.id}
             recovery={turn.recovery}
             agentName={agentName}
-            onContinue={() => conversation.recover(t('agent.recovery.degraded.prompt'))}
+            onContinue={() => conversation.recover(t('agent.recovery.degraded.prompt'), turn.id)}
           />
         )}
         {waiting && (

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { revealControls } from '#localization/reveal-controls.ts';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
@@ -76,6 +77,9 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
       )}
       {grantRoot !== null && <p>{t('agent.approval.writeScope', { path: revealControls(grantRoot) })}</p>}
       {reason !== null && !said.includes(reason) && <p dir="auto">{revealControls(reason)}</p>}
+      {approval.policyChangeRequested && (
+        <p>{t('agent.approval.policyNote', { agent: bidiIsolate(agentName) })}</p>
+      )}
     </RequestCard>
   );
 }

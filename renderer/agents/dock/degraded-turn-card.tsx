@@ -24,7 +24,7 @@ export function AgentDegradedTurnCard({
     setSubmitting(true);
     void onContinue().finally(() => setSubmitting(false));
   };
-  const { failureScope, sideEffects, diagnostic } = recovery;
+  const { failureScope, sideEffects, diagnostic, code, transportHealth } = recovery;
   return (
     <RequestCard
       label={t('agent.recovery.degraded.ariaLabel')}
@@ -46,8 +46,12 @@ export function AgentDegradedTurnCard({
         <dl>
           <dt>{t('agent.recovery.degraded.scope')}</dt>
           <dd>{t(`agent.recovery.degraded.scope.${failureScope}`)}</dd>
+          <dt>{t('agent.recovery.degraded.transport')}</dt>
+          <dd>{t(`agent.recovery.degraded.transport.${transportHealth}`)}</dd>
           <dt>{t('agent.recovery.degraded.sideEffects')}</dt>
           <dd>{t(`agent.recovery.degraded.sideEffects.${sideEffects}`)}</dd>
+          <dt>{t('agent.recovery.degraded.code')}</dt>
+          <dd dir="ltr">{code}</dd>
           <dd dir="auto">{diagnostic}</dd>
         </dl>
       )}

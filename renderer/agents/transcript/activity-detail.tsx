@@ -1,4 +1,3 @@
-import { Check } from 'lucide-react';
 import { use, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { revealControls } from '#localization/reveal-controls.ts';
@@ -7,6 +6,7 @@ import { CopyButton } from '#ui/kit/controls/copy-button.tsx';
 import { describeActivity, pathOfSearchResult } from './activity-view.ts';
 import { boundOutput } from './bound-output.ts';
 import { ConversationContext } from './conversation-context.ts';
+import { PlanSteps } from './plan-steps.tsx';
 
 const MAX_FOUND = 80;
 
@@ -33,16 +33,7 @@ export function ActivityDetail({ activity }: { readonly activity: AgentActivity 
           </p>
         )}
         <FileChanges changes={changes} />
-        {steps.length > 0 && (
-          <ul>
-            {steps.map(({ text, isDone }) => (
-              <li key={text} data-done={isDone || undefined} dir="auto">
-                {isDone && <Check size={12} strokeWidth={1.75} aria-hidden />}
-                {text}
-              </li>
-            ))}
-          </ul>
-        )}
+        {steps.length > 0 && <PlanSteps steps={steps} />}
         {isCut && command !== '' && partial}
         {output !== '' && (isFound ? <Found text={output} /> : <Output text={output} />)}
         {isCut && command === '' && partial}

@@ -19,6 +19,9 @@ test.each([
   ['env LANG=C /bin/ls', 'list'],
   ['find docs -delete', 'command'],
   ['cat plan.md && rm plan.md', 'command'],
+  ['git grep beans', 'search'],
+  ['sed -n 1,20p plan.md', 'read'],
+  ['sed -i s/beans/peas/ plan.md', 'command'],
 ])('%j has the sign of a %s', (command, glyph) => {
   const activity = { kind: 'command', command, label: '' } as AgentActivity;
   expect(describeActivity(activity).glyph).toBe(glyph);

@@ -42,7 +42,7 @@ const GLYPHS = new Map<string, ActivityGlyph>([
 ]);
 const READERS = new Map<string, ActivityGlyph>([
   ...['rg', 'grep', 'find', 'fd'].map((name) => [name, 'search'] as const),
-  ...['cat', 'head', 'tail', 'bat'].map((name) => [name, 'read'] as const),
+  ...['cat', 'head', 'tail', 'bat', 'nl'].map((name) => [name, 'read'] as const),
   ['ls', 'list'],
 ]);
 
@@ -101,6 +101,8 @@ function readerOf(command: string): ActivityGlyph | undefined {
   const program = /^(?:command\s+)?(?:env\s+)?(?:\w+=\S*\s+)*(?:\/\S*\/)?([\w.+-]+)/u.exec(
     command.trim(),
   )?.[1];
+  if (/^(?:command\s+)?git\s+grep\b/u.test(command.trim())) return 'search';
+  if (program === 'sed') return /\s-n\s(?!.*\s-i)/u.test(command) ? 'read' : undefined; // else it writes
   return READERS.get(program ?? '');
 }
 

@@ -2,6 +2,7 @@ import { memo, use, useState, type ReactNode } from 'react';
 import Markdown, { type Components } from 'react-markdown';
 import gfm from 'remark-gfm';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { Button } from '#ui/kit/controls/button.tsx';
 import { CopyButton } from '#ui/kit/controls/copy-button.tsx';
 import { resolveMarkdownContentLanguage } from '#ui/viewers/markdown/editor/content-language.ts';
 import { ConversationContext } from './conversation-context.ts';
@@ -10,6 +11,7 @@ import './agent-markdown.css';
 import { KeptSelection } from './kept-selection.tsx';
 import { findLinkDefinitions, isHostile, splitMarkdownBlocks } from './markdown-blocks.ts';
 import { RenderFallback } from './render-fallback.tsx';
+import { useRevealedText } from './use-revealed-text.ts';
 
 interface AgentMarkdownProps {
   readonly text: string;
@@ -18,6 +20,8 @@ interface AgentMarkdownProps {
 
 /** The signs of its first words tell a language, for which the font has its own forms. */
 const LANGUAGE_SAMPLE = 500;
+/** Of more, only the beginning shows until somebody wants the rest. */
+const MAX_BLOCKS = 2_000;
 const PLUGINS = [gfm];
 /** Nothing leads back: a note stands right below its text. */
 const NOTES = { footnoteBackContent: () => '' };
@@ -25,13 +29,18 @@ const COMPONENTS: Components = { a: Link, img: Picture, input: Task, pre: Code, 
 /** For what is still being written: half a diagram is none. */
 const UNFINISHED: Components = { ...COMPONENTS, pre: CodeText };
 
-/** What an agent has written. Nothing in it is fetched, and its links open outside. */
-export function AgentMarkdown({ text, streaming }: AgentMarkdownProps): ReactNode {
+/** What an agent has written. Nothing in it is fetched, and its links open outside or in the project. */
+export function AgentMarkdown({ text: told, streaming }: AgentMarkdownProps): ReactNode {
+  const { t } = useLocalization();
+  const text = useRevealedText(told, streaming);
+  const [isUnfolded, setUnfolded] = useState(false);
   const [split, setSplit] = useState(() => splitMarkdownBlocks(text));
   const current = splitMarkdownBlocks(text, split);
   if (current !== split) setSplit(current);
   const language = resolveMarkdownContentLanguage(text.slice(0, LANGUAGE_SAMPLE), '');
   const definitions = findLinkDefinitions(current, !streaming);
+  const isLong = !streaming && current.blocks.length > MAX_BLOCKS;
+  const blocks = isLong && !isUnfolded ? current.blocks.slice(0, MAX_BLOCKS) : current.blocks;
   return (
     <div
       className="agent-markdown"
@@ -40,7 +49,7 @@ export function AgentMarkdown({ text, streaming }: AgentMarkdownProps): ReactNod
       data-mv-typography-role="content"
     >
       <KeptSelection>
-        {current.blocks.map((block, index) => (
+        {blocks.map((block, index) => (
           // oxlint-disable-next-line react/no-array-index-key -- blocks only come at the end
           <Block
             key={index}
@@ -50,6 +59,11 @@ export function AgentMarkdown({ text, streaming }: AgentMarkdownProps): ReactNod
           />
         ))}
       </KeptSelection>
+      {isLong && (
+        <Button tone="quiet" aria-expanded={isUnfolded} onClick={() => setUnfolded(!isUnfolded)}>
+          {t(isUnfolded ? 'agent.markdown.collapse' : 'agent.markdown.showFull')}
+        </Button>
+      )}
     </div>
   );
 }
@@ -81,20 +95,58 @@ const Block = memo(({ text, definitions, isWhole }: BlockProps) => {
 });
 
 function Link({ href = '', children }: { href?: string | undefined; children?: ReactNode }): ReactNode {
-  const { openLink } = use(ConversationContext);
-  if (!/^(?:https?|mailto):/iu.test(href)) return <span>{children}</span>;
+  const { openLink, fileOpener } = use(ConversationContext);
+  const isOutside = /^(?:https?|mailto):/iu.test(href);
+  const isWithin = href.startsWith('#');
+  const openFile = isOutside || isWithin ? null : fileOpener(pathOfLink(href));
+  if (!isOutside && !isWithin && !openFile) return <span>{children}</span>;
   return (
     <a
       href={href}
-      title={href}
+      title={isWithin ? undefined : href}
       onClick={(event) => {
         event.preventDefault();
-        openLink(href);
+        if (isWithin) showPlace(event.currentTarget, decodeText(href.slice(1)));
+        else if (openFile) openFile();
+        else openLink(href);
       }}
     >
       {children}
     </a>
   );
+}
+
+/** Agents also name the line, such as "src/total.ts:12" or "src/total.ts#L12". */
+function pathOfLink(href: string): string {
+  return decodeText(href.replace(/#.*$|(?::\d+)+$/u, ''));
+}
+
+function decodeText(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text; // a percent sign of its own
+  }
+}
+
+/** A note or a heading of the same answer. Each block has its own notes, right below it. */
+function showPlace(link: Element, name: string): void {
+  const nameOf = (heading: Element) =>
+    heading.textContent
+      .toLowerCase()
+      .replaceAll(/[^\p{L}\p{N}\s_-]/gu, '')
+      .trim()
+      .replaceAll(/\s/gu, '-');
+  const places = [...link.closest('.agent-markdown')!.querySelectorAll('[id], h1, h2, h3, h4, h5, h6')];
+  const place = places
+    .filter((each) => each.id === name || nameOf(each) === name)
+    .toSorted((one, other) => Number(isBelow(link, other)) - Number(isBelow(link, one)))[0];
+  place?.scrollIntoView({ block: 'nearest' });
+  place?.animate({ backgroundColor: ['var(--mv-selected)', 'transparent'] }, 1_200);
+}
+
+function isBelow(place: Element, other: Element): boolean {
+  return (place.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
 }
 
 /** The box of an entry that is done, or is not. */

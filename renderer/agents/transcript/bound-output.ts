@@ -11,12 +11,14 @@ const MAX_LENGTH = 16_000;
 const MAX_LINE_LENGTH = 2_000;
 const HEAD_LINES = 120;
 const TAIL_LINES = 80;
-// oxlint-disable-next-line no-control-regex -- these are the ones that colour a terminal
-const COLOUR_CODES = /\u001B\[[\d;]*m/gu;
+/** What tells a terminal how to draw: colours, places, titles. Then whatever else has no picture of its own. */
+const CONTROL_CODES =
+  // oxlint-disable-next-line no-control-regex -- these are what it looks for
+  /\u001B(?:\[[\d:;<=>?]*[ -/]*[@-~]|\][^\u0007\u001B]*(?:\u0007|\u001B\\)?|[ -/]*[0-~])|[\0-\u0008\v\f\u000E-\u001F\u007F]/gu;
 
 export function boundOutput(output: string): BoundOutput {
-  const text = output.replaceAll(COLOUR_CODES, '');
-  const lines = text.split('\n');
+  const lines = output.replaceAll(CONTROL_CODES, '').split('\n').map(lastDrawn);
+  const text = lines.join('\n');
   const isShort = text.length <= MAX_LENGTH && lines.length <= HEAD_LINES + TAIL_LINES;
   if (isShort && lines.every((line) => line.length <= MAX_LINE_LENGTH)) {
     return { head: text, tail: '', omittedLines: 0, omittedCharacters: 0 };
@@ -30,6 +32,11 @@ export function boundOutput(output: string): BoundOutput {
     omittedLines: lines.length - shown.length,
     omittedCharacters: text.length - shown.join('\n').length,
   };
+}
+
+/** A bar that grows writes over itself: each carriage return goes back to the start of the line. */
+function lastDrawn(line: string): string {
+  return line.replace(/\r+$/u, '').replace(/^.*\r/su, '');
 }
 
 function takeLines(lines: readonly string[], count: number, length: number): readonly string[] {

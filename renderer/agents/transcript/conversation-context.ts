@@ -14,10 +14,12 @@ interface ConversationContextValue {
   readonly fileOpener: (path: string) => (() => void) | null;
 }
 
-export const ConversationContext = createContext<ConversationContextValue>({
+/** For an entry that stands alone. */
+export const NO_CONVERSATION: ConversationContextValue = {
   agentName: '',
   askAgain: null,
   takeBack: () => {},
   openLink: () => {},
   fileOpener: () => null,
-});
+};
+export const ConversationContext = createContext(NO_CONVERSATION);

@@ -1,7 +1,9 @@
 import { useEffect, useState, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AgentDisplay, AgentTurn } from '#shared/agents/contract/display.ts';
+import type { AgentActivity, AgentDisplay, AgentPart, AgentTurn } from '#shared/agents/contract/display.ts';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
+import { nameActivity } from './name-activity.ts';
 
 interface RunStatusProps {
   readonly display: AgentDisplay;
@@ -10,37 +12,33 @@ interface RunStatusProps {
 
 /** Shorter work needs no clock. */
 const SHOWN_FROM_MS = 5_000;
+/** An answer that has not grown for so long says nothing of what the agent does now. */
+const SILENT_MS = 3_000;
 
-/** Says that the agent works while nothing else shows it. */
+/** Says what the agent does while nothing else shows it. */
 export function RunStatus({ display, agentName }: RunStatusProps): ReactNode {
-  const { t } = useLocalization();
+  const localization = useLocalization();
+  const { t } = localization;
   const { connectionStatus, turn } = display;
-  const work = findWork(display);
+  const last = display.parts.findLast(
+    ({ turnId, kind }) => turnId === display.runningTurnId && kind !== 'user',
+  );
+  const isSilent = useSilence(last?.kind === 'assistant' && last.streaming ? last : null);
+  const work = findWork(display, last, isSilent);
   const elapsed = useWorkingTime(work && turn);
-  if (connectionStatus) {
-    const { message, state, attempt, maxAttempts } = connectionStatus;
-    const count = attempt !== null && maxAttempts !== null && `${attempt}/${maxAttempts}`;
-    const isRetry = state === 'reconnecting';
-    return (
-      <p className="agent-run-status" role="status">
-        {isRetry && <PulseGridLoader size="xs" ariaHidden />}
-        {isRetry && <span>{t('agent.connection.retrying', { agent: agentName })}</span>}
-        <span dir="auto">{message || (isRetry ? count : t('agent.connection.fallback'))}</span>
-      </p>
-    );
-  }
+  const agent = bidiIsolate(agentName);
+  if (connectionStatus) return <ConnectionStatus status={connectionStatus} agent={agent} />;
   if (!work) return null;
-  const time = elapsed >= SHOWN_FROM_MS && ` · ${formatDuration(elapsed)}`;
+  const { kind, id, thought, call } = work;
+  const label = call ? nameActivity(call, localization) : t(`agent.activity.${kind}`, { agent });
   const line = (
     <>
       <PulseGridLoader size="xs" ariaHidden />
-      <span>
-        {t(`agent.activity.${work.kind}`, { agent: agentName })}
-        {time}
-      </span>
+      <span title={call ? label : undefined}>{label}</span>
+      {elapsed >= SHOWN_FROM_MS && <time aria-hidden>{formatClock(elapsed)}</time>}
     </>
   );
-  if (work.thought === '') {
+  if (thought === '') {
     return (
       <p className="agent-run-status" role="status">
         {line}
@@ -48,10 +46,31 @@ export function RunStatus({ display, agentName }: RunStatusProps): ReactNode {
     );
   }
   return (
-    <details key={work.id} className="agent-thought">
+    <details key={id} className="agent-thought">
       <summary className="agent-run-status">{line}</summary>
-      <p dir="auto">{work.thought}</p>
+      <p dir="auto">{thought}</p>
     </details>
+  );
+}
+
+interface ConnectionStatusProps {
+  readonly status: NonNullable<AgentDisplay['connectionStatus']>;
+  readonly agent: string;
+}
+
+function ConnectionStatus({ status, agent }: ConnectionStatusProps): ReactNode {
+  const { t, formatNumber } = useLocalization();
+  const { state, message, attempt, maxAttempts } = status;
+  const isRetry = state === 'reconnecting';
+  const count =
+    attempt !== null && maxAttempts !== null ? `${formatNumber(attempt)}/${formatNumber(maxAttempts)}` : '';
+  return (
+    <p className="agent-run-status is-connection" role="status">
+      {isRetry && <PulseGridLoader size="xs" ariaHidden />}
+      {isRetry && <span>{t('agent.connection.retrying', { agent })}</span>}
+      {!message.includes(count) && <bdi>{count}</bdi>}
+      <span dir="auto">{message || (!isRetry && t('agent.connection.fallback'))}</span>
+    </p>
   );
 }
 
@@ -60,29 +79,52 @@ interface Work {
   readonly id: string;
   /** What the agent tells of its thoughts. */
   readonly thought: string;
+  /** What runs, such as a command. */
+  readonly call?: AgentActivity;
 }
 
 const MAX_THOUGHT = 2_048;
 
 /** What the running turn does, as long as nothing else shows it. */
-function findWork({ runningTurnId, approvals, questions, parts }: AgentDisplay): Work | null {
+function findWork(
+  { runningTurnId, approvals, questions, parts }: AgentDisplay,
+  last: AgentPart | undefined,
+  isSilent: boolean,
+): Work | null {
   if (runningTurnId === null || approvals.length + questions.length > 0) return null;
-  const last = parts.findLast(({ turnId, kind }) => turnId === runningTurnId && kind !== 'user');
   if (!last) return { kind: 'thinking', id: runningTurnId, thought: '' };
   const { id } = last;
+  const working: Work = { kind: 'working', id, thought: '' };
   switch (last.kind) {
     case 'assistant':
-      return last.streaming ? null : { kind: 'working', id, thought: '' };
+      return last.streaming && !isSilent ? null : working;
     case 'error':
     case 'warning':
       return null;
     case 'reasoning':
-      if (last.status === 'running')
-        return { kind: 'thinking', id, thought: last.output.trim().slice(0, MAX_THOUGHT) };
-      return { kind: 'working', id, thought: '' };
-    default:
-      return { kind: 'working', id, thought: '' };
+      if (last.status !== 'running') return working;
+      return { kind: 'thinking', id, thought: last.output.trim().slice(0, MAX_THOUGHT) };
+    default: {
+      const call = parts.findLast((part) => isRunningCall(part) && part.turnId === runningTurnId);
+      return call ? { ...working, call: call as AgentActivity } : working;
+    }
   }
+}
+
+function isRunningCall(part: AgentPart): boolean {
+  const isCall = part.kind === 'command' || part.kind === 'file-change' || part.kind === 'tool';
+  return isCall && part.status === 'running';
+}
+
+/** Whether the answer has stayed as it is for a while; false without one. */
+function useSilence(answer: AgentPart | null): boolean {
+  const [silent, setSilent] = useState<AgentPart | null>(null);
+  useEffect(() => {
+    if (!answer) return;
+    const timer = setTimeout(() => setSilent(answer), SILENT_MS);
+    return () => clearTimeout(timer);
+  }, [answer]);
+  return answer !== null && silent === answer;
 }
 
 /** Without the time in which the agent waited for the user. */
@@ -97,7 +139,7 @@ function useWorkingTime(turn: AgentTurn | null): number {
   return turn ? Math.max(0, now - turn.workingSinceMs) : 0;
 }
 
-function formatDuration(milliseconds: number): string {
+function formatClock(milliseconds: number): string {
   const seconds = Math.floor(milliseconds / 1_000);
   const pad = (value: number) => String(value).padStart(2, '0');
   const [hours, minutes] = [Math.floor(seconds / 3_600), Math.floor(seconds / 60) % 60];

@@ -12,12 +12,12 @@ import {
   Wrench,
   type LucideIcon,
 } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
-import type { MessageFormatter } from '#localization/message-formatter.ts';
+import { useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentActivity } from '#shared/agents/contract/display.ts';
 import { ActivityDetail } from './activity-detail.tsx';
 import { describeActivity, type ActivityGlyph } from './activity-view.ts';
+import { nameActivity, shownStatus } from './name-activity.ts';
 
 const GLYPHS: Readonly<Record<ActivityGlyph, LucideIcon>> = {
   command: SquareTerminal,
@@ -33,50 +33,81 @@ const GLYPHS: Readonly<Record<ActivityGlyph, LucideIcon>> = {
   tool: Wrench,
 };
 
+/** In pixels, as in `sizes.css`. */
+const SIGN = 28;
+const GAP = 4;
+const MORE = 36;
+
+/** How many signs stand in one line: all, or as many as leave room for the button that opens the rest. */
+function countFitting(count: number, width: number): number {
+  if (count * (SIGN + GAP) - GAP <= width) return count;
+  return Math.max(0, Math.floor((width - MORE) / (SIGN + GAP)));
+}
+
 /** What an agent has done in one go: a row of signs, and below it the one that somebody looks into. */
 export function ToolGroup({ activities }: { readonly activities: readonly AgentActivity[] }): ReactNode {
-  const { t } = useLocalization();
+  const localization = useLocalization();
+  const { t, formatNumber } = localization;
+  const rail = useRef<HTMLDivElement>(null);
+  const [width, setWidth] = useState(Number.POSITIVE_INFINITY);
+  const [isWhole, setWhole] = useState(false);
   const [openId, setOpenId] = useState<string | null>(null);
-  const open = activities.find(({ id }) => id === openId);
+  useLayoutEffect(() => {
+    const measure = () => setWidth(rail.current!.clientWidth);
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(rail.current!);
+    return () => observer.disconnect();
+  }, []);
+
+  const first = activities.slice(0, countFitting(activities.length, width));
+  const rest = activities.slice(first.length);
+  const shown = isWhole ? activities : first;
+  const open = shown.find(({ id }) => id === openId);
+  const drawSign = (activity: AgentActivity) => {
+    const { id } = activity;
+    const label = nameActivity(activity, localization);
+    const Glyph = GLYPHS[describeActivity(activity).glyph];
+    return (
+      <button
+        key={id}
+        type="button"
+        title={label}
+        aria-label={label}
+        aria-expanded={id === openId}
+        data-status={shownStatus(activity)}
+        onClick={() => setOpenId(id === openId ? null : id)}
+      >
+        <Glyph size={15} strokeWidth={1.75} aria-hidden />
+      </button>
+    );
+  };
   return (
     <div className="agent-tool-group">
-      <div className="agent-tool-rail">
-        {activities.map((activity) => {
-          const { id } = activity;
-          const label = nameActivity(activity, t);
-          const Glyph = GLYPHS[describeActivity(activity).glyph];
-          return (
-            <button
-              key={id}
-              type="button"
-              title={label}
-              aria-label={label}
-              aria-expanded={id === openId}
-              data-status={statusOf(activity)}
-              onClick={() => setOpenId(id === openId ? null : id)}
-            >
-              <Glyph size={15} strokeWidth={1.75} aria-hidden />
-            </button>
-          );
-        })}
+      <div ref={rail} className="agent-tool-rail">
+        {first.map(drawSign)}
+        {rest.length > 0 && (
+          <button
+            type="button"
+            className="agent-tool-more"
+            title={t('agent.activity.moreTools', { count: rest.length })}
+            aria-label={t('agent.activity.moreTools', { count: rest.length })}
+            aria-expanded={isWhole}
+            data-status={statusOfAll(rest)}
+            onClick={() => setWhole(!isWhole)}
+          >
+            +{formatNumber(rest.length)}
+          </button>
+        )}
+        {isWhole && rest.map(drawSign)}
       </div>
       {open && <ActivityDetail activity={open} />}
     </div>
   );
 }
 
-/** In words what its sign and its colour say. */
-function nameActivity(activity: AgentActivity, t: MessageFormatter): string {
-  const { glyph, subject } = describeActivity(activity);
-  const title = t(`agent.tool.${glyph}`);
-  const name = subject === '' ? title : t('agent.activity.named', { title, subject });
-  const status = statusOf(activity);
-  if (status === 'failed') return `${name}\n${t('agent.status.failed')}`;
-  return status === 'cancelled' ? `${name}\n${t('agent.turn.status.interrupted')}` : name;
-}
-
-/** What was cut short has not been done; a plan only stays as it was. */
-function statusOf({ kind, status }: AgentActivity): AgentActivity['status'] {
-  if (status !== 'unknown') return status;
-  return kind === 'plan' ? 'completed' : 'cancelled';
+/** What somebody should know of those that are out of sight. */
+function statusOfAll(activities: readonly AgentActivity[]): AgentActivity['status'] | undefined {
+  const states = activities.map(({ status }) => status);
+  return (['running', 'failed'] as const).find((status) => states.includes(status));
 }

@@ -1,7 +1,12 @@
-import { CircleAlert, Clock, Pencil } from 'lucide-react';
+import { CircleAlert, Clock, FileText, Folder, ImageIcon, Pencil } from 'lucide-react';
 import { use, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentPart, AgentPrompt } from '#shared/agents/contract/display.ts';
+import { classifyAgentAttachment } from '#shared/agents/contract/reference-input.ts';
+import type {
+  AgentPromptReferenceMention,
+  AgentReferenceDisplay,
+} from '#shared/agents/contract/references.ts';
 import { IconButton } from '#ui/kit/controls/button.tsx';
 import { problemText } from '../failure-text.ts';
 import { ActivityDetail } from './activity-detail.tsx';
@@ -58,7 +63,7 @@ export function TranscriptPart({ part }: { readonly part: AgentPart }): ReactNod
 function UserMessage({ part }: { readonly part: AgentPrompt }): ReactNode {
   const { t } = useLocalization();
   const { askAgain, takeBack } = use(ConversationContext);
-  const { text, deliveryStatus, references = [], promptMentions = [] } = part;
+  const { deliveryStatus, references = [], promptMentions = [] } = part;
   const isMentioned = (id: string) => promptMentions.some(({ referenceId }) => referenceId === id);
   const beside = references.filter(({ id }) => !isMentioned(id));
   const isWaiting = deliveryStatus === 'queued';
@@ -88,24 +93,44 @@ function UserMessage({ part }: { readonly part: AgentPrompt }): ReactNode {
       <div>
         {beside.length > 0 && (
           <ul>
-            {beside.map(({ id, displayName }) => (
-              <li key={id}>{displayName}</li>
+            {beside.map((reference) => (
+              <SentFile key={reference.id} reference={reference} />
             ))}
           </ul>
         )}
-        <p dir="auto">{markMentions(text, promptMentions)}</p>
+        <p dir="auto">{markMentions(part)}</p>
       </div>
     </article>
   );
 }
 
-function markMentions(text: string, mentions: NonNullable<AgentPrompt['promptMentions']>): ReactNode {
+function SentFile({ reference }: { readonly reference: AgentReferenceDisplay }): ReactNode {
+  const { kind, displayName: name, relativePath = name, mime } = reference;
+  const isPicture = classifyAgentAttachment({ mime, name }) === 'image';
+  const Sign = kind === 'workspace-directory' ? Folder : isPicture ? ImageIcon : FileText;
+  return (
+    <li title={relativePath}>
+      <Sign size={13} strokeWidth={1.75} aria-hidden />
+      <bdi>{name}</bdi>
+    </li>
+  );
+}
+
+function markMentions({ text, promptMentions: mentions = [], references = [] }: AgentPrompt): ReactNode {
+  const placeOf = ({ referenceId }: AgentPromptReferenceMention) => {
+    const { displayName, relativePath = displayName } = references.find(({ id }) => id === referenceId) ?? {};
+    return relativePath;
+  };
   const marked: ReactNode[] = [];
   let end = 0;
   for (const mention of mentions.toSorted((one, other) => one.start - other.start)) {
     if (mention.start < end || mention.end > text.length) continue;
     marked.push(text.slice(end, mention.start));
-    marked.push(<mark key={mention.start}>{text.slice(mention.start, mention.end)}</mark>);
+    marked.push(
+      <mark key={mention.start} title={placeOf(mention)}>
+        {text.slice(mention.start, mention.end)}
+      </mark>,
+    );
     ({ end } = mention);
   }
   return [...marked, text.slice(end)];

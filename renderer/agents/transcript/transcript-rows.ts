@@ -20,16 +20,18 @@ const RAIL_HEIGHT = 28;
  * conversation holds it.
  */
 export function buildTranscriptRows(
-  { parts }: AgentDisplay,
+  display: AgentDisplay,
   sent: AgentPrompt | null = null,
 ): readonly TranscriptRow[] {
+  const { parts } = display;
   const built: TranscriptRow[] = [];
   const waiting: TranscriptRow[] = [];
   const isHeld = parts.some(({ id }) => id === sent?.id);
+  const plan = findFollowedPlan(display);
   for (const part of sent && !isHeld ? [...parts, sent] : parts) {
     const { id } = part;
     const last = built.at(-1);
-    if (!isShown(part)) continue;
+    if (!isShown(part) || part === plan) continue;
     if (!isTool(part)) {
       const isWaiting = part.kind === 'user' && part.deliveryStatus === 'queued';
       (isWaiting ? waiting : built).push({ id, kind: 'part', part, height: estimateHeight(part) });
@@ -42,6 +44,17 @@ export function buildTranscriptRows(
     } else built.push({ id: `tools:${id}`, kind: 'tools', activities: [part], height: RAIL_HEIGHT });
   }
   return [...built, ...waiting];
+}
+
+/** The plan that the agent is at. It stands open below all that is said and done, and goes to its place afterwards. */
+export function findFollowedPlan({ parts, runningTurnId }: AgentDisplay): AgentActivity | undefined {
+  return parts.findLast(
+    (part): part is AgentActivity =>
+      part.kind === 'plan' &&
+      part.turnId === runningTurnId &&
+      part.status === 'running' &&
+      (part.steps ?? []).some(({ status }) => status !== 'completed'),
+  );
 }
 
 function isTool(part: AgentPart): part is AgentActivity {

@@ -3,6 +3,8 @@ import { page, userEvent } from 'vitest/browser';
 import { EMPTY_AGENT_DISPLAY, type AgentPart } from '#shared/agents/contract/display.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
+import { AgentMarkdown } from './agent-markdown.tsx';
+import { ConversationContext, NO_CONVERSATION } from './conversation-context.ts';
 import { Transcript } from './transcript.tsx';
 
 const place = { turnId: 't', itemId: null };
@@ -86,6 +88,38 @@ test('a refused command does not look like one that has run', () => {
   const [done, refused] = page.getByRole('button', { name: /rm -rf/ }).elements() as HTMLElement[];
   expect(refused!.title).not.toBe(done!.title);
   expect(getComputedStyle(refused!).backgroundImage).not.toBe(getComputedStyle(done!).backgroundImage);
+});
+
+test('signs that do not fit wait behind a number, which says when one of them has failed', async () => {
+  const read = { kind: 'tool', tool: 'read', label: '', output: '', ...place } as const;
+  start(
+    Array.from({ length: 60 }, (_, index) => ({
+      ...read,
+      id: `x${index}`,
+      path: `file ${index}.md`,
+      status: index === 50 ? 'failed' : 'completed',
+    })),
+  );
+  const more = page.getByRole('button', { name: /more steps/ });
+  await expect.element(more).toHaveAttribute('data-status', 'failed');
+  const lineOf = (element: Element) => element.getBoundingClientRect().top;
+  const signs = page.getByRole('button', { name: /^Read/ });
+  expect(new Set([more.element(), ...signs.elements()].map(lineOf)).size).toBe(1);
+  await more.click();
+  await expect.element(page.getByRole('button', { name: 'Read: file 50.md Failed' })).toBeVisible();
+});
+
+test('a link in an answer opens the file of the project that it names, and nothing outside', async () => {
+  const opened: string[] = [];
+  const fileOpener = (path: string) => (path.startsWith('/') ? null : () => void opened.push(path));
+  render(
+    <ConversationContext value={{ ...NO_CONVERSATION, fileOpener }}>
+      <AgentMarkdown text="See [it](my%20notes/total.ts:12) and [that](/etc/passwd)." streaming={false} />
+    </ConversationContext>,
+  );
+  await page.getByRole('link', { name: 'it' }).click();
+  expect(opened).toEqual(['my notes/total.ts']);
+  expect(page.getByRole('link').elements()).toHaveLength(1);
 });
 
 test('nothing that an agent writes loads a page, a picture or the end of the window', async () => {

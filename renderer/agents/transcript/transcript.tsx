@@ -8,17 +8,20 @@ import {
   useState,
   type ReactNode,
   type Ref,
+  type RefObject,
 } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentDisplay, AgentPrompt } from '#shared/agents/contract/display.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
+import { hasMotion } from '#ui/kit/has-motion.ts';
 import { AgentEmptyState } from './agent-empty-state.tsx';
 import { HistoryNotice } from './history-notice.tsx';
+import { PlanSteps } from './plan-steps.tsx';
 import { RenderFallback } from './render-fallback.tsx';
 import { RunStatus } from './run-status.tsx';
 import { ToolGroup } from './tool-group.tsx';
 import { TranscriptPart } from './transcript-part.tsx';
-import { buildTranscriptRows, type TranscriptRow } from './transcript-rows.ts';
+import { buildTranscriptRows, findFollowedPlan, type TranscriptRow } from './transcript-rows.ts';
 import './transcript.css';
 
 interface TranscriptProps {
@@ -49,14 +52,16 @@ function VisibleTranscript({
   const [seenCount, setSeenCount] = useState(rows.length);
   if (isAtEnd && seenCount !== rows.length) setSeenCount(rows.length);
   const unread = rows.length - seenCount;
-  const hasSent = useRef(false);
+  const isOpened = useRef(false);
   const showOwn = useEffectEvent(() => {
-    if (hasSent.current) goToEnd();
-    hasSent.current = true;
+    if (isOpened.current) goToEnd();
+    isOpened.current = true;
   });
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- whoever has sent something looks for it
   useLayoutEffect(() => showOwn(), [ownId]);
   const { isCut, historyGap, turn } = display;
+  const plan = findFollowedPlan(display);
+  const isRunning = display.runningTurnId !== null;
   return (
     <div className="agent-transcript-frame">
       <div
@@ -74,14 +79,22 @@ function VisibleTranscript({
             <AgentEmptyState runtimeIconKey={iconKey} runtimeLabel={agentName} />
           )}
           {rows.map((row, index) => (
-            <Row key={row.id} row={row} isLast={index === rows.length - 1} />
+            <Row
+              key={row.id}
+              row={row}
+              isLast={index === rows.length - 1}
+              isWorking={isRunning}
+              opened={isOpened}
+            />
           ))}
+          {plan && <PlanSteps steps={plan.steps ?? []} />}
           <RunStatus display={display} agentName={agentName} />
           {endSlot}
         </div>
       </div>
       <p className="mv-visually-hidden" role="status">
-        {turn?.outcome && t(`agent.turn.status.${turn.outcome}`)}
+        {turn?.outcome &&
+          t(turn.recovery ? 'agent.recovery.degraded.title' : `agent.turn.status.${turn.outcome}`)}
       </p>
       {!isAtEnd && (
         <Button
@@ -100,13 +113,24 @@ interface RowProps {
   readonly row: TranscriptRow;
   /** When it comes: then it is seen at once. */
   readonly isLast: boolean;
+  readonly isWorking: boolean;
+  /** False while all that was said before is drawn. */
+  readonly opened: RefObject<boolean>;
 }
 
+const FADE = { duration: 140, easing: 'cubic-bezier(.2, .75, .25, 1)' };
+
 /** The browser skips what is out of sight, and remembers how high it was. */
-const Row = memo(({ row, isLast }: RowProps): ReactNode => {
+const Row = memo(({ row, isLast, isWorking, opened }: RowProps): ReactNode => {
   const { t } = useLocalization();
   const [isDrawn, setDrawn] = useState(isLast);
   const place = useRef<HTMLDivElement>(null);
+  const fadeIn = useEffectEvent(() => {
+    const isNews = row.kind === 'tools' || (row.part.kind !== 'user' && row.part.kind !== 'turn-end');
+    if (opened.current && isWorking && isNews && hasMotion())
+      place.current!.animate({ opacity: [0, 1] }, FADE);
+  });
+  useLayoutEffect(() => fadeIn(), []);
   useEffect(() => {
     const element = place.current!;
     const draw = (event: Event): void => {

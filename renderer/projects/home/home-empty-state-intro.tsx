@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, type ReactNode } from 'react';
+import { hasMotion } from '#ui/kit/has-motion.ts';
 
 const INTRO_MS = 900;
 const REDUCED_MS = 220;
@@ -7,8 +8,7 @@ const REDUCED_MS = 220;
 export function HomeEmptyStateIntro({ onComplete }: { readonly onComplete: () => void }): ReactNode {
   const complete = useEffectEvent(onComplete);
   useEffect(() => {
-    const isReduced = matchMedia('(prefers-reduced-motion: reduce)').matches;
-    const timer = setTimeout(() => complete(), isReduced ? REDUCED_MS : INTRO_MS);
+    const timer = setTimeout(() => complete(), hasMotion() ? INTRO_MS : REDUCED_MS);
     return () => clearTimeout(timer);
   }, []);
   return (

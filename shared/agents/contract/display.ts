@@ -159,6 +159,8 @@ export interface AgentPrompt extends Part<'user'> {
   /** The command that brought it; none for what was said before the conversation was opened. */
   readonly submissionId?: string;
   readonly deliveryStatus?: AgentDeliveryStatus;
+  /** It goes on with a turn that has left something undone. */
+  readonly recoveryOfTurnId?: string;
   readonly references?: readonly AgentReferenceDisplay[];
   readonly promptMentions?: readonly AgentPromptReferenceMention[];
 }
@@ -249,7 +251,7 @@ export interface AgentChangeBlock {
 
 export interface AgentPlanStep {
   readonly text: string;
-  readonly isDone: boolean;
+  readonly status: 'pending' | 'running' | 'completed';
 }
 
 /** Stands below a turn that has not ended as it should. */

@@ -70,6 +70,8 @@ const COMMANDS = {
     model: optionalText(512),
     effort: optionalText(160),
     mode: optionalText(160),
+    /** The turn that this one goes on with, as that has left something undone. */
+    recoveryOfTurnId: ifGiven(id),
     ...references,
   },
   steer: { ...command, turnId: id, message: words, ...references },

@@ -1,7 +1,7 @@
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent, type TellEvent } from '../../agent-events/agent-event.ts';
 import { readMessage } from '../../agent-events/read-message.ts';
-import { PLAN, planOf, textOf, usageOf } from '../../protocols/agent-records.ts';
+import { attemptOf, PLAN, planOf, textOf, usageOf } from '../../protocols/agent-records.ts';
 import { codexChanges, tellCodexItem, thoughtId } from './codex-items.ts';
 
 /* Turns what Codex reports of a thread into the events of a conversation. */
@@ -79,10 +79,12 @@ export function createCodexEvents() {
     }
   }
 
-  function tellFailure({ error, willRetry }: Fields, event: TellEvent): AgentEvent {
+  function tellFailure({ error, willRetry, attempt, maxAttempts }: Fields, event: TellEvent): AgentEvent {
     isRetrying = willRetry === true;
     if (isRetrying) {
-      return event('connection.updated', { state: 'reconnecting', message: readMessage(error) });
+      const message = readMessage(error);
+      const count = attemptOf(attempt, maxAttempts);
+      return event('connection.updated', { state: 'reconnecting', message, ...count });
     }
     lastFailure = readMessage(error) || 'Codex reported an error.';
     return event('notice', { kind: 'error', message: lastFailure });
