@@ -5,8 +5,9 @@ import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { installPi, installPrograms, preparePi } from '#local-api/agents/test-pi.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
-import { killBrowser, startApplication } from './application.ts';
+import { killBrowser } from './application.ts';
 import { connectModel } from './connect-model.ts';
+import { installOpenCode, talkTo } from './talk-to-agent.ts';
 
 /** The application with the real Pi, whose model answers as told, and an open conversation with it. */
 async function talkToPi(
@@ -20,22 +21,6 @@ async function talkToPi(
   }
   installPi(program);
   return { ...(await talkTo('Pi', program.environment['HOME']!, workspaceRoot)), workspaceRoot, requests };
-}
-
-/** The application in this project, with an open conversation. */
-async function talkTo(agent: string, home: string, project: string, folder = makeTestFolder()) {
-  const application = await startApplication({
-    folder,
-    arguments: [project],
-    environment: { HOME: home, SHELL: '/bin/bash' },
-  });
-  const window = await application.window();
-  await window.getByRole('button', { name: 'Terminal', exact: true }).click();
-  const launcher = window.getByRole('region', { name: 'Talk to an agent' });
-  await launcher.getByRole('button', { name: agent }).click();
-  const field = window.getByRole('textbox', { name: /^Message/ });
-  const conversation = window.getByRole('log', { name: 'Conversation' });
-  return { application, window, launcher, field, conversation };
 }
 
 test(
@@ -130,16 +115,6 @@ test('a prompt with which its agent has died is not lost, nor sent again', { tim
   }
   expect(requests).toHaveLength(1);
 });
-
-/** An agent that does what its prompt says, in the place of OpenCode. */
-function installOpenCode(home: string): void {
-  const agent = fileURLToPath(
-    new URL('../local-api/agents/protocols/acp/test-protocol-agent.ts', import.meta.url),
-  );
-  installPrograms(home, {
-    opencode: `if [ "$1" = --version ]; then echo 1.19.5; else exec '${process.execPath}' '${agent}'; fi`,
-  });
-}
 
 test('a conversation goes on in a copy, and a draft with another agent', { timeout: 90_000 }, async () => {
   const { program, workspaceRoot } = await preparePi(() => ({ text: 'Hello from Pi.' }));

@@ -44,6 +44,7 @@ export const agentBridge = {
   compactAgentSession: agentRequest('agent:session-compact'),
   forkAgentSession: agentRequest('agent:session-fork'),
   listAgentSessions: agentRequest('agent:sessions-list'),
+  archiveAgentSession: agentRequest('agent:session-archive'),
   deleteAgentSession: agentRequest('agent:session-delete'),
   /** Paths and resources of the project, as prompts name them. */
   resolveAgentWorkspaceReferences: agentRequest('agent:reference-resolve-workspace'),

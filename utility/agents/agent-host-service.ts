@@ -2,13 +2,18 @@ import type {
   AgentHostCalls,
   AgentHostReports,
   AgentModelCalls,
+  FoundConversations,
 } from '#local-api/agents/conversation/agent-host-calls.ts';
-import { startConversation, type Conversation } from '#local-api/agents/conversation/conversation.ts';
+import {
+  startConversation,
+  type Conversation,
+  type ConversationStart,
+} from '#local-api/agents/conversation/conversation.ts';
 import { feedPage } from '#local-api/agents/conversation/display-feed.ts';
 import { createAgentTurns, type AgentTurns } from '#local-api/agents/conversation/turns.ts';
 import { findAgentRuntime } from '#local-api/agents/runtimes/agent-runtimes.ts';
-import type { ForkPlace } from '#local-api/agents/runtimes/agent-adapter.ts';
-import type { AgentHistoryPage } from '#local-api/agents/runtimes/agent-history.ts';
+import type { AgentAdapter, ForkPlace } from '#local-api/agents/runtimes/agent-adapter.ts';
+import { assertHistorySourceScope } from '#local-api/agents/runtimes/history-source.ts';
 import type { AgentRuntime } from '#local-api/agents/runtimes/agent-runtime.ts';
 import { observeStartedPrograms } from '#local-api/programs/start-program.ts';
 import type { Port, Wire } from '#runtime/port.ts';
@@ -68,20 +73,37 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
     return conversation.snapshot();
   }
 
-  async function discover({
-    runtimeId,
-    cursor,
-    ...place
-  }: AgentHostCalls['discover'][0]): Promise<AgentHistoryPage> {
+  /** For a look at what the agent keeps: no conversation is opened. */
+  function lookInto(
+    runtime: AgentRuntime,
+    place: Pick<ConversationStart, 'program' | 'workspaceRoot'>,
+  ): AgentAdapter {
     const unheard = () => {};
     const listeners = { onEvent: unheard, onExit: unheard, onStored: unheard };
-    const adapter = findRuntime(runtimeId).createAdapter({ ...place, modelConnections, ...listeners });
-    return (await adapter.listConversations?.(cursor)) ?? { sessions: [], nextCursor: null };
+    return runtime.createAdapter({ ...place, modelConnections, ...listeners });
+  }
+
+  async function discover(request: AgentHostCalls['discover'][0]): Promise<FoundConversations> {
+    const { runtimeId, cursor, ...place } = request;
+    const runtime = findRuntime(runtimeId);
+    const page = await lookInto(runtime, place).listConversations?.(cursor);
+    const sourceScopeId = runtime.historySource(place.program.environment);
+    return { sessions: [], nextCursor: null, ...page, sourceScopeId };
+  }
+
+  async function deleteStored(request: AgentHostCalls['deleteStored'][0]): Promise<void> {
+    const { runtimeId, providerSessionId, sourceScopeId, ...place } = request;
+    const runtime = findRuntime(runtimeId);
+    assertHistorySourceScope(runtime.historySource(place.program.environment), sourceScopeId);
+    const agent = lookInto(runtime, place);
+    if (!agent.deleteConversation) throw new Error(`${runtime.displayName} deletes no conversations.`);
+    await agent.deleteConversation(providerSessionId);
   }
 
   const methods: { readonly [Name in keyof AgentHostCalls]: (...args: AgentHostCalls[Name]) => unknown } = {
     start,
     discover,
+    deleteStored,
     snapshot: () => require().conversation.snapshot(),
     command: (request) => require().turns.dispatch(request),
     compact: () => require().turns.compact(),

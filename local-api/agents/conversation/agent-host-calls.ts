@@ -19,6 +19,11 @@ export interface AgentHostCalls {
       readonly cursor: string | null;
     },
   ];
+  /** Has the agent delete its own copy of a conversation, likewise. */
+  deleteStored: [
+    Pick<ConversationStart, 'program' | 'workspaceRoot'> &
+      Pick<ConversationRecord, 'runtimeId' | 'providerSessionId' | 'sourceScopeId'>,
+  ];
   snapshot: [];
   /** With the references that the main process has authorised. */
   command: [AgentCommandRequest & { readonly preparedReferences?: readonly AgentPreparedReference[] }];
@@ -27,9 +32,15 @@ export interface AgentHostCalls {
   fork: [beforeTurnId: string | null];
 }
 
+export interface FoundConversations extends AgentHistoryPage {
+  /** Where the agent keeps them. */
+  readonly sourceScopeId: string;
+}
+
 export interface AgentHostAnswers {
   start: AgentSessionSnapshot;
-  discover: AgentHistoryPage;
+  discover: FoundConversations;
+  deleteStored: void;
   snapshot: AgentSessionSnapshot;
   command: void;
   compact: void;

@@ -8,6 +8,7 @@ import type { AgentEvent } from '../agent-events/agent-event.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import type { AgentAdapterOptions, AgentChoices, OpenedConversation } from '../runtimes/agent-adapter.ts';
 import type { AgentHistoryRead } from '../runtimes/agent-history.ts';
+import { assertHistorySourceScope } from '../runtimes/history-source.ts';
 import type { AgentRuntime } from '../runtimes/agent-runtime.ts';
 import { sealAnswers } from '../transcript/answers.ts';
 import { createLiveDisplay } from '../transcript/live-display.ts';
@@ -41,6 +42,8 @@ export interface ConversationStart extends Pick<
 
 export interface StoredConversation {
   readonly providerSessionId: string;
+  /** Where the agent kept it; unknown for those of former days. */
+  readonly sourceScopeId?: string;
   readonly title?: string;
   readonly createdAt?: string;
   readonly updatedAt?: string;
@@ -51,10 +54,10 @@ export interface StoredConversation {
 
 /** What the list of conversations keeps. */
 export interface ConversationRecord {
-  readonly id: string;
-  /** Of its runtime. */
-  readonly provider: string;
+  readonly sessionId: string;
+  readonly runtimeId: string;
   readonly providerSessionId: string;
+  readonly sourceScopeId?: string;
   readonly workspaceRoot: string;
   readonly title: string;
   readonly createdAt: string;
@@ -66,6 +69,8 @@ export interface ConversationRecord {
   readonly isConfirmed: boolean;
   /** The state in which the user's model connection was trusted with it. */
   readonly modelBindingRevision?: string;
+  /** The agent deletes what it keeps of it, when it is asked to. */
+  readonly isDeletable?: boolean;
 }
 
 const INTERRUPT_MS = 5_000;
@@ -76,6 +81,8 @@ export type Conversation = Awaited<ReturnType<typeof startConversation>>;
 export async function startConversation(start: ConversationStart) {
   const { sessionId, runtime, program, workspaceRoot, modelConnections, stored } = start;
   const label = runtime.displayName;
+  const sourceScopeId = runtime.historySource(program.environment);
+  assertHistorySourceScope(sourceScopeId, stored?.sourceScopeId);
   const instanceId = randomUUID();
   const display = createLiveDisplay();
   /** Paths of the user's machine that the agent got for an attachment, and the name that people know. */
@@ -205,12 +212,15 @@ export async function startConversation(start: ConversationStart) {
   }
 
   function record(): ConversationRecord {
-    const { instanceId: _, ...kept } = metadata();
+    const { instanceId: _, id: __, ...kept } = metadata();
     const { providerSessionId, modelBindingRevision = stored?.modelBindingRevision } = opened;
     return {
       ...kept,
-      provider: runtime.id,
+      sessionId,
+      runtimeId: runtime.id,
       providerSessionId,
+      sourceScopeId,
+      isDeletable: opened.isDeletable === true,
       workspaceRoot,
       createdAt,
       updatedAt,

@@ -106,6 +106,7 @@ export async function converseWithScriptedAgent({ reading }: { reading?: 'dies' 
     runtime: {
       id: 'scripted',
       displayName: 'Scripted',
+      historySource: () => 'default',
       createAdapter(given) {
         options = given;
         return adapter;

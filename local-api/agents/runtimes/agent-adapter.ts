@@ -46,6 +46,8 @@ export interface OpenedConversation extends AgentOffer {
   readonly title?: string;
   /** The state in which the user's model connection was trusted with it. */
   readonly modelBindingRevision?: string;
+  /** The agent deletes what it keeps of it, when it is asked to. */
+  readonly isDeletable?: boolean;
 }
 
 export interface AgentTurnInput extends AgentChoices {
@@ -74,6 +76,8 @@ export interface AgentAdapter {
   readHistory(): Promise<AgentHistoryRead | null>;
   /** The conversations that the agent keeps of this project, for an adapter that opens none. */
   listConversations?(cursor: string | null): Promise<AgentHistoryPage>;
+  /** Has the agent delete what it keeps of one, for an adapter that opens none. */
+  deleteConversation?(providerSessionId: string): Promise<void>;
   /** The agent has taken the prompt. Events of the turn may come before the answer. */
   startTurn(input: AgentTurnInput): Promise<{ readonly turnId: string }>;
   steerTurn?(input: {

@@ -11,6 +11,8 @@ export interface AgentHistoryPage {
   readonly sessions: readonly StoredSession[];
   /** Where the list goes on; null behind its end. */
   readonly nextCursor: string | null;
+  /** The agent deletes them when it is asked to. */
+  readonly isDeletable?: boolean;
 }
 
 interface StoredSession {

@@ -18,6 +18,8 @@ export interface AgentRuntime {
   checkAccount?(ask: AskProgram, environment: Environment): Promise<boolean>;
   /** Started without an account, it would open the page for signing in. So that is checked first. */
   readonly signsInByItself?: boolean;
+  /** Names the store in which the program keeps its conversations when it has these variables. */
+  historySource(environment: Environment): string;
   createAdapter(options: AgentAdapterOptions): AgentAdapter;
 }
 

@@ -12,6 +12,7 @@ import {
   type AgentAnswers,
   type AgentIpcChannel,
   type AgentRequestOf,
+  type AgentSessionListItem,
 } from '#shared/agents/contract/requests.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import { fieldsOf } from '#shared/fields.ts';
@@ -30,7 +31,10 @@ import type { InstalledAgents } from '../installed/installed-agents.ts';
 import type { ModelConnectionService } from '../models/connection-service.ts';
 import { startAgentReferences } from '../references/agent-references.ts';
 import { createKnownPrograms } from './known-programs.ts';
-import { createConversationCatalog } from './conversation-catalog.ts';
+import { createAgentStores } from './agent-stores.ts';
+import { createConversationCatalog, isListed } from './conversation-catalog.ts';
+import { forgetFormerJournal } from './former-journal.ts';
+import type { StoredConversation } from './stored-conversation.ts';
 
 interface AgentConversationsSetup {
   readonly runtime: DesktopRuntime;
@@ -45,8 +49,6 @@ interface AgentConversationsSetup {
   readonly builtInAgent: WorkerProgram;
 }
 
-const MAX_LISTED = 1_000;
-
 interface Asked {
   readonly projectContext?: unknown;
 }
@@ -56,20 +58,27 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
   const { runtime, ipc, userDataPath, windows, projects, hosts, agents, models, builtInAgent } = setup;
   const { t } = setup.locale;
   const { sessions } = projects;
-  const catalog = createConversationCatalog(path.join(userDataPath, 'agent-conversations.json'));
+  const catalog = createConversationCatalog(
+    path.join(userDataPath, 'agent-runtime/conversations.json'),
+    path.join(userDataPath, 'agent-conversations.json'),
+  );
+  void forgetFormerJournal(userDataPath);
   const references = startAgentReferences(setup);
+  const programs = createKnownPrograms(async (runtimeId) =>
+    runtimeId === BUILT_IN_AGENT
+      ? builtInAgent.find()
+      : checkAgentProgram(findAgentRuntime(runtimeId)!, await agents.findRuntimeProgram(runtimeId)),
+  );
+  const module = path.join(runtime.facts.folders.application, 'out/utility/agent.cjs');
+  const stores = createAgentStores({ runtime, module, hosts, programs });
   const service = createAgentProcessService({
     runtime,
-    module: path.join(runtime.facts.folders.application, 'out/utility/agent.cjs'),
+    module,
     hosts,
     catalog,
     references,
     models,
-    programs: createKnownPrograms(async (runtimeId) =>
-      runtimeId === BUILT_IN_AGENT
-        ? builtInAgent.find()
-        : checkAgentProgram(findAgentRuntime(runtimeId)!, await agents.findRuntimeProgram(runtimeId)),
-    ),
+    programs,
     onFailure(ownerId, failure) {
       const page = runtime.findPage(ownerId);
       if (page) tellPage(page, itemExecutionBridge.onSessionRuntimeFailure, failure);
@@ -107,6 +116,13 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
     };
   }
 
+  async function endSession(
+    sessionId: string,
+    { ownerId, rootPath }: ProjectOperation['context'],
+  ): Promise<void> {
+    if (service.isRunning(sessionId)) await service.close(service.require(ownerId, rootPath, { sessionId }));
+  }
+
   answerRequests(ipc, agentAttachmentBridge, { stage: answer('agent:reference-stage', references.stage) });
   answerRequests(ipc, agentBridge, {
     createAgentSession: answer('agent:session-create', service.create),
@@ -141,30 +157,34 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
       const sessionId = randomUUID();
       const title = t('native.agent.copiedConversation', { title: record.title });
       const now = new Date().toISOString();
-      catalog.keep({ ...record, id: sessionId, providerSessionId, title, createdAt: now, updatedAt: now });
+      const { availability: _, archivedAt: __, ...kept } = record;
+      const copy = { ...kept, sessionId, providerSessionId, title, createdAt: now, updatedAt: now };
+      catalog.keep({ ...copy, isConfirmed: true });
       return { sessionId };
     }),
     listAgentSessions: answer('agent:sessions-list', async (request, operation) => {
       const { rootPath } = operation.context;
-      const { runtimeId, cursor = null } = request;
-      const page = runtimeId === undefined ? null : await service.discover(runtimeId, cursor, operation);
-      if (page && runtimeId !== undefined) await catalog.addFound(runtimeId, rootPath, page);
-      const records = await catalog.list(rootPath);
-      return {
-        sessions: records.slice(0, MAX_LISTED).map(({ id, provider, ...record }) => ({
-          id,
-          runtimeId: provider,
-          title: record.title,
-          updatedAt: record.updatedAt,
-        })),
-        nextCursor: page?.nextCursor ?? null,
-      };
-    }),
-    deleteAgentSession: answer('agent:session-delete', async ({ sessionId }, { context }) => {
-      if (service.isRunning(sessionId)) {
-        await service.close(service.require(context.ownerId, context.rootPath, { sessionId }));
+      const { runtimeId, cursor, includeArchived = false } = request;
+      if (runtimeId === undefined) {
+        const known = await catalog.list(rootPath, { cursor, includeArchived });
+        return { sessions: known.sessions.map(describeSession), nextCursor: known.nextCursor };
       }
-      if (await catalog.find(sessionId, context.rootPath)) catalog.remove(sessionId);
+      const page = await stores.discover(runtimeId, cursor ?? null, operation);
+      const found = await catalog.addFound(runtimeId, rootPath, page);
+      const listed = found.filter((record) => isListed(record, includeArchived));
+      return { sessions: listed.map(describeSession), nextCursor: page.nextCursor };
+    }),
+    archiveAgentSession: answer('agent:session-archive', async ({ sessionId, isArchived }, { context }) => {
+      await endSession(sessionId, context);
+      if (await catalog.find(sessionId, context.rootPath)) catalog.archive(sessionId, isArchived);
+    }),
+    deleteAgentSession: answer('agent:session-delete', async (request, operation) => {
+      const { sessionId, deleteNative = false } = request;
+      await endSession(sessionId, operation.context);
+      const record = await catalog.find(sessionId, operation.context.rootPath);
+      if (!record) return;
+      if (deleteNative) await stores.deleteCopy(record, operation); // when that fails, it stays listed
+      catalog.remove(sessionId);
     }),
     resolveAgentWorkspaceReferences: answer('agent:reference-resolve-workspace', references.resolve),
     revokeAgentAttachments: answer('agent:reference-revoke', references.revoke),
@@ -174,4 +194,9 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
         return connectPageToHost(runtime, event, host, assertCurrent);
       }),
   });
+}
+
+function describeSession(record: StoredConversation): AgentSessionListItem {
+  const { sessionId, runtimeId, title, updatedAt, archivedAt, isDeletable = false } = record;
+  return { id: sessionId, runtimeId, title, updatedAt, isArchived: archivedAt !== undefined, isDeletable };
 }

@@ -1,10 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type {
-  AgentHostAnswers,
-  AgentHostCalls,
-  AgentHostReports,
-} from '#local-api/agents/conversation/agent-host-calls.ts';
-import type { AgentHistoryPage } from '#local-api/agents/runtimes/agent-history.ts';
+import type { AgentHostCalls, AgentHostReports } from '#local-api/agents/conversation/agent-host-calls.ts';
 import { codedError, codeOf } from '#shared/coded-error.ts';
 import type { AgentRequestOf } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
@@ -14,12 +9,12 @@ import {
   type RunningItem,
   type RunningItemsOptions,
 } from '../../item-hosts/running-items.ts';
-import { createUtilityHost, type UtilityHost } from '../../item-hosts/utility-host.ts';
 import type { ProjectOperation } from '../../projects/sessions/project-operation-registry.ts';
 import type { ModelConnectionService } from '../models/connection-service.ts';
 import type { AgentReferences } from '../references/agent-references.ts';
 import type { ConversationCatalog } from './conversation-catalog.ts';
 import type { KnownPrograms } from './known-programs.ts';
+import { callAgentHost as call } from './call-agent-host.ts';
 import { createModelAccess } from './model-access.ts';
 
 type RunningConversation = RunningItem<AgentSessionSnapshot['session']>;
@@ -39,7 +34,6 @@ interface ServiceOptions extends Pick<
 /** An agent's own start, and all that it remembers of a long conversation. */
 const START_MS = 90_000;
 const COMPACT_MS = 150_000;
-const DISCOVER_MS = 15_000;
 
 /** Every conversation runs in a process of its own, and is known by its id. */
 export function createAgentProcessService(options: ServiceOptions) {
@@ -83,9 +77,9 @@ export function createAgentProcessService(options: ServiceOptions) {
     // First: its tab can have no other as long as this one counts.
     if (known) await conversations.close(known);
     if (!record?.providerSessionId) return null;
-    const { providerSessionId, title, createdAt, updatedAt, modelBindingRevision } = record;
-    return begin(record.id, request, operation, {
-      runtimeId: record.provider,
+    const { providerSessionId, sourceScopeId, title, createdAt, updatedAt, modelBindingRevision } = record;
+    return begin(sessionId, request, operation, {
+      runtimeId: record.runtimeId,
       choices: {
         model: record.selectedModel,
         effort: record.selectedEffort ?? null,
@@ -93,6 +87,7 @@ export function createAgentProcessService(options: ServiceOptions) {
       },
       stored: {
         providerSessionId,
+        ...(sourceScopeId !== undefined && { sourceScopeId }),
         title,
         createdAt,
         updatedAt,
@@ -142,7 +137,7 @@ export function createAgentProcessService(options: ServiceOptions) {
   ): { readonly [Name in keyof AgentHostReports]: (...args: AgentHostReports[Name]) => void } {
     return {
       keepRecord(record) {
-        if (record.workspaceRoot === rootPath && record.id === sessionId) catalog.keep(record);
+        if (record.workspaceRoot === rootPath && record.sessionId === sessionId) catalog.keep(record);
       },
       finishReferences: (paths) => references.finish(sessionId, paths),
       releaseReferences: (paths) => references.release(sessionId, paths),
@@ -159,42 +154,6 @@ export function createAgentProcessService(options: ServiceOptions) {
     });
   }
 
-  /** A process of its own looks into what the agent keeps, and is gone again. */
-  async function discover(
-    runtimeId: string,
-    cursor: string | null,
-    { context, signal, assertCurrent }: ProjectOperation,
-  ): Promise<AgentHistoryPage> {
-    const { ownerId, projectId, rootPath } = context;
-    const program = await programs.find(runtimeId);
-    const identity = { key: randomUUID(), ownerId, projectId, kind: 'agent' } as const;
-    const host = await hosts.starts.run(async () => {
-      const { budget } = hosts;
-      const unheard = () => {};
-      const started = createUtilityHost({
-        runtime,
-        module,
-        identity,
-        budget,
-        initialize: {},
-        onEvent: unheard,
-        onExit: unheard,
-      });
-      await started.ready;
-      return started;
-    });
-    const end = () => void host.close().catch(() => {});
-    signal.addEventListener('abort', end);
-    try {
-      assertCurrent();
-      const request = { runtimeId, cursor, program, workspaceRoot: rootPath };
-      return await call(host, 'discover', [request], DISCOVER_MS);
-    } finally {
-      signal.removeEventListener('abort', end);
-      end();
-    }
-  }
-
   /** What is known of the conversations is on disk then, whatever became of their processes. */
   async function closing(closed: Promise<void>): Promise<void> {
     try {
@@ -207,7 +166,6 @@ export function createAgentProcessService(options: ServiceOptions) {
   return Object.freeze({
     create,
     resume,
-    discover,
     /** Fails unless this life of a conversation belongs to this window and project. */
     require: (
       ownerId: number,
@@ -225,15 +183,4 @@ export function createAgentProcessService(options: ServiceOptions) {
     closeAll: () => closing(conversations.closeAll()),
     count: conversations.count,
   });
-}
-
-function call<Name extends keyof AgentHostCalls>(
-  host: UtilityHost,
-  name: Name,
-  args: AgentHostCalls[Name],
-  timeoutMs?: number,
-): Promise<AgentHostAnswers[Name]> {
-  return host.call(name, args, timeoutMs === undefined ? {} : { timeoutMs }) as Promise<
-    AgentHostAnswers[Name]
-  >;
 }

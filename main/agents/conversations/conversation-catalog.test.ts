@@ -1,84 +1,181 @@
-import { mkdirSync, renameSync, rmdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { ConversationRecord } from '#local-api/agents/conversation/conversation.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createConversationCatalog, type ConversationCatalog } from './conversation-catalog.ts';
 
+let folder: string;
+let file: string;
+let former: string;
+beforeEach(() => {
+  folder = makeTestFolder();
+  file = path.join(folder, 'agent-runtime/conversations.json');
+  former = path.join(folder, 'agent-conversations.json');
+});
+const openCatalog = () => createConversationCatalog(file, former);
+
+const dayOf = (day: number) => `2026-01-0${day}T00:00:00.000Z`;
 const record = (id: string): ConversationRecord => ({
-  id,
-  provider: 'aster',
+  sessionId: id,
+  runtimeId: 'aster',
   providerSessionId: `native-${id}`,
+  sourceScopeId: 'default',
   workspaceRoot: '/project',
   title: id,
-  createdAt: `2026-01-0${id}T00:00:00.000Z`,
-  updatedAt: `2026-01-0${id}T00:00:00.000Z`,
+  createdAt: dayOf(Number(id)),
+  updatedAt: dayOf(Number(id)),
   selectedModel: null,
   isConfirmed: true,
 });
-const titlesOf = async (catalog: ConversationCatalog) =>
-  (await catalog.list('/project')).map(({ title }) => title);
+const found = (dates: readonly string[], sourceScopeId = 'default') => ({
+  nextCursor: null,
+  sourceScopeId,
+  sessions: dates.map((updatedAt, index) => ({
+    providerSessionId: `native-${index}`,
+    title: `Title ${index}`,
+    createdAt: updatedAt,
+    updatedAt,
+  })),
+});
+const titlesOf = async (catalog: ConversationCatalog, includeArchived = false) =>
+  (await catalog.list('/project', { includeArchived })).sessions.map(({ title }) => title);
 
 test('a removed conversation stays away, and one that went on elsewhere comes first', async () => {
-  const file = path.join(makeTestFolder(), 'conversations.json');
-  const page = (...days: readonly number[]) => ({
-    supported: true,
-    nextCursor: null,
-    sessions: days.map((day, index) => {
-      const updatedAt = `2026-01-0${day}T00:00:00.000Z`;
-      return {
-        providerSessionId: `native-${index}`,
-        title: `Title ${index}`,
-        createdAt: updatedAt,
-        updatedAt,
-      };
-    }),
-  });
-  const first = createConversationCatalog(file);
-  await first.addFound('aster', '/project', page(3, 2, 1));
-  const [removed, , last] = await first.list('/project');
-  first.remove(removed!.id);
-  await first.addFound('aster', '/project', page(9, 2, 8));
+  const first = openCatalog();
+  const [removed, , last] = await first.addFound('aster', '/project', found([3, 2, 1].map(dayOf)));
+  first.remove(removed!.sessionId);
+  await first.addFound('aster', '/project', found([9, 2, 8].map(dayOf)));
   await first.flush();
-
-  const titles = async () =>
-    (await createConversationCatalog(file).list('/project')).map(({ title }) => title);
-  expect(await titles()).toEqual(['Title 2', 'Title 1']);
+  expect(await titlesOf(openCatalog())).toEqual(['Title 2', 'Title 1']);
 
   // It is opened here, under the name that it has here.
-  first.keep({ ...last!, id: 'open', title: 'Opened' });
+  first.keep({ ...record('9'), ...last!, sessionId: 'open', title: 'Opened', updatedAt: dayOf(1) });
   await first.flush();
-  expect(await titles()).toEqual(['Title 1', 'Opened']);
+  expect(await titlesOf(openCatalog())).toEqual(['Title 1', 'Opened']);
 });
 
 test('a disk that fails for a while costs nothing of the list', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const file = path.join(makeTestFolder(), 'conversations.json');
-  const before = createConversationCatalog(file);
+  const before = openCatalog();
   before.keep(record('1'));
   await before.flush();
 
   renameSync(file, `${file}.aside`);
   mkdirSync(file); // neither read nor written
-  const catalog = createConversationCatalog(file);
+  const catalog = openCatalog();
   catalog.keep(record('2'));
   await catalog.flush();
   expect(await titlesOf(catalog)).toEqual(['2']);
   rmdirSync(file);
   renameSync(`${file}.aside`, file);
   await catalog.flush();
-  expect(await titlesOf(createConversationCatalog(file))).toEqual(['2', '1']);
+  expect(await titlesOf(openCatalog())).toEqual(['2', '1']);
 });
 
 test('a conversation that its agent has lost is listed again when the agent tells of it', async () => {
-  const catalog = createConversationCatalog(path.join(makeTestFolder(), 'conversations.json'));
-  catalog.keep(record('1'));
-  catalog.miss('1');
+  const catalog = openCatalog();
+  catalog.keep(record('0'));
+  catalog.miss('0');
   expect(await titlesOf(catalog)).toEqual([]);
-  const unknown = new Date(0).toISOString();
-  const found = { providerSessionId: 'native-1', title: 'Found', createdAt: unknown, updatedAt: unknown };
-  await catalog.addFound('aster', '/project', { sessions: [found], nextCursor: null });
-  expect(await catalog.list('/project')).toMatchObject([
-    { id: '1', title: '1', updatedAt: record('1').updatedAt },
+  await catalog.addFound('aster', '/project', found([new Date(0).toISOString()]));
+  expect((await catalog.list('/project')).sessions).toMatchObject([{ sessionId: '0', title: '0' }]);
+});
+
+test('an archived conversation stays in the archive, whoever goes on with it', async () => {
+  const catalog = openCatalog();
+  catalog.keep(record('1'));
+  catalog.archive('1', true);
+  catalog.keep(record('1'));
+  await catalog.addFound('aster', '/project', found([dayOf(5), dayOf(6)]));
+  expect(await titlesOf(catalog)).toEqual(['Title 0']);
+  expect(await titlesOf(catalog, true)).toEqual(['1', 'Title 0']);
+  catalog.archive('1', false);
+  expect(await titlesOf(catalog)).toEqual(['1', 'Title 0']);
+});
+
+test('all of thousands of conversations are kept, and listed a page at a time', async () => {
+  const catalog = openCatalog();
+  catalog.keep({ ...record('1'), runtimeId: 'other', updatedAt: '2001-01-01T00:00:00.000Z' });
+  const dates = Array.from({ length: 6_000 }, (_, index) =>
+    new Date(1e12 + (index >> 1) * 1_000).toISOString(),
+  );
+  await catalog.addFound('aster', '/project', found(dates));
+  await catalog.flush();
+  const again = openCatalog();
+  const titles: string[] = [];
+  let cursor: string | null = null;
+  do {
+    const page = await again.list('/project', cursor === null ? {} : { cursor });
+    titles.push(...page.sessions.map(({ title }) => title));
+    cursor = page.nextCursor;
+  } while (cursor !== null);
+  expect(new Set(titles).size).toBe(6_001);
+  expect(titles.at(-1)).toBe('1');
+});
+
+test('the list of former days is taken over once', async () => {
+  const { sessionId: id, runtimeId: provider, sourceScopeId: _, ...kept } = record('1');
+  const conversations = [
+    { ...kept, id, provider },
+    { ...kept, id: '2', provider, providerSessionId: 'native-2', title: 'Removed', isRemoved: true },
+  ];
+  writeFileSync(former, JSON.stringify({ version: 1, conversations }));
+  const catalog = openCatalog();
+  expect(await titlesOf(catalog)).toEqual(['1']);
+  await catalog.flush();
+  expect(existsSync(former)).toBe(false);
+  // Where its agent kept it was not noted then: it is the one that tells of it.
+  const tell = found([dayOf(1), dayOf(1), dayOf(1)], 'local:elsewhere');
+  await catalog.addFound('aster', '/project', tell);
+  expect(await titlesOf(catalog)).not.toContain('Removed');
+  expect(await catalog.find('1', '/project')).toMatchObject({ sourceScopeId: 'local:elsewhere' });
+});
+
+test('a list of other versions is read, its damaged records apart, and what only they use stays in it', async () => {
+  const native = (providerSessionId: string) => ({
+    sessionId: providerSessionId,
+    workspaceRoot: '/project',
+    providerSessionId,
+    sourceScopeId: 'default',
+    createdAt: dayOf(1),
+    updatedAt: dayOf(1),
+    availability: 'available',
+    lastSequence: 7,
+  });
+  const records = [
+    { ...native('a'), runtimeId: 'opencode' },
+    { ...native('b'), runtimeId: 'workbuddy' },
+    native('c'),
+    { ...native('d'), createdAt: 'damaged' },
+    { ...native('e'), runtimeId: 'pi', availability: 'unverified' },
+  ];
+  mkdirSync(path.dirname(file));
+  writeFileSync(file, JSON.stringify({ version: 1, records }));
+  const catalog = openCatalog();
+  const { sessions } = await catalog.list('/project');
+  expect(sessions.map(({ runtimeId }) => runtimeId)).toEqual([
+    'marrovek-agent',
+    'workbuddy-international',
+    'codex',
   ]);
+  catalog.archive('a', true);
+  await catalog.flush();
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({
+    version: 2,
+    records: [
+      { sessionId: 'a', lastSequence: 7, runtime: { kind: 'managed-harness' } },
+      { sessionId: 'b' },
+      { sessionId: 'c' },
+      { sessionId: 'e' },
+    ],
+  });
+
+  const newer = JSON.stringify({ version: 3, records: [] });
+  writeFileSync(file, newer);
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const older = openCatalog();
+  older.keep(record('1'));
+  await older.flush();
+  expect(readFileSync(file, 'utf8')).toBe(newer);
 });

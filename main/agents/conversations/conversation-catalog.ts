@@ -1,23 +1,36 @@
 import { randomUUID } from 'node:crypto';
-import { readFile, rename } from 'node:fs/promises';
+import { readFile, rename, rm } from 'node:fs/promises';
+import { isDeepStrictEqual } from 'node:util';
 import type { ConversationRecord } from '#local-api/agents/conversation/conversation.ts';
-import type { AgentHistoryPage } from '#local-api/agents/runtimes/agent-history.ts';
+import type { FoundConversations } from '#local-api/agents/conversation/agent-host-calls.ts';
 import { allowMissing } from '#local-api/files/allow-missing.ts';
 import { writeDurableFile } from '#local-api/files/durable-file.ts';
 import { describeError } from '#shared/describe-error.ts';
-import { fieldsOf, parseFields } from '#shared/fields.ts';
+import { parseFields } from '#shared/fields.ts';
+import {
+  readFormerConversation,
+  readStoredConversation,
+  writeStoredConversation,
+  type StoredConversation,
+} from './stored-conversation.ts';
 
 /**
  * The conversations that can be opened again. What was said in them is kept by their agents; this knows their names and
  * where to ask. When it cannot be read or written, that costs the list, never a conversation.
  */
 export interface ConversationCatalog {
-  find(sessionId: string, rootPath: string): Promise<ConversationRecord | null>;
-  /** Newest first. */
-  list(rootPath: string): Promise<readonly ConversationRecord[]>;
+  find(sessionId: string, rootPath: string): Promise<StoredConversation | null>;
+  /** Newest first, a page at a time. */
+  list(rootPath: string, page?: CatalogQuery): Promise<CatalogPage>;
   keep(record: ConversationRecord): void;
-  /** Takes up what an agent keeps itself, and was never opened here. */
-  addFound(runtimeId: string, rootPath: string, page: AgentHistoryPage): Promise<void>;
+  /** Takes up what an agent keeps itself, and was never opened here. Answers what can be opened of it. */
+  addFound(
+    runtimeId: string,
+    rootPath: string,
+    page: FoundConversations,
+  ): Promise<readonly StoredConversation[]>;
+  /** Going on with it, or finding it again, does not bring it back. */
+  archive(sessionId: string, isArchived: boolean): void;
   remove(sessionId: string): void;
   /** Its agent no longer has it: it is listed again when the agent tells of it. */
   miss(sessionId: string): void;
@@ -25,19 +38,28 @@ export interface ConversationCatalog {
   flush(): Promise<void>;
 }
 
-/** Of a removed one enough is kept to know it again when its agent tells of it. */
-type Entry = ConversationRecord & { readonly isRemoved?: boolean; readonly isMissing?: boolean };
+export interface CatalogQuery {
+  readonly cursor?: string | undefined;
+  readonly includeArchived?: boolean | undefined;
+}
 
-const VERSION = 1;
+interface CatalogPage {
+  readonly sessions: readonly StoredConversation[];
+  /** Where the list goes on; null behind its end. */
+  readonly nextCursor: string | null;
+}
+
+const VERSION = 2;
 /** Changes that come close together are written once. */
 const WRITE_DELAY_MS = 1_000;
-const MAX_RECORDS = 5_000;
+const PAGE = 500;
 
-export function createConversationCatalog(filePath: string): ConversationCatalog {
-  /** In the order of their last change, oldest first. */
-  const known = new Map<string, Entry>();
+/** `formerPath`: where this application kept the list at first. It is taken over once. */
+export function createConversationCatalog(filePath: string, formerPath: string): ConversationCatalog {
+  const known = new Map<string, StoredConversation>();
   let isRead = false;
   let isWritten = true;
+  let hasFormer = false;
   const records = read()
     .catch((error: unknown) => {
       console.warn('The list of conversations could not be read:', describeError(error));
@@ -48,23 +70,25 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
 
   /** What has changed since the start goes before what is stored. */
   async function read(): Promise<void> {
-    const text = await readFile(filePath, 'utf8').catch(allowMissing);
-    const { version, conversations } = parseFields(text) ?? {};
-    if (Number(version) > VERSION) throw new Error('It was written by a newer version.');
-    if (Array.isArray(conversations)) {
-      const changed = [...known];
-      known.clear();
-      for (const record of conversations.filter(isRecord)) known.set(record.id, record);
-      for (const [id, record] of changed) {
-        known.delete(id);
-        known.set(id, record);
-      }
-    } else if (text !== null) await rename(filePath, `${filePath}.corrupt.${Date.now()}`);
+    const stored = await readList(filePath, 'records', VERSION);
+    const former = await readList(formerPath, 'conversations', 1);
+    const all = [
+      ...(former ?? []).map(readFormerConversation),
+      ...(stored ?? []).map(readStoredConversation),
+    ];
+    const changed = [...known.values()];
+    for (const each of [...all, ...changed]) if (each) known.set(each.sessionId, each);
     isRead = true;
+    hasFormer = former !== null;
+    if (hasFormer) schedule();
   }
 
   function change(apply: () => void): void {
     void records.then(apply);
+    schedule();
+  }
+
+  function schedule(): void {
     isWritten = false;
     timer ??= setTimeout(() => void write(), WRITE_DELAY_MS);
   }
@@ -77,8 +101,11 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
       try {
         if (!isRead) await read(); // to write over it would lose the list
         isWritten = true;
-        const conversations = [...known.values()].slice(-MAX_RECORDS);
-        await writeDurableFile(filePath, JSON.stringify({ version: VERSION, conversations }));
+        const stored = [...known.values()].toSorted(compare).map(writeStoredConversation);
+        const list = { version: VERSION, records: stored, truncated: false };
+        await writeDurableFile(filePath, `${JSON.stringify(list, null, 2)}\n`);
+        if (hasFormer) await rm(formerPath, { force: true });
+        hasFormer = false;
       } catch (error) {
         isWritten = false;
         console.warn('The list of conversations could not be written:', describeError(error));
@@ -87,7 +114,7 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
     return writing;
   }
 
-  function mark(sessionId: string, sign: Pick<Entry, 'isRemoved' | 'isMissing'>): void {
+  function mark(sessionId: string, sign: Partial<StoredConversation>): void {
     change(() => {
       const record = known.get(sessionId);
       if (record) known.set(sessionId, { ...record, ...sign });
@@ -97,67 +124,113 @@ export function createConversationCatalog(filePath: string): ConversationCatalog
   return Object.freeze({
     async find(sessionId: string, rootPath: string) {
       const record = (await records).get(sessionId);
-      return record?.workspaceRoot === rootPath && !record.isRemoved ? record : null;
+      return record?.workspaceRoot === rootPath && !record.removedAt ? record : null;
     },
-    async list(rootPath: string) {
-      const listed = [...(await records).values()].filter(
-        ({ workspaceRoot, isRemoved, isMissing }) => workspaceRoot === rootPath && !isRemoved && !isMissing,
-      );
-      return listed.toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt));
+    async list(rootPath: string, { cursor, includeArchived = false }: CatalogQuery = {}) {
+      const listed = [...(await records).values()]
+        .filter((record) => record.workspaceRoot === rootPath && isListed(record, includeArchived))
+        .toSorted(compare);
+      const rest = cursor ? listed.filter((record) => placeOf(record) > cursor) : listed;
+      const sessions = rest.slice(0, PAGE);
+      return { sessions, nextCursor: rest.length > PAGE ? placeOf(sessions.at(-1)!) : null };
     },
-    keep(record: ConversationRecord) {
+    keep({ isConfirmed, ...record }: ConversationRecord) {
       // Before the agent has stored it, it cannot be opened again.
-      if (!record.isConfirmed) return;
+      if (!isConfirmed) return;
       change(() => {
-        if (known.get(record.id)?.isRemoved) return; // its process tells of it while it ends
-        const { providerSessionId } = record;
+        const old = known.get(record.sessionId);
+        if (old?.removedAt) return; // its process tells of it while it ends
         for (const [id, other] of known) {
           // It may have been found in the agent's own list a moment ago.
-          if (id === record.id || other.providerSessionId === providerSessionId) known.delete(id);
+          if (id !== record.sessionId && isSameNative(other, record)) known.delete(id);
         }
-        known.set(record.id, record);
+        known.set(record.sessionId, {
+          ...old,
+          ...record,
+          availability: 'available',
+          unavailableAt: undefined,
+        });
       });
     },
-    async addFound(runtimeId: string, rootPath: string, { sessions }: AgentHistoryPage) {
-      const native = new Map([...(await records).values()].map((each) => [each.providerSessionId, each]));
-      const news = sessions.filter(({ providerSessionId, updatedAt }) => {
-        const old = native.get(providerSessionId);
-        return !old || (!old.isRemoved && (old.isMissing || old.updatedAt < updatedAt));
-      });
-      if (news.length === 0) return;
-      change(() => {
-        for (const { providerSessionId, title, createdAt, updatedAt } of news) {
-          const old = native.get(providerSessionId);
-          if (old) {
-            // Somebody went on with it elsewhere.
-            const latest = old.updatedAt < updatedAt ? updatedAt : old.updatedAt;
-            known.set(old.id, { ...old, updatedAt: latest, isMissing: false });
-            continue;
-          }
-          const id = randomUUID();
-          known.set(id, {
-            id,
-            provider: runtimeId,
-            providerSessionId,
-            workspaceRoot: rootPath,
-            title,
-            createdAt,
-            updatedAt,
-            selectedModel: null,
-            isConfirmed: true,
-          });
+    async addFound(runtimeId: string, rootPath: string, page: FoundConversations) {
+      const { sessions, sourceScopeId, isDeletable = false } = page;
+      const place = { runtimeId, workspaceRoot: rootPath, sourceScopeId };
+      const ofAgent = [...(await records).values()].filter(
+        (record) => record.runtimeId === runtimeId && record.workspaceRoot === rootPath,
+      );
+      const byNativeId = new Map(ofAgent.map((record) => [record.providerSessionId, record]));
+      const found = sessions.map((session): StoredConversation => {
+        const native = { ...place, ...session, isDeletable, availability: 'available' } as const;
+        const same = byNativeId.get(session.providerSessionId);
+        const old =
+          same && isSameNative(same, native) ? same : ofAgent.find((each) => isSameNative(each, native));
+        if (!old) {
+          const origin = { origin: 'native-discovery' };
+          return { sessionId: randomUUID(), selectedModel: null, ...native, ...origin };
         }
+        // Somebody may have gone on with it elsewhere.
+        const updatedAt = old.updatedAt < session.updatedAt ? session.updatedAt : old.updatedAt;
+        return {
+          ...old,
+          sourceScopeId,
+          isDeletable,
+          updatedAt,
+          availability: 'available',
+          unavailableAt: undefined,
+        };
       });
+      const news = found.filter((each) => !isDeepStrictEqual(each, known.get(each.sessionId)));
+      for (const each of news) known.set(each.sessionId, each);
+      if (news.length > 0) schedule();
+      return found.filter((each) => !each.removedAt);
     },
-    remove: (sessionId: string) => mark(sessionId, { isRemoved: true }),
-    miss: (sessionId: string) => mark(sessionId, { isMissing: true }),
+    archive: (sessionId: string, isArchived: boolean) =>
+      mark(sessionId, { archivedAt: isArchived ? new Date().toISOString() : undefined }),
+    remove: (sessionId: string) => mark(sessionId, { removedAt: new Date().toISOString() }),
+    miss: (sessionId: string) =>
+      mark(sessionId, { availability: 'unavailable', unavailableAt: new Date().toISOString() }),
     flush: async () => (isWritten ? writing : write()),
   });
 }
 
-function isRecord(value: unknown): value is ConversationRecord {
-  const given = fieldsOf(value);
-  return ['id', 'provider', 'providerSessionId', 'workspaceRoot', 'title', 'createdAt', 'updatedAt'].every(
-    (name) => typeof given[name] === 'string',
+/** Null for a file that is not there, or that holds no list: that one is put aside. */
+async function readList(file: string, name: string, newest: number): Promise<readonly unknown[] | null> {
+  const text = await readFile(file, 'utf8').catch(allowMissing);
+  if (text === null) return null;
+  const { version, [name]: list } = parseFields(text) ?? {};
+  if (Number(version) > newest) throw new Error('It was written by a newer version.');
+  if (Array.isArray(list)) return list;
+  await rename(file, `${file}.corrupt.${Date.now()}`);
+  return null;
+}
+
+export function isListed(record: StoredConversation, includeArchived: boolean): boolean {
+  const isThere = !record.removedAt && record.availability === 'available';
+  return isThere && (includeArchived || !record.archivedAt);
+}
+
+/** The agent may keep it in two places: those are two. */
+function isSameNative(
+  one: Pick<StoredConversation, 'runtimeId' | 'workspaceRoot' | 'providerSessionId' | 'sourceScopeId'>,
+  other: typeof one,
+): boolean {
+  const [scope, otherScope] = [one.sourceScopeId, other.sourceScopeId];
+  return (
+    one.providerSessionId === other.providerSessionId &&
+    one.runtimeId === other.runtimeId &&
+    one.workspaceRoot === other.workspaceRoot &&
+    (scope === undefined || otherScope === undefined || scope === otherScope)
   );
+}
+
+function compare(one: StoredConversation, other: StoredConversation): number {
+  return placeOf(one) < placeOf(other) ? -1 : 1;
+}
+
+const LATEST = 9_999_999_999_999;
+
+/** Grows from the newest to the oldest, and tells apart those of one moment. */
+function placeOf({ updatedAt, sessionId }: StoredConversation): string {
+  const age = String(LATEST - Date.parse(updatedAt)).padStart(13, '0');
+  return `${age}/${sessionId}`;
 }

@@ -66,9 +66,11 @@ const TOO_LONG: Failure = {
   message: 'This message is too long.',
 };
 
-/** The agent has nothing of the conversation any more. */
+const FORGOTTEN: readonly unknown[] = [NOT_KEPT.code, 'CONVERSATION_GONE', 'RESUME_UNSUPPORTED'];
+
+/** The agent has nothing of the conversation any more, or never goes on with one. */
 export function isForgotten(failure: Failure | null): boolean {
-  return failure?.code === NOT_KEPT.code || failure?.code === 'CONVERSATION_GONE';
+  return FORGOTTEN.includes(failure?.code);
 }
 
 interface AgentConversationOptions {

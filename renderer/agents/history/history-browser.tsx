@@ -1,19 +1,20 @@
-import { ArrowLeft, CircleAlert, RefreshCw, Search, Trash2 } from 'lucide-react';
+import { Archive, ArchiveRestore, ArrowLeft, CircleAlert, RefreshCw, Search, Trash2 } from 'lucide-react';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { failureOf } from '#shared/coded-error.ts';
 import type { AgentSessionListItem } from '#shared/agents/contract/requests.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import type { WorkbenchCreationRecipe } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
-import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
 import { AgentBrandMark } from '../agent-brand-mark.tsx';
 import type { AgentDesktop } from '../conversation/agent-conversation.ts';
 import { failureText } from '../failure-text.ts';
 import { usePreference } from '../../preferences/preference.ts';
 import { agentPreferences } from '../../preferences/preferences.ts';
+import { DeleteConversationDialog } from './delete-conversation-dialog.tsx';
 import './history-browser.css';
 import { useHistory } from './use-history.ts';
 
@@ -36,12 +37,14 @@ export function HistoryBrowser({
   onBack,
 }: HistoryBrowserProps): ReactNode {
   const { t } = useLocalization();
-  const history = useHistory(
+  const [includeArchived, setIncludeArchived] = useState(false);
+  const history = useHistory({
     desktop,
     project,
-    agents.map(({ id }) => id).filter((id) => id !== BUILT_IN_AGENT), // all of it is known here
-  );
-  const { sessions, failures, isLooking, hasMore, look, lookFurther } = history;
+    runtimeIds: agents.map(({ id }) => id).filter((id) => id !== BUILT_IN_AGENT), // all of it is known here
+    includeArchived,
+  });
+  const { sessions, failures, isLooking, hasMore, look, lookFurther, drop } = history;
   const { chatHistoryDiscoveryEnabled: isAllowed } = usePreference(agentPreferences);
   const searchField = useRef<HTMLInputElement>(null);
   const [search, setSearch] = useState('');
@@ -54,12 +57,21 @@ export function HistoryBrowser({
   const shown = closed.filter(({ title }) => title.toLowerCase().includes(wanted));
   const openCount = (sessions?.length ?? 0) - closed.length;
   const isEmpty = sessions !== null && closed.length === 0;
+  const nameOf = (runtimeId: string) => agents.find(({ id }) => id === runtimeId)?.label ?? t('agent.name');
+
+  async function archive({ id: sessionId, isArchived }: AgentSessionListItem): Promise<void> {
+    await desktop.archiveAgentSession({ sessionId, isArchived: !isArchived, projectContext: project });
+    if (isArchived) look();
+    else drop(sessionId);
+  }
+
   const permission = !isAllowed && agents.length > 0 && (
     <div className="agent-history-permission" data-alone={isEmpty || undefined}>
       <span>{t('agent.history.permission.question')}</span>
       <Button
         onClick={() => {
           agentPreferences.set({ chatHistoryDiscoveryEnabled: true });
+          look();
           searchField.current?.focus();
         }}
       >
@@ -88,8 +100,16 @@ export function HistoryBrowser({
           />
         </div>
         <IconButton
+          label={t('agent.history.archived')}
+          aria-pressed={includeArchived}
+          icon={<Archive size={14} strokeWidth={1.75} aria-hidden />}
+          onClick={() => {
+            setIncludeArchived(!includeArchived);
+            look();
+          }}
+        />
+        <IconButton
           label={t('common.action.refresh')}
-          disabled={isLooking}
           icon={
             isLooking ? (
               <PulseGridLoader size="xs" ariaHidden />
@@ -108,6 +128,7 @@ export function HistoryBrowser({
             session={session}
             agent={agents.find(({ id }) => id === session.runtimeId)}
             onOpen={() => onOpen(session.runtimeId, session.id)}
+            onArchive={() => void archive(session).catch(look)}
             onDelete={() => setDeleted(session)}
           />
         ))}
@@ -127,7 +148,7 @@ export function HistoryBrowser({
           </p>
         )}
         {Object.entries(failures).map(([runtimeId, failure]) => {
-          const agentName = agents.find(({ id }) => id === runtimeId)?.label ?? t('agent.name');
+          const agentName = nameOf(runtimeId);
           return (
             <details key={runtimeId} role="alert">
               <summary>
@@ -141,16 +162,17 @@ export function HistoryBrowser({
         {!isEmpty && permission}
       </footer>
       {deleted && (
-        <ConfirmDialog
-          destructive
-          question={t('agent.history.deleteQuestion', { title: deleted.title })}
-          detail={t('agent.history.deleteDetail')}
-          confirmLabel={t('common.action.remove')}
-          onCancel={() => setDeleted(null)}
-          onConfirm={() => {
-            setDeleted(null);
-            const request = { sessionId: deleted.id, projectContext: project };
-            void desktop.deleteAgentSession(request).then(look, look);
+        <DeleteConversationDialog
+          conversation={deleted}
+          explain={(error) => failureText(failureOf(error), t, nameOf(deleted.runtimeId))}
+          onClose={() => setDeleted(null)}
+          onDelete={async (deleteNative) => {
+            await desktop.deleteAgentSession({
+              sessionId: deleted.id,
+              deleteNative,
+              projectContext: project,
+            });
+            drop(deleted.id);
           }}
         />
       )}
@@ -162,15 +184,17 @@ interface PastConversationProps {
   readonly session: AgentSessionListItem;
   readonly agent: WorkbenchCreationRecipe | undefined;
   readonly onOpen: () => void;
+  readonly onArchive: () => void;
   readonly onDelete: () => void;
 }
 
-function PastConversation({ session, agent, onOpen, onDelete }: PastConversationProps): ReactNode {
+function PastConversation({ session, agent, onOpen, onArchive, onDelete }: PastConversationProps): ReactNode {
   const { t, formatDate } = useLocalization();
-  const { title, updatedAt, runtimeId } = session;
+  const { title, updatedAt, runtimeId, isArchived } = session;
+  const ArchiveIcon = isArchived ? ArchiveRestore : Archive;
   const isDated = Date.parse(updatedAt) > 0; // some agents do not tell
   return (
-    <li>
+    <li data-archived={isArchived || undefined}>
       <button type="button" title={title} onClick={onOpen}>
         <AgentBrandMark iconKey={agent?.iconKey ?? runtimeId} label={agent?.label ?? runtimeId} size={16} />
         <span dir="auto">{title}</span>
@@ -185,11 +209,18 @@ function PastConversation({ session, agent, onOpen, onDelete }: PastConversation
           </time>
         )}
       </button>
-      <IconButton
-        label={t('agent.history.delete', { title })}
-        icon={<Trash2 size={13} strokeWidth={1.75} aria-hidden />}
-        onClick={onDelete}
-      />
+      <span className="agent-history-actions">
+        <IconButton
+          label={t(isArchived ? 'agent.history.unarchive' : 'agent.history.archive', { title })}
+          icon={<ArchiveIcon size={13} strokeWidth={1.75} aria-hidden />}
+          onClick={onArchive}
+        />
+        <IconButton
+          label={t('agent.history.delete', { title })}
+          icon={<Trash2 size={13} strokeWidth={1.75} aria-hidden />}
+          onClick={onDelete}
+        />
+      </span>
     </li>
   );
 }

@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react';
 import { failureOf, type Failure } from '#shared/coded-error.ts';
-import type { AgentSessionListItem, AgentSessionPage } from '#shared/agents/contract/requests.ts';
+import type { AgentSessionListItem } from '#shared/agents/contract/requests.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import { usePreference } from '../../preferences/preference.ts';
 import { agentPreferences } from '../../preferences/preferences.ts';
 import type { AgentDesktop } from '../conversation/agent-conversation.ts';
 
 interface History {
-  /** Null until there is something to show. */
+  /** Newest first; null until there is something to show. */
   readonly sessions: readonly AgentSessionListItem[] | null;
   /** Why an agent's own history is missing, by the ids of the agents. */
   readonly failures: Readonly<Record<string, Failure>>;
@@ -15,31 +15,39 @@ interface History {
   readonly hasMore: boolean;
   readonly look: () => void;
   readonly lookFurther: () => void;
+  /** It has been removed, or put into the archive. */
+  readonly drop: (sessionId: string) => void;
 }
 
-/** Where each agent goes on; null for those that are asked for the first time. */
+/** Where each list goes on; null for those that begin. */
 type Cursors = Readonly<Record<string, string | null>>;
+
+/** The list of those that are known here, beside those of the agents. */
+const KNOWN = '';
 
 interface Found {
   readonly sessions: History['sessions'];
   readonly failures: History['failures'];
-  /** Of the agents that have more. */
+  /** Of the lists that have more. */
   readonly next: Cursors;
   readonly isLooking: boolean;
+}
+
+interface HistoryOptions {
+  readonly desktop: AgentDesktop;
+  readonly project: ProjectSessionContext;
+  readonly runtimeIds: readonly string[];
+  readonly includeArchived: boolean;
 }
 
 /**
  * The past conversations of a project: at once those that were held here, and then, if the user wants that, those that
  * each agent has kept by itself, a page at a time.
  */
-export function useHistory(
-  desktop: AgentDesktop,
-  project: ProjectSessionContext,
-  runtimeIds: readonly string[],
-): History {
+export function useHistory({ desktop, project, runtimeIds, includeArchived }: HistoryOptions): History {
   const { chatHistoryDiscoveryEnabled: isAllowed } = usePreference(agentPreferences);
   const agents = isAllowed ? runtimeIds.join() : '';
-  /** Null: all agents, from the beginning. */
+  /** Null: all lists, from the beginning. */
   const [asked, setAsked] = useState<{ readonly from: Cursors | null }>({ from: null });
   const [found, setFound] = useState<Found>({ sessions: null, failures: {}, next: {}, isLooking: true });
 
@@ -49,33 +57,36 @@ export function useHistory(
       if (!isOver) setFound((before) => ({ ...before, ...change(before) }));
     };
 
-    const list = (more: object = {}): Promise<AgentSessionPage> =>
-      desktop.listAgentSessions({ ...more, projectContext: project });
-
-    async function ask(runtimeId: string, cursor: string | null): Promise<void> {
+    async function ask(list: string, cursor: string | null): Promise<void> {
       try {
-        const { sessions, nextCursor } = await list({ runtimeId, ...(cursor && { cursor }) });
-        const more = nextCursor === null ? {} : { [runtimeId]: nextCursor };
-        show(({ next }) => ({ sessions, next: { ...next, ...more } }));
+        const agent = list !== KNOWN && { runtimeId: list };
+        const request = { ...agent, ...(cursor && { cursor }), includeArchived, projectContext: project };
+        const { sessions, nextCursor } = await desktop.listAgentSessions(request);
+        const more = nextCursor === null ? {} : { [list]: nextCursor };
+        const isFirst = list === KNOWN && cursor === null;
+        show(({ next, sessions: before }) => ({
+          sessions: isFirst ? sessions : merge(before ?? [], sessions),
+          next: { ...next, ...more },
+        }));
       } catch (error) {
-        show(({ failures }) => ({ failures: { ...failures, [runtimeId]: failureOf(error) } }));
+        show(({ failures }) => ({ failures: { ...failures, [list]: failureOf(error) } }));
       }
     }
 
     async function look(): Promise<void> {
       const all = agents.split(',').filter(Boolean);
-      const from = asked.from ?? Object.fromEntries(all.map((id) => [id, null]));
+      const { [KNOWN]: known, ...others } = asked.from ?? {
+        [KNOWN]: null,
+        ...Object.fromEntries(all.map((id) => [id, null])),
+      };
       show(() => ({ next: {}, failures: {}, isLooking: true }));
-      const { sessions } = await list();
-      show(() => ({ sessions }));
-      await Promise.all(Object.entries(from).map(([runtimeId, cursor]) => ask(runtimeId, cursor)));
+      if (known !== undefined) await ask(KNOWN, known);
+      await Promise.all(Object.entries(others).map(([runtimeId, cursor]) => ask(runtimeId, cursor)));
     }
 
-    look()
-      .catch((error: unknown) => show(() => ({ failures: { '': failureOf(error) } })))
-      .finally(() => show(() => ({ isLooking: false })));
+    void look().finally(() => show(() => ({ isLooking: false })));
     return () => void (isOver = true);
-  }, [desktop, project, agents, asked]);
+  }, [desktop, project, agents, includeArchived, asked]);
 
   const { next, ...shown } = found;
   return {
@@ -83,5 +94,18 @@ export function useHistory(
     hasMore: Object.keys(next).length > 0,
     look: () => setAsked({ from: null }),
     lookFurther: () => setAsked({ from: next }),
+    drop: (sessionId) =>
+      setFound((before) => ({
+        ...before,
+        sessions: before.sessions?.filter(({ id }) => id !== sessionId) ?? null,
+      })),
   };
+}
+
+function merge(
+  before: readonly AgentSessionListItem[],
+  news: readonly AgentSessionListItem[],
+): readonly AgentSessionListItem[] {
+  const all = new Map([...before, ...news].map((session) => [session.id, session]));
+  return [...all.values()].toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt));
 }

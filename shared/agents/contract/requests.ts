@@ -32,6 +32,8 @@ const MAX_ANSWERS = 100;
 const id: Rule<string> = requiredOpaqueId;
 const words = rawText(maxMessageLength);
 
+const yesOrNo = choice([true, false]);
+
 /** Null is left out like a missing field. */
 function ifGiven<Value>(rule: Rule<Value>): Rule<Value | undefined> {
   return (value, label) => (isNothing(value) ? undefined : rule(value, label));
@@ -105,10 +107,15 @@ const REQUESTS = {
   'agent:session-compact': { sessionId: id },
   /** Whole, or what came before a turn. */
   'agent:session-fork': { sessionId: id, beforeTurnId: ifGiven(id) },
-  'agent:session-delete': { sessionId: id },
+  /** Or takes it out of the archive again. */
+  'agent:session-archive': { sessionId: id, isArchived: yesOrNo },
+  /** With `deleteNative` the agent deletes what it keeps of it, too. */
+  'agent:session-delete': { sessionId: id, deleteNative: ifGiven(yesOrNo) },
+  /** A page of those that are known here, or of those that this agent keeps. */
   'agent:sessions-list': {
     runtimeId: ifGiven(assertRuntimeId),
     cursor: optionalText(1_024),
+    includeArchived: ifGiven(yesOrNo),
   },
   'agent:reference-stage': { epoch: id, sources: readAttachmentSources },
   'agent:reference-revoke': { tokens: listOf(id, maxReferenceCount) },
@@ -123,6 +130,7 @@ export interface AgentAnswers {
   'agent:session-compact': void;
   /** The copy, which can be opened. */
   'agent:session-fork': { readonly sessionId: string };
+  'agent:session-archive': void;
   'agent:session-delete': void;
   'agent:sessions-list': AgentSessionPage;
   'agent:command-dispatch': void;
@@ -142,12 +150,14 @@ export interface AgentSessionListItem {
   readonly runtimeId: string;
   readonly title: string;
   readonly updatedAt: string;
+  readonly isArchived: boolean;
+  /** Its agent deletes its own copy when it is asked to. */
+  readonly isDeletable: boolean;
 }
 
 export interface AgentSessionPage {
-  /** All that are known, the newest first. */
   readonly sessions: readonly AgentSessionListItem[];
-  /** Where the agent that was asked goes on; null when it has no more. */
+  /** Where the list goes on; null behind its end. */
   readonly nextCursor: string | null;
 }
 

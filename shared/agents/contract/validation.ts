@@ -54,7 +54,7 @@ function optionalString(value: unknown, label: string, limit: number): string | 
   return isNothing(value) || value === '' ? undefined : requiredString(value, label, limit);
 }
 
-function isRuntimeId(value: unknown): value is AgentRuntimeId {
+export function isRuntimeId(value: unknown): value is AgentRuntimeId {
   return typeof value === 'string' && RUNTIME_ID_PATTERN.test(value);
 }
 

@@ -15,6 +15,8 @@ interface ConfirmDialogProps {
   readonly busy?: boolean;
   /** Why the last try failed. */
   readonly error?: string | null;
+  /** What can be chosen besides. */
+  readonly children?: ReactNode;
   readonly onConfirm: () => void;
   readonly onCancel: () => void;
 }
@@ -36,6 +38,7 @@ export function ConfirmDialog(props: ConfirmDialogProps): ReactNode {
         <DesktopDialogHeader title={question} />
         <div className="desktop-dialog-body desktop-dialog-fields">
           <p id={detailId}>{props.detail}</p>
+          {props.children}
           {error !== null && (
             <p className="desktop-dialog-error" role="alert" dir="auto">
               {error}

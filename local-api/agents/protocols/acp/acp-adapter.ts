@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
+import { codedError } from '#shared/coded-error.ts';
 import type { AgentTurnOutcome, AgentTurnRecovery, AgentUsage } from '#shared/agents/contract/display.ts';
 import type { AgentCommand, AgentOffer } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
@@ -228,7 +229,9 @@ export function createAcpAdapter(
 
   async function openStored(started: AcpClient, storedId: string): Promise<void> {
     const method = openingMethod(started.agent);
-    if (method === null) throw new Error(`${label} does not support session load or resume.`);
+    if (method === null) {
+      throw codedError('RESUME_UNSUPPORTED', `${label} does not support session load or resume.`);
+    }
     sessionId = storedId;
     replay = createAcpReplay();
     try {
@@ -249,7 +252,7 @@ export function createAcpAdapter(
     else await openStored(client, storedId);
     const offer = offerOf(client);
     await choose(choices).catch(() => {}); // what is gone by now is told with the next prompt
-    return { ...offer, providerSessionId: connected().sessionId };
+    return { ...offer, providerSessionId: connected().sessionId, isDeletable: deletesSessions(client.agent) };
   };
 
   async function choose({ model, effort, mode }: AgentChoices): Promise<void> {
@@ -401,7 +404,11 @@ export function createAcpAdapter(
       const page = await listAcpSessions(started, workspaceRoot, `${label} session`, cursor).finally(() =>
         endProgram(started),
       );
-      return page ?? { sessions: [], nextCursor: null };
+      return { ...(page ?? { sessions: [], nextCursor: null }), isDeletable: deletesSessions(started.agent) };
+    },
+    async deleteConversation(id) {
+      const started = await start();
+      await started.request('session/delete', { sessionId: id }).finally(() => endProgram(started));
     },
     startTurn,
     interruptTurn,
@@ -427,6 +434,12 @@ export function createAcpAdapter(
 function openingMethod({ capabilities }: AcpClient['agent']): string | null {
   if (capabilities['loadSession'] === true) return 'session/load';
   return fieldsOf(capabilities['sessionCapabilities'])['resume'] ? 'session/resume' : null;
+}
+
+function deletesSessions({ capabilities }: AcpClient['agent']): boolean {
+  return (
+    Boolean(fieldsOf(capabilities['sessionCapabilities'])['delete']) || capabilities['deleteSession'] === true
+  );
 }
 
 function seesPictures({ capabilities }: AcpClient['agent']): boolean {

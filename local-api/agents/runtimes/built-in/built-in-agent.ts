@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { codedError } from '#shared/coded-error.ts';
+import { dirname } from 'node:path';
 import type { AgentModel, AgentOffer } from '#shared/agents/contract/runtime.ts';
 import { connectionError } from '#shared/agents/models/connection-error.ts';
 import { findObstacle, type ModelConnectionSnapshot } from '#shared/agents/models/model-connections.ts';
@@ -20,6 +21,7 @@ import {
   type AgentPreparedReference,
 } from '../agent-adapter.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
+import { localHistorySourceScope } from '../history-source.ts';
 import { connectionOffer } from './connection-offer.ts';
 import { createModelBinding } from './model-binding.ts';
 import { explainModelFailure } from './model-failure.ts';
@@ -38,6 +40,13 @@ import {
 export const BUILT_IN_AGENT_RUNTIME: AgentRuntime = {
   id: BUILT_IN_AGENT,
   displayName: 'Built-in Agent',
+  historySource({ PI_CODING_AGENT_SESSION_DIR: sessions = '' }) {
+    return localHistorySourceScope(
+      BUILT_IN_AGENT,
+      { root: dirname(sessions), sessions },
+      { root: '', sessions: '' },
+    );
+  },
   createAdapter: createBuiltInAgentAdapter,
 };
 

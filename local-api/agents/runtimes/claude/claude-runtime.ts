@@ -2,6 +2,7 @@ import { codedError } from '#shared/coded-error.ts';
 import { parseFields } from '#shared/fields.ts';
 import { agentFolder } from '../agent-folder.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
+import { folderSource } from '../history-source.ts';
 import { createClaudeAdapter } from './claude-adapter.ts';
 
 /** The user's own Claude Code. Its settings, keys and conversations are its own. */
@@ -22,6 +23,7 @@ export const CLAUDE_RUNTIME: AgentRuntime = {
     // The token of a gateway, or that of a subscription.
     return typeof method === 'string' && method !== 'oauth_token';
   },
+  historySource: folderSource('claude', ['CLAUDE_CONFIG_DIR'], '.claude'),
   createAdapter: (options) =>
     createClaudeAdapter(options, agentFolder(options.program.environment, ['CLAUDE_CONFIG_DIR'], '.claude')),
 };

@@ -3,6 +3,7 @@ import path from 'node:path';
 import { agentFolder } from '../agent-folder.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
 import { codedError } from '#shared/coded-error.ts';
+import { folderSource } from '../history-source.ts';
 import { createCodexAdapter } from './codex-adapter.ts';
 
 /** In its settings: another provider than OpenAI, which may need no account. */
@@ -20,5 +21,6 @@ export const CODEX_RUNTIME: AgentRuntime = {
     if (OTHER_PROVIDER.test(await readFile(settings, 'utf8').catch(() => ''))) return false;
     throw codedError('AUTHENTICATION_REQUIRED', 'Nobody is signed in to Codex.');
   },
+  historySource: folderSource('codex', ['CODEX_HOME'], '.codex'),
   createAdapter: createCodexAdapter,
 };

@@ -1,6 +1,8 @@
+import { homedir } from 'node:os';
 import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
 import { requireAuthentication } from '../../protocols/acp/acp-authentication.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
+import { localHistorySourceScope } from '../history-source.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { createCursorCompletionInspector } from './cursor-completion.ts';
 
@@ -16,6 +18,13 @@ export const CURSOR_RUNTIME: AgentRuntime = {
     const { code, text } = await ask(['status']);
     if (!SIGNED_OUT.test(text)) return code === 0 && SIGNED_IN.test(text);
     throw codedError('AUTHENTICATION_REQUIRED', 'Cursor Agent is installed, but nobody is signed in.');
+  },
+  historySource({ HOME: home = homedir(), XDG_CONFIG_HOME: config = '', XDG_DATA_HOME: data = '' }) {
+    return localHistorySourceScope(
+      'cursor',
+      { home, config, data },
+      { home: homedir(), config: '', data: '' },
+    );
   },
   createAdapter: (options) =>
     createAcpAdapter(CURSOR_RUNTIME, options, {

@@ -1,5 +1,6 @@
 import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
+import { folderSource } from '../history-source.ts';
 import { codedError } from '#shared/coded-error.ts';
 
 /** It loads all that it needs. */
@@ -14,6 +15,7 @@ export const HERMES_RUNTIME: AgentRuntime = {
     if (code === 0 && /Hermes ACP check OK/i.test(text)) return;
     throw codedError('PROTOCOL_UNAVAILABLE', text.trim());
   },
+  historySource: folderSource('hermes', ['HERMES_HOME'], '.hermes'),
   createAdapter: (options) =>
     createAcpAdapter(HERMES_RUNTIME, options, {
       args: ['acp'],

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
+import { agentFolder } from '../agent-folder.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
+import { localHistorySourceScope } from '../history-source.ts';
 import { findOpenCodePlugIns } from './project-plug-ins.ts';
 
 /** It shares nothing, installs nothing, and runs nothing that a project names but for plug-ins. */
@@ -20,6 +22,16 @@ const SETTINGS = { OPENCODE_CONFIG_CONTENT: '{"experimental":{"continue_loop_on_
 export const OPENCODE_RUNTIME: AgentRuntime = {
   id: 'opencode-native',
   displayName: 'OpenCode',
+  historySource(environment) {
+    const {
+      OPENCODE_DB: database = '',
+      OPENCODE_CONFIG_DIR: profile = '',
+      OPENCODE_TEST_HOME: testHome = '',
+    } = environment;
+    const data = agentFolder(environment, ['XDG_DATA_HOME'], '.local/share');
+    const usual = { data: agentFolder({}, [], '.local/share'), database: '', profile: '', testHome: '' };
+    return localHistorySourceScope('opencode', { data, database, profile, testHome }, usual);
+  },
   createAdapter: (options) =>
     createAcpAdapter(OPENCODE_RUNTIME, options, {
       args: ['acp'],

@@ -1,6 +1,11 @@
+import { join } from 'node:path';
 import { createPiRpcAdapter } from '../../protocols/pi-rpc/pi-rpc-adapter.ts';
 import { setupRequired } from '../agent-adapter.ts';
+import { agentFolder } from '../agent-folder.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
+
+import type { Environment } from '../../../programs/process-invocation.ts';
+import { localHistorySourceScope } from '../history-source.ts';
 
 const SETUP_MESSAGE = 'Pi has no authenticated model providers. Configure one in Pi, then refresh.';
 
@@ -14,5 +19,14 @@ export const PI_RUNTIME: AgentRuntime = {
     if (/no models available/iu.test(text)) throw setupRequired(SETUP_MESSAGE);
     return code === 0 && /^provider +model\b/mu.test(text);
   },
+  historySource: (environment) => localHistorySourceScope('pi', foldersOf(environment), foldersOf({})),
   createAdapter: (options) => createPiRpcAdapter(PI_RUNTIME, options, { setupMessage: SETUP_MESSAGE }),
 };
+
+function foldersOf(environment: Environment) {
+  const root = agentFolder(environment, ['PI_CODING_AGENT_DIR'], '.pi/agent');
+  return {
+    root,
+    sessions: agentFolder(environment, ['PI_CODING_AGENT_SESSION_DIR'], join(root, 'sessions')),
+  };
+}

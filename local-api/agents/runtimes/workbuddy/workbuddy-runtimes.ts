@@ -3,12 +3,16 @@ import { requireAuthentication } from '../../protocols/acp/acp-authentication.ts
 import type { AcpClient } from '../../protocols/acp/acp-client.ts';
 import { AgentErrorResponse } from '../../transports/agent-connection.ts';
 import { agentFolder } from '../agent-folder.ts';
+import { localHistorySourceScope } from '../history-source.ts';
+import type { Environment } from '../../../programs/process-invocation.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
 import { codedError } from '#shared/coded-error.ts';
 
 /* One program, sold in two places: they differ in their accounts, in their folders and in the way to their servers. */
 
 interface Edition extends Pick<AgentRuntime, 'id' | 'displayName'> {
+  /** As its store is told apart from the other's. */
+  readonly channel: string;
   readonly route: string;
   readonly authenticationMethod: string;
   readonly folder: string;
@@ -23,6 +27,7 @@ const ENVIRONMENT = { DISABLE_AUTOUPDATER: '1', DISABLE_ERROR_REPORTING: '1', DI
 export const WORKBUDDY_CHINA_RUNTIME = defineWorkBuddy({
   id: 'workbuddy-china',
   displayName: 'WorkBuddy (China)',
+  channel: 'china-app',
   route: 'internal',
   authenticationMethod: 'internal',
   folder: '.workbuddy',
@@ -32,6 +37,7 @@ export const WORKBUDDY_CHINA_RUNTIME = defineWorkBuddy({
 export const WORKBUDDY_INTERNATIONAL_RUNTIME = defineWorkBuddy({
   id: 'workbuddy-international',
   displayName: 'WorkBuddy (International)',
+  channel: 'international-app',
   route: 'public',
   authenticationMethod: 'external',
   folder: '.workbuddy-ai',
@@ -39,8 +45,9 @@ export const WORKBUDDY_INTERNATIONAL_RUNTIME = defineWorkBuddy({
 });
 
 function defineWorkBuddy(edition: Edition): AgentRuntime {
-  const { id, displayName, route, authenticationMethod } = edition;
+  const { id, displayName, channel, route, authenticationMethod } = edition;
   const folderVariables = [edition.folderVariable, 'CODEBUDDY_CONFIG_DIR', 'WORKBUDDY_CONFIG_DIR'];
+  const folderOf = (environment: Environment) => agentFolder(environment, folderVariables, edition.folder);
   return {
     id,
     displayName,
@@ -51,8 +58,13 @@ function defineWorkBuddy(edition: Edition): AgentRuntime {
       if (code === 0 && /(?:^|\s)--acp(?=[\s,]|$)/u.test(text)) return;
       throw codedError('RUNTIME_VERSION_UNSUPPORTED', `${displayName} does not know --acp.`);
     },
+    historySource(environment) {
+      const configRoot = folderOf(environment);
+      const usual = { channel: 'codebuddy-cli', configRoot: agentFolder({}, [], '.codebuddy') };
+      return localHistorySourceScope('workbuddy', { channel, configRoot }, usual);
+    },
     createAdapter(options) {
-      const folder = agentFolder(options.program.environment, folderVariables, edition.folder);
+      const folder = folderOf(options.program.environment);
       return createAcpAdapter(edition, options, {
         args: ['--acp'],
         environment: {

@@ -1,0 +1,35 @@
+import { fileURLToPath } from 'node:url';
+import { installPrograms } from '#local-api/agents/test-pi.ts';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { startApplication } from './application.ts';
+
+/** The application in this project, with the list of agents. */
+export async function openLauncher(home: string, project: string, folder = makeTestFolder()) {
+  const application = await startApplication({
+    folder,
+    arguments: [project],
+    environment: { HOME: home, SHELL: '/bin/bash' },
+  });
+  const window = await application.window();
+  await window.getByRole('button', { name: 'Terminal', exact: true }).click();
+  return { application, window, launcher: window.getByRole('region', { name: 'Talk to an agent' }) };
+}
+
+/** The same, with an open conversation. */
+export async function talkTo(agent: string, home: string, project: string, folder = makeTestFolder()) {
+  const opened = await openLauncher(home, project, folder);
+  await opened.launcher.getByRole('button', { name: agent }).click();
+  const field = opened.window.getByRole('textbox', { name: /^Message/ });
+  const conversation = opened.window.getByRole('log', { name: 'Conversation' });
+  return { ...opened, field, conversation };
+}
+
+/** An agent that does what its prompt says, in the place of OpenCode. */
+export function installOpenCode(home: string, variables = ''): void {
+  const agent = fileURLToPath(
+    new URL('../local-api/agents/protocols/acp/test-protocol-agent.ts', import.meta.url),
+  );
+  installPrograms(home, {
+    opencode: `if [ "$1" = --version ]; then echo 1.19.5; else ${variables} exec '${process.execPath}' '${agent}'; fi`,
+  });
+}
