@@ -13,12 +13,12 @@ import '../../kit/styles/index.css';
 import { scrollTextViewIntoView } from './navigation-intent.ts';
 import { textViewViewportLayout } from './viewport-layout.ts';
 import { TextViewCodeEditor } from './text-view-code-editor.tsx';
-import { TextViewProseEditor } from './text-view-prose-editor.tsx';
 
-type Editor = typeof TextViewProseEditor;
+type Editor = typeof TextViewCodeEditor;
+const ProseEditor: Editor = (props) => <TextViewCodeEditor {...props} isProse />;
 
 /** An open document in a pane whose size can change. */
-function open(content: string, Editor: Editor = TextViewProseEditor, nodeName = 'letter.txt') {
+function open(content: string, Editor: Editor = ProseEditor, nodeName = 'letter.txt') {
   const text = { models: new DocumentModelOwner() } as EditedText;
   const draw = (width: number, isShown: boolean) => (
     <div style={{ display: 'flex', width, height: 400 }}>
@@ -146,17 +146,14 @@ test('finds and replaces from the keyboard, and undo takes it back', async () =>
   await expect.element(result).toHaveTextContent('1 of 2');
 });
 
-test.each([TextViewProseEditor, TextViewCodeEditor])(
-  'Tab indents, and after Escape it leaves',
-  async (Editor) => {
-    const { view } = open('rose', Editor);
-    view.focus();
-    await userEvent.keyboard('{Tab}{Tab}{Shift>}{Tab}{/Shift}a ');
-    expect(view.state.doc.toString()).toBe('  a rose');
-    await userEvent.keyboard('{Escape}{Tab}');
-    expect(view.hasFocus).toBe(false);
-  },
-);
+test('Tab indents, and after Escape it leaves', async () => {
+  const { view } = open('rose');
+  view.focus();
+  await userEvent.keyboard('{Tab}{Tab}{Shift>}{Tab}{/Shift}a ');
+  expect(view.state.doc.toString()).toBe('  a rose');
+  await userEvent.keyboard('{Escape}{Tab}');
+  expect(view.hasFocus).toBe(false);
+});
 
 test.each([
   ['one line of 5 MB', 'x = "y"; '.repeat(560_000)],
@@ -166,8 +163,8 @@ test.each([
   ['an indentation of a million spaces', `${' '.repeat(1_000_000)}x`],
   ['letters below a heap of accents', `${`e${'\u0301'.repeat(20)}`.repeat(10)}\n`.repeat(3000)],
 ])('%s can be edited and searched', async (_, content) => {
-  for (const Editor of [TextViewCodeEditor, TextViewProseEditor]) {
-    const document = open(content, Editor, Editor === TextViewProseEditor ? 'a.txt' : 'a.js');
+  for (const Editor of [TextViewCodeEditor, ProseEditor]) {
+    const document = open(content, Editor, Editor === ProseEditor ? 'a.txt' : 'a.js');
     const { view } = document;
     await frames();
     view.focus();

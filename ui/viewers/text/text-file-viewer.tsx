@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { TextEditorFrame, type TextEditorControls } from './text-editor-frame.tsx';
 import { TextViewCodeEditor } from './text-view-code-editor.tsx';
-import { TextViewProseEditor } from './text-view-prose-editor.tsx';
 import { useConflictBanner } from './use-conflict-banner.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 
@@ -14,14 +13,14 @@ export default function TextFileViewer({
 }: PresetViewerRenderContext): ReactNode {
   const conflicts = useConflictBanner(canEdit);
   const isProse = ['plain-text', 'markdown-editor'].includes(format.defaultViewer);
-  const Editor = isProse ? TextViewProseEditor : TextViewCodeEditor;
   const render = (text: string, controls: TextEditorControls): ReactNode => (
     <>
       {conflicts.draw(text)}
-      <Editor
+      <TextViewCodeEditor
         content={text}
         nodeName={document.name}
         language={format.monacoLanguage ?? null}
+        isProse={isProse}
         readOnly={!controls.canEdit}
         onSourceRevisionChange={controls.onSourceRevisionChange}
         onSnapshotPortChange={(port) => {

@@ -18,9 +18,11 @@ import {
   highlightTrailingWhitespace,
   keymap,
   lineNumbers,
+  placeholder,
   rectangularSelection,
 } from '@codemirror/view';
 import { useEffect, useMemo, useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
 import './code-editor.css';
 import { marroCodeHighlightStyle } from './code-highlight-style.ts';
 import { codeIndentGuides } from './code-indent-guides.ts';
@@ -32,12 +34,15 @@ import {
 } from './code-language-support.ts';
 import { drawnSelection } from './drawn-selection.ts';
 import { indentLikeText } from './indent-unit.ts';
+import { ownLineDirections } from './line-directions.ts';
 import { useTextLabel } from './use-text-label.ts';
 import { useTextView, type TextViewProps } from './use-text-view.ts';
 
 export interface TextViewCodeEditorProps extends TextViewProps {
   /** Holds before what the name tells. */
   readonly language?: string | null;
+  /** A text for people: its lines are wrapped, and each runs as its language does. */
+  readonly isProse?: boolean;
 }
 
 /** Everything that does not depend on the document. */
@@ -62,14 +67,23 @@ const codeEditing: Extension = [
   keymap.of([indentWithTab, ...closeBracketsKeymap, ...defaultKeymap, ...foldKeymap]),
 ];
 
+const proseLines: Extension = [EditorView.lineWrapping, ownLineDirections((line) => line)];
+
 export function TextViewCodeEditor(props: TextViewCodeEditorProps): ReactNode {
-  const { nodeName = '', language = null } = props;
+  const { nodeName = '', language = null, isProse = false, readOnly = true } = props;
+  const { t, locale } = useLocalization();
   const languageKey = resolveCodeLanguageKey(language, nodeName);
   const codeLanguage = useCodeLanguage(languageKey);
   const label = useTextLabel(props);
+  const invitation = t('editor.text.placeholder');
   const settings = useMemo(
-    () => [codeLanguage ?? [], EditorView.contentAttributes.of({ 'aria-label': label })],
-    [codeLanguage, label],
+    () => [
+      codeLanguage ?? [],
+      EditorView.contentAttributes.of({ 'aria-label': label, ...(isProse && { lang: locale }) }),
+      isProse ? proseLines : [],
+      isProse && !readOnly ? placeholder(invitation) : [],
+    ],
+    [codeLanguage, label, locale, isProse, readOnly, invitation],
   );
   const host = useTextView(props, codeEditing, settings);
   return (
