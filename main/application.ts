@@ -71,7 +71,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   const hosts = startItemHosts({ runtime, ipc, locale, projects });
   const agents = startInstalledAgents({ runtime, ipc, userDataPath, platform, projects });
   startAgentActivation({ runtime, ipc, userDataPath, platform, windows, agents });
-  startTerminals({ runtime, ipc, userDataPath, locale, windows, projects, hosts, agents });
+  startTerminals({ runtime, ipc, userDataPath, locale, windows, projects, files, hosts, agents });
   const builtInAgent = startBuiltInAgent({ runtime, userDataPath, platform });
   const { verifyModel } = builtInAgent;
   const models = startModelConnections({ runtime, ipc, userDataPath, windows, platform, verifyModel });

@@ -30,6 +30,11 @@ interface Review {
   readonly end: Off;
 }
 
+export interface EditReview {
+  /** Completes when all later changes in the page's folder can be recognised. */
+  follow(page: Page, rootPath: string): Promise<void>;
+}
+
 /** An agent may work for hours without a break. */
 const LONGEST_REVIEW_WAIT_MS = 10_000;
 
@@ -37,7 +42,7 @@ const LONGEST_REVIEW_WAIT_MS = 10_000;
  * Shows pages what others edit in their folders. That takes the texts of a whole folder, so one is followed from the
  * first page that asks to the last one that leaves.
  */
-export function startEditReview(setup: EditReviewSetup): void {
+export function startEditReview(setup: EditReviewSetup): EditReview {
   const { ipc, windows, projects, watches, authorizeWorkspaceRoot } = setup;
   const reviews = new Map<string, Review>();
 
@@ -74,6 +79,13 @@ export function startEditReview(setup: EditReviewSetup): void {
     }
   }
 
+  async function follow(page: Page, rootPath: string): Promise<void> {
+    const review = reviews.get(rootPath) ?? begin(rootPath);
+    reviews.set(rootPath, review);
+    review.pages.set(page.id, page);
+    await initializeWorkspaceEditReview(rootPath);
+  }
+
   function leave(pageId: number, rootPath: string): void {
     const review = reviews.get(rootPath);
     if (!review?.pages.delete(pageId) || review.pages.size > 0) return;
@@ -85,10 +97,7 @@ export function startEditReview(setup: EditReviewSetup): void {
     async getLatestAiEditReviewRequest(event, { rootPath: requested }) {
       const rootPath = await authorizeWorkspaceRoot(event, requested);
       if (event.frame.gone) throw new Error('The page that asked for the review is gone.');
-      const review = reviews.get(rootPath) ?? begin(rootPath);
-      reviews.set(rootPath, review);
-      review.pages.set(event.page.id, event.page);
-      await initializeWorkspaceEditReview(rootPath);
+      await follow(event.page, rootPath);
       return getLatestWorkspaceEditReviewRequest(rootPath);
     },
   });
@@ -97,4 +106,5 @@ export function startEditReview(setup: EditReviewSetup): void {
   };
   windows.join({ documentGone: leaveAll, pageDestroyed: leaveAll });
   projects.join({ name: 'edit-review', closed: leave });
+  return Object.freeze({ follow });
 }

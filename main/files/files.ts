@@ -8,7 +8,7 @@ import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { Windows } from '../windows/windows.ts';
 import { createLocalFileCapabilityStore } from './addresses/local-file-capabilities.ts';
 import { registerLocalFileProtocol } from './addresses/local-file-protocol.ts';
-import { startEditReview } from './edit-review.ts';
+import { startEditReview, type EditReview } from './edit-review.ts';
 import { registerResourceTransferIpcHandlers } from './transfer/resource-transfer-ipc.ts';
 import { createWorkspaceResourceResolver } from './transfer/workspace-resource-resolver.ts';
 import { registerWorkspaceWatchIpcHandlers } from './watch/workspace-watch-ipc.ts';
@@ -33,6 +33,7 @@ interface FilesSetup {
 export interface Files {
   readonly mutations: WorkspaceMutationTracker;
   readonly watches: Pick<WorkspaceWatchService, 'subscribeActivity'>;
+  readonly editReview: EditReview;
 }
 
 /** What pages read, change, follow and load of the folders of their window. */
@@ -70,7 +71,7 @@ export function startFiles(setup: FilesSetup): Files {
     isOpenWorkspaceRoot: projects.isOpenWorkspaceRoot,
     applicationUrl,
   });
-  startEditReview({ ipc, windows, projects: sessions, watches, authorizeWorkspaceRoot });
+  const editReview = startEditReview({ ipc, windows, projects: sessions, watches, authorizeWorkspaceRoot });
 
   const revokeAll = ({ page }: AppWindow) => localFiles.revokeSender(page.id);
   windows.join({ documentGone: revokeAll, pageDestroyed: revokeAll });
@@ -83,5 +84,5 @@ export function startFiles(setup: FilesSetup): Files {
     },
   });
   runtime.on('quitting', watches.closeAll);
-  return Object.freeze({ mutations, watches });
+  return Object.freeze({ mutations, watches, editReview });
 }

@@ -1,11 +1,13 @@
 import path from 'node:path';
-import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { DesktopRuntime, Page, RequestEvent } from '#runtime/port.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import { terminalBridge } from '#shared/terminals/terminal-bridge.ts';
 import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
 import type { TerminalCreateRequest, TerminalSession } from '#shared/terminals/terminal-records.ts';
 import type { InstalledAgents } from '../agents/installed/installed-agents.ts';
+import type { Files } from '../files/files.ts';
 import type { ItemHosts } from '../item-hosts/item-hosts.ts';
 import { connectPageToHost } from '../item-hosts/session-connection.ts';
 import { answerRequests, tellPage } from '../page-bridge.ts';
@@ -23,9 +25,13 @@ interface TerminalsSetup {
   readonly locale: Pick<DesktopLocaleService, 't'>;
   readonly windows: Pick<Windows, 'quitting'>;
   readonly projects: Pick<Projects, 'sessions'>;
+  readonly files: Pick<Files, 'editReview'>;
   readonly hosts: ItemHosts;
   readonly agents: InstalledAgents;
 }
+
+/** On a slow drive, a terminal is wanted sooner than that all texts have been read. */
+const LONGEST_WAIT_FOR_TEXTS_MS = 2_000;
 
 /** Shells in the projects of the user. */
 export function startTerminals(setup: TerminalsSetup): void {
@@ -60,12 +66,23 @@ export function startTerminals(setup: TerminalsSetup): void {
 
   /** A project that closes takes its terminals along, also one that is only starting. */
   function create({ page }: RequestEvent, request: TerminalCreateRequest): Promise<TerminalSession> {
-    return sessions.run(page.id, request.projectContext, (operation) => {
+    return sessions.run(page.id, request.projectContext, async (operation) => {
       if (operation.context.rootPath !== request.rootPath) {
         throw codedError('PROJECT_UNAUTHORIZED', 'The terminal belongs to another project.');
       }
+      await followChanges(page, request.rootPath);
       return service.create(request, operation, () => findAgent(request.launcherId));
     });
+  }
+
+  /** What is done in the terminal can be shown in the documents only when their texts are known before. */
+  async function followChanges(page: Page, rootPath: string): Promise<void> {
+    const timer = new AbortController();
+    const followed = setup.files.editReview.follow(page, rootPath).catch((error: unknown) => {
+      console.warn('Unable to initialize edit review baseline:', error);
+    });
+    const patience = delay(LONGEST_WAIT_FOR_TEXTS_MS, undefined, timer).catch(() => {});
+    await Promise.race([followed, patience]).finally(() => timer.abort());
   }
 
   async function findAgent(launcherId: string | null = null): Promise<TerminalAgentLaunch | null> {
