@@ -8,16 +8,16 @@ const t = ((id: string, values?: { path: string }) => [id, values?.path].join(' 
 test.each([
   [
     "Unable to open folder: ENOENT: no such file or directory, realpath '/home/Ada's, old'",
-    "common.failure.missing \u2068/home/Ada's, old\u2069",
+    "common.failure.missing \u2068Ada's, old\u2069",
   ],
   [
     "ENOENT: no such file or directory, rename '/notes/a.md' -> '/notes/b.md'",
-    'common.failure.missing \u2068/notes/a.md\u2069',
+    'common.failure.missing \u2068a.md\u2069',
   ],
   // What could not be written is a file that the user has never heard of.
   [
     "EACCES: permission denied, open '/notes/.a.md.marrovek-12-9a7a464d.tmp'",
-    'common.failure.forbidden \u2068/notes\u2069',
+    'common.failure.forbidden \u2068notes\u2069',
   ],
   ['ENOSPC: no space left on device, write', 'common.failure.diskFull '],
   ["EEXIST: file already exists, open '/notes/a.md'", 'common.failure.exists '],

@@ -1,4 +1,4 @@
-import { codeOf } from '#shared/coded-error.ts';
+import { codeOf, type FileFailure } from '#shared/coded-error.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { bidiIsolate } from './bidi-isolate.ts';
 import type { MessageFormatter } from './message-formatter.ts';
@@ -62,6 +62,14 @@ const SYSTEM_FAILURES = [
 
 /** What went wrong, in the user's language where the reason is a known one. */
 export function explainFailure(error: unknown, t: MessageFormatter): string {
+  const { subject }: Partial<FileFailure> = Object(error);
+  const detail = explainReason(error, t);
+  return subject === undefined
+    ? detail
+    : t('common.failure.about', { name: bidiIsolate(subject), detail: bidiIsolate(detail) });
+}
+
+function explainReason(error: unknown, t: MessageFormatter): string {
   const text = TEXTS[codeOf(error) ?? ''];
   if (text) return t(text);
   const message = describeError(error);
@@ -70,5 +78,6 @@ export function explainFailure(error: unknown, t: MessageFormatter): string {
   const [, code = '', place = ''] = SYSTEM_FAILURE.exec(message) ?? [];
   if (!place || !Object.hasOwn(REASONS, code)) return message;
   const reason = REASONS[code as keyof typeof REASONS];
-  return t(`common.failure.${reason}`, { path: bidiIsolate(place.replace(TEMPORARY_NAME, '')) });
+  const name = place.replace(TEMPORARY_NAME, '').split(/[\\/]/).at(-1); // a whole path would fill the list of files
+  return t(`common.failure.${reason}`, { path: bidiIsolate(name || place) });
 }

@@ -11,6 +11,12 @@ export interface Failure {
   readonly code?: string;
 }
 
+/** Of one file among several. */
+export interface FileFailure extends Failure {
+  /** Its name. */
+  readonly subject?: string;
+}
+
 /** The code also reaches the page that has asked. `localization/explain-failure.ts` has the texts of those that users meet. */
 export function codedError(code: string, message: string, cause?: unknown): CodedError {
   return Object.assign(new Error(message, cause === undefined ? {} : { cause }), { code });

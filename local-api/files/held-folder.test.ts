@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
@@ -29,6 +29,8 @@ onLinux('a folder that becomes a link while its file is written leads nowhere el
     await writeFile(place, 'new');
   });
   await expect(write()).rejects.toThrow(inside);
+  const lost = path.join(outside, 'lost');
+  await expect(inHeldFolder(lost, (place) => readFile(place))).rejects.toThrow(`open '${lost}'`);
   expect(readFileSync(path.join(`${inside}-moved`, 'settings'), 'utf8')).toBe('new');
   expect(readFileSync(path.join(outside, 'settings'), 'utf8')).toBe('old');
 });

@@ -16,12 +16,15 @@ export async function inHeldFolder<Result>(
   if (process.platform !== 'linux') return act(realPath);
   const parent = path.dirname(realPath);
   const folder = await open(parent, OPEN_FOLDER);
+  const held = `/proc/self/fd/${folder.fd}`;
   try {
-    const held = `/proc/self/fd/${folder.fd}`;
     if ((await readlink(held)) !== parent) {
       throw Object.assign(new Error(`ENOENT: no such folder, open '${parent}'`), { code: 'ENOENT' });
     }
     return await act(path.join(held, path.basename(realPath)));
+  } catch (error) {
+    if (error instanceof Error) error.message = error.message.replaceAll(held, parent); // people read it
+    throw error;
   } finally {
     await folder.close();
   }

@@ -6,6 +6,8 @@ type NodesCommand = (nodes: readonly DataNode[]) => void | Promise<void>;
 export interface ExplorerClipboardCommands {
   readonly onCopyNodes?: NodesCommand | undefined;
   readonly onCutNodes?: NodesCommand | undefined;
+  /** What was cut stays where it is after all. */
+  readonly onForgetCut?: (() => void) | undefined;
   readonly onDuplicateNodes?: NodesCommand | undefined;
   readonly onPasteNodes?: ((targetFolderPath: string | null) => void | Promise<void>) | undefined;
 }

@@ -95,7 +95,9 @@ export const TreeNodeRow = memo(
       if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
       event.preventDefault();
       event.stopPropagation();
-      actions.selectNode(node);
+      const additive = event.key === ' ' && (event.ctrlKey || event.metaKey);
+      actions.selectNode(node, { additive });
+      if (additive) return;
       if (isFolder) actions.toggleFolder(node, !expanded);
       else if (event.key === 'Enter') actions.enterDocument(node);
     };

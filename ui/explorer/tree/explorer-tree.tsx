@@ -114,6 +114,8 @@ export interface ExplorerTreeProps
 }
 
 const NONE: ReadonlySet<string> = new Set();
+/** With Shift, they mark all rows up to where they lead. */
+const MOVING_KEY = /^(?:Home|End|ArrowUp|ArrowDown)$/;
 
 /** The entries of a project. It holds no data and changes none: the host answers every wish with new props. */
 export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
@@ -187,7 +189,10 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
   const rowStates = { activePath, selectedPaths, cutPaths, loadingPaths, ...drag };
   const depthOf = ({ depth }: ExplorerVisibleRow): number => (grouped ? Math.max(0, depth - 1) : depth);
 
+  const deepest = useMemo(() => rows.reduce((most, { depth }) => Math.max(most, depth), 1), [rows]);
+
   const onKeyDown = (event: KeyboardEvent): void => {
+    if (event.key === 'Escape' && cutPaths.size > 0) props.onForgetCut?.();
     const commands = { ...props, currentFolderPath: props.currentFolderPath ?? null };
     if (runExplorerClipboardKey(event, topLevelSelectedNodes, commands) || event.defaultPrevented) return;
     const target = findExplorerKeyTarget(event, {
@@ -212,7 +217,7 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
       props.onNodeAction?.(target.row.node, target.action);
       return;
     }
-    props.onSelectNode(target.row.node);
+    props.onSelectNode(target.row.node, { range: event.shiftKey && MOVING_KEY.test(event.key) });
     const findRow = () => document.getElementById(getExplorerRowId(target.row.index));
     const row = findRow(); // the next key may already be for it
     if (row) row.focus({ preventScroll: true });
@@ -305,6 +310,7 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
       data-scroll-at-bottom={edges.atBottom}
       style={
         {
+          '--tree-deepest': deepest,
           '--tree-motion-duration': `${EXPLORER_MOTION_DURATION_MS}ms`,
           '--tree-motion-easing': EXPLORER_MOTION_EASING,
           '--tree-edge-fade-top': edges.topFade.toFixed(3),
@@ -340,6 +346,7 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
         ref={scrollRef}
         className={joinClassNames('explorer-tree-scroll', edges.scrollable && 'is-scrollable')}
         role="tree"
+        aria-label={t('shared-ui.explorer.root')}
         tabIndex={-1}
         aria-multiselectable
         aria-activedescendant={activeIndex === null ? undefined : getExplorerRowId(activeIndex)}

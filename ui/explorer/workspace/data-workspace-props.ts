@@ -48,6 +48,7 @@ type TreeProps = Pick<
   | 'dragExportHint'
   | 'onCopyNodes'
   | 'onCutNodes'
+  | 'onForgetCut'
   | 'onDuplicateNodes'
   | 'onPasteNodes'
   | 'onEnterDocument'

@@ -37,6 +37,7 @@ export interface FileClipboardController {
   readonly canPasteInto: (folderPath: string | null) => boolean;
   readonly copyNodes: (nodes: readonly DataNode[]) => void;
   readonly cutNodes: (nodes: readonly DataNode[]) => void;
+  readonly forgetCut: () => void;
   readonly pasteNodes: (targetFolderPath: string | null) => Promise<void>;
   readonly duplicateNodes: (nodes: readonly DataNode[]) => Promise<void>;
 }
@@ -139,9 +140,16 @@ export function useFileClipboardController(options: FileClipboardOptions): FileC
     } else change({ notice: { tone: 'error', code: 'invalid-target' } });
   });
 
+  /** Whoever presses the keys five times wants five copies. */
+  const waiting = useRef<{ key: string; nodes: readonly DataNode[] }[]>([]);
   const duplicateNodes = useStableEventCallback(async (selected: readonly DataNode[]) => {
     const nodes = selectTransferableNodes(selected);
-    if (port?.copyNode && !running.current && nodes.length > 0) await run('duplicate', nodes, null);
+    if (!port?.copyNode || nodes.length === 0) return;
+    waiting.current.push({ key: workspaceKey, nodes });
+    if (running.current) return;
+    for (let next = waiting.current.shift(); next; next = waiting.current.shift()) {
+      if (next.key === workspaceKey) await run('duplicate', next.nodes, null);
+    }
   });
 
   const cutPaths = useMemo(
@@ -165,6 +173,7 @@ export function useFileClipboardController(options: FileClipboardOptions): FileC
       canPasteInto(clipboard, folderPath),
     copyNodes: (nodes) => take('copy', nodes),
     cutNodes: (nodes) => take('cut', nodes),
+    forgetCut: () => change({ clipboard: null, notice: null }),
     pasteNodes,
     duplicateNodes,
   };

@@ -61,6 +61,7 @@ export function WorkspaceExplorer({ host, model }: WorkspaceExplorerProps): Reac
       onCopyNodes={canCopy ? host.onCopyNodes : undefined}
       onDuplicateNodes={canCopy ? host.onDuplicateNodes : undefined}
       onCutNodes={canMove ? host.onCutNodes : undefined}
+      onForgetCut={host.onForgetCut}
       onPasteNodes={canCopy || canMove ? host.onPasteNodes : undefined}
       onSelectNode={(node, intent) => void navigation.activateNode(node, intent)}
       onPressNode={(node) => isDocumentDataNode(node) && readDocumentAhead(dataPort, node)}

@@ -163,7 +163,7 @@ test('a move that fails stops the ones behind it, and the user hears of it', asy
     'move a to to/a',
     'move d.md to to/d.md',
   ]);
-  expect(tree.getState().error?.message).toBe('No access.');
+  expect(tree.getState().error).toEqual({ message: 'No access.', subject: 'd.md' });
   await tree.toggleFolder(tree.find('to')!, true);
   await settle();
   expect(draw(tree)).toBe('d.md e.md to[f.md a[b[c.md]]]');

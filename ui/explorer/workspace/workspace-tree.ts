@@ -1,4 +1,4 @@
-import { failureOf, type Failure } from '#shared/coded-error.ts';
+import { failureOf, type Failure, type FileFailure } from '#shared/coded-error.ts';
 import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import {
@@ -53,7 +53,7 @@ export class WorkspaceTree implements StateSource<WorkspaceTreeState> {
   #refreshing: object | null = null;
   #isStale = false;
   readonly #failures = new Map<string, Failure>();
-  #changeFailure: Failure | null = null;
+  #changeFailure: FileFailure | null = null;
   /** Entries beyond the end of their folder's listing, which stops at some number of them. */
   readonly #unlisted = new Set<string>();
   /** How many entries the user wants to see of a very large folder. */
@@ -168,6 +168,10 @@ export class WorkspaceTree implements StateSource<WorkspaceTreeState> {
   ): Promise<DataNode | null> => {
     const target = this.#chooseTarget(targetFolderPath);
     const result = await this.#attempt(target, () => this.#port.importFiles!(files, target));
+    const taken = files.find(({ name }) => this.find(joinDataResourcePath(target, name)));
+    if (this.#changeFailure && taken && files.length > 1) {
+      this.#changeFailure = { ...this.#changeFailure, subject: taken.name };
+    }
     await this.#listAgain(target);
     const [first] = result?.paths ?? [];
     return first === undefined ? null : this.loadLinkedPathNode(first);
@@ -179,12 +183,15 @@ export class WorkspaceTree implements StateSource<WorkspaceTreeState> {
     const moving = withoutNestedNodes(nodes).filter((node) => isValidDataMoveTarget(node, target));
     if (moving.length === 0) return;
     const parents = new Set([target]);
+    let subject = '';
     await this.#attempt(target, async () => {
       for (const { path, name } of moving) {
+        subject = name;
         await this.#port.moveNode!(path, joinDataResourcePath(target, name));
         parents.add(getDataResourceParent(path));
       }
     });
+    if (this.#changeFailure && moving.length > 1) this.#changeFailure = { ...this.#changeFailure, subject };
     await Promise.all([...parents].map((parent) => this.#listAgain(parent)));
   };
 
