@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useReducer, useState, type ReactNode } from 'react';
+import { useCallback, useMemo, useReducer, useRef, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
@@ -20,6 +20,7 @@ import { useFileClipboardController } from '#ui/explorer/workspace/use-file-clip
 import type { DataWorkspaceExplorerSession } from '#ui/explorer/workspace/workspace-tree.ts';
 import { useExplorerEntryActions } from '#ui/explorer/entry-actions/use-explorer-entry-actions.tsx';
 import type { EditorInteractionPreferences } from '#ui/viewers/viewer-contract.ts';
+import { FollowedEdits } from '../git/ai-changes/followed-edits.tsx';
 import { usePreference } from '../preferences/preference.ts';
 import { createNewMenuSettings, explorerPane, filesVisibilitySettings } from '../preferences/preferences.ts';
 import { useResourceDrags } from './transfer/use-resource-drags.ts';
@@ -32,7 +33,9 @@ import { ExplorerFilePresence } from './explorer-file-presence.tsx';
 import { keepExplorerSession, recallExplorerSession } from './explorer-sessions.ts';
 import { goOnWithEntry } from './go-on-with-entry.ts';
 import { OpenDocuments } from './open-documents.tsx';
+import { TextsWithoutFile } from './texts-without-file.tsx';
 import { useActiveEntry } from './use-active-entry.ts';
+import { useVanishedEditors } from './use-vanished-editors.ts';
 import { useWorkspaceEditors } from './use-workspace-editors.ts';
 import { useWorkspaceFolderWatches } from './use-workspace-folder-watches.ts';
 import { useWorkspaceOpenIntent } from './use-workspace-open-intent.ts';
@@ -71,6 +74,10 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
   }, [workspace, folders, desktop]);
   const [refreshKey, listFilesAgain] = useReducer((count: number) => count + 1, 0);
   const storage = getEditorStorageIdentity(port);
+  const editors = useWorkspaceEditors(workspace, port.resolveNode);
+  const { activePath, open, leave, focusPane } = useActiveEntry(editors);
+  const closeVanished = useVanishedEditors(editors, port.resolveNode);
+  const lastMove = useRef(Promise.resolve());
   const rootUriOf = (folderId: string) => folders.find(({ id }) => id === folderId)!.uri;
   useWorkspaceFolderWatches(
     {
@@ -78,21 +85,19 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
       onEntryMoved(move, folderId) {
         const rootUri = rootUriOf(folderId);
         const [from, to] = [move.from, move.to].map((path) => createWorkspaceResourceUri(rootUri, path));
-        followResourceMove(storage, from!, to!).catch((error: unknown) => {
+        lastMove.current = followResourceMove(storage, from!, to!).catch((error: unknown) => {
           console.warn('Unable to follow a moved entry:', error); // its documents say that their files are gone
         });
       },
       onWorkspaceContentChanged(paths, folderId) {
         const change = createWorkspaceContentChange({ rootUri: rootUriOf(folderId), paths });
         invalidateDocumentInputs(storage, change);
+        void closeVanished(change, lastMove.current);
         listFilesAgain();
       },
     },
     desktop,
   );
-
-  const editors = useWorkspaceEditors(workspace, port.resolveNode);
-  const { activePath, open, leave, focusPane } = useActiveEntry(editors);
 
   /** False when there is no such entry. */
   async function show(path: string): Promise<boolean> {
@@ -216,16 +221,17 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         explorerCutPaths={clipboard.cutPaths}
         onCopyNodes={clipboard.copyNodes}
         onCutNodes={clipboard.cutNodes}
+        onForgetCut={clipboard.forgetCut}
         onEnterDocument={({ path }) => goOnWithEntry(path, true)}
         onPasteNodes={(folderPath) => clipboard.pasteNodes(folderPath ?? folders[0]!.uri)}
         onDuplicateNodes={clipboard.duplicateNodes}
         explorerFooterSlot={
           <>
-            {notice !== null && (
-              <output className="desktop-file-operation-notice" data-tone={clipboard.notice?.tone} dir="auto">
-                {notice}
-              </output>
-            )}
+            <TextsWithoutFile editors={editors} />
+            {/* Always there: screen readers pass over one that comes together with its text. */}
+            <output className="desktop-file-operation-notice" data-tone={clipboard.notice?.tone} dir="auto">
+              {notice}
+            </output>
             {openError !== null && (
               <output className="desktop-file-operation-notice" data-tone="error" dir="auto">
                 {t('workspace.node.error.operationFailedDetail', {
@@ -238,6 +244,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         }
         mainSlot={renderDocuments}
       />
+      <FollowedEdits desktop={desktop} folders={folders} />
       {entryActions.overlay}
     </>
   );

@@ -1,5 +1,6 @@
 import type { Failure } from '#shared/coded-error.ts';
 import type { DataPort } from '../core/data-port.ts';
+import { getDataResourceParent } from '../core/data-resource-path.ts';
 import type { DocumentStorageIdentity } from '../core/document-persistence.ts';
 import type { WorkspaceContentChange } from '../core/workspace-content-change.ts';
 import { DocumentEditingSession } from './editing/document-editing-session.ts';
@@ -23,6 +24,12 @@ export interface LeftDocument extends DocumentRemains {
   readonly version: string | null;
 }
 
+interface OpenDocumentListener {
+  readonly leftSight: () => void;
+  /** Of its text: saved, not saved yet, or impossible to save. */
+  readonly changedStatus: () => void;
+}
+
 /** The text is there as it was read, and once more as its editor has it. */
 const BYTES_PER_CHARACTER = 3;
 const BYTES_OF_ANY_DOCUMENT = 50_000;
@@ -43,7 +50,7 @@ export class OpenDocument implements DocumentInputOwner {
   /** What a viewer that edits no text wants to find again when it comes back. */
   readonly viewStates: Map<string, unknown>;
   readonly #port: DataPort;
-  readonly #onLeftSight: () => void;
+  readonly #listener: OpenDocumentListener;
   readonly #left: LeftDocument | null;
   #path: string;
   #text: EditedText | null = null;
@@ -54,14 +61,14 @@ export class OpenDocument implements DocumentInputOwner {
     storageIdentity: DocumentStorageIdentity,
     path: string,
     left: LeftDocument | null,
-    onLeftSight: () => void,
+    listener: OpenDocumentListener,
   ) {
     this.storageIdentity = storageIdentity;
     this.#port = port;
     this.#path = path;
     this.#left = left;
     this.viewStates = new Map(left?.viewStates);
-    this.#onLeftSight = onLeftSight;
+    this.#listener = listener;
     this.input = new DocumentInputRuntime(port, this);
   }
 
@@ -128,6 +135,12 @@ export class OpenDocument implements DocumentInputOwner {
       },
     });
     session.subscribe(this.input.noteSavedText);
+    let { status } = session.getState();
+    session.subscribe(() => {
+      if (status === session.getState().status) return;
+      ({ status } = session.getState());
+      this.#listener.changedStatus();
+    });
     const left = this.#left;
     const models = new DocumentModelOwner({
       ...left,
@@ -155,6 +168,15 @@ export class OpenDocument implements DocumentInputOwner {
   /** Completes when everything is stored that is typed by then. */
   async save(reason: DocumentSessionDrainReason): Promise<void> {
     await this.session?.flushCurrent(reason);
+  }
+
+  /** Where another program has deleted the file: makes it anew, and never replaces one. */
+  async saveAgain(): Promise<void> {
+    const { createFile } = this.#port;
+    if (!createFile || !this.session) return;
+    await createFolders(this.#port, getDataResourceParent(this.#path));
+    await createFile(this.#path, this.session.readText());
+    this.input.refresh();
   }
 
   invalidate(change: WorkspaceContentChange): void {
@@ -185,6 +207,12 @@ export class OpenDocument implements DocumentInputOwner {
   }
 
   leaveSight(): void {
-    this.#onLeftSight();
+    this.#listener.leftSight();
   }
+}
+
+async function createFolders(port: DataPort, folder: string | null): Promise<void> {
+  if (folder === null || !port.createFolder || (await port.resolveNode?.(folder)) !== null) return;
+  await createFolders(port, getDataResourceParent(folder));
+  await port.createFolder(folder);
 }

@@ -1,8 +1,10 @@
 import { isAtOrBelow, moveAlong } from '#shared/files/relative-paths.ts';
 import type { DataPort } from '../core/data-port.ts';
 import type { DocumentStorageIdentity } from '../core/document-persistence.ts';
+import { createStateStore } from '../core/state-store.ts';
 import type { WorkspaceContentChange } from '../core/workspace-content-change.ts';
 import { canonicalizeDocumentResourcePath, canonicalizeFolder } from './document-path.ts';
+import type { DocumentSessionStatus } from './editing/document-session-types.ts';
 import { getEditorStorageIdentity } from './inputs/editor-storage-identity.ts';
 import { invalidateFileResources } from './inputs/file-resource-pool.ts';
 import { OpenDocument, type LeftDocument } from './open-document.ts';
@@ -19,6 +21,19 @@ const documents = new Set<OpenDocument>();
 const leftDocuments = new Map<string, LeftDocument>();
 let lookAgain: ReturnType<typeof setTimeout> | undefined;
 
+/** How far each document that can be edited is saved. */
+const statuses = createStateStore<ReadonlyMap<string, DocumentSessionStatus>>(new Map());
+/** By storage and place. The same map until something changes. */
+export const getDocumentWorkingCopyStatuses = statuses.getState;
+export const subscribeDocumentWorkingCopyStatuses = statuses.subscribe;
+
+function publishStatuses(): void {
+  const entries = [...documents].flatMap((document) =>
+    document.session ? [[placeOf(document), document.session.getState().status] as const] : [],
+  );
+  statuses.replace(new Map(entries));
+}
+
 /** Null while the document is being moved or closed. */
 export function openDocument(port: DataPort, resource: string): OpenDocument | null {
   const storageIdentity = getEditorStorageIdentity(port);
@@ -27,8 +42,10 @@ export function openDocument(port: DataPort, resource: string): OpenDocument | n
   if (known) return known;
   const place = placeOf({ storageIdentity, path });
   const left = leftDocuments.get(place) ?? null;
-  const onLeftSight = (): void => leaveSight(document);
-  const document: OpenDocument = new OpenDocument(port, storageIdentity, path, left, onLeftSight);
+  const document: OpenDocument = new OpenDocument(port, storageIdentity, path, left, {
+    leftSight: () => leaveSight(document),
+    changedStatus: publishStatuses,
+  });
   if (!document.isFree) return null;
   leftDocuments.delete(place);
   documents.add(document);
@@ -71,16 +88,19 @@ export function moveOpenDocuments(storageIdentity: DocumentStorageIdentity, from
     if (!staying.some((other) => other.path === path)) document.moveTo(path);
     else if (!document.holdsUnsavedText) endOpenDocuments([document]);
   }
+  publishStatuses();
 }
 
 /** Saves nothing; whoever closes documents has done that before. */
 export function endOpenDocuments(ending: readonly OpenDocument[]): void {
   for (const document of ending) if (documents.delete(document)) document.end();
+  publishStatuses();
 }
 
 function leaveSight(left: OpenDocument): void {
   if (!documents.delete(left)) return; // it has ended before its view has left
   documents.add(left);
+  publishStatuses();
   clearTimeout(lookAgain);
   lookAgain = setTimeout(letGoOfOldDocuments); // what takes its place may still count as out of sight
 }

@@ -141,6 +141,11 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     return this.#stored.current;
   }
 
+  /** With all that is typed by now. */
+  readText(): string {
+    return (this.#holders.read() ?? this.#stored.current).content;
+  }
+
   /** A write whose answer no longer counts is a change too: it may still reach the file. */
   hasUnpersistedChanges(): boolean {
     return this.#hasUnstoredEdits || this.#write !== null;

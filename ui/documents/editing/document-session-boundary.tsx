@@ -1,4 +1,13 @@
-import { useEffect, useLayoutEffect, useReducer, useRef, type KeyboardEvent, type ReactNode } from 'react';
+import {
+  useEffect,
+  useLayoutEffect,
+  useReducer,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react';
+import { failureOf, type Failure } from '#shared/coded-error.ts';
 import { focusQuietly } from '../../kit/overlays/focus.ts';
 import type { OpenDocument } from '../open-document.ts';
 import { EditedTextProvider } from '../open-document-context.tsx';
@@ -37,7 +46,7 @@ export function DocumentSessionBoundary({
   }, [isBusy]);
   return text ? (
     <EditedTextProvider value={text}>
-      <EditedDocument session={text.session} {...saving}>
+      <EditedDocument session={text.session} onSaveAgain={() => document.saveAgain()} {...saving}>
         {children}
       </EditedDocument>
     </EditedTextProvider>
@@ -48,10 +57,14 @@ export function DocumentSessionBoundary({
 
 function EditedDocument({
   session,
+  onSaveAgain,
   saveMode,
   showSaveStatus = false,
   children,
-}: Omit<DocumentSessionBoundaryProps, 'document'> & { readonly session: DocumentEditingSession }): ReactNode {
+}: Omit<DocumentSessionBoundaryProps, 'document'> & {
+  readonly session: DocumentEditingSession;
+  readonly onSaveAgain: () => Promise<void>;
+}): ReactNode {
   const { status } = useDocumentSessionState(session);
   const element = useRef<HTMLDivElement>(null);
   const isComposing = useRef(false);
@@ -86,7 +99,13 @@ function EditedDocument({
     [session],
   );
 
+  const [remakeFailure, setRemakeFailure] = useState<Failure | null>(null);
   const save = () => {
+    setRemakeFailure(null);
+    if (session.getState().isFileMissing) {
+      onSaveAgain().catch((failure: unknown) => setRemakeFailure(failureOf(failure)));
+      return;
+    }
     session.requestSave().catch((failure: unknown) => {
       console.warn('Document Session manual save failed:', failure); // its state shows it
     });
@@ -107,7 +126,7 @@ function EditedDocument({
       onCompositionEndCapture={() => void (isComposing.current = false)}
     >
       {children}
-      <DocumentSessionNotices session={session} onSave={save} />
+      <DocumentSessionNotices session={session} onSave={save} remakeFailure={remakeFailure} />
       {showSaveStatus && status !== 'error' && (
         <div className="editor-save-overlay">
           <EditorSaveButton status={status} manual={saveMode === 'manual'} onSave={save} />

@@ -1,5 +1,6 @@
 import { useState, type MouseEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { Failure } from '#shared/coded-error.ts';
 import { Button } from '../../kit/controls/button.tsx';
 import { ConfirmDialog } from '../../kit/overlays/confirm-dialog.tsx';
 import type { DocumentEditingSession } from './document-editing-session.ts';
@@ -14,9 +15,12 @@ import { useDocumentSessionState } from './use-document-session-state.ts';
 export function DocumentSessionNotices({
   session,
   onSave,
+  remakeFailure,
 }: {
   readonly session: DocumentEditingSession;
   readonly onSave: () => void;
+  /** Why a file that has vanished could not be made anew. */
+  readonly remakeFailure: Failure | null;
 }): ReactNode {
   const { t } = useLocalization();
   const { error, isFileMissing, hasReplacedText, ...state } = useDocumentSessionState(session);
@@ -27,8 +31,15 @@ export function DocumentSessionNotices({
       {error && (
         <div className="editor-notice editor-inline-error" role="alert">
           <span dir="auto">
-            {isFileMissing ? t('editor.session.fileMissing') : formatDocumentSessionError(error, t)}
+            {isFileMissing && remakeFailure === null
+              ? t('editor.session.fileMissing')
+              : formatDocumentSessionError({ ...error, detail: remakeFailure ?? error.detail }, t)}
           </span>
+          {isFileMissing && hasChanges && (
+            <Button isCompact onMouseDown={stayInText} onClick={onSave}>
+              {t('editor.session.saveAgain')}
+            </Button>
+          )}
           <EditorSaveButton status="error" manual={false} retryable={!isFileMissing} onSave={onSave} />
           {(hasChanges || !isFileMissing) && (
             <Button isCompact tone="quiet" onClick={() => setAsking(true)}>

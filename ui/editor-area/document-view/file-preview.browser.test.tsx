@@ -45,6 +45,10 @@ function open(files: Record<string, TestFile>, saveMode: EditorSaveMode = 'auto'
         typeof file === 'string' ? { content: file } : { content: null, readOnlyText: file ?? undefined };
       return { path, name: path, type: 'text', ...text, version: versionOf(file) };
     },
+    async createFile(path, content = '') {
+      if (path in files) throw new Error('There is one.');
+      files[path] = content;
+    },
     async renameNode(from, to) {
       files[to] = files[from]!;
       delete files[from];
@@ -185,6 +189,12 @@ test('the user saves by hand, and their text stays when the file goes', async ()
   await type('!');
   await userEvent.keyboard('{Control>}s{/Control}');
   await vi.waitFor(() => expect(files['a.txt']).toBe('one two three!'));
+
+  await type(' four');
+  changeOutside('a.txt', undefined);
+  await page.getByRole('button', { name: 'Save it again' }).click();
+  await expect.element(notice).not.toBeInTheDocument();
+  expect(files['a.txt']).toBe('one two three! four');
 });
 
 test('text that another program has replaced can be brought back', async () => {

@@ -105,6 +105,22 @@ export function openDocumentAtPaneEdge(
   );
 }
 
+/** An empty pane beside another one. */
+export function splitPane(
+  { group, layout }: EditorWorkbenchState,
+  paneId: string,
+  direction: EditorSplitDirection,
+  placement: EditorSplitPlacement,
+): EditorWorkbenchState {
+  return createEditorWorkbenchState(group, splitEditorPane(layout, paneId, direction, { placement }));
+}
+
+export function activate(state: EditorWorkbenchState, editorId: string): EditorWorkbenchState {
+  const { group, layout } = state;
+  if (!group.editors.some(({ id }) => id === editorId)) return state;
+  return showEditor(activateEditor(group, editorId), layout, editorId);
+}
+
 export function focusPane(state: EditorWorkbenchState, paneId: string): EditorWorkbenchState {
   return withLayout(state, activateEditorPane(state.layout, paneId));
 }

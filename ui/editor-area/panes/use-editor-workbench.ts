@@ -153,6 +153,10 @@ function createEditorOperations(
     closeUnderResource: (resource: string): void =>
       closeUnderResource(isDataResourceUri(resource) ? resource : refer(resource)),
     rebaseResource: (previous: string, next: string): void => rebaseResource(refer(previous), refer(next)),
+    splitPane: operation(transitions.splitPane),
+    activate: operation(transitions.activate),
+    close: operation(transitions.close),
+    clear: (): void => apply(() => transitions.EMPTY_EDITOR_WORKBENCH),
     focusPane: operation(transitions.focusPane),
     movePane: operation(transitions.movePane),
     closePane: operation(transitions.closePane),
