@@ -7,6 +7,7 @@ import { startApplication } from './application.ts';
 test('a shell runs in the project, outlives the page, and ends with its tab', async () => {
   const project = path.join(realpathSync(makeTestFolder()), 'garden');
   mkdirSync(project);
+  writeFileSync(path.join(project, 'plan.md'), 'Dig\n');
   const HOME = path.dirname(project); // start-up files would take their time
   const SHELL = '/nowhere/fish'; // its user has uninstalled it
   const application = await startApplication({ arguments: [project], environment: { HOME, SHELL } });
@@ -24,6 +25,12 @@ test('a shell runs in the project, outlives the page, and ends with its tab', as
   await window.locator('[role=tab] [data-status=running]').waitFor();
   await window.keyboard.type('echo $$ $PWD > one\n');
   await expect.poll(() => read('one')).toContain(project);
+
+  await window.getByRole('treeitem', { name: 'plan.md' }).click();
+  await window.getByText('Dig').waitFor();
+  await window.locator('.xterm-screen').click();
+  await window.keyboard.type('echo Water >> plan.md\n');
+  await window.locator('.cm-ai-edit-line').first().waitFor();
 
   await window.evaluate(() => location.reload());
   await window.locator('[role=tab] [data-status=running]').waitFor();

@@ -35,6 +35,8 @@ export function createTerminalProcessService({ appVersion, activity, ...options 
     operation: ProjectOperation,
     /** What its shell starts first. The search goes on while the process starts. */
     findAgent: () => Promise<TerminalAgentLaunch | null>,
+    /** What its programs change is told from what was there before. */
+    followed: Promise<void>,
   ): Promise<TerminalSession> {
     const { id, creationId, launcherId } = request;
     const { ownerId, rootPath } = operation.context;
@@ -49,6 +51,7 @@ export function createTerminalProcessService({ appVersion, activity, ...options 
       async begin(host) {
         const place = { terminalSessionId: id, workspaceRoot: rootPath, webContentsId: ownerId };
         const agent = await launch;
+        await followed;
         const variables = await activity.open(place, launcherId ?? 'shell');
         return (await host.call('create', [request, rootPath, agent, variables])) as TerminalSession;
       },

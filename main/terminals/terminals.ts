@@ -70,8 +70,8 @@ export function startTerminals(setup: TerminalsSetup): void {
       if (operation.context.rootPath !== request.rootPath) {
         throw codedError('PROJECT_UNAUTHORIZED', 'The terminal belongs to another project.');
       }
-      await followChanges(page, request.rootPath);
-      return service.create(request, operation, () => findAgent(request.launcherId));
+      const followed = followChanges(page, request.rootPath);
+      return service.create(request, operation, () => findAgent(request.launcherId), followed);
     });
   }
 

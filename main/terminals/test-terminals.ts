@@ -32,7 +32,7 @@ export function startTestTerminals(rootPath: string, module = 'utility/terminal.
   async function open(agent: TerminalAgentLaunch | null = null) {
     const ids = { id: randomUUID(), creationId: randomUUID() };
     const request = { ...ids, projectContext: context, rootPath, cols: 80, rows: 24 };
-    const session = await service.create(request, operation, async () => agent);
+    const session = await service.create(request, operation, async () => agent, Promise.resolve());
     const terminal = service.require(1, rootPath, session);
     return { session, terminal, ...watch(terminal) };
   }

@@ -9,7 +9,6 @@ import {
   type SaveModelConnectionRequest,
   type VerifyModelRequest,
 } from '#shared/agents/models/connection-requests.ts';
-import { isLoopbackHost } from '#shared/agents/models/model-address.ts';
 import {
   findObstacle,
   MODEL_CONNECTION_LIMITS,
@@ -84,8 +83,7 @@ export function createModelConnectionService(options: ServiceOptions) {
   /** What windows may know of it. */
   function describe(record: ConnectionRecord): ModelConnection {
     const { credentialRef, securityGeneration: _, verifications: __, ...known } = record;
-    const isLocal = record.driver !== 'openai-compatible' || isLoopbackHost(new URL(record.baseUrl).hostname);
-    return { ...known, ...catalogs.snapshot(record), hasKey: credentialRef !== null, isLocal };
+    return { ...known, ...catalogs.snapshot(record), hasKey: credentialRef !== null };
   }
 
   function announce(): void {
@@ -180,8 +178,9 @@ export function createModelConnectionService(options: ServiceOptions) {
       await change(id, () => {
         if (stop.signal.aborted) throw connectionError('CONFIGURATION_CONFLICT');
         const current = find(id);
-        const verifications = { ...current.verifications, [modelId]: { at: new Date().toISOString() } };
-        return { ...current, verifications };
+        const { securityGeneration } = current;
+        const verification = { at: new Date().toISOString(), securityGeneration };
+        return { ...current, verifications: { ...current.verifications, [modelId]: verification } };
       });
     } finally {
       leases.releaseScope(scope);

@@ -8,7 +8,7 @@ import {
   MODEL_CONNECTION_LIMITS,
   type ModelConnectionSettings,
 } from '#shared/agents/models/model-connections.ts';
-import { fieldsOf, isFields, parseFields } from '#shared/fields.ts';
+import { fieldsOf, parseFields } from '#shared/fields.ts';
 import { isCredentialRef } from './credential-store.ts';
 
 /** A connection as it is stored. What windows may see of it is a `ModelConnection`. */
@@ -20,7 +20,13 @@ export interface ConnectionRecord extends ModelConnectionSettings {
   /** Under which the key is stored. */
   readonly credentialRef: string | null;
   /** The models with which an agent had a test conversation since then. */
-  readonly verifications: Readonly<Record<string, { readonly at: string }>>;
+  readonly verifications: Readonly<Record<string, Verification>>;
+}
+
+interface Verification {
+  readonly at: string;
+  /** The connection as it was then; earlier releases didn't store it. */
+  readonly securityGeneration?: number;
 }
 
 export interface ConnectionStore {
@@ -90,7 +96,12 @@ function readRecord(stored: unknown): ConnectionRecord | null {
       configGeneration: expectedGeneration,
       securityGeneration: securityGeneration as number,
       credentialRef,
-      verifications: (isFields(verifications) ? verifications : {}) as ConnectionRecord['verifications'],
+      verifications: Object.fromEntries(
+        Object.entries(fieldsOf(verifications) as ConnectionRecord['verifications']).filter(
+          ([, verification]) =>
+            (fieldsOf(verification)['securityGeneration'] ?? securityGeneration) === securityGeneration,
+        ),
+      ),
     };
   } catch {
     return null;

@@ -101,10 +101,11 @@ export function ConversationPane({
 
   const known = useSyncExternalStore(agents.subscribe, agents.getSnapshot);
   const agent = known.find(({ id }) => id === runtimeId);
-  const agentName = snapshot?.runtime.displayName ?? agent?.label ?? context.snapshot.title;
+  const agentName = agent?.label ?? snapshot?.runtime.displayName ?? context.snapshot.title;
   const { runningTurnId = null, turn = null } = snapshot?.display ?? {};
   const { title: ownTitle = '' } = snapshot?.session ?? {};
-  const title = ['', `${agentName} session`].includes(ownTitle) ? agentName : ownTitle; // it has no title yet
+  const runtimeName = snapshot?.runtime.displayName ?? agentName;
+  const title = ['', `${runtimeName} session`].includes(ownTitle) ? agentName : ownTitle; // it has no title yet
   const iconKey = snapshot?.runtime.id;
   const isAsking = snapshot && snapshot.display.approvals.length + snapshot.display.questions.length > 0;
   const working = isAsking ? 'waiting' : 'running';

@@ -8,6 +8,7 @@ import {
   type ModelConnection,
 } from '#shared/agents/models/model-connections.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
+import { Input } from '#ui/kit/controls/field.tsx';
 import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
 import { DesktopSettingsValueRow } from '../../settings/settings-parts.tsx';
 
@@ -27,17 +28,26 @@ const OBSTACLES = {
   MODEL_VERIFICATION_REQUIRED: null,
 } as const;
 
+const MOST_WITHOUT_SEARCH = 8;
+
 export function ModelConnectionDetails(props: ModelConnectionDetailsProps): ReactNode {
   const { connection, busy, onEdit, onRefresh, onVerify, onRemove } = props;
   const { t } = useLocalization();
   const { models, status, complete } = connection;
   const [isRemoving, setRemoving] = useState(false);
   const [verifiedId, setVerifiedId] = useState<string | null>(null);
+  const [search, setSearch] = useState('');
+  const words = search.toLowerCase().split(/\s+/u);
+  const found = models.filter(({ id, name }) => {
+    const text = `${name} ${id}`.toLowerCase();
+    return words.every((word) => text.includes(word));
+  });
+  const hasUsable = models.some((model) => findObstacle(connection, model) === null);
   return (
     <div className="model-connection-details">
       <DesktopSettingsValueRow
         label={t('settings.modelConnections.sourceKind')}
-        value={t(`settings.modelConnections.source.${connection.isLocal ? 'local' : 'api'}`)}
+        value={t(`settings.modelConnections.source.${connection.sourceKind}`)}
       />
       <DesktopSettingsValueRow
         label={t('settings.modelConnections.apiKey')}
@@ -63,7 +73,19 @@ export function ModelConnectionDetails(props: ModelConnectionDetailsProps): Reac
         </Button>
       </div>
       {status !== 'ready' && <p role="status">{t(`settings.modelConnections.status.${status}`)}</p>}
-      {models.map((model) => (
+      {status === 'ready' && models.length > 0 && !hasUsable && (
+        <p>{t('settings.modelConnections.chooseModel')}</p>
+      )}
+      {models.length > MOST_WITHOUT_SEARCH && (
+        <Input
+          type="search"
+          aria-label={t('agent.model.search')}
+          placeholder={t('agent.model.search')}
+          value={search}
+          onChange={({ target }) => setSearch(target.value)}
+        />
+      )}
+      {found.map((model) => (
         <ModelRow
           key={model.id}
           model={model}

@@ -1,14 +1,16 @@
 import { ArrowLeft, X } from 'lucide-react';
-import { useState, type ReactNode, type SubmitEvent } from 'react';
+import { useEffect, useEffectEvent, useState, type ReactNode, type SubmitEvent } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { knownErrorCode, type ModelConnectionErrorCode } from '#shared/agents/models/connection-error.ts';
 import {
   keepsTrust,
   parseSaveRequest,
+  usualSourceKind,
   type SaveModelConnectionRequest,
 } from '#shared/agents/models/connection-requests.ts';
 import {
   MODEL_CONNECTION_PRESETS,
+  MODEL_SOURCE_KINDS,
   type ConnectionModel,
   type ModelConnection,
   type ModelConnectionCandidate,
@@ -42,6 +44,8 @@ interface Entries {
   readonly manualModelId: string;
   readonly context: string;
   readonly defaultModelId: string;
+  /** Empty: as the address tells. */
+  readonly sourceKind: string;
   readonly serverToolsDisabled: boolean;
 }
 
@@ -65,6 +69,7 @@ export function ModelConnectionForm({ start, models, onSave, onClose }: ModelCon
   const [failure, setFailure] = useState<ModelConnectionErrorCode | null>(null);
   const [isSaving, setSaving] = useState(false);
   const request = readRequest(connection, entries);
+  useEscape(onClose);
   const endsConversations = connection && typeof request !== 'string' && !keepsTrust(connection, request);
 
   function change(next: Partial<Entries>): void {
@@ -154,6 +159,18 @@ export function ModelConnectionForm({ start, models, onSave, onClose }: ModelCon
         >
           <Input dir="ltr" inputMode="url" placeholder="https://" {...text('baseUrl')} />
         </Field>
+        <Field className="model-connection-form-wide" label={t('settings.modelConnections.sourceKind')}>
+          <Select
+            value={entries.sourceKind || usualSourceKind(entries.driver, entries.baseUrl)}
+            onChange={({ target }) => change({ sourceKind: target.value })}
+          >
+            {MODEL_SOURCE_KINDS.map((kind) => (
+              <option key={kind} value={kind}>
+                {t(`settings.modelConnections.source.${kind}`)}
+              </option>
+            ))}
+          </Select>
+        </Field>
         <Field label={t('settings.modelConnections.manualModel')}>
           <Input dir="ltr" {...text('manualModelId')} />
         </Field>
@@ -202,6 +219,21 @@ export function ModelConnectionForm({ start, models, onSave, onClose }: ModelCon
   );
 }
 
+/** Leads back to the list. The dialog around it would close, and forget what was typed. */
+function useEscape(onEscape: () => void): void {
+  const leave = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
+    event.preventDefault();
+    event.stopPropagation();
+    onEscape();
+  });
+  useEffect(() => {
+    const options = { capture: true };
+    window.addEventListener('keydown', leave, options);
+    return () => window.removeEventListener('keydown', leave, options);
+  }, []);
+}
+
 function selectText(input: HTMLInputElement | null): void {
   input?.select();
 }
@@ -215,7 +247,7 @@ function readEntries(start: ModelConnection | ModelConnectionCandidate): Entries
   const known = { driver, name, baseUrl, apiKey: '' };
   if (!('id' in start)) {
     const unknown = { keepsKey: false, manualModelId: '', defaultModelId: '', serverToolsDisabled: false };
-    return { ...known, ...unknown, context: USUAL_CONTEXT };
+    return { ...known, ...unknown, sourceKind: '', context: USUAL_CONTEXT };
   }
   return {
     ...known,
@@ -223,6 +255,7 @@ function readEntries(start: ModelConnection | ModelConnectionCandidate): Entries
     manualModelId: start.manualModelId ?? '',
     context: String(start.manualContextWindow ?? ''),
     defaultModelId: start.defaultModelId ?? '',
+    sourceKind: start.sourceKind === usualSourceKind(driver, baseUrl) ? '' : start.sourceKind,
     serverToolsDisabled: start.serverToolsDisabled,
   };
 }

@@ -1,8 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
-import type { SaveModelConnectionRequest } from '#shared/agents/models/connection-requests.ts';
+import { page, userEvent } from 'vitest/browser';
+import {
+  parseSaveRequest,
+  type SaveModelConnectionRequest,
+} from '#shared/agents/models/connection-requests.ts';
 import type { ModelConnectionSnapshot } from '#shared/agents/models/model-connections.ts';
 import { render } from '#ui/fixtures/render.tsx';
+import { DesktopDialog, DesktopDialogSurface } from '#ui/kit/overlays/desktop-dialog.tsx';
 import '#ui/kit/styles/index.css';
 import { ModelConnectionsSettingsView } from './model-connections-settings.tsx';
 import type { ModelConnectionsClient } from './use-model-connections.ts';
@@ -25,7 +29,7 @@ function snapshotOf(request: SaveModelConnectionRequest, configGeneration: numbe
   const connection = { ...settings, manualContextWindow: contextWindow, id: ID, configGeneration };
   return {
     revision: configGeneration,
-    connections: [{ ...connection, ...catalog, isLocal: true, hasKey: false }],
+    connections: [{ ...connection, ...catalog, hasKey: false }],
   };
 }
 
@@ -61,4 +65,44 @@ test('the form closes once the connection is stored, however long its server tak
   await page.getByRole('button', { name: 'Edit' }).click();
   await context.fill('8192');
   await expect.element(page.getByText(/^Saving ends conversations/)).toBeVisible();
+});
+
+test('who has not verified a model yet sees where to do it, and Escape in the form leads back there', async () => {
+  const request = {
+    driver: 'openai-compatible',
+    name: 'Large',
+    baseUrl: 'https://models.example/v1',
+  } as const;
+  const { connections } = snapshotOf(
+    parseSaveRequest({ ...request, auth: 'none', manualContextWindow: 8_192 }),
+    1,
+  );
+  const unknown = { text: 'unknown', tools: 'unknown', images: 'unknown' } as const;
+  const models = Array.from({ length: 30 }, (_, index) => ({
+    ...connections[0]!.models[0]!,
+    id: `model-${index}`,
+    name: `Model ${index}`,
+    capabilities: unknown,
+  }));
+  const verify = vi.fn<ModelConnectionsClient['verify']>(() => new Promise(() => {}));
+  const snapshot = { revision: 1, connections: [{ ...connections[0]!, id: ID, models }] };
+  const client: Partial<ModelConnectionsClient> = {
+    read: async () => ({ ok: true, value: snapshot }),
+    subscribe: () => () => {},
+    verify,
+  };
+  const closed = vi.fn();
+  render(
+    <DesktopDialog onClose={closed}>
+      <DesktopDialogSurface ariaLabel="Settings">
+        <ModelConnectionsSettingsView client={client as ModelConnectionsClient} />
+      </DesktopDialogSurface>
+    </DesktopDialog>,
+  );
+  await page.getByRole('button', { name: 'Edit' }).click();
+  await userEvent.keyboard('{Escape}');
+  await page.getByRole('searchbox').fill('model 17');
+  await page.getByRole('button', { name: 'Verify' }).click();
+  expect(verify.mock.calls[0]![0]).toMatchObject({ modelId: 'model-17' });
+  expect(closed).not.toHaveBeenCalled();
 });

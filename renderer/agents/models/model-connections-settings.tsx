@@ -4,11 +4,15 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { ModelConnectionErrorCode } from '#shared/agents/models/connection-error.ts';
 import type { SaveModelConnectionRequest } from '#shared/agents/models/connection-requests.ts';
 import {
+  findObstacle,
   MODEL_CONNECTION_PRESETS,
   type ModelConnection,
   type ModelConnectionCandidate,
 } from '#shared/agents/models/model-connections.ts';
+import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
+import { modelRoute } from '#shared/agents/models/model-route.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
+import { agentRoutes } from '../../preferences/preferences.ts';
 import { SettingsPage, SettingsRow } from '../../settings/settings-parts.tsx';
 import { failureText } from './connection-failures.ts';
 import { ModelConnectionDetails } from './model-connection-details.tsx';
@@ -25,11 +29,14 @@ export function ModelConnectionsSettingsView({
   const { t } = useLocalization();
   const { snapshot, failure, dismissFailure, isBusy, run } = useModelConnections(client);
   const [found, setFound] = useState<readonly ModelConnectionCandidate[] | null>(null);
-  const [openId, setOpenId] = useState<string | null>(null);
+  /** Undefined until somebody has opened or closed one. */
+  const [chosenId, setOpenId] = useState<string | null | undefined>();
+  const [savedId, setSavedId] = useState<string | null>(null);
   const [edited, setEdited] = useState<ModelConnection | ModelConnectionCandidate | null>(null);
   /** The connections as they were when the form was sent. */
   const [before, setBefore] = useState<readonly ModelConnection[] | null>(null);
   const connections = snapshot?.connections ?? [];
+  const openId = chosenId === undefined ? connections.find(needsVerification)?.id : chosenId;
 
   // The answer to a save waits for whoever used the connection, and for its server. The form does not.
   const saved = before && connections.find((connection) => !before.some((old) => isSame(old, connection)));
@@ -38,14 +45,32 @@ export function ModelConnectionsSettingsView({
     setEdited(null);
     setFound(null);
     setOpenId(saved.id);
+    setSavedId(saved.id);
   }
 
   async function save(request: SaveModelConnectionRequest): Promise<ModelConnectionErrorCode | null> {
     setBefore(connections);
     const result = await run('save', () => client.save(request));
-    if (result.ok) return null;
-    setBefore(null);
-    return result.code;
+    if (!result.ok) {
+      setBefore(null);
+      return result.code;
+    }
+    const known = result.value.connections;
+    const connection = request.id === null ? known.at(-1) : known.find(({ id }) => id === request.id);
+    if (connection) beginWith(connection);
+    return null;
+  }
+
+  /** Whoever has just named a model, or has only one, wants to work with it. */
+  function beginWith(connection: ModelConnection): void {
+    const { id, configGeneration: expectedGeneration, defaultModelId, manualModelId, models } = connection;
+    if (defaultModelId !== null) {
+      agentRoutes.set({ [BUILT_IN_AGENT]: { model: modelRoute(id, defaultModelId) } });
+    }
+    const wantedId = defaultModelId ?? manualModelId ?? (models.length === 1 ? models[0]!.id : null);
+    const wanted = models.find((model) => model.id === wantedId);
+    if (!wanted || findObstacle(connection, wanted) !== 'MODEL_VERIFICATION_REQUIRED') return;
+    void run(id, () => client.verify({ id, expectedGeneration, modelId: wanted.id }));
   }
 
   async function findServers(): Promise<void> {
@@ -99,6 +124,7 @@ export function ModelConnectionsSettingsView({
             key={id}
             connection={connection}
             isOpen={id === openId}
+            isSaved={id === savedId}
             onToggle={() => {
               setOpenId(id === openId ? null : id);
               if (connection.status === 'unread') refresh();
@@ -139,23 +165,32 @@ export function ModelConnectionsSettingsView({
 function ConnectionItem({
   connection,
   isOpen,
+  isSaved,
   onToggle,
   children,
 }: {
   readonly connection: ModelConnection;
   readonly isOpen: boolean;
+  /** Whoever has saved it goes on here. */
+  readonly isSaved: boolean;
   readonly onToggle: () => void;
   /** Shown when it is open. */
   readonly children: ReactNode;
 }): ReactNode {
   const { t } = useLocalization();
-  const { name, driver, isLocal, errorCode, isRead, models } = connection;
-  const Icon = isLocal ? Laptop : Globe;
+  const { name, driver, sourceKind, errorCode, isRead, models } = connection;
+  const Icon = sourceKind === 'local' ? Laptop : Globe;
   const Chevron = isOpen ? ChevronDown : ChevronRight;
   const server = MODEL_CONNECTION_PRESETS.find((preset) => preset.driver === driver)!.name;
   return (
     <div className="model-connection">
-      <button type="button" className="model-connection-head" aria-expanded={isOpen} onClick={onToggle}>
+      <button
+        ref={isSaved ? takeFocus : undefined}
+        type="button"
+        className="model-connection-head"
+        aria-expanded={isOpen}
+        onClick={onToggle}
+      >
         <Icon size={15} strokeWidth={1.75} />
         <span className="desktop-settings-row-label">
           <span dir="auto">{name}</span>
@@ -172,6 +207,16 @@ function ConnectionItem({
       {isOpen && children}
     </div>
   );
+}
+
+function takeFocus(button: HTMLButtonElement | null): void {
+  button?.focus();
+}
+
+/** It has models, and agents cannot work with any yet. */
+function needsVerification(connection: ModelConnection): boolean {
+  const obstacles = connection.models.map((model) => findObstacle(connection, model));
+  return obstacles.includes('MODEL_VERIFICATION_REQUIRED') && !obstacles.includes(null);
 }
 
 function isSame(one: ModelConnection, other: ModelConnection): boolean {

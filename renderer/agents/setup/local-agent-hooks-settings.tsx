@@ -7,12 +7,16 @@ import type { DesktopWith } from '#shared/has-service.ts';
 import { resolveAgentBrand } from '#ui/kit/agent-brands/agent-brand-catalog.ts';
 import { AgentBrandImage } from '#ui/kit/agent-brands/agent-brand-image.tsx';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
-import { SettingsPage, SettingsSwitchRow } from '../../settings/settings-parts.tsx';
+import {
+  DesktopSettingsSubsection,
+  SettingsPage,
+  SettingsSwitchRow,
+} from '../../settings/settings-parts.tsx';
 import { useRemoteState } from '../../settings/use-remote-state.ts';
 
 interface LocalAgentHooksSectionProps {
   readonly desktop: DesktopWith<'agent-activity' | 'local-agents'>;
-  /** Stands below, and is told how often the user has refreshed the page. */
+  /** Stands above, and is told how often the user has refreshed the page. */
   readonly children: (refreshes: number) => ReactNode;
 }
 
@@ -63,7 +67,7 @@ export function LocalAgentHooksSection({ desktop, children }: LocalAgentHooksSec
   return (
     <SettingsPage
       title={t('settings.localAgentHooks.title')}
-      detail={t('settings.localAgentHooks.detail')}
+      detail=""
       action={
         <IconButton
           label={t('settings.localAgentHooks.refresh')}
@@ -73,29 +77,34 @@ export function LocalAgentHooksSection({ desktop, children }: LocalAgentHooksSec
         />
       }
     >
-      {listed.map((provider) => (
-        <SettingsSwitchRow
-          key={provider.providerId}
-          icon={<AgentSign id={provider.providerId} />}
-          label={provider.displayName}
-          detail={t(localAgentHookStatusText(provider, installedIds.includes(provider.providerId)))}
-          error={provider.providerId === failedId && t('settings.localAgentHooks.status.error')}
-          checked={provider.enrollment === 'enabled'}
-          onChange={(enabled) => change(provider.providerId, enabled)}
-        />
-      ))}
-      {phase === 'failed' && (
-        <div className="desktop-settings-row desktop-settings-row-control" role="alert">
-          {t('settings.localAgentHooks.error')}
-          <Button onClick={refresh}>{t('settings.localAgentHooks.retry')}</Button>
-        </div>
-      )}
-      {phase !== 'failed' && listed.length === 0 && (
-        <p className="desktop-utility-empty" role="status">
-          {t(isBusy ? 'settings.localAgentHooks.loading' : 'settings.localAgentHooks.empty')}
-        </p>
-      )}
       {children(refreshes)}
+      <DesktopSettingsSubsection
+        title={t('settings.localAgentHooks.presence')}
+        detail={t('settings.localAgentHooks.detail')}
+      >
+        {listed.map((provider) => (
+          <SettingsSwitchRow
+            key={provider.providerId}
+            icon={<AgentSign id={provider.providerId} />}
+            label={provider.displayName}
+            detail={t(localAgentHookStatusText(provider, installedIds.includes(provider.providerId)))}
+            error={provider.providerId === failedId && t('settings.localAgentHooks.status.error')}
+            checked={provider.enrollment === 'enabled'}
+            onChange={(enabled) => change(provider.providerId, enabled)}
+          />
+        ))}
+        {phase === 'failed' && (
+          <div className="desktop-settings-row desktop-settings-row-control" role="alert">
+            {t('settings.localAgentHooks.error')}
+            <Button onClick={refresh}>{t('settings.localAgentHooks.retry')}</Button>
+          </div>
+        )}
+        {phase !== 'failed' && listed.length === 0 && (
+          <p className="desktop-utility-empty" role="status">
+            {t(isBusy ? 'settings.localAgentHooks.loading' : 'settings.localAgentHooks.empty')}
+          </p>
+        )}
+      </DesktopSettingsSubsection>
     </SettingsPage>
   );
 }

@@ -1,10 +1,13 @@
 import { fieldsOf, isFields, type Fields } from '../../fields.ts';
 import { connectionError } from './connection-error.ts';
-import { normalizeModelBaseUrl } from './model-address.ts';
+import { isLoopbackHost, normalizeModelBaseUrl } from './model-address.ts';
 import {
   MODEL_CONNECTION_DRIVERS,
   MODEL_CONNECTION_LIMITS,
+  MODEL_SOURCE_KINDS,
+  type ModelConnectionDriver,
   type ModelConnectionSettings,
+  type ModelConnectionSourceKind,
 } from './model-connections.ts';
 import { connectionId, connectionText, MAX_MODEL_ID_LENGTH } from './model-route.ts';
 
@@ -60,11 +63,15 @@ export function parseSaveRequest(given: unknown): SaveModelConnectionRequest {
   if (!isMissing(manualContextWindow) && !isContextWindow(manualContextWindow)) {
     throw connectionError('INVALID_CONTEXT');
   }
+  const name = connectionText(fields['name'], MAX_NAME_LENGTH);
+  const baseUrl = normalizeModelBaseUrl(fields['baseUrl']);
   return {
     ...target,
     driver,
-    name: connectionText(fields['name'], MAX_NAME_LENGTH),
-    baseUrl: normalizeModelBaseUrl(fields['baseUrl']),
+    name,
+    baseUrl,
+    sourceKind:
+      MODEL_SOURCE_KINDS.find((kind) => kind === fields['sourceKind']) ?? usualSourceKind(driver, baseUrl),
     auth,
     defaultModelId: optionalModelId(fields['defaultModelId']),
     manualModelId: optionalModelId(fields['manualModelId']),
@@ -72,6 +79,12 @@ export function parseSaveRequest(given: unknown): SaveModelConnectionRequest {
     serverToolsDisabled: fields['serverToolsDisabled'] === true,
     ...(apiKey && { apiKey }),
   };
+}
+
+/** Unless the user says otherwise. */
+export function usualSourceKind(driver: ModelConnectionDriver, baseUrl: string): ModelConnectionSourceKind {
+  const isLocal = driver !== 'openai-compatible' || isLoopbackHost(URL.parse(baseUrl)?.hostname ?? '');
+  return isLocal ? 'local' : 'api';
 }
 
 export function parseRefreshRequest(given: unknown): { readonly id: string } {

@@ -13,6 +13,10 @@ test.each([
   // These have a version of their own, and nothing behind it.
   ['https://models.example/v1beta/openai', 'https://models.example/v1beta/openai'],
   ['https://models.example/api/paas/v4/', 'https://models.example/api/paas/v4'],
+  // As services and people write them.
+  ['https://models.example/v1/chat/completions', 'https://models.example/v1'],
+  ['localhost:11434', 'http://127.0.0.1:11434/v1'],
+  ['models.example/v1', 'https://models.example/v1'],
 ])('%s is stored as %s', (given, stored) => {
   expect(normalizeModelBaseUrl(given)).toBe(stored);
   expect(normalizeModelBaseUrl(stored)).toBe(stored);
@@ -54,6 +58,7 @@ test('a save is completed', () => {
     expectedGeneration: null,
     driver: 'openai-compatible',
     name: 'Work',
+    sourceKind: 'api',
     baseUrl: 'https://models.example/v1',
     auth: 'none',
     defaultModelId: null,

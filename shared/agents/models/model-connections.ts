@@ -19,10 +19,15 @@ export type ModelConnectionDriver = (typeof MODEL_CONNECTION_DRIVERS)[number];
 
 export type ModelConnectionAuth = 'none' | 'bearer';
 
+/** What the user calls it, which proves nothing: a server on this machine may pass on what it is told. */
+export const MODEL_SOURCE_KINDS = ['local', 'api'] as const;
+export type ModelConnectionSourceKind = (typeof MODEL_SOURCE_KINDS)[number];
+
 /** What the user has chosen for a connection. */
 export interface ModelConnectionSettings {
   readonly driver: ModelConnectionDriver;
   readonly name: string;
+  readonly sourceKind: ModelConnectionSourceKind;
   /** As `normalizeModelBaseUrl` writes it. */
   readonly baseUrl: string;
   readonly auth: ModelConnectionAuth;
@@ -37,8 +42,6 @@ export interface ModelConnectionSettings {
 
 export interface ModelConnection extends ModelConnectionSettings, ModelCatalog {
   readonly id: string;
-  /** As far as its address tells, the models run on this machine. */
-  readonly isLocal: boolean;
   readonly hasKey: boolean;
   /** Grows with every save. */
   readonly configGeneration: number;
