@@ -1,6 +1,6 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto';
-import { rmSync } from 'node:fs';
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { chmodSync, existsSync, readdirSync, rmSync } from 'node:fs';
+import { chmod, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { readRegularFile } from '#local-api/files/regular-file.ts';
 import { shortenName } from '#local-api/files/shorten-name.ts';
@@ -62,25 +62,13 @@ export function createAttachmentStore(rootFolder: string): AttachmentStore {
   const attachments = new Map<string, Attachment>();
   /** One file is in memory at a time. */
   const queue = createKeyedQueue<'stage'>();
-  let prepared: Promise<void> | null = null;
-
-  async function prepare(): Promise<void> {
-    await mkdir(folder, { recursive: true, mode: 0o700 });
-    for (const name of await readdir(rootFolder)) {
-      if (isAlive(Number.parseInt(name, 10))) continue;
-      await rm(path.join(rootFolder, name), { recursive: true, force: true }).catch(() => {}); // the next start tries again
-    }
-  }
+  void forgetLeftCopies(rootFolder);
 
   async function stage(
     owner: AttachmentOwner,
     sources: readonly AttachmentSource[],
   ): Promise<AgentStagedAttachmentReference[]> {
-    prepared ??= prepare().catch((error: unknown) => {
-      prepared = null;
-      throw error;
-    });
-    await prepared;
+    await mkdir(folder, { recursive: true, mode: 0o700 });
     const staged: Attachment[] = [];
     try {
       for (const source of sources) staged.push(await queue.run('stage', () => stageOne(owner, source)));
@@ -104,10 +92,14 @@ export function createAttachmentStore(rootFolder: string): AttachmentStore {
     const place = path.join(folder, randomUUID());
     const filePath = path.join(place, nameOnDisk(displayName));
     await mkdir(place, { mode: 0o700 });
-    await writeFile(filePath, content, { flag: 'wx', mode: 0o600 }).catch(async (error: unknown) => {
+    try {
+      // An agent that wants to change it is to fail: nobody would ever see the change.
+      await writeFile(filePath, content, { flag: 'wx', mode: 0o400 });
+      await chmod(place, 0o500);
+    } catch (error) {
       await rm(place, { recursive: true, force: true });
       throw error;
-    });
+    }
     const token = randomBytes(32).toString('base64url');
     const draft: AgentStagedAttachmentReference = {
       id: `ref-${randomUUID()}`,
@@ -150,7 +142,9 @@ export function createAttachmentStore(rootFolder: string): AttachmentStore {
 
   function remove(attachment: Attachment): void {
     attachments.delete(attachment.draft.token!);
-    void rm(path.dirname(attachment.path), { recursive: true, force: true }).catch(() => {}); // its folder goes at the end
+    try {
+      removeCopy(path.dirname(attachment.path));
+    } catch {} // its folder goes at the end
   }
 
   function removeWhere(matches: (attachment: Attachment) => boolean): number {
@@ -180,8 +174,32 @@ export function createAttachmentStore(rootFolder: string): AttachmentStore {
       ),
     closeProject: (ownerId: number, rootPath: string) =>
       void removeWhere((each) => each.ownerId === ownerId && each.rootPath === rootPath),
-    close: () => rmSync(folder, { recursive: true, force: true }),
+    close: () => removeCopies(folder),
   });
+}
+
+/** Of those that a crash has left. */
+async function forgetLeftCopies(rootFolder: string): Promise<void> {
+  const names = await readdir(rootFolder).catch(() => []);
+  for (const name of names.filter((each) => !isAlive(Number.parseInt(each, 10)))) {
+    try {
+      removeCopies(path.join(rootFolder, name));
+    } catch (error) {
+      console.warn('Copies of attached files could not be removed:', describeError(error)); // the next start tries again
+    }
+  }
+}
+
+function removeCopies(folder: string): void {
+  if (!existsSync(folder)) return;
+  for (const name of readdirSync(folder)) removeCopy(path.join(folder, name));
+  rmSync(folder, { recursive: true, force: true });
+}
+
+/** Nobody may write in its folder. */
+function removeCopy(place: string): void {
+  if (existsSync(place)) chmodSync(place, 0o700);
+  rmSync(place, { recursive: true, force: true });
 }
 
 function isOf(attachment: Attachment, { ownerId, rootPath, epoch }: AttachmentOwner): boolean {

@@ -1,6 +1,16 @@
-import { mkdirSync, realpathSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { FolderEntry } from '../../windows/window-workspace-state.ts';
 import { createWorkspaceResourceResolver } from '../../files/transfer/workspace-resource-resolver.ts';
@@ -57,6 +67,23 @@ test('only what lies in an open project can be named, and once', async () => {
   }
 });
 
+test('copies that a crash has left go at the start, and nobody changes one unseen', async () => {
+  const left = path.join(folder, 'store/999999999-crashed/copy');
+  write('store/999999999-crashed/copy/secret.txt', 'Old');
+  chmodSync(left, 0o500);
+  const store = createAttachmentStore(path.join(folder, 'store'));
+  await vi.waitUntil(() => !existsSync(path.dirname(left)));
+
+  const owner = { ownerId: 1, rootPath: folder, epoch: 'draft' };
+  const staged = await store.stage(owner, [{ name: 'notes.txt', bytes: Buffer.from('Peas') }]);
+  const [claimed] = await store.claim(owner, staged, 's');
+  const modeOf = (file: string) => statSync(file).mode & 0o777;
+  expect([claimed!.path, path.dirname(claimed!.path)].map(modeOf)).toEqual([0o400, 0o500]);
+  store.finish('s', [claimed!.path]);
+  expect(existsSync(claimed!.path)).toBe(false);
+  store.close();
+});
+
 test('an attachment belongs to one draft, then to one turn, and is gone after it', async () => {
   const store: AttachmentStore = createAttachmentStore(path.join(folder, 'store'));
   const owner = { ownerId: 1, rootPath: folder, epoch: 'draft' };
@@ -82,6 +109,7 @@ test('an attachment belongs to one draft, then to one turn, and is gone after it
 
   const [changed] = await store.claim(owner, [notPicture!], 's');
   store.release('s');
+  chmodSync(changed!.path, 0o600);
   writeFileSync(changed!.path, 'another one');
   await expect(store.claim(owner, [notPicture!], 's')).rejects.toMatchObject(GONE);
 
