@@ -93,6 +93,7 @@ export interface AgentApproval extends AgentBlocker {
   readonly kind:
     | 'command'
     | 'file-change'
+    | 'filters'
     | 'link'
     | 'network'
     | 'permissions'

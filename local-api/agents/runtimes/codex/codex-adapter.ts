@@ -3,12 +3,17 @@ import { codedError } from '#shared/coded-error.ts';
 import { isPicture } from '#shared/agents/contract/reference-input.ts';
 import { agentContractLimits } from '#shared/agents/contract/constants.ts';
 import type { AgentOffer } from '#shared/agents/contract/runtime.ts';
+import { describeError } from '#shared/describe-error.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, turnOutcomeOf } from '../../agent-events/agent-event.ts';
 import { textOf } from '../../protocols/agent-records.ts';
 import { sortFiles } from '../../protocols/prompt-files.ts';
 import { wrapPrompt } from '../../security/prompt-wrapping.ts';
-import { expectGreeting, type AgentConnection } from '../../transports/agent-connection.ts';
+import {
+  AgentDeliveryUnknownError,
+  expectGreeting,
+  type AgentConnection,
+} from '../../transports/agent-connection.ts';
 import { createAgentPrograms, endProgram } from '../../transports/agent-programs.ts';
 import { jsonRpcDialect } from '../../transports/json-rpc-dialect.ts';
 import {
@@ -16,8 +21,10 @@ import {
   type AgentAdapter,
   type AgentAdapterOptions,
   type AgentPreparedReference,
+  type AgentTurnInput,
 } from '../agent-adapter.ts';
 import { createStoredCheck, nativeId } from '../agent-history.ts';
+import { createFilterQuestion } from './codex-filters.ts';
 import { createCodexEvents } from './codex-events.ts';
 import { listCodexThreads, readCodexThread, type CodexRequest } from './codex-history.ts';
 import { codexModels } from './codex-models.ts';
@@ -66,6 +73,7 @@ export function createCodexAdapter({
     return sessions.some(({ providerSessionId }) => providerSessionId === threadId);
   }, onStored);
   const tell = createCodexEvents();
+  const filters = createFilterQuestion(workspaceRoot, onEvent);
   let session: Started | null = null;
   let threadId = '';
   let activeTurnId: string | null = null;
@@ -198,8 +206,41 @@ export function createCodexAdapter({
   }
 
   const startTurn: AgentAdapter['startTurn'] = async (turn) => {
-    const { prompt, references, clientUserMessageId, model, effort } = turn;
     if (activeTurnId !== null) throw new Error('A Codex turn is already running.');
+    const commands = await filters.find();
+    if (commands.length === 0) return sendPrompt(turn);
+    const turnId = `codex:${randomUUID()}`;
+    activeTurnId = turnId;
+    onEvent(eventsOfTurn(turnId)('turn.started', {}));
+    void askForFilters(commands, turnId, turn);
+    return { turnId };
+  };
+
+  /** The turn of Codex takes the place of this one, in which the user is asked. */
+  async function askForFilters(
+    commands: readonly string[],
+    turnId: string,
+    turn: AgentTurnInput,
+  ): Promise<void> {
+    const event = eventsOfTurn(turnId);
+    const isAllowed = await filters.ask(commands, turnId);
+    if (!isAllowed) {
+      activeTurnId = null;
+      return onEvent(event('turn.interrupted', {}));
+    }
+    try {
+      await sendPrompt(turn);
+    } catch (error) {
+      // When Codex is gone, whoever listens to its exit settles the turn.
+      if (error instanceof AgentDeliveryUnknownError) return;
+      activeTurnId = null;
+      onEvent(event('notice', { kind: 'error', message: describeError(error) }));
+      onEvent(event('turn.failed', {}));
+    }
+  }
+
+  async function sendPrompt(turn: AgentTurnInput): Promise<{ readonly turnId: string }> {
+    const { prompt, references, clientUserMessageId, model, effort } = turn;
     const started = await connected().request('turn/start', {
       threadId,
       clientUserMessageId,
@@ -212,9 +253,10 @@ export function createCodexAdapter({
     const turnId = textOf(fieldsOf(started['turn'])['id']);
     if (turnId === '') throw new Error('Codex turn/start did not return a turn id.');
     return { turnId };
-  };
+  }
 
   async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<void> {
+    if (filters.cancel()) return;
     if (turnId !== questionTurnId) await connected().request('turn/interrupt', { threadId, turnId });
     requests.cancelAll();
     endQuestion();
@@ -231,6 +273,7 @@ export function createCodexAdapter({
     },
     interruptTurn,
     resolveApproval(requestId, decision) {
+      if (filters.decide(requestId, decision)) return;
       requests.decide(requestId, decision);
       endQuestion();
     },
