@@ -189,6 +189,8 @@ test('a program that owns the file goes on writing, and nothing old is shown aft
   const { cursor } = await read('t');
   makeSqlite(file, 'pragma busy_timeout = 0; insert into t values (121)'); // fails where anybody holds a lock
   await expect(host.page({ cursor })).rejects.toBe('stale-input');
+  makeSqlite(file, 'create table another(a); delete from t');
+  expect((await read('t')).rows).toEqual([]);
 });
 
 test.each([
@@ -257,5 +259,5 @@ test('a file that is none of the two, is damaged or lies elsewhere is refused by
   await read('t');
   renameSync(path.join(folder, 'good.db'), path.join(folder, 'moved.db'));
   writeFileSync(path.join(folder, 'good.db'), 'another file');
-  await expect(read('t')).rejects.toBe('stale-input');
+  await expect(read('t')).rejects.toBe('unrecognized-format');
 });

@@ -11,6 +11,8 @@ import type {
   DatabaseHostInfo,
   DatabaseHostMessage,
   DatabaseHostPage,
+  DatabaseObject,
+  DatabaseSelection,
 } from '#shared/previews/databases/database-records.ts';
 import type { DatabaseAdapter } from './database-adapter.ts';
 import { DATABASE_ENGINE_ADAPTERS } from './database-engines.ts';
@@ -24,6 +26,8 @@ import {
 interface OpenDatabase {
   readonly source: DatabaseSource;
   readonly adapter: DatabaseAdapter;
+  /** Names this state of the file. */
+  readonly snapshotEpoch: string;
 }
 
 export interface DatabaseHost {
@@ -31,16 +35,18 @@ export interface DatabaseHost {
   receive(message: DatabaseHostMessage): Promise<DatabaseHostAnswer | null>;
 }
 
-/** Beside a program that writes every few milliseconds, the file may change while it is being opened. */
-const OPEN_ATTEMPTS = 5;
+/** Beside a program that writes all the time, a moment of quiet is looked for as long as that. */
+const LOOK_FOR_QUIET_MS = 2_000;
 
 /**
- * Serves one database for one session: it is opened once, and then read page by page. An answer is only given when the
- * file has stayed as it was: the engines read without the locks that would tell them.
+ * Serves one database for one session: it is opened once, and then read page by page. The engines read without locks,
+ * which would stop whoever owns the file. So an answer is only given when the file has stayed as it was meanwhile; else
+ * it is opened again, unless the page has to go on where another one ended.
  */
 export function createDatabaseHost(exit: () => void): DatabaseHost {
-  const snapshotEpoch = randomUUID();
   let database: OpenDatabase | null = null;
+  /** As the session knows them; their ids are places in this list. */
+  let objects: readonly DatabaseObject[] = [];
   let cursor: string | null = null;
   let isBusy = false;
 
@@ -69,70 +75,97 @@ export function createDatabaseHost(exit: () => void): DatabaseHost {
   }
 
   async function serve(message: DatabaseHostMessage): Promise<DatabaseHostInfo | DatabaseHostPage> {
-    if (message.version !== DATABASE_PREVIEW_VERSION) throw databaseError('invalid-request');
-    if (message.method === 'open' && !database) {
-      database = await openDatabase(message);
+    const { version, method, rootPath, path } = message;
+    if (version !== DATABASE_PREVIEW_VERSION) throw databaseError('invalid-request');
+    if (method === 'open' && !database) {
+      database = await untilUnchanged(() => openDatabase(rootPath, path));
+      ({ objects } = database.adapter);
       return describe(database);
     }
-    if (message.method === 'page' && database) {
-      const { adapter, source } = database;
-      await verifyDatabaseSource(source);
-      const page = await explainFailure(source, () => readPage(adapter, message));
-      await assertUnchanged(source);
-      return page;
-    }
+    if (method === 'page' && database) return message.cursor ? readOn(database, message) : readFirst(message);
     throw databaseError('invalid-request');
   }
 
-  function describe({ adapter }: OpenDatabase): DatabaseHostInfo {
-    const { adapterVersion, binding, dataModel, consistency, capabilities } =
-      DATABASE_ENGINE_ADAPTERS[adapter.engine];
-    return {
-      engine: adapter.engine,
-      engineVersion: adapter.version,
-      objects: adapter.objects,
-      adapterVersion,
-      binding,
-      dataModel,
-      consistency,
-      capabilities,
-      snapshotEpoch,
-      pageRows: DATABASE_BUDGET.pageRows,
-      pageColumns: DATABASE_BUDGET.pageColumns,
-    };
+  function readOn(open: OpenDatabase, message: DatabaseHostMessage): Promise<DatabaseHostPage> {
+    if (message.cursor !== cursor) throw databaseError('invalid-request');
+    return readPage(open, async () => ({}));
   }
 
-  async function readPage(adapter: DatabaseAdapter, message: DatabaseHostMessage): Promise<DatabaseHostPage> {
-    const isContinued = Boolean(message.cursor);
-    if (isContinued && message.cursor !== cursor) throw databaseError('invalid-request');
+  async function readFirst({ objectId, columnOffset }: DatabaseHostMessage): Promise<DatabaseHostPage> {
+    const offset = boundedInteger(columnOffset, DATABASE_BUDGET.maxColumns);
+    const wanted = objects.find(({ id }) => id === String(objectId));
+    return untilUnchanged(async (hasChanged) => {
+      if (hasChanged) await reopen();
+      const { source, adapter } = database!;
+      await verifyDatabaseSource(source);
+      const object = adapter.objects.find(({ name, readable }) => readable && name === wanted?.name);
+      if (!object) throw databaseError('unsupported-object');
+      return readPage(database!, () => adapter.select(object.id, offset));
+    });
+  }
+
+  async function reopen(): Promise<void> {
+    const { source, adapter } = database!;
+    database = await openDatabase(source.rootPath, source.relativePath);
+    adapter.close();
+  }
+
+  async function readPage(
+    { source, adapter, snapshotEpoch }: OpenDatabase,
+    select: () => Promise<Partial<DatabaseSelection>>,
+  ): Promise<DatabaseHostPage> {
     cursor = null;
-    const selection = isContinued
-      ? {}
-      : await adapter.select(
-          String(message.objectId),
-          boundedInteger(message.columnOffset, DATABASE_BUDGET.maxColumns),
-        );
-    const page = await adapter.next();
+    const page = await explainFailure(source, async () => ({
+      ...(await select()),
+      ...(await adapter.next()),
+    }));
+    await assertUnchanged(source);
     cursor = page.hasMore ? randomUUID() : null;
-    return { ...selection, ...page, cursor, snapshotEpoch };
+    return { ...page, cursor, snapshotEpoch };
   }
 
   return Object.freeze({ receive });
 }
 
-async function openDatabase({ rootPath, path }: DatabaseHostMessage): Promise<OpenDatabase> {
-  for (let attempt = 1; ; attempt += 1) {
-    let adapter: DatabaseAdapter | null = null;
+function describe({ adapter, snapshotEpoch }: OpenDatabase): DatabaseHostInfo {
+  const { adapterVersion, binding, dataModel, consistency, capabilities } =
+    DATABASE_ENGINE_ADAPTERS[adapter.engine];
+  return {
+    engine: adapter.engine,
+    engineVersion: adapter.version,
+    objects: adapter.objects,
+    adapterVersion,
+    binding,
+    dataModel,
+    consistency,
+    capabilities,
+    snapshotEpoch,
+    pageRows: DATABASE_BUDGET.pageRows,
+    pageColumns: DATABASE_BUDGET.pageColumns,
+  };
+}
+
+async function openDatabase(rootPath: unknown, path: unknown): Promise<OpenDatabase> {
+  const source = await inspectDatabaseSource(rootPath, path);
+  const { open } = DATABASE_ENGINE_ADAPTERS[source.format.engine];
+  const adapter = await explainFailure(source, () => open(source));
+  try {
+    await assertUnchanged(source);
+  } catch (error) {
+    adapter.close();
+    throw error;
+  }
+  return { source, adapter, snapshotEpoch: randomUUID() };
+}
+
+/** Tries again whenever the file has changed meanwhile. */
+async function untilUnchanged<Result>(work: (hasChanged: boolean) => Promise<Result>): Promise<Result> {
+  const end = performance.now() + LOOK_FOR_QUIET_MS;
+  for (let hasChanged = false; ; hasChanged = true) {
     try {
-      const source = await inspectDatabaseSource(rootPath, path);
-      const { open } = DATABASE_ENGINE_ADAPTERS[source.format.engine];
-      adapter = await explainFailure(source, () => open(source));
-      await assertUnchanged(source);
-      return { source, adapter };
+      return await work(hasChanged);
     } catch (error) {
-      adapter?.close();
-      const { code } = publicDatabaseFailure(error);
-      if (code !== 'stale-input' || attempt === OPEN_ATTEMPTS) throw error;
+      if (publicDatabaseFailure(error).code !== 'stale-input' || performance.now() > end) throw error;
     }
   }
 }

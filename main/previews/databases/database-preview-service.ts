@@ -45,7 +45,8 @@ export function createDatabasePreviewService(hosts: DatabaseHosts): DatabasePrev
     authorize: Authorize,
   ): Promise<DatabaseInfo> {
     const key = keyOf(owner, id);
-    if (version !== DATABASE_PREVIEW_VERSION || entries.has(key)) throw databaseError('invalid-request');
+    assertRequest(version, rootPath);
+    if (entries.has(key)) throw databaseError('invalid-request');
     const isFull = !hasRoom(
       [...entries.values()].filter(({ session }) => !session.isClosing),
       owner,
@@ -89,11 +90,11 @@ export function createDatabasePreviewService(hosts: DatabaseHosts): DatabasePrev
 
   async function page(
     owner: number,
-    { version, id, objectId, columnOffset, cursor }: Unchecked<DatabaseReadRequest>,
+    { version, id, rootPath, objectId, columnOffset, cursor }: Unchecked<DatabaseReadRequest>,
     authorize: Authorize,
   ): Promise<DatabasePage> {
     const entry = entries.get(keyOf(owner, id));
-    if (version !== DATABASE_PREVIEW_VERSION) throw databaseError('invalid-request');
+    assertRequest(version, rootPath);
     if (!entry) throw databaseError('session-expired');
     const { session } = entry;
     try {
@@ -129,4 +130,10 @@ export function createDatabasePreviewService(hosts: DatabaseHosts): DatabasePrev
 function keyOf(owner: number, id: unknown): string {
   if (typeof id !== 'string' || !/^[A-Za-z0-9-]{1,100}$/.test(id)) throw databaseError('invalid-request');
   return `${owner}:${id}`;
+}
+
+function assertRequest(version: unknown, rootPath: unknown): void {
+  if (version !== DATABASE_PREVIEW_VERSION || typeof rootPath !== 'string') {
+    throw databaseError('invalid-request');
+  }
 }

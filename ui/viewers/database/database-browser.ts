@@ -23,6 +23,8 @@ export interface DatabaseView {
   /** The same for the selected object; the others may well be readable. */
   readonly objectError: string | null;
   readonly isBusy: boolean;
+  /** It takes so long that one wants to see something meanwhile. */
+  readonly isSlow: boolean;
   readonly selectedName: string | null;
   readonly columnOffset: number;
   readonly page: ShownDatabasePage | null;
@@ -65,6 +67,7 @@ interface BrowserOptions {
   };
 }
 
+const SLOW_MS = 500;
 const QUIET_MS = 500;
 const BETWEEN_RELOADS_MS = 3_000;
 /** The first object that can be read is shown, but nobody waits for a whole list of broken ones. */
@@ -82,6 +85,7 @@ export function createDatabaseBrowser({
     error: null,
     objectError: null,
     isBusy: true,
+    isSlow: false,
     selectedName: null,
     columnOffset: 0,
     page: null,
@@ -89,12 +93,13 @@ export function createDatabaseBrowser({
     isOutdated: false,
   });
   let opening: Opening | null = null;
-  let reloadTimer: ReturnType<typeof setTimeout> | undefined;
+  let reloadTimer: ReturnType<typeof setTimeout> | null = null;
   let lastLoadAt = -Infinity;
   let hasJustFailed = false;
 
   function leave(): void {
-    clearTimeout(reloadTimer);
+    if (reloadTimer !== null) clearTimeout(reloadTimer);
+    reloadTimer = null;
     opening?.controller.abort(); // which closes the file
     opening = null;
   }
@@ -106,6 +111,7 @@ export function createDatabaseBrowser({
     const own: Opening = { controller, reader: createReader(controller.signal) };
     opening = own;
     store.set({ isBusy: true, hasRestarted: false });
+    const slowTimer = setTimeout(() => own === opening && store.set({ isSlow: true }), SLOW_MS);
     try {
       const info = await own.reader.open();
       if (own !== opening) return;
@@ -121,7 +127,8 @@ export function createDatabaseBrowser({
         scheduleReload();
       } else store.set({ info: null, page: null, error: code });
     } finally {
-      if (own === opening) store.set({ isBusy: false });
+      clearTimeout(slowTimer);
+      if (own === opening) store.set({ isBusy: false, isSlow: false });
     }
   }
 
@@ -139,7 +146,8 @@ export function createDatabaseBrowser({
     for (const { name } of [...candidates].slice(0, MAX_FIRST_ATTEMPTS)) {
       const isKnown = name === left?.selectedName;
       await readPlace(own, info, { selectedName: name, columnOffset: isKnown ? left.columnOffset : 0 });
-      if (own !== opening || store.getState().objectError === null) return;
+      const { objectError } = store.getState();
+      if (own !== opening || objectError === null || objectError === 'timeout') return;
     }
     if (candidates.size === 0) store.set({ info, error: null, selectedName: null, page: null });
   }
@@ -163,6 +171,10 @@ export function createDatabaseBrowser({
     const own = opening;
     if (!own || store.getState().isBusy) return;
     store.set({ isBusy: true, hasRestarted: false });
+    const isOther = objectName !== store.getState().selectedName;
+    const slowTimer = setTimeout(() => {
+      if (own === opening && isOther) store.set({ selectedName: objectName, page: null, objectError: null });
+    }, SLOW_MS);
     try {
       const { cursor = null, snapshotEpoch = '' } = before ?? {};
       const result = await own.reader.read({ objectName, columnOffset, cursor, snapshotEpoch });
@@ -170,6 +182,7 @@ export function createDatabaseBrowser({
     } catch (error) {
       if (own === opening) showFailure(objectName, error);
     } finally {
+      clearTimeout(slowTimer);
       if (own === opening) store.set({ isBusy: false });
     }
   }
@@ -207,17 +220,18 @@ export function createDatabaseBrowser({
 
   /** Whoever has read on keeps the place: the way there leads through all rows before it. */
   function noteChange(): void {
-    const { page } = store.getState();
+    const { page, objectError } = store.getState();
     if (page && page.offset > 0) store.set({ isOutdated: true });
-    else scheduleReload();
+    else if (objectError !== 'timeout') scheduleReload(); // an endless view would keep a processor busy for good
   }
 
+  /** Soon, since most programs write several times in a row, and seldom beside one that never stops. */
   function scheduleReload(): void {
-    clearTimeout(reloadTimer);
     const untilNext = lastLoadAt + BETWEEN_RELOADS_MS - performance.now();
-    reloadTimer = setTimeout(
+    reloadTimer ??= setTimeout(
       () => {
-        if (opening && store.getState().isBusy) scheduleReload();
+        reloadTimer = null;
+        if (store.getState().isBusy) scheduleReload();
         else void load(false);
       },
       Math.max(QUIET_MS, untilNext),

@@ -38,6 +38,8 @@ interface Connection {
   readonly lease: { close(): Promise<void> };
   readonly ready: Promise<Opening>;
   expiresAt: number;
+  /** Names the state of the file that the last answer came from. */
+  epoch: string | null;
 }
 
 /** The file has to be opened again, and then it can be read. */
@@ -113,10 +115,11 @@ export function createDatabasePreviewReader(
     async function getReady(): Promise<Opening> {
       const session = await lease.ready;
       const info = await session.ready;
+      connection.epoch = info.snapshotEpoch;
       if (connection === current) sleepAt(connection, info.expiresAt);
       return { session, info };
     }
-    const connection: Connection = { lease, ready: getReady(), expiresAt: Infinity };
+    const connection: Connection = { lease, ready: getReady(), expiresAt: Infinity, epoch: null };
     return connection;
   }
 
@@ -154,13 +157,14 @@ export function createDatabasePreviewReader(
       const object = info.objects.find(({ name, readable }) => readable && name === request.objectName);
       if (!object) throw databaseError('unsupported-object');
       const { cursor, columnOffset = 0, snapshotEpoch } = request;
-      const continued = Boolean(cursor) && snapshotEpoch === info.snapshotEpoch;
+      const continued = Boolean(cursor) && snapshotEpoch === connection.epoch;
       const page = await session.readPage(
         continued ? { cursor: cursor! } : { objectId: object.id, columnOffset },
         signal,
       );
       assertActive();
       assertCurrent(connection);
+      connection.epoch = page.snapshotEpoch;
       sleepAt(connection, page.expiresAt);
       return { info, page, objectId: object.id, continued };
     } catch (error) {

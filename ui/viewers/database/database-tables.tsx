@@ -28,7 +28,7 @@ export function DatabaseRowTable({ page }: { readonly page: ShownDatabasePage })
               return (
                 <td
                   key={id}
-                  tabIndex={-1}
+                  tabIndex={index + column === 0 ? 0 : -1}
                   title={cell.text}
                   data-cell-kind={cell.kind}
                   data-number={isNumber(type, cell) || undefined}
@@ -98,7 +98,7 @@ function isNumeric(type: string): boolean {
   return /^(U?(TINY|SMALL|BIG|HUGE)?INT|U?INTEGER|REAL|FLOAT|DOUBLE|DECIMAL|NUMERIC)[^[]*$/i.test(type);
 }
 
-/** From cell to cell; the table itself is one step of the Tab key. */
+/** From cell to cell; all of them together are one step of the Tab key. */
 function moveCellFocus(event: KeyboardEvent<HTMLTableElement>): void {
   const cell = (event.target as Element).closest('td');
   const row = cell?.parentElement as HTMLTableRowElement | null | undefined;
@@ -114,5 +114,5 @@ function moveCellFocus(event: KeyboardEvent<HTMLTableElement>): void {
   if (!step) return;
   event.preventDefault();
   const next = event.currentTarget.rows[row.rowIndex + step[0]]?.cells[cell.cellIndex + step[1]];
-  if (next?.tabIndex === -1 && next.tagName === 'TD') next.focus();
+  if (next?.dataset['cellKind'] !== undefined) next.focus();
 }

@@ -33,7 +33,7 @@ export default function DatabaseViewer({ document, openExternalFile }: PresetVie
   const { t } = useLocalization();
   const browser = useDatabaseBrowser(document.path);
   const view = useStoreState(browser);
-  const { info, error, isBusy } = view;
+  const { info, error, isBusy, isSlow } = view;
   const actions = (
     <>
       <ToolButton icon={RotateCw} label={t('editor.database.reload')} onClick={browser.reload} />
@@ -52,7 +52,7 @@ export default function DatabaseViewer({ document, openExternalFile }: PresetVie
     <section
       className="database-viewer"
       aria-label={t('editor.database.title')}
-      aria-busy={isBusy}
+      aria-busy={isBusy && !isSlow} // until then, the document before this one stays on the screen
       data-document-surface-ready={!isBusy || info !== null}
     >
       {error !== null ? (
@@ -67,9 +67,13 @@ export default function DatabaseViewer({ document, openExternalFile }: PresetVie
       ) : info ? (
         <LoadedDatabase browser={browser} view={view} info={info} actions={actions} />
       ) : (
-        <DocumentSurfacePending label={t('editor.loadingFile')}>
-          <PulseGridLoader className="database-viewer__pending" ariaHidden />
-        </DocumentSurfacePending>
+        <div className="database-viewer__pending">
+          {isSlow ? (
+            <PulseGridLoader ariaLabel={t('editor.loadingFile')} />
+          ) : (
+            <DocumentSurfacePending label={t('editor.loadingFile')} />
+          )}
+        </div>
       )}
     </section>
   );
@@ -157,13 +161,15 @@ function DatabasePanel({ id, panel, view, info, selected }: DatabasePanelProps):
         ) : (
           <DatabaseSchemaTable columns={page.visibleColumns} />
         )
+      ) : objectError === null && view.isBusy ? (
+        <div className="database-viewer__pending">
+          <PulseGridLoader ariaLabel={t('editor.loadingFile')} />
+        </div>
       ) : objectError === null ? (
-        !view.isBusy && (
-          <EmptyState
-            icon={<Table2 size={22} strokeWidth={1.75} aria-hidden />}
-            title={t('editor.database.empty')}
-          />
-        )
+        <EmptyState
+          icon={<Table2 size={22} strokeWidth={1.75} aria-hidden />}
+          title={t('editor.database.empty')}
+        />
       ) : (
         <div role="alert" data-error-code={objectError}>
           <EmptyState
