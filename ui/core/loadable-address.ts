@@ -6,8 +6,6 @@ declare global {
 /**
  * The browser's own name for the address of a file. Elements of the page take either; in the text of a document, such
  * as its base address, in style sheets and for fonts only this one works.
- *
- * @public for the viewer of web pages
  */
 export function toLoadableAddress(address: string): string {
   return globalThis.marrovekLoadableAddress?.(address) ?? address;

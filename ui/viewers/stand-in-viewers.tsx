@@ -34,21 +34,6 @@ export const zodirAdozViewerContribution = definePresetViewer({
   load: loadSource,
 });
 
-export const htmlViewerContribution = definePresetViewer({
-  id: 'html-artifact',
-  providerPolicy: {
-    profile: 'editable-document',
-    sourceToggle: true,
-    resourceDependencies: 'document-directory',
-    semanticInputs: [],
-  },
-  match: ({ document, format }) => document.type === 'html' || format.defaultViewer === 'html-artifact',
-  allowPreviewContent: false,
-  isEditable,
-  render: renderSource,
-  waitsFor: textFileViewer,
-});
-
 export const officeViewerContribution = definePresetViewer({
   id: 'office-preview',
   match: ({ format }) => format.defaultViewer === 'office-preview',

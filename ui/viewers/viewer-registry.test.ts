@@ -57,7 +57,7 @@ test('only what the viewer shows is read, and files that may be text', () => {
   expect(needs('a.html')).toEqual({ content: true, fileUrl: true, folder: true });
   expect(getEditorProviderPolicy(document('a.csv', 'spreadsheet'))).toEqual({
     profile: 'editable-document',
-    sourceToggle: false,
+    sourceToggle: true,
     semanticInputs: [],
   });
 });

@@ -15,6 +15,7 @@ import type { DocumentInputNeeds } from '../documents/inputs/document-input-runt
 import { csvTableViewerContribution } from './csv/csv-viewer-contribution.tsx';
 import { databaseViewerContribution } from './database/database-viewer-contribution.ts';
 import { fallbackViewerContribution } from './document-placeholder.tsx';
+import { htmlViewerContribution } from './html/html-viewer-contribution.tsx';
 import { markdownViewerContribution } from './markdown/markdown-viewer-contribution.ts';
 import {
   audioViewerContribution,
@@ -26,7 +27,6 @@ import { normalizePresetViewerContribution } from './preset-viewer.ts';
 import {
   appPreviewViewerContribution,
   contextMapViewerContribution,
-  htmlViewerContribution,
   officeViewerContribution,
   zodirAdozViewerContribution,
 } from './stand-in-viewers.tsx';

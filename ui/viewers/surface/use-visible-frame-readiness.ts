@@ -9,8 +9,6 @@ interface VisibleFrameReadiness {
 /**
  * Tells when an embedded page can be seen, which is two frames after it has loaded. The key names everything that
  * changes what the page shows; null means that there is none.
- *
- * @public for viewers of web pages
  */
 export function useVisibleFrameReadiness(frameKey: string | null): VisibleFrameReadiness {
   const [readyKey, setReadyKey] = useState<string | null>(null);

@@ -43,7 +43,7 @@ export interface TextViewProps {
 }
 
 /** One for all editors of text, so that a file keeps its history when a new name gives it another editor. */
-const MODEL_KIND = 'text-view-code';
+export const TEXT_MODEL_KIND = 'text-view-code';
 
 /** A file that is dropped would put all its text into this one. */
 function refuseFiles({ dataTransfer }: DragEvent): boolean {
@@ -126,7 +126,7 @@ export function useTextView(
   const recallPlace = useEffectEvent((length: number) => placed && recallTextPlace(placed.path, length));
 
   useLayoutEffect(() => {
-    const shownModel = givenModel ?? owner?.getOrCreate(MODEL_KIND, createModel) ?? createModel();
+    const shownModel = givenModel ?? owner?.getOrCreate(TEXT_MODEL_KIND, createModel) ?? createModel();
     owner?.activate(shownModel);
     const tracker = getRendererPerformanceTracker();
     const scroll = shownModel.getScrollSnapshot();

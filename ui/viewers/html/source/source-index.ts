@@ -2,8 +2,13 @@ import type { ChangeDesc, EditorState } from '@codemirror/state';
 import { defaultTreeAdapter as tree, html, parse, type DefaultTreeAdapterTypes as Tree } from 'parse5';
 import { readPieces } from './seen-text.ts';
 
-/** Carries the id of a target in the page that is edited. */
+/**
+ * Carries the id of a target in the page that is edited.
+ *
+ * @public for editing on the page
+ */
 export const HTML_TARGET_ATTRIBUTE = 'data-marrovek-html-target';
+/** @public for editing on the page */
 export const HTML_VISUAL_MAX_CHARS = 512 * 1024;
 const HTML_VISUAL_MAX_NODES = 12_000;
 const MAX_DEPTH = 256;
@@ -69,7 +74,9 @@ export function parseHtmlSource(text: string, path: string): HtmlSourceIndex {
   const document = parse(text, {
     sourceCodeLocationInfo: true,
     scriptingEnabled: true,
-    onParseError: ({ code }) => void (errors.length < MAX_ERRORS && errors.push(code)),
+    onParseError({ code }) {
+      if (errors.length < MAX_ERRORS) errors.push(code);
+    },
   });
   const candidates: Candidate[] = [];
   const starts = new Map<number, number>();

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { getHtmlPreviewInteractionCss } from './html-preview-interaction.ts';
+import { getHtmlPreviewInteractionCss } from './interaction-css.ts';
 
 test.each([
   ['<p>', 'none'],

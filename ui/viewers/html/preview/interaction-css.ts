@@ -18,8 +18,6 @@ const PRESSABLE = [
 /**
  * Lets a previewed page behave like an application, where pressing and dragging selects no text. Fields and code stay
  * selectable.
- *
- * @public for the viewer of web pages
  */
 export function getHtmlPreviewInteractionCss(rootSelector: string): string {
   const rule = (selector: string, value: string): string =>

@@ -1,0 +1,42 @@
+import { useLayoutEffect } from 'react';
+import {
+  externalDocumentUpdate,
+  TextViewDocumentModel,
+} from '../../documents/editing/text-view-document-model.ts';
+import { useDocumentModelOwner, useEditableDocumentSource } from '../../documents/open-document-context.tsx';
+import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
+import type { TextEditorControls } from '../text/text-editor-frame.tsx';
+import { TEXT_MODEL_KIND } from '../text/use-text-view.ts';
+
+/** The text that the source view also works on, with one history, for a view that shows the page. */
+export function useHtmlModel(
+  content: string,
+  { onSnapshotPortChange, onSourceRevisionChange }: TextEditorControls,
+): TextViewDocumentModel {
+  const owner = useDocumentModelOwner();
+  const source = useEditableDocumentSource();
+  const model = useMadeFor([owner], () => {
+    const create = () => new TextViewDocumentModel(content);
+    return owner ? owner.getOrCreate(TEXT_MODEL_KIND, create) : create();
+  });
+
+  useLayoutEffect(() => {
+    owner?.activate(model);
+    onSnapshotPortChange(model);
+    onSourceRevisionChange({ revision: model.revision, origin: 'model-initialization' });
+    const stop = model.subscribeTransactions((transaction) => {
+      if (!transaction.docChanged || transaction.annotation(externalDocumentUpdate)) return;
+      onSourceRevisionChange({ revision: model.revision, origin: 'local-edit' });
+    });
+    return () => {
+      stop();
+      onSnapshotPortChange(null);
+    };
+  }, [owner, model, onSnapshotPortChange, onSourceRevisionChange]);
+
+  // Newer text of an open document comes through its session.
+  useLayoutEffect(() => {
+    if (!source && model.readSnapshot().content !== content) model.replaceContent(content);
+  }, [source, model, content]);
+  return model;
+}
