@@ -1,6 +1,8 @@
 import type { EditorView } from '@codemirror/view';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { commitEditorLayout } from '../../layout/editor-layout.ts';
 import type { MarkdownPictureModel } from '../contract/feature-data.ts';
+import { getMarkdownLocalization } from '../contract/localization.ts';
 import { followMarkdownAsset } from './asset-broker.ts';
 import './picture.css';
 
@@ -48,9 +50,11 @@ export function showMarkdownPicture(
   }
 
   function fail(): void {
+    const { t } = getMarkdownLocalization(view);
     const words = document.createElement('span');
-    words.className = 'cm-md-image-placeholder';
-    words.textContent = alt || href;
+    words.className = 'cm-md-image-placeholder is-missing';
+    words.title = t('editor.markdown.pictureMissing', { name: bidiIsolate(href) });
+    words.textContent = alt || words.title;
     put(words);
   }
 
