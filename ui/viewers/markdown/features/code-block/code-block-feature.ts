@@ -7,6 +7,7 @@ import {
   getMarkdownBudgetFallbackMessage,
 } from '../../contract/render-budget.ts';
 import { createCodeBlockWidget } from './code-block-widget.ts';
+import { typedCodeColours } from './typed-code-colours.ts';
 import { readCodeFence } from '../../blocks/code/code-fence.ts';
 
 const LINE_HEIGHT = 21;
@@ -25,6 +26,7 @@ export const codeBlockFeature = defineMarkdownFeature({
   syntaxNodes: ['FencedCode'],
   livePreviewExtensions: [
     typedFences({ node: 'FencedCode', mark: 'CodeMark', pattern: '`{3,}|~{3,}', hasInfo: true }),
+    typedCodeColours,
   ],
 
   collectNode(node, { doc }) {
