@@ -1,3 +1,4 @@
+import { selectAll } from '@codemirror/commands';
 import {
   EditorSelection,
   Prec,
@@ -10,6 +11,7 @@ import { Direction, EditorView, keymap, type Command, type KeyBinding } from '@c
 import type { SourceRange } from '../contract/elements.ts';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
 import { markdownProjectionField } from '../live-preview/projection.ts';
+import { noteLineBreaks } from './added-lines.ts';
 import { beforeWriting } from './before-writing.ts';
 import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
 
@@ -60,8 +62,10 @@ function makeRoom(view: EditorView): boolean {
   const below = blocks.find((block) => block.from <= main.to && main.to < block.to);
   const to = below?.from ?? main.to; // the caret may stand behind its indentation
   const from = Math.min(main.from, to);
+  const insert = above + (below ? '\n' : '');
   view.dispatch({
-    changes: { from, to, insert: above + (below ? '\n' : '') },
+    changes: { from, to, insert },
+    effects: main.empty ? noteLineBreaks(from, insert.length) : [],
     selection: { anchor: from + above.length },
     userEvent: main.empty ? 'input' : 'delete.selection',
   });
@@ -78,6 +82,7 @@ export function leaveBlock(view: EditorView, position: number | null, side: 'bef
   if (isAtEnd && !state.readOnly) {
     view.dispatch({
       changes: { from: side === 'before' ? 0 : block.to, insert: '\n' },
+      effects: noteLineBreaks(side === 'before' ? 0 : block.to, 1),
       selection: { anchor: side === 'before' ? 0 : block.to + 1 },
       scrollIntoView: true,
       userEvent: 'input',
@@ -89,6 +94,25 @@ export function leaveBlock(view: EditorView, position: number | null, side: 'bef
     selection: EditorSelection.cursor(Math.max(0, Math.min(target, state.doc.length))),
     scrollIntoView: true,
   });
+}
+
+/** Goes on outside with a selection that has come to an end of the block's text; it takes the whole block then. */
+export function selectBeyondBlock(view: EditorView, position: number | null, side: 'before' | 'after'): void {
+  view.focus();
+  const { state } = view;
+  const block = position === null ? null : findDrawnBlock(state, position);
+  if (!block) return;
+  const [anchor, head] = side === 'before' ? [block.to, block.from - 1] : [block.from, block.to + 1];
+  view.dispatch({
+    selection: { anchor, head: Math.max(0, Math.min(head, state.doc.length)) },
+    scrollIntoView: true,
+  });
+}
+
+/** The text of the block is selected already. */
+export function selectDocument(view: EditorView): void {
+  view.focus();
+  selectAll(view);
 }
 
 /** Makes the line that is missing below a block that ends the text, while that still stands there as source. */
@@ -204,7 +228,7 @@ function enterBlock(key: 'ArrowUp' | 'ArrowDown' | 'ArrowLeft' | 'ArrowRight'): 
     const isLeftToRight = isVertical || view.textDirectionAt(main.head) === Direction.LTR;
     const forward = (key === 'ArrowDown' || key === 'ArrowRight') === isLeftToRight;
     const { head } = isVertical ? view.moveVertically(main, forward) : view.moveByChar(main, forward);
-    const block = findBlockBetween(view.state, main.head, head);
+    const block = head === main.head ? null : findBlockBetween(view.state, main.head, head);
     const element = block && findBlockElement(view, block);
     if (!element) return false;
     const x = isVertical ? view.coordsAtPos(main.head)?.left : undefined;
@@ -212,12 +236,22 @@ function enterBlock(key: 'ArrowUp' | 'ArrowDown' | 'ArrowLeft' | 'ArrowRight'): 
     if (!element.dispatchEvent(new CustomEvent(BLOCK_ENTRY_EVENT, { detail, cancelable: true }))) return true;
     const fields = element.querySelectorAll<HTMLTextAreaElement>('[data-md-block-field]');
     const field = [...fields].at(forward ? 0 : -1);
-    if (!field) return false;
+    if (!field) return isVertical && focusDrawing(view, block, element);
     field.focus();
     const caret = findFieldPosition(field, forward, x);
     field.setSelectionRange(caret, caret);
     return true;
   };
+}
+
+/** A formula or a piece of HTML: Enter opens it, and the next arrow goes on. */
+function focusDrawing(view: EditorView, { to }: SourceRange, element: HTMLElement): boolean {
+  const drawing =
+    element.tabIndex === 0 ? element : element.querySelector<HTMLElement>(':scope > [tabindex="0"]');
+  if (!drawing || view.state.selection.main.head === to) return false;
+  view.dispatch({ selection: { anchor: to }, scrollIntoView: true }); // what is written comes there
+  drawing.focus({ preventScroll: true });
+  return true;
 }
 
 /** The drawn block that a caret meets first on its way. */

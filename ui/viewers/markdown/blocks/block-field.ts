@@ -6,7 +6,7 @@ import { joinTexts, mergeTexts } from '#shared/files/merge-texts.ts';
 import { findTextChange, findTextChanges } from '#shared/files/text-changes.ts';
 import { finishInputFacet } from '../../../documents/editing/unfinished-input.ts';
 import { embeddedEdit } from '../contract/embedded-edit.ts';
-import { findDrawnBlock, leaveBlock } from './block-edges.ts';
+import { findDrawnBlock, leaveBlock, selectBeyondBlock, selectDocument } from './block-edges.ts';
 import type { MountedBlock } from './block-widget.ts';
 
 /** A field of the page, or whatever is edited like one. */
@@ -159,9 +159,12 @@ export function connectBlockField(
   listen('keydown', (event) => {
     if (event.isComposing) return;
     const direction = getLeavingDirection(event, field);
+    const selecting = getSelectingDirection(event, field);
     const step = getHistoryStep(event);
     if (step) moveHistory(step);
     else if (direction) leaveBlock(view, getPosition(), direction);
+    else if (selecting) selectBeyondBlock(view, getPosition(), selecting);
+    else if (isWholeSelected(event, field)) selectDocument(view);
     else return;
     event.preventDefault();
     event.stopPropagation();
@@ -196,6 +199,25 @@ export function getHistoryStep({
 }: KeyboardEvent): StateCommand | null {
   if (!(ctrlKey || metaKey) || altKey || !/^[zy]$/i.test(key)) return null;
   return shiftKey || key.toLowerCase() === 'y' ? redo : undo;
+}
+
+/** A selection that has come to an end of the field goes on outside. */
+export function getSelectingDirection(
+  { key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent,
+  { selectionStart, selectionEnd, value }: Pick<EditableField, 'selectionStart' | 'selectionEnd' | 'value'>,
+): 'before' | 'after' | null {
+  if (!shiftKey || altKey || ctrlKey || metaKey) return null;
+  if (key === 'ArrowUp' && selectionStart === 0) return 'before';
+  return key === 'ArrowDown' && selectionEnd === value.length ? 'after' : null;
+}
+
+/** The first press of Ctrl+A means the field, the second one the document. */
+function isWholeSelected(
+  { key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent,
+  field: EditableField,
+): boolean {
+  const isKey = key === 'a' && (ctrlKey || metaKey) && !shiftKey && !altKey;
+  return isKey && field.selectionStart === 0 && field.selectionEnd === field.value.length;
 }
 
 /** Escape leaves with everything that was typed; arrows leave at the ends. */

@@ -2,6 +2,7 @@ import type { EditorView } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
 import { isWritingKey } from './before-writing.ts';
+import { leaveBlock } from './block-edges.ts';
 import { getHistoryStep } from './block-field.ts';
 
 /** As far as a hand moves in a click. */
@@ -54,6 +55,13 @@ export function listenToDrawing({
     return true;
   }
 
+  /** To the line above or below a block. */
+  function leaveLines(side: 'before' | 'after'): boolean {
+    if (presentation === 'block') leaveBlock(view, getRange()?.from ?? null, side);
+    else leave(side === 'before' ? 'from' : 'to');
+    return true;
+  }
+
   function leave(side: 'from' | 'to'): boolean {
     const range = getRange();
     if (!range) return false;
@@ -102,7 +110,7 @@ export function listenToDrawing({
     if (event.target !== element) return;
     const step = getHistoryStep(event);
     const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey;
-    if (step ? step(view) : isPlain && KEYS[event.key]?.({ open, remove, leave })) own(event);
+    if (step ? step(view) : isPlain && KEYS[event.key]?.({ open, remove, leave, leaveLines })) own(event);
     else passOn(event);
   });
   return open;
@@ -112,6 +120,7 @@ interface Actions {
   open(): boolean;
   remove(): boolean;
   leave(side: 'from' | 'to'): boolean;
+  leaveLines(side: 'before' | 'after'): boolean;
 }
 
 const KEYS: Readonly<Record<string, (actions: Actions) => boolean>> = {
@@ -119,8 +128,8 @@ const KEYS: Readonly<Record<string, (actions: Actions) => boolean>> = {
   Backspace: ({ remove }) => remove(),
   Delete: ({ remove }) => remove(),
   ArrowLeft: ({ leave }) => leave('from'),
-  ArrowUp: ({ leave }) => leave('from'),
+  ArrowUp: ({ leaveLines }) => leaveLines('before'),
   ArrowRight: ({ leave }) => leave('to'),
-  ArrowDown: ({ leave }) => leave('to'),
+  ArrowDown: ({ leaveLines }) => leaveLines('after'),
   Escape: ({ leave }) => leave('to'),
 };

@@ -3,6 +3,7 @@ import { EditorState, type ChangeSpec, type Extension, type Text, type Transacti
 import type { EditorView } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { embeddedEdit } from '../contract/embedded-edit.ts';
+import { markdownAddedLines, noteLineBreaks } from './added-lines.ts';
 import { beforeWriting } from './before-writing.ts';
 import { getDrawnBlocks } from './block-edges.ts';
 
@@ -108,10 +109,16 @@ function makeEmptyLine({ state, dispatch }: EditorView, letter = 'x'): boolean {
   if (lines === 0) return false;
   dispatch({
     changes: { from, insert: '\n'.repeat(lines) },
+    effects: noteLineBreaks(from, lines),
     selection: { anchor: from + above },
     userEvent: 'input.type', // undo takes it back with the letter
   });
   return true;
 }
 
-export const markdownWholeBlocks: Extension = [blocksApart, wholeBlocks, beforeWriting(makeEmptyLine)];
+export const markdownWholeBlocks: Extension = [
+  markdownAddedLines,
+  blocksApart,
+  wholeBlocks,
+  beforeWriting(makeEmptyLine),
+];

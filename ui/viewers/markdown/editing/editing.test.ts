@@ -106,6 +106,7 @@ test.each([
   ['- a\n  - b|\n    - c', ['Shift-Tab'], '- a\n- b|\n  - c'],
   ['> - a\n> - b|', ['Tab'], '> - a\n>   - b|'],
   ['1. a\n2. b|\n   - c\n3. d', ['Alt-ArrowUp'], '1. b|\n   - c\n2. a\n3. d'],
+  ['a\nb|\n\nc\nd', ['Alt-ArrowDown'], 'c\nd\n\na\nb|'],
   ['|Title', ['Mod-2'], '## |Title'],
   ['> - a|', ['Mod-2'], '> - ## a|'],
   ['### Tit|le', ['Mod-0'], 'Tit|le'],

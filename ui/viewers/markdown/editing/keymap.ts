@@ -1,3 +1,4 @@
+import { syntaxTree } from '@codemirror/language';
 import { EditorSelection, type EditorState, type Line } from '@codemirror/state';
 import { Direction, type Command, type KeyBinding } from '@codemirror/view';
 import { getMarkdownMovableBlockGroup } from '../block-tools/movable-blocks.ts';
@@ -8,6 +9,7 @@ import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
 import { isMarkdownDrawn } from '../live-preview/projection.ts';
 import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
 import { getCollapsedMarkerDeletionUnit, getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
+import { closestNode } from '../syntax/closest-node.ts';
 import {
   indentMarkdownListItem,
   outdentMarkdownListItem,
@@ -17,6 +19,7 @@ import {
 } from './block-commands.ts';
 import { toggleMarkdownFormat, wrapMarkdownLink } from './inline-formats.ts';
 import { newLineKeys } from './new-lines.ts';
+import { toggleMarkdownTaskCheckboxAt } from './task-checkbox.ts';
 import { deleteSeenWord, moveBySeenWord } from './seen-words.ts';
 
 /** What is hidden goes as a whole: the marks of a heading, the box of a task, the stars behind bold text. */
@@ -144,7 +147,10 @@ const closeRevealedSource: Command = ({ state, dispatch }) => {
   return true;
 };
 
-/** An item takes along what it holds; a line goes past a drawn block, and a block at the caret goes as a whole. */
+/**
+ * An item takes along what it holds, and a paragraph goes as a whole: by one line it would become a part of the next. A
+ * line goes past a drawn block, and a block at the caret goes as a whole.
+ */
 const moveWholeBlock =
   (direction: 'up' | 'down'): Command =>
   (view) => {
@@ -153,12 +159,27 @@ const moveWholeBlock =
     const group = selection.main.empty ? getMarkdownMovableBlockGroup(view.state, selection.main.head) : null;
     const isItem = group?.areItems === true && group.blocks[group.sourceIndex]!.from === line.from;
     if (isItem && moveMarkdownBlock(direction)(view)) return true;
+    if (group && !group.areItems && isInParagraph(view.state, line)) {
+      moveMarkdownBlock(direction)(view);
+      return true;
+    }
     const neighbour = direction === 'up' ? line.from - 1 : line.to + 1;
     const places = [line.to, Math.max(0, Math.min(neighbour, doc.length))];
     if (!selection.main.empty || !places.some((place) => findDrawnBlock(view.state, place))) return false;
     moveMarkdownBlock(direction)(view);
     return true;
   };
+
+function isInParagraph(state: EditorState, { to }: Line): boolean {
+  const node = closestNode(
+    syntaxTree(state).resolveInner(to, -1),
+    ({ parent }) => parent?.name === 'Document',
+  );
+  return node?.name === 'Paragraph';
+}
+
+/** The task at the caret is done, or isn't any more. */
+const tickTask: Command = (view) => toggleMarkdownTaskCheckboxAt(view, view.state.selection.main.head);
 
 /** A key that formats never does anything else, such as opening the page's own bookmarks. */
 const format = (key: string, run: Command): KeyBinding => ({ key, run, preventDefault: true });
@@ -180,6 +201,7 @@ export const markdownEditingKeymap: readonly KeyBinding[] = [
   { key: 'Delete', run: deleteMarker('forward') },
   { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteSeenWord('backward') },
   { key: 'Mod-Delete', mac: 'Alt-Delete', run: deleteSeenWord('forward') },
+  { key: 'Mod-Enter', run: tickTask },
   ...newLineKeys,
   { key: 'Home', run: moveToTextStart(false), shift: moveToTextStart(true) },
   { mac: 'Cmd-ArrowLeft', run: moveToTextStart(false), shift: moveToTextStart(true) },

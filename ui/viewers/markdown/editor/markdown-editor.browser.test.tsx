@@ -308,7 +308,7 @@ test('a link to a heading of another document leads there as soon as that is ope
     linkCommands: { openWikiLink },
   } as never;
   await open('[[b#There]]\n‸', 900, { environment });
-  await userEvent.click(document.querySelector('[data-md-link-interaction=navigate]')!);
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}{Control>}{Enter}{/Control}');
   expect(openWikiLink).toHaveBeenCalledOnce();
   const { view } = await open(`‸${'a\n\n'.repeat(200)}# There\n\n${'a\n\n'.repeat(200)}`, 900, {
     documentPath: 'old/more/b.md',
@@ -410,6 +410,18 @@ test.each([
   ['a **b c**‸', '{Control>}{Backspace}{Backspace}{/Control}', 'a ‸'],
   ['a [[b c]]‸', '{Control>}{Backspace}{Backspace}{/Control}', 'a ‸'],
   ['- [ ] ‸a', '{Backspace}{Backspace}', '‸a'],
+  // what is deleted again leaves nothing behind
+  ['```\na\n```\n‸', '{Backspace}{ArrowRight}xy{Backspace}{Backspace}', '```\na\n```‸'],
+  ['‸<p>a</p>', 'x{Backspace}', '‸<p>a</p>'],
+  ['a\n‸\n---', 'xy{Backspace}{Backspace}', 'a\n‸\n---'],
+  // tasks and links by keys
+  ['- [ ] ‸a', '{Control>}{Enter}{/Control}', '- [x] ‸a'],
+  // formulas and HTML are passed like all blocks
+  ['a‸\n\n$$\nb\n$$\n\nc', '{ArrowDown}{ArrowDown}{Enter}z', 'a\n\n$$\nz‸b\n$$\n\nc'],
+  ['a\n\n<p>b</p>\n\nc‸', '{ArrowUp}{ArrowUp}{ArrowUp}z', 'a\nz‸\n<p>b</p>\n\nc'],
+  // a selection goes on outside
+  ['a‸\n```\nb\n```\nc', '{ArrowDown}{Control>}aa{/Control}z', 'z‸'],
+  ['a‸\n```\nb\n```\nc', '{ArrowDown}{End}{Shift>}{ArrowDown}{/Shift}{Delete}', 'a\n‸c'],
 ])('keys at %j change what they mean, and nothing below or around it: %s', async (before, keys, after) => {
   const editor = await open(before);
   await userEvent.keyboard(keys);
@@ -790,6 +802,18 @@ test('what stays source has the colours of its marks', async () => {
     'Head===',
     '[]===',
   ]);
+});
+
+test('code has its colours also while somebody types it, and moves nothing when it is left', async () => {
+  const { view } = await open('‸\n\nBelow');
+  await type('```js\nlet a = 1;\nb');
+  await expect.poll(() => document.querySelector('.cm-code-keyword')?.textContent).toBe('let');
+  const getTop = () => view.coordsAtPos(view.state.doc.length)!.top;
+  const top = getTop();
+  view.dispatch({ selection: { anchor: view.state.doc.length } });
+  await expect.poll(codeField).not.toBeNull();
+  await frame();
+  expect(getTop()).toBeCloseTo(top, 0);
 });
 
 test('the outline names all headings of a long text, and leads to them', async () => {

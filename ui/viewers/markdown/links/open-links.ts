@@ -1,11 +1,12 @@
 import { EditorSelection, Prec, type Extension } from '@codemirror/state';
-import { ViewPlugin, type EditorView } from '@codemirror/view';
+import { keymap, ViewPlugin, type Command, type EditorView } from '@codemirror/view';
 import { scrollTextViewIntoView } from '../../text/navigation-intent.ts';
 import {
   markdownDocumentPathFacet,
   markdownLinkCommandsFacet,
   markdownLinkGraphFacet,
 } from '../contract/host-context.ts';
+import { markdownProjectionField } from '../live-preview/projection.ts';
 import { getSafeMarkdownHref } from '../safety/href-policy.ts';
 import { getMarkdownFragmentPosition } from './fragment-targets.ts';
 import {
@@ -80,7 +81,21 @@ const linkClicks = ViewPlugin.define(
   },
 );
 
-export const markdownLinkOpening: Extension = [Prec.high(linkClicks), markdownWantedHeading];
+/** The link around the caret; its marks are seen by then. */
+const openLinkAtCaret: Command = (view) => {
+  const { head, empty } = view.state.selection.main;
+  let target: LinkTarget | null = null;
+  view.state.field(markdownProjectionField).links.between(head, head, (_, __, { spec }) => {
+    const { 'data-md-href': href = null, 'data-wiki-target': wikiTarget = null } = spec.attributes;
+    target = { href, wikiTarget };
+  });
+  return empty && target !== null && openLink(view, target);
+};
+
+export const markdownLinkOpening: Extension = [
+  Prec.high([linkClicks, keymap.of([{ key: 'Mod-Enter', run: openLinkAtCaret }])]),
+  markdownWantedHeading,
+];
 
 /** For links in widgets. False when it leads nowhere. */
 export function openMarkdownHref(href: string, view: EditorView): boolean {

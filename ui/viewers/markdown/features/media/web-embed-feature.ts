@@ -10,6 +10,7 @@ import { scanMarkdownHtmlTagTokens } from '../../syntax/html-tags.ts';
 import { createWebEmbedWidget } from './web-embed-widget.ts';
 
 const ESTIMATED_HEIGHT = 437;
+const BLOCKED_HEIGHT = 104;
 const MAX_LENGTH = 4096;
 
 /** `<iframe src="https://…"></iframe>` alone, as a page that is loaded by a click. With anything else it stays source. */
@@ -40,7 +41,7 @@ export const webEmbedFeature = defineMarkdownFeature({
       assetCount: 1,
     }),
     execution: MARKDOWN_RICH_BLOCK_EXECUTION,
-    layout: { estimatedHeight: ESTIMATED_HEIGHT },
+    layout: { estimatedHeight: element.blockData.isBlocked ? BLOCKED_HEIGHT : ESTIMATED_HEIGHT },
     capabilities: BLOCK_EMBED_CAPABILITIES,
   }),
 

@@ -1,6 +1,5 @@
-import { selectAll } from '@codemirror/commands';
-import type { EditorView } from '@codemirror/view';
-import { leaveBlock } from '../../blocks/block-edges.ts';
+import { leaveBlock, selectBeyondBlock, selectDocument } from '../../blocks/block-edges.ts';
+import { getSelectingDirection } from '../../blocks/block-field.ts';
 import type { CellField } from './cell-field.ts';
 import type { CaretGoal } from './open-cell.ts';
 import type { TableView } from './table-view.ts';
@@ -62,6 +61,11 @@ export function listenToCellKeys(
       text.setSelectionRange(shiftKey ? other : end, end);
       return true;
     }
+    const selecting = getSelectingDirection(event, text);
+    if (selecting) {
+      selectBeyondBlock(view, getPosition(), selecting);
+      return true;
+    }
     const isWordStep = key === 'ArrowLeft' || key === 'ArrowRight';
     if (shiftKey || ((altKey || isMod) && !isWordStep) || text.selectionStart !== text.selectionEnd)
       return false;
@@ -101,11 +105,6 @@ export function listenToCellKeys(
     },
     { signal },
   );
-}
-
-function selectDocument(view: EditorView): void {
-  view.focus();
-  selectAll(view);
 }
 
 function getCaretBox(): DOMRect | undefined {
