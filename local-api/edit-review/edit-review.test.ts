@@ -6,6 +6,7 @@ import {
   absorbWorkspaceEditReviewPath,
   disposeWorkspaceEditReview,
   flushWorkspaceEditReviewChanges,
+  getLatestWorkspaceEditReviewRequest,
   initializeWorkspaceEditReview,
   noteWorkspaceEditReviewPath,
 } from './edit-review.ts';
@@ -69,6 +70,19 @@ test.each<[string, () => Promise<unknown>, readonly (string | null)[], readonly 
   await happens();
   expect(await review(...changed)).toEqual(files);
   expect(await review(...changed)).toEqual([]);
+});
+
+test('a file that was taken away and brought back has not been edited', async () => {
+  const moveTo = async (place: string, ...files: readonly string[]) => {
+    await rename(at('plan.md'), path.join(parent, 'plan.md')).catch(() => {});
+    if (place === 'back') await rename(path.join(parent, 'plan.md'), at('plan.md'));
+    expect(await review('plan.md')).toEqual(files);
+  };
+  await moveTo('away', 'deleted plan.md');
+  await moveTo('back');
+  expect(getLatestWorkspaceEditReviewRequest(root)?.files).toEqual([]);
+  await writeFile(at('plan.md'), 'one');
+  expect(await review('plan.md')).toEqual(['modified plan.md']);
 });
 
 test('the user is not shown their own text, but what an agent has written before and after it', async () => {

@@ -23,12 +23,15 @@ interface ReviewState {
   pendingPaths: Set<string>;
   nextRequestIndex: number;
   latestRequest: AiEditRequest | null;
+  /** What files held that have gone. Some programs take one away and bring it back. */
+  readonly goneTexts: Map<string, string>;
 }
 
 /** Quiet time after the last change before a comparison. */
 export const WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS = 1100;
 /** With more of them, the whole root is compared. */
 const MAX_PENDING_PATHS = 4096;
+const MAX_GONE_TEXTS = 200;
 /** Characters in the hunks of one request: the application stands still while it is sent. */
 const MAX_REQUEST_LENGTH = 1024 * 1024;
 
@@ -66,7 +69,13 @@ export function flushWorkspaceEditReviewChanges(rootPath: string): Promise<AiEdi
 
     const id = `desktop-ai-edit-${Date.now()}-${state.nextRequestIndex}`;
     state.nextRequestIndex += 1;
-    const files = await compareFiles(id, state.rootPath, baseline, changedPaths);
+    const { files, returned } = await compareFiles(id, state, baseline, changedPaths);
+    const offered = state.latestRequest?.files ?? [];
+    if (files.length === 0 && offered.some(({ path: offeredPath }) => returned.has(offeredPath))) {
+      const others = offered.filter(({ path: offeredPath }) => !returned.has(offeredPath));
+      state.latestRequest = { ...state.latestRequest!, files: others };
+      return state.latestRequest;
+    }
     if (files.length === 0) return null;
     state.latestRequest = {
       id,
@@ -126,6 +135,7 @@ function getReviewState(folderPath: string): ReviewState {
     pendingPaths: new Set(),
     nextRequestIndex: 1,
     latestRequest: null,
+    goneTexts: new Map(),
   };
   reviews.set(rootPath, state);
   return state;
@@ -147,19 +157,30 @@ async function ensureBaseline(state: ReviewState): Promise<BaselineTexts> {
   return baseline;
 }
 
+interface Comparison {
+  readonly files: readonly AiEditFile[];
+  /** Those that had gone, and are there again as they were. */
+  readonly returned: ReadonlySet<string>;
+}
+
 /** The files that differ from the baseline, which takes over each text that was compared. */
 async function compareFiles(
   requestId: string,
-  rootPath: string,
+  { rootPath, goneTexts }: ReviewState,
   baseline: BaselineTexts,
   changedPaths: ReadonlySet<string>,
-): Promise<readonly AiEditFile[]> {
+): Promise<Comparison> {
   const mayBeOld = changedPaths.has('') && !baseline.isComplete;
   const files: AiEditFile[] = [];
+  const returned = new Set<string>();
   let length = 0;
   for await (const { path: filePath, text } of readFilesNow(rootPath, baseline, changedPaths)) {
-    const before = baseline.get(filePath);
+    const gone = goneTexts.get(filePath) ?? null;
+    const before = baseline.get(filePath) ?? gone;
     baseline.set(filePath, text);
+    goneTexts.delete(filePath);
+    if (text === null && before !== null && goneTexts.size < MAX_GONE_TEXTS) goneTexts.set(filePath, before);
+    if (gone !== null && text === gone) returned.add(filePath);
     if (text === before || (before === null && mayBeOld)) continue;
     const status = before === null ? 'created' : text === null ? 'deleted' : 'modified';
     const file = createAiEditFile({
@@ -173,7 +194,7 @@ async function compareFiles(
     length += file.hunks.reduce((sum, { oldText, newText }) => sum + oldText.length + newText.length, 0);
     files.push(files.length > 0 && length > MAX_REQUEST_LENGTH ? { ...file, hunks: [] } : file);
   }
-  return files.toSorted((one, other) => (one.path < other.path ? -1 : 1));
+  return { files: files.toSorted((one, other) => (one.path < other.path ? -1 : 1)), returned };
 }
 
 /** What the changed files hold now, with all files that lie or lay in a changed folder; null for no text. */

@@ -2,7 +2,6 @@ import { memo, useEffect, useMemo, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { getAiEditFileForPath } from '#shared/files/ai-edits/ai-edit-records.ts';
 import { AgentFilePresenceBadge } from '../agents/agent-file-presence-badge.tsx';
 import { InlineLoading } from '#ui/kit/controls/loading-indicator.tsx';
 import { getDataResourceName } from '#ui/core/data-resource-path.ts';
@@ -19,7 +18,7 @@ import { EditorSplitView } from '#ui/editor-area/panes/editor-split-view.tsx';
 import type { EditorWorkbench } from '#ui/editor-area/panes/use-editor-workbench.ts';
 import { EditorFindContributionProvider } from '#ui/viewers/find/editor-find-context.tsx';
 import { getEditorProviderPolicy } from '#ui/viewers/viewer-registry.ts';
-import { useKnownAiEditRequest } from '../git/ai-changes/use-latest-ai-edit-request.ts';
+import { useUnseenAiEditFile } from '../git/ai-changes/use-latest-ai-edit-request.ts';
 import { agentFilePresenceStore } from '../agents/agent-file-presence-store.ts';
 import { createDocumentNode } from './document-node.ts';
 import { useExternalOpening } from './use-external-opening.ts';
@@ -108,7 +107,7 @@ interface EditorPaneDocumentProps extends Shown {
 const EditorPaneDocument = memo(({ editor, reports, ...preview }: EditorPaneDocumentProps): ReactNode => {
   const { t } = useLocalization();
   const path = (editor.rootUri && getWorkspaceResourcePath(editor.rootUri, editor.resourceUri)) ?? '';
-  const edits = useKnownAiEditRequest(preview.workspace.path);
+  const aiEditFile = useUnseenAiEditFile(preview.workspace.path, path);
   return (
     <EditorFindContributionProvider onCommandChange={reports.onFindCommandChange}>
       <EditorPaneMenuContributionProvider onContributionChange={reports.onMenuContributionChange}>
@@ -122,7 +121,7 @@ const EditorPaneDocument = memo(({ editor, reports, ...preview }: EditorPaneDocu
         <FilePreview
           {...preview}
           node={createDocumentNode(editor.resource, editor.label)}
-          aiEditFile={getAiEditFileForPath(edits, path)}
+          aiEditFile={aiEditFile}
           viewerExtensionAdapter={null} // comes with the viewer packs
           showHeader={false}
           saveMode="auto"
