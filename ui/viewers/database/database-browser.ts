@@ -75,6 +75,13 @@ const MAX_FIRST_ATTEMPTS = 3;
 /** A program is writing. What is on the screen stays there until it is done, unless it takes long. */
 const PASSING_FAILURES: readonly string[] = ['stale-input', 'recovery-required'];
 
+/** The file could not be opened again. */
+const FAILURES_OF_THE_FILE: readonly string[] = [
+  'missing-member',
+  'recovery-required',
+  'unrecognized-format',
+];
+
 export function createDatabaseBrowser({
   createController,
   createReader,
@@ -125,7 +132,7 @@ export function createDatabaseBrowser({
       if (!isAsked && page && !hasJustFailed && PASSING_FAILURES.includes(code)) {
         hasJustFailed = true;
         scheduleReload();
-      } else store.set({ info: null, page: null, error: code });
+      } else showError(code);
     } finally {
       clearTimeout(slowTimer);
       if (own === opening) store.set({ isBusy: false, isSlow: false });
@@ -206,16 +213,26 @@ export function createDatabaseBrowser({
     place.write({ selectedName, columnOffset });
   }
 
-  function showFailure(selectedName: string, error: unknown, info = store.getState().info): void {
+  function showFailure(selectedName: string, reason: unknown, info = store.getState().info): void {
+    const code = describe(reason);
+    if (FAILURES_OF_THE_FILE.includes(code)) {
+      showError(code);
+      return;
+    }
     const isOther = selectedName !== store.getState().selectedName;
+    const objectError = code;
     store.set({
       info,
       error: null,
-      objectError: describe(error),
+      objectError,
       selectedName,
       ...(isOther && { columnOffset: 0 }),
       page: null,
     });
+  }
+
+  function showError(error: string): void {
+    store.set({ info: null, page: null, error });
   }
 
   /** Whoever has read on keeps the place: the way there leads through all rows before it. */
@@ -248,7 +265,7 @@ export function createDatabaseBrowser({
       const { selectedName, columnOffset, page } = store.getState();
       if (selectedName !== null && page) void readNext(selectedName, columnOffset, page);
     },
-    showError: (code: string) => store.set({ info: null, page: null, error: code, isBusy: false }),
+    showError,
     close: leave,
   });
 }

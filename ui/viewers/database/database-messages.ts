@@ -1,9 +1,11 @@
 import type { PageMessageId } from '#localization/message-ids.ts';
 import type { DatabaseObject } from '#shared/previews/databases/database-records.ts';
 
-/** Why a file can't be shown. */
+/** Why a file can't be shown. One of the texts names the file. */
 export function databaseFailureMessage(code: string): PageMessageId {
   switch (code) {
+    case 'missing-member':
+      return 'editor.unavailable.missing';
     case 'stale-input':
       return 'editor.database.expired';
     case 'recovery-required':

@@ -1,5 +1,5 @@
 import { Table2 } from 'lucide-react';
-import type { KeyboardEvent, ReactNode } from 'react';
+import { useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DatabaseObject } from '#shared/previews/databases/database-records.ts';
 import { databaseObjectUnavailableMessage } from './database-messages.ts';
@@ -22,12 +22,18 @@ export function DatabaseObjectTabs({
   onSelect,
 }: DatabaseObjectTabsProps): ReactNode {
   const { t } = useLocalization();
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    list.current!.children[selected]?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [selected]);
   return (
     <div
+      ref={list}
       className="database-viewer__tabs"
       role="tablist"
       aria-label={t('editor.database.objects')}
-      data-mv-scrollbar="content"
+      data-mv-scrollbar="hidden"
+      onWheel={({ currentTarget, deltaX, deltaY }) => currentTarget.scrollBy(deltaX === 0 ? deltaY : 0, 0)}
     >
       {objects.map(({ id: objectId, name, readable, unavailableReason }, index) => {
         const label = readable ? name : `${name} · ${t(databaseObjectUnavailableMessage(unavailableReason))}`;

@@ -11,6 +11,7 @@ import {
   type LucideIcon,
 } from 'lucide-react';
 import { useId, useState, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DatabaseInfo } from '#shared/previews/databases/database-records.ts';
 import { IconButton } from '../../kit/controls/button.tsx';
@@ -60,7 +61,7 @@ export default function DatabaseViewer({ document, openExternalFile }: PresetVie
           <EmptyState
             icon={<Database size={22} strokeWidth={1.75} aria-hidden />}
             title={t('editor.unavailable.title')}
-            description={t(databaseFailureMessage(error))}
+            description={t(databaseFailureMessage(error), { name: bidiIsolate(document.name) })}
             action={<div className="database-viewer__actions">{actions}</div>}
           />
         </div>
@@ -140,7 +141,7 @@ interface DatabasePanelProps extends Pick<LoadedDatabaseProps, 'view' | 'info'> 
 
 function DatabasePanel({ id, panel, view, info, selected }: DatabasePanelProps): ReactNode {
   const { t } = useLocalization();
-  const { page, objectError, selectedName, columnOffset } = view;
+  const { page, selectedName, columnOffset } = view;
   const name =
     selected < 0
       ? { 'aria-label': t(`editor.database.${panel}`) }
@@ -155,30 +156,31 @@ function DatabasePanel({ id, panel, view, info, selected }: DatabasePanelProps):
       data-mv-scrollbar="content"
       {...name}
     >
-      {page ? (
-        panel === 'data' ? (
-          <DatabaseRowTable page={page} />
-        ) : (
-          <DatabaseSchemaTable columns={page.visibleColumns} />
-        )
-      ) : objectError === null && view.isBusy ? (
-        <div className="database-viewer__pending">
-          <PulseGridLoader ariaLabel={t('editor.loadingFile')} />
-        </div>
-      ) : objectError === null ? (
-        <EmptyState
-          icon={<Table2 size={22} strokeWidth={1.75} aria-hidden />}
-          title={t('editor.database.empty')}
-        />
-      ) : (
-        <div role="alert" data-error-code={objectError}>
-          <EmptyState
-            icon={<Table2 size={22} strokeWidth={1.75} aria-hidden />}
-            title={info.objects[selected]?.name ?? selectedName ?? ''}
-            description={t(databaseObjectFailureMessage(objectError))}
-          />
-        </div>
-      )}
+      {page && panel === 'data' && <DatabaseRowTable page={page} />}
+      {page && panel === 'schema' && <DatabaseSchemaTable columns={page.visibleColumns} />}
+      {!page && <MissingPage view={view} name={info.objects[selected]?.name ?? ''} />}
+    </div>
+  );
+}
+
+function MissingPage({
+  view,
+  name,
+}: Pick<LoadedDatabaseProps, 'view'> & { readonly name: string }): ReactNode {
+  const { t } = useLocalization();
+  const { objectError, isBusy } = view;
+  const icon = <Table2 size={22} strokeWidth={1.75} aria-hidden />;
+  if (objectError !== null) {
+    return (
+      <div role="alert" data-error-code={objectError}>
+        <EmptyState icon={icon} title={name} description={t(databaseObjectFailureMessage(objectError))} />
+      </div>
+    );
+  }
+  if (!isBusy) return <EmptyState icon={icon} title={t('editor.database.empty')} />;
+  return (
+    <div className="database-viewer__pending">
+      <PulseGridLoader ariaLabel={t('editor.loadingFile')} />
     </div>
   );
 }
