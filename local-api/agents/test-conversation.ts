@@ -49,6 +49,7 @@ export function connectAgent(
   const display = createLiveDisplay();
   const stored = Promise.withResolvers<void>();
   const adapter = createAdapter({
+    appVersion: '1.2.3',
     program,
     workspaceRoot,
     modelConnections,

@@ -28,7 +28,7 @@ import type { ItemHost, ItemHostService } from '../item-hosts/item-host-runtime.
 const MODEL_MS = 30_000;
 
 /** The one conversation of this process. The main process says what is done in it, and a page follows it. */
-export function createAgentHostService(host: ItemHost): ItemHostService {
+export function createAgentHostService(host: ItemHost, appVersion: string): ItemHostService {
   let started: { readonly conversation: Conversation; readonly turns: AgentTurns } | null = null;
   observeStartedPrograms(host.nativeProcesses.report);
 
@@ -61,6 +61,7 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
     if (started) throw codedError('SESSION_EXISTS', 'This process already has a conversation.');
     const conversation = await startConversation({
       ...request,
+      appVersion,
       runtime: findRuntime(request.runtimeId),
       modelConnections,
       onChanged: (record) => report('keepRecord', record),
@@ -80,7 +81,7 @@ export function createAgentHostService(host: ItemHost): ItemHostService {
   ): AgentAdapter {
     const unheard = () => {};
     const listeners = { onEvent: unheard, onExit: unheard, onStored: unheard };
-    return runtime.createAdapter({ ...place, modelConnections, ...listeners });
+    return runtime.createAdapter({ ...place, appVersion, modelConnections, ...listeners });
   }
 
   async function discover(request: AgentHostCalls['discover'][0]): Promise<FoundConversations> {

@@ -38,7 +38,6 @@ interface EventPayloads {
   'approval.requested': AgentApprovalRequest;
   'question.requested': {
     readonly requestId: string;
-    readonly reason?: string;
     readonly questions: readonly AgentQuestionPrompt[];
   };
   /** The agent no longer waits for an answer. */

@@ -50,7 +50,6 @@ function cleanApproval({ path, input, ...approval }: AgentApprovalRequest): Agen
     redactCommandText,
   ) as AgentApprovalRequest;
   if (!command) return cleaned;
-  if (approval.kind === 'link') return { ...cleaned, command }; // without a part of it, it leads nowhere
   const shown = redactCommandText(command);
   const isCut = shown.length > MAX_BOUNDED_TEXT;
   return { ...cleaned, command: isCut ? `${shown.slice(0, MAX_BOUNDED_TEXT)}\n… command truncated` : shown };

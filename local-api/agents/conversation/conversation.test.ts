@@ -20,6 +20,7 @@ async function prepare(answer: (request: ModelRequest, index: number) => ModelAn
     const conversation = await startConversation({
       sessionId: 's',
       runtime: PI_RUNTIME,
+      appVersion: '1.2.3',
       modelConnections: {} as never,
       program,
       workspaceRoot,

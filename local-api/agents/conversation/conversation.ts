@@ -24,7 +24,7 @@ import { createWholeWords } from './whole-words.ts';
 
 export interface ConversationStart extends Pick<
   AgentAdapterOptions,
-  'program' | 'workspaceRoot' | 'modelConnections'
+  'appVersion' | 'program' | 'workspaceRoot' | 'modelConnections'
 > {
   readonly sessionId: string;
   readonly runtime: AgentRuntime;
@@ -79,7 +79,7 @@ const MAX_TITLE_LENGTH = 80;
 export type Conversation = Awaited<ReturnType<typeof startConversation>>;
 
 export async function startConversation(start: ConversationStart) {
-  const { sessionId, runtime, program, workspaceRoot, modelConnections, stored } = start;
+  const { sessionId, runtime, appVersion, program, workspaceRoot, modelConnections, stored } = start;
   const label = runtime.displayName;
   const sourceScopeId = runtime.historySource(program.environment);
   assertHistorySourceScope(sourceScopeId, stored?.sourceScopeId);
@@ -98,6 +98,7 @@ export async function startConversation(start: ConversationStart) {
 
   const words = createWholeWords(receive);
   const adapter = runtime.createAdapter({
+    appVersion,
     program,
     workspaceRoot,
     modelConnections,

@@ -112,6 +112,7 @@ export async function converseWithScriptedAgent({ reading }: { reading?: 'dies' 
         return adapter;
       },
     },
+    appVersion: '1.2.3',
     modelConnections: {} as never,
     program: { executablePath: '/agent', environment: {}, version: '1' },
     workspaceRoot: tmpdir(),

@@ -13,6 +13,8 @@ import type { AgentProgram } from './agent-runtime.ts';
  */
 
 export interface AgentAdapterOptions {
+  /** Agents are told who talks to them. */
+  readonly appVersion: string;
   readonly program: AgentProgram;
   /** The adapter works in this folder for all its life. */
   readonly workspaceRoot: string;

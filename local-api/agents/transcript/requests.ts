@@ -19,8 +19,7 @@ export function showRequest(
   const { turn, approvals, questions } = display;
   const waiting = turn && { ...turn, waitingSinceMs: turn.waitingSinceMs ?? Date.now() };
   if ('questions' in payload) {
-    const { reason = null, questions: asked } = payload;
-    const question = { requestId, turnId, isAnswered: false, reason, questions: asked };
+    const question = { requestId, turnId, isAnswered: false, questions: payload.questions };
     return { ...display, turn: waiting, questions: [...questions, question] };
   }
   const {

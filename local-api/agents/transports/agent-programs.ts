@@ -1,5 +1,5 @@
 import type { AgentExit } from '../runtimes/agent-adapter.ts';
-import type { AgentProgram } from '../runtimes/agent-runtime.ts';
+import type { AgentProgram, AgentRuntime } from '../runtimes/agent-runtime.ts';
 import {
   startAgentConnection,
   type AgentConnection,
@@ -15,7 +15,11 @@ type Start = Omit<AgentConnectionOptions, 'executablePath' | 'folder' | 'environ
 export type AgentPrograms = ReturnType<typeof createAgentPrograms>;
 
 /** What an adapter starts: a program for its conversation, and short-lived ones that only look. None outlives it. */
-export function createAgentPrograms(label: string, program: AgentProgram, folder: string) {
+export function createAgentPrograms(
+  { id, displayName: label }: Pick<AgentRuntime, 'id' | 'displayName'>,
+  program: AgentProgram,
+  folder: string,
+) {
   const { executablePath, argsPrefix = [], environment } = program;
   const running = new Set<AgentConnection>();
   let isDisposed = false;
@@ -27,7 +31,8 @@ export function createAgentPrograms(label: string, program: AgentProgram, folder
       executablePath,
       args: [...argsPrefix, ...args],
       folder,
-      environment: { ...environment, ...own },
+      // By this, hooks and tools know for whom they work.
+      environment: { ...environment, ...own, MARROVEK_AGENT_BACKEND: id },
       onExit(exit) {
         running.delete(connection);
         onExit?.(exit);

@@ -69,9 +69,11 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
       ? builtInAgent.find()
       : checkAgentProgram(findAgentRuntime(runtimeId)!, await agents.findRuntimeProgram(runtimeId)),
   );
-  const module = path.join(runtime.facts.folders.application, 'out/utility/agent.cjs');
-  const stores = createAgentStores({ runtime, module, hosts, programs });
+  const { folders, version: appVersion } = runtime.facts;
+  const module = path.join(folders.application, 'out/utility/agent.cjs');
+  const stores = createAgentStores({ appVersion, runtime, module, hosts, programs });
   const service = createAgentProcessService({
+    appVersion,
     runtime,
     module,
     hosts,

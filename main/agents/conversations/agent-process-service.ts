@@ -25,6 +25,7 @@ interface ServiceOptions extends Pick<
   RunningItemsOptions<AgentSessionSnapshot, AgentSessionSnapshot['session']>,
   'runtime' | 'module' | 'hosts' | 'onFailure'
 > {
+  readonly appVersion: string;
   readonly catalog: ConversationCatalog;
   readonly references: Pick<AgentReferences, 'finish' | 'release'>;
   readonly models: ModelConnectionService;
@@ -44,7 +45,7 @@ export function createAgentProcessService(options: ServiceOptions) {
     hosts,
     onFailure,
     kind: 'agent',
-    initialize: {},
+    initialize: { appVersion: options.appVersion },
     sessionOf: ({ session }) => session,
   });
 

@@ -9,6 +9,7 @@ import type { KnownPrograms } from './known-programs.ts';
 import type { StoredConversation } from './stored-conversation.ts';
 
 interface StoresOptions extends Pick<RunningItemsOptions<never, never>, 'runtime' | 'module' | 'hosts'> {
+  readonly appVersion: string;
   readonly programs: KnownPrograms;
 }
 
@@ -23,7 +24,8 @@ const DISCOVER_MS = 15_000;
 const DELETE_MS = 30_000;
 
 /** What the agents themselves keep of conversations. Each look takes a process of its own, which is gone after it. */
-export function createAgentStores({ runtime, module, hosts, programs }: StoresOptions) {
+export function createAgentStores({ appVersion, runtime, module, hosts, programs }: StoresOptions) {
+  const initialize = { appVersion };
   const scans = new Map<string, Scan>();
 
   async function look<Answer>(
@@ -37,7 +39,7 @@ export function createAgentStores({ runtime, module, hosts, programs }: StoresOp
       const { budget } = hosts;
       const unheard = () => {};
       const listeners = { onEvent: unheard, onExit: unheard };
-      const started = createUtilityHost({ runtime, module, identity, budget, initialize: {}, ...listeners });
+      const started = createUtilityHost({ runtime, module, identity, budget, initialize, ...listeners });
       await started.ready;
       return started;
     });

@@ -234,10 +234,7 @@ export function ConversationPane({
             approval={approval}
             display={snapshot.display}
             agentName={agentName}
-            onDecide={(decision) => {
-              if (approval.kind === 'link' && decision === 'accept') surroundings.openLink(approval.command!);
-              void conversation.answerApproval(approval, decision);
-            }}
+            onDecide={(decision) => void conversation.answerApproval(approval, decision)}
           />
         )}
         {phase === 'open' && snapshot && question && (

@@ -6,23 +6,18 @@ import { AgentQuestionDock } from './question-dock.tsx';
 
 const FIELD: AgentQuestionPrompt = { header: '', question: '', multiple: false, custom: true, options: [] };
 
-test('a form is sent when all that it needs is there and right, with what it had already', async () => {
+test('answers are sent when each question has one', async () => {
   const onResolve = vi.fn<(answers: unknown) => void>();
   const size = { ...FIELD, header: 'Size', custom: false, options: [{ label: 'Small', description: '' }] };
-  const questions: readonly AgentQuestionPrompt[] = [
-    { ...size, given: ['Small'] },
-    { ...FIELD, header: 'Count', input: { type: 'number', min: 1, max: 9 } },
-    { ...FIELD, header: 'Note', optional: true },
-  ];
-  const request = { requestId: 'r', turnId: 't', isAnswered: false, reason: 'shop: Well?', questions };
+  const questions: readonly AgentQuestionPrompt[] = [size, { ...FIELD, header: 'Count' }];
+  const request = { requestId: 'r', turnId: 't', isAnswered: false, questions };
   render(<AgentQuestionDock request={request} queueLength={1} onResolve={onResolve} />);
   const send = page.getByRole('button', { name: 'Continue' });
   await expect.element(send).toBeDisabled();
-  const count = page.getByLabelText('Count', { exact: true });
-  await count.fill('12');
-  await send.click();
-  expect(onResolve).not.toHaveBeenCalled();
-  await count.fill('3');
+  await page.getByLabelText('Count', { exact: true }).fill('3');
+  await expect.element(send).toBeDisabled();
+  await page.getByLabelText('Small').click();
+  await page.getByLabelText('Count', { exact: true }).click();
   await userEvent.keyboard('{Enter}');
-  expect(onResolve.mock.calls).toEqual([[[['Small'], ['3'], []]]]);
+  expect(onResolve.mock.calls).toEqual([[[['Small'], ['3']]]]);
 });

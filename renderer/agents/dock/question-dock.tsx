@@ -1,6 +1,6 @@
 import { useId, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AgentQuestion, AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
+import type { AgentQuestion } from '#shared/agents/contract/display.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { Input } from '#ui/kit/controls/field.tsx';
 import { RequestCard } from './request-card.tsx';
@@ -22,14 +22,15 @@ interface Answer {
 /** What the agent wants to know. */
 export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQuestionDockProps): ReactNode {
   const { t } = useLocalization();
-  const { requestId, reason, questions, isAnswered } = request;
+  const { requestId, questions, isAnswered } = request;
   const form = useId();
-  const [answers, setAnswers] = useState<readonly Answer[]>(() => questions.map(presetAnswer));
+  const [answers, setAnswers] = useState<readonly Answer[]>(() =>
+    questions.map(() => ({ chosen: [], written: '' })),
+  );
   const change = (index: number, next: Partial<Answer>) =>
     setAnswers(answers.with(index, { ...answers[index]!, ...next }));
   const rows = answers.map(({ chosen, written }) => (written.trim() === '' ? chosen : [...chosen, written]));
-  const isComplete =
-    rows.length > 0 && rows.every((row, index) => row.length > 0 || questions[index]?.optional);
+  const isComplete = rows.length > 0 && rows.every((row) => row.length > 0);
 
   return (
     <RequestCard
@@ -49,7 +50,6 @@ export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQues
         </Button>
       }
     >
-      {reason !== null && <p dir="auto">{reason}</p>}
       <form
         id={form}
         onSubmit={(event) => {
@@ -57,7 +57,7 @@ export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQues
           onResolve(rows);
         }}
       >
-        {questions.map(({ header, question, options, multiple, custom, masked, input }, index) => {
+        {questions.map(({ header, question, options, multiple, custom, masked }, index) => {
           const { chosen, written } = answers[index]!;
           const hasOptions = options.length > 0;
           return (
@@ -86,7 +86,6 @@ export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQues
               {(custom || !hasOptions) && (
                 <Input
                   type={masked ? 'password' : 'text'}
-                  {...input}
                   dir="auto"
                   value={written}
                   aria-label={hasOptions ? t('agent.question.otherFor', { question }) : question || header}
@@ -102,8 +101,4 @@ export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQues
       </form>
     </RequestCard>
   );
-}
-
-function presetAnswer({ given = [], options }: AgentQuestionPrompt): Answer {
-  return options.length > 0 ? { chosen: given, written: '' } : { chosen: [], written: given[0] ?? '' };
 }

@@ -94,7 +94,6 @@ export interface AgentApproval extends AgentBlocker {
     | 'command'
     | 'file-change'
     | 'filters'
-    | 'link'
     | 'network'
     | 'permissions'
     | 'plan'
@@ -102,7 +101,6 @@ export interface AgentApproval extends AgentBlocker {
     | 'tool';
   /** In the agent's words; empty where its kind says enough. */
   readonly title: string;
-  /** Of a "link" its address, which is opened when the user allows it. */
   readonly command: string | null;
   readonly cwd: string | null;
   readonly commandActions: readonly Readonly<Record<string, unknown>>[];
@@ -115,8 +113,6 @@ export interface AgentApproval extends AgentBlocker {
 }
 
 export interface AgentQuestion extends AgentBlocker {
-  /** Who asks for all of it, and why. */
-  readonly reason: string | null;
   readonly questions: readonly AgentQuestionPrompt[];
 }
 
@@ -129,22 +125,7 @@ export interface AgentQuestionPrompt {
   readonly custom: boolean;
   /** Nobody else should see the answer, such as a password. */
   readonly masked?: true;
-  /** It may stay without an answer. */
-  readonly optional?: true;
-  /** The answer, unless the user gives another one. */
-  readonly given?: readonly string[];
-  /** What an answer of one's own must be like. */
-  readonly input?: AgentAnswerInput;
   readonly options: readonly { readonly label: string; readonly description: string }[];
-}
-
-export interface AgentAnswerInput {
-  readonly type: 'text' | 'number' | 'email' | 'url' | 'date' | 'datetime-local';
-  readonly min?: number;
-  readonly max?: number;
-  readonly step?: 'any';
-  readonly minLength?: number;
-  readonly maxLength?: number;
 }
 
 export type AgentPart = AgentPrompt | AgentAnswer | AgentActivity | AgentTurnEnd;
@@ -228,7 +209,7 @@ export interface AgentActivity extends Part<
  * "unstoppable" was ended, "undrawable" is an entry that nobody can show, "server" a tool server that has not started, and
  * "forgotten" what the agent has not told again. "context": the model takes fewer tokens than an agent needs.
  */
-export type AgentProblem = 'exited' | 'unstoppable' | 'undrawable' | 'server' | 'forgotten' | 'context';
+export type AgentProblem = 'exited' | 'unstoppable' | 'undrawable' | 'forgotten' | 'context';
 
 /** What an edit looked like, to show it; git keeps the history. */
 export interface AgentFileChange {

@@ -77,6 +77,14 @@ test(
   },
 );
 
+test('an agent knows which version of the application talks to it, and its programs for whom they work', async () => {
+  const { open, texts, say, ended } = prepareAgent()();
+  await open();
+  await say('whoami');
+  await ended();
+  expect(texts()).toEqual(['1.2.3 test']);
+});
+
 test('slash commands that an agent tells late are offered, too', async () => {
   const home = makeTestFolder();
   const first = prepareAgent(home)();

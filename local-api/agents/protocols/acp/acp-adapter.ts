@@ -92,11 +92,11 @@ const NO_CONFIG = readAcpConfig({});
 
 export function createAcpAdapter(
   { id: namespace, displayName: label }: Pick<AgentRuntime, 'id' | 'displayName'>,
-  { program, workspaceRoot, onEvent, onExit, onStored }: AgentAdapterOptions,
+  { appVersion, program, workspaceRoot, onEvent, onExit, onStored }: AgentAdapterOptions,
   settings: AcpAdapterSettings,
 ): AgentAdapter {
   const { questionMethods = [] } = settings;
-  const programs = createAgentPrograms(label, program, workspaceRoot);
+  const programs = createAgentPrograms({ id: namespace, displayName: label }, program, workspaceRoot);
   const requests = createAcpRequests(label, onEvent);
   const files = createAcpFiles(workspaceRoot, () => turn?.references ?? []);
   const checkStored = createStoredCheck(isStored, onStored);
@@ -118,6 +118,7 @@ export function createAcpAdapter(
       async (request: Fields) =>
         turn && !turn.isInterrupted ? ask(request, turn.told) : refusal; // it may cross the word to stop
     return startAcpClient(programs, {
+      appVersion,
       args: settings.args,
       ...(settings.environment && { environment: settings.environment }),
       onUpdate: (notification) => receive(notification),

@@ -41,6 +41,7 @@ const CURRENT_NAMES = new Map([
 ]);
 
 interface AcpClientOptions extends Omit<Parameters<AgentPrograms['start']>[0], 'dialect' | 'onRecord'> {
+  readonly appVersion: string;
   onUpdate(notification: Fields): void;
   /** By their names in the protocol. Whatever is not here is refused. */
   readonly answers: Readonly<Record<string, (params: Fields) => Promise<unknown>>>;
@@ -58,7 +59,7 @@ export interface AcpClient extends Omit<AgentConnection, 'request' | 'send'> {
 
 export async function startAcpClient(
   { start }: AgentPrograms,
-  { onUpdate, answers, ...program }: AcpClientOptions,
+  { appVersion, onUpdate, answers, ...program }: AcpClientOptions,
 ): Promise<AcpClient> {
   const connection = start({ ...program, dialect: jsonRpcDialect('ACP'), onRecord: receive });
   const names = new Map<string, string>();
@@ -109,7 +110,7 @@ export async function startAcpClient(
 
   const greeting = request('initialize', {
     protocolVersion: PROTOCOL_VERSION,
-    clientInfo: { name: 'marrovek-desktop', title: 'MarroVek Desktop', version: '0.0.0' },
+    clientInfo: { name: 'marrovek-desktop', title: 'MarroVek Desktop', version: appVersion },
     clientCapabilities: { fs: { readTextFile: true, writeTextFile: true } },
   });
   const { agentCapabilities, authMethods } = await expectGreeting(connection, greeting);

@@ -64,7 +64,7 @@ export function createPiRpcAdapter(
   { program, workspaceRoot, onEvent, onExit, onStored }: AgentAdapterOptions,
   settings: PiAdapterSettings,
 ): AgentAdapter {
-  const programs = createAgentPrograms(label, program, workspaceRoot);
+  const programs = createAgentPrograms({ id: namespace, displayName: label }, program, workspaceRoot);
   const reply = (record: object) => connected().send(record);
   const dialogs = createPiDialogs(label, reply);
   const approvals = createPiApprovals(label, reply);

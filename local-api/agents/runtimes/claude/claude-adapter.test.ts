@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
 import { startConversation } from '../../conversation/conversation.ts';
 import { createAgentTurns } from '../../conversation/turns.ts';
-import { activitiesOf, connectAgent, foundProgram, textsOf } from '../../test-conversation.ts';
+import { connectAgent, foundProgram, textsOf } from '../../test-conversation.ts';
 import { CLAUDE_RUNTIME } from './claude-runtime.ts';
 import { claudeProgram, prepareClaude, type ClaudeModelAnswer } from './test-claude.ts';
 
@@ -50,20 +50,17 @@ test('a prompt is answered also by a run that had begun without it, and nothing 
   expect(texts()).toEqual(['Here.']);
 });
 
-test('after its plan was approved Claude Code plans no more, and it tells once of a tool server that is missing', async () => {
+test('after its plan was approved Claude Code plans no more', async () => {
   const { program, folder } = scriptClaude(
-    `say({ type: 'system', subtype: 'init', mcp_servers: [{ name: 'maps', status: 'failed' }, { name: 'mail', status: 'connected' }] });
-    say({ type: 'assistant', uuid, message: { id: uuid, content: [{ type: 'text', text: mode }] } });
+    `say({ type: 'assistant', uuid, message: { id: uuid, content: [{ type: 'text', text: mode }] } });
     say({ type: 'system', subtype: 'status', permissionMode: 'default' });
     say({ type: 'result', subtype: 'success' });`,
-    {
-      initialize: { models: [{ value: 'one' }] },
-      mcp_status: { mcpServers: [{ name: 'maps', error: 'No such program.' }] },
-    },
+    { initialize: { models: [{ value: 'one' }] } },
   );
   const conversation = await startConversation({
     sessionId: 's',
     runtime: CLAUDE_RUNTIME,
+    appVersion: '1.2.3',
     modelConnections: {} as never,
     program,
     workspaceRoot: folder,
@@ -82,9 +79,6 @@ test('after its plan was approved Claude Code plans no more, and it tells once o
   }
   expect(textsOf(conversation.display.get())).toEqual(['Go', 'plan', 'Go', 'default']);
   expect(conversation.snapshot().session.selectedMode).toBe('agent');
-  expect(activitiesOf(conversation.display.get())).toMatchObject([
-    { problem: 'server', label: 'maps', output: 'No such program.' },
-  ]);
 });
 
 test.skipIf(!claudeProgram)(

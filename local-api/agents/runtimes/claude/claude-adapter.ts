@@ -21,8 +21,7 @@ import { claudeDialect, claudeRefusal } from './claude-dialect.ts';
 import { readClaudeHistory } from './claude-history.ts';
 import { CLAUDE_MODES, claudeCommands, claudeModels, hasUsableKey } from './claude-models.ts';
 import { buildClaudePrompt } from './claude-prompt.ts';
-import { claudeServerRequest, createClaudeRequests } from './claude-requests.ts';
-import { createServerCheck } from './claude-servers.ts';
+import { createClaudeRequests } from './claude-requests.ts';
 import { copyClaudeTranscript, findClaudeTranscript, listClaudeSessions } from './claude-sessions.ts';
 import type { ClaudeTool } from './claude-tools.ts';
 import { createClaudeTurn, type ClaudeTurn } from './claude-turn.ts';
@@ -67,13 +66,12 @@ export function createClaudeAdapter(
   { program, workspaceRoot, onEvent, onExit, onStored }: AgentAdapterOptions,
   historyRoot: string,
 ): AgentAdapter {
-  const programs = createAgentPrograms('Claude Code', program, workspaceRoot);
+  const programs = createAgentPrograms({ id: 'claude', displayName: 'Claude Code' }, program, workspaceRoot);
   const requests = createClaudeRequests((record) => connected().send(record), onEvent);
   const checkStored = createStoredCheck(
     async () => (await findClaudeTranscript(historyRoot, sessionId)) !== null,
     onStored,
   );
-  const checkServers = createServerCheck((...request) => connected().request(...request), onEvent);
   /** Of messages: what is kept when the conversation is summarised comes once more. */
   const toldIds = new Set<string>();
   const tools = new Map<string, ClaudeTool>();
@@ -153,7 +151,6 @@ export function createClaudeAdapter(
       if (toldIds.has(uuid)) return;
       if (uuid !== '') toldIds.add(uuid);
     }
-    if (type === 'system' && record['subtype'] === 'init') void checkServers(record);
     const isBeginning = type === 'assistant' || fieldsOf(record['event'])['type'] === 'message_start';
     if (isBeginning && !record['parent_tool_use_id']) (turn ??= beginOwnTurn()).isOnlyQuestion = false;
     if (!turn) return;
@@ -176,7 +173,7 @@ export function createClaudeAdapter(
   }
 
   function answer(id: unknown, request: Fields): void {
-    if (request['subtype'] !== 'can_use_tool' && claudeServerRequest(request) === null) {
+    if (request['subtype'] !== 'can_use_tool') {
       connected().send(claudeRefusal(id, 'This client does not answer such requests.'));
       return;
     }

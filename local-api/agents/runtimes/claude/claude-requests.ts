@@ -5,19 +5,13 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import type { AgentApprovalRequest, AgentEvent } from '../../agent-events/agent-event.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 import { createAllowedCalls, createOpenRequests, type AgentCall } from '../../protocols/open-requests.ts';
-import {
-  fillForm,
-  readServerRequest,
-  tellServerRequest,
-  type ServerRequest,
-} from '../../protocols/server-requests.ts';
 import { claudeAnswer } from './claude-dialect.ts';
 import { DENIED, mcpToolName, toolKind, toolPath } from './claude-tools.ts';
 import type { ClaudeTurn } from './claude-turn.ts';
 
 /*
- * What Claude Code asks before it uses a tool, and what the user's tool servers ask through it. It waits for each answer;
- * when it is stopped, it withdraws the question.
+ * What Claude Code asks, mostly before it uses a tool. It waits for each answer; when it is stopped, it withdraws the
+ * question.
  */
 
 interface OpenRequest {
@@ -25,13 +19,6 @@ interface OpenRequest {
   readonly request: Fields;
   readonly turn: ClaudeTurn;
   readonly call: AgentCall;
-  /** Of a tool server. */
-  readonly asked?: ServerRequest;
-}
-
-export function claudeServerRequest(request: Fields): ServerRequest | null {
-  if (request['subtype'] !== 'elicitation') return null;
-  return readServerRequest(request['mcp_server_name'], request, request['requested_schema']);
 }
 
 export function createClaudeRequests(send: (record: object) => void, onEvent: (event: AgentEvent) => void) {
@@ -56,9 +43,7 @@ export function createClaudeRequests(send: (record: object) => void, onEvent: (e
     const turn = turnOf();
     const item = request['tool_use_id'];
     const itemId = isOpaqueId(item) ? item : null;
-    const asked = claudeServerRequest(request);
-    const requestId = open.add({ nativeId, request, turn, call, ...(asked && { asked }) });
-    if (asked) return onEvent(tellServerRequest(requestId, asked, turn.event));
+    const requestId = open.add({ nativeId, request, turn, call });
     if (toolName === 'AskUserQuestion') {
       const questions = questionsOf(input).map(questionPayload);
       return onEvent(turn.event('question.requested', { requestId, questions }, itemId));
@@ -92,8 +77,7 @@ export function createClaudeRequests(send: (record: object) => void, onEvent: (e
     send(claudeAnswer(nativeId, { behavior: 'allow', updatedInput }));
   }
 
-  function deny({ nativeId, turn, asked }: OpenRequest, message: string, interrupt: boolean): void {
-    if (asked) return send(claudeAnswer(nativeId, { action: 'decline' }));
+  function deny({ nativeId, turn }: OpenRequest, message: string, interrupt: boolean): void {
     if (interrupt) turn.interrupt();
     send(claudeAnswer(nativeId, { behavior: 'deny', message, interrupt }));
   }
@@ -102,21 +86,17 @@ export function createClaudeRequests(send: (record: object) => void, onEvent: (e
     ask,
     decide(requestId: string, decision: AgentApprovalDecision): void {
       const request = open.take(requestId);
-      const { nativeId, asked, call } = request;
+      const { nativeId, call } = request;
       if (decision === 'cancel') return deny(request, 'User interrupted.', true);
       if (decision === 'decline') return deny(request, DENIED, false);
-      if (asked) return send(claudeAnswer(nativeId, { action: 'accept', content: {} }));
       if (decision === 'acceptForSession') allowed.add(call);
       return allow(nativeId, call.input);
     },
     answer(requestId: string, rows: readonly (readonly string[])[] | null): void {
       const request = open.take(requestId);
       if (!rows) return deny(request, 'User declined to answer.', true);
-      const { nativeId, asked } = request;
-      if (asked) {
-        return send(claudeAnswer(nativeId, { action: 'accept', content: fillForm(asked.form, rows) }));
-      }
-      const { input } = request.call;
+      const { nativeId, call } = request;
+      const { input } = call;
       const answers = questionsOf(input).map(({ question, multiSelect }, index) => {
         const row = rows[index] ?? [];
         return [textOf(question), multiSelect === true ? row : (row[0] ?? '')];

@@ -53,13 +53,14 @@ interface Started {
 }
 
 export function createCodexAdapter({
+  appVersion,
   program,
   workspaceRoot,
   onEvent,
   onExit,
   onStored,
 }: AgentAdapterOptions): AgentAdapter {
-  const programs = createAgentPrograms('Codex', program, workspaceRoot);
+  const programs = createAgentPrograms({ id: 'codex', displayName: 'Codex' }, program, workspaceRoot);
   const requests = createCodexRequests(
     () => threadId,
     (id, result) => session?.connection.send({ jsonrpc: '2.0', id, result }),
@@ -94,7 +95,7 @@ export function createCodexAdapter({
     const request: CodexRequest = async (method, params) =>
       fieldsOf(await connection.request(method, params));
     const greeting = request('initialize', {
-      clientInfo: { name: 'marrovek_desktop', title: 'MarroVek Desktop', version: '0.0.0' },
+      clientInfo: { name: 'marrovek_desktop', title: 'MarroVek Desktop', version: appVersion },
       // Without it, versions of some time ago open no stored thread.
       capabilities: { experimentalApi: true, requestAttestation: false },
     });

@@ -52,19 +52,10 @@ test('a question of a helper outlives the turn in which it came, and only the ve
     requests.decide(lastId(), decision);
   }
 
-  const requestedSchema = { type: 'object', properties: { count: { type: 'integer' } } };
-  const form = { mode: 'form', serverName: 'shop', message: 'How many?', requestedSchema };
-  expect(isCodexQuestion('mcpServer/elicitation/request', form)).toBe(true);
+  const form = { mode: 'form', serverName: 'shop', message: 'How many?' };
   const install = { _meta: { codex_approval_kind: 'tool_suggestion' } };
-  for (const other of [{ mode: 'other' }, install]) {
-    expect(isCodexQuestion('mcpServer/elicitation/request', { ...form, ...other })).toBe(false);
-  }
-  for (const [id, rows] of [
-    [9, [['3']]],
-    [10, null],
-  ] as const) {
-    requests.ask(id, 'mcpServer/elicitation/request', form, () => 'third');
-    requests.answer(lastId(), rows);
+  for (const other of [form, install]) {
+    expect(isCodexQuestion('mcpServer/elicitation/request', other)).toBe(false);
   }
   expect(replies).toEqual([
     ['two/2', { decision: 'accept' }],
@@ -74,7 +65,5 @@ test('a question of a helper outlives the turn in which it came, and only the ve
     [4, { answers: { colour: { answers: ['Red'] } } }],
     [7, { permissions, scope: 'session' }],
     [8, { permissions: {}, scope: 'turn' }],
-    [9, { action: 'accept', content: { count: 3 }, _meta: null }],
-    [10, { action: 'decline' }],
   ]);
 });

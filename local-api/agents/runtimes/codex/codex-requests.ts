@@ -5,12 +5,6 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentApprovalRequest, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 import { createAllowedCalls, createOpenRequests, type AgentCall } from '../../protocols/open-requests.ts';
-import {
-  fillForm,
-  readServerRequest,
-  tellServerRequest,
-  type ServerRequest,
-} from '../../protocols/server-requests.ts';
 import { commandInShell } from './shell-command.ts';
 
 /* What Codex asks during a turn, also for its helpers, which have threads of their own. It waits for each answer. */
@@ -26,29 +20,18 @@ const COMMAND = 'item/commandExecution/requestApproval';
 const FILE_CHANGE = 'item/fileChange/requestApproval';
 const PERMISSIONS = 'item/permissions/requestApproval';
 const QUESTION = 'item/tool/requestUserInput';
-/** Of a tool server, or of Codex before it uses one of its tools. */
+/** Of Codex before it uses a tool of a server. What the servers themselves ask is refused. */
 const SERVER_REQUEST = 'mcpServer/elicitation/request';
 const ACCEPTED = { action: 'accept', content: {}, _meta: null };
 
 /** What people here can answer. */
 export function isCodexQuestion(method: string, params: Fields): boolean {
-  if (method === SERVER_REQUEST) return isToolCall(params) || serverRequestOf(params) !== null;
+  if (method === SERVER_REQUEST) return isToolCall(params);
   return [COMMAND, FILE_CHANGE, PERMISSIONS, QUESTION].includes(method);
 }
 
-/** What Codex itself asks; undefined for a tool server. */
-function ownKind({ _meta }: Fields): unknown {
-  return fieldsOf(_meta)['codex_approval_kind'];
-}
-
-function isToolCall(params: Fields): boolean {
-  return ownKind(params) === 'mcp_tool_call';
-}
-
-function serverRequestOf(params: Fields): ServerRequest | null {
-  // Other things it asks for would have to be done here, such as to install a plug-in.
-  if (ownKind(params) !== undefined) return null;
-  return readServerRequest(params['serverName'], params, params['requestedSchema']);
+function isToolCall({ _meta }: Fields): boolean {
+  return fieldsOf(_meta)['codex_approval_kind'] === 'mcp_tool_call';
 }
 
 export function createCodexRequests(
@@ -71,8 +54,6 @@ export function createCodexRequests(
       const questions = questionsOf(params).map(questionOf);
       return onEvent(event('question.requested', { requestId, questions }, itemId));
     }
-    const asked = method === SERVER_REQUEST && !call && serverRequestOf(params);
-    if (asked) return onEvent(tellServerRequest(requestId, asked, event));
     const approval = call
       ? ({
           kind: 'tool',
@@ -109,8 +90,6 @@ export function createCodexRequests(
       const request = open.take(requestId);
       const { nativeId, params } = request;
       if (!rows) return decide(request, 'decline');
-      const server = request.method === SERVER_REQUEST && serverRequestOf(params);
-      if (server) return reply(nativeId, { ...ACCEPTED, content: fillForm(server.form, rows) });
       const answers = questionsOf(params).map(({ id }, index) => [
         textOf(id) || `question-${index + 1}`,
         { answers: rows[index] ?? [] },
