@@ -1,3 +1,5 @@
+import { isUtf8 } from 'node:buffer';
+import { isReadableName } from '#shared/git/readable-name.ts';
 import { execGit, execGitBuffer, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 import { createGitCancellation } from './git-failure.ts';
 
@@ -33,11 +35,15 @@ export async function findHeadOrEmptyTree(rootPath: string, signal?: AbortSignal
 /** The names of all files of a huge project fit. */
 const MAX_LIST_BYTES = 256 * 1024 * 1024;
 
-/** What git lists with "-z", since names can hold anything else, also space at their ends. Fails when it cannot tell. */
+/**
+ * What git lists with "-z", since names can hold anything else, also space at their ends. Those in an old encoding are left
+ * out: nobody could name them to git again. Fails when it cannot tell.
+ */
 export async function listWithGit(rootPath: string, args: readonly string[]): Promise<readonly string[]> {
   const limits = { timeout: GIT_MUTATION_TIMEOUT_MS, maxBytes: MAX_LIST_BYTES };
   const output = await execGitBuffer(rootPath, args, { ...UNASKED, ...limits });
-  return output.toString().split('\0').filter(Boolean);
+  const names = output.toString().split('\0').filter(Boolean);
+  return isUtf8(output) ? names : names.filter(isReadableName);
 }
 
 export function throwIfGitStatusAborted(signal: AbortSignal | undefined): void {

@@ -9,6 +9,7 @@ interface CurrentSyncTarget {
   readonly currentBranch: string | null;
   readonly remote: string;
   readonly branch: string;
+  readonly pullOnly: boolean;
   readonly remoteNames: readonly string[];
   readonly isOnCloud: boolean;
   readonly hasUpstream: boolean;
@@ -26,7 +27,7 @@ export async function readCurrentSyncTarget(rootPath: string): Promise<CurrentSy
   ]);
   const branches = normalizeGitBranches(known, currentBranch || DETACHED, '');
   const target = chooseGitSyncTarget(remotes, branches, currentBranch || DETACHED, config);
-  const { remote, branch } = target;
+  const { remote, branch, pullOnly } = target;
   if (remote === null || branch === null) return null;
   const remoteNames = remotes.map(({ name }) => name);
   const upstream = findUpstream(branches, remoteNames);
@@ -34,6 +35,7 @@ export async function readCurrentSyncTarget(rootPath: string): Promise<CurrentSy
     currentBranch: currentBranch || null,
     remote,
     branch,
+    pullOnly,
     remoteNames,
     isOnCloud: isMarrovekHostingConfig(config),
     hasUpstream: upstream !== null,

@@ -1,65 +1,92 @@
-import { copyFile, rm } from 'node:fs/promises';
-import path from 'node:path';
-import { allowMissing } from '../files/allow-missing.ts';
+import { rm } from 'node:fs/promises';
 import { askGit, listWithGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
+import { getGitErrorOutput } from './git-failure.ts';
+import { withIndexCopy } from './index-copy.ts';
 import { applyStash, commitTree } from './stash-changes.ts';
 
 /**
- * Names what was discarded last in this worktree. Git forgets the discards before it after some weeks, which the stash
- * would keep for ever, in the way of what people have put there.
+ * Names what was discarded last in this worktree. Its log has the discards before it that are not back yet. The stash
+ * would keep them for ever, in the way of what people have put there.
  */
-const LAST_DISCARD = 'refs/worktree/marrovek-discarded';
+const DISCARDS = 'refs/worktree/marrovek-discarded';
+/** Git itself forgets them some weeks later. */
+const OFFERED_SINCE = '1 week ago';
+
+/** Those that can be had again, the last one first. */
+export async function listDiscards(rootPath: string, signal?: AbortSignal): Promise<readonly string[]> {
+  const args = ['log', '--walk-reflogs', `--since=${OFFERED_SINCE}`, '--format=%H', DISCARDS, '--'];
+  return (await askGit(rootPath, args, signal)).split('\n').filter(Boolean);
+}
 
 interface Discard {
-  /** Of files that git knows; null for all below the folder. */
-  readonly changed: readonly string[] | null;
+  /** Files that git knows. */
+  readonly changed: readonly string[];
+  /** New ones, also those that stand where others come back. */
   readonly created: readonly string[];
 }
 
-/** Keeps the text of files before it is discarded, in the form of a stash entry on top of what is staged. */
-export async function keepDiscarded(rootPath: string, { changed, created }: Discard): Promise<void> {
-  const ask = (...args: string[]) => askGit(rootPath, args);
-  const [gitDir, topLevel] = await Promise.all([
-    ask('rev-parse', '--absolute-git-dir'),
-    ask('rev-parse', '--show-toplevel'),
-  ]);
-  const indexFile = path.join(gitDir, `marrovek-index-${crypto.randomUUID()}`);
-  const run = { indexFile };
-  const writeTree = async () =>
-    (await changeGit(rootPath, ['write-tree', '--missing-ok'], run)).stdout.trim();
+/**
+ * Keeps the text of files, in the form of a stash entry on top of what is staged, and gives them back what is staged. False
+ * when somebody has written one of them meanwhile: then nothing was discarded.
+ */
+export async function discardFiles(rootPath: string, { changed, created }: Discard): Promise<boolean> {
+  const topLevel = await askGit(rootPath, ['rev-parse', '--show-toplevel']);
   const commit = (tree: string, ...parents: string[]) =>
     commitTree(rootPath, tree, parents, 'MarroVek: discarded');
-  try {
-    await copyFile(path.join(gitDir, 'index'), indexFile).catch(allowMissing);
-    // Conflicts are never discarded, and no tree can hold them.
-    const paths = await listWithGit(rootPath, ['diff', '--name-only', '--diff-filter=U', '--cached', '-z']);
-    if (paths.length > 0) await changeGit(topLevel, ['rm', '--quiet', '--cached'], { ...run, paths });
-    const staged = await writeTree();
-    if (changed === null) await changeGit(rootPath, ['add', '--update', '--', '.'], run);
-    else if (changed.length > 0) await changeGit(rootPath, ['add', '--update'], { ...run, paths: changed });
-    const files = await writeTree();
+  const add = async (indexFile: string, option: '--update' | '--force', paths: readonly string[]) => {
+    if (paths.length > 0) await changeGit(rootPath, ['add', option], { indexFile, paths });
+    return (await changeGit(rootPath, ['write-tree', '--missing-ok'], { indexFile })).stdout.trim();
+  };
+  const newFiles = await withIndexCopy(rootPath, async (indexFile) => {
     await rm(indexFile, { force: true });
-    if (created.length > 0) await changeGit(rootPath, ['add', '--force'], { ...run, paths: created });
-    const newFiles = await writeTree();
+    return commit(await add(indexFile, '--force', created));
+  });
+  return withIndexCopy(rootPath, async (indexFile) => {
+    // Conflicts are never discarded, and no tree can hold them.
+    const conflicts = await listWithGit(rootPath, ['diff', '--name-only', '--diff-filter=U', '--cached', '-z']);
+    if (conflicts.length > 0)
+      await changeGit(topLevel, ['rm', '--quiet', '--cached'], { indexFile, paths: conflicts });
+    const staged = await add(indexFile, '--update', []);
+    const files = await add(indexFile, '--update', changed);
+    const all = await add(indexFile, '--force', created);
 
     const base = await commit(staged);
-    const entry = await commit(files, base, await commit(staged, base), await commit(newFiles));
-    await changeGit(rootPath, ['update-ref', '--create-reflog', '-m', 'discard', LAST_DISCARD, entry]);
-  } finally {
-    await rm(indexFile, { force: true });
-  }
+    const entry = await commit(files, base, await commit(staged, base), newFiles);
+    await changeGit(rootPath, ['update-ref', '--create-reflog', '-m', 'discard', DISCARDS, entry]);
+    // Unlike "restore", this writes over nothing that differs from what was kept.
+    const options = ['-m', '-u', '--no-sparse-checkout', '--no-recurse-submodules'];
+    try {
+      await changeGit(topLevel, ['read-tree', ...options, all, staged], { indexFile });
+      return true;
+    } catch (error) {
+      if (!/not uptodate|would be (?:overwritten|removed)|would lose/i.test(getGitErrorOutput(error))) throw error;
+      await forgetLastDiscard(rootPath);
+      return false;
+    }
+  });
+}
+
+async function forgetLastDiscard(rootPath: string): Promise<void> {
+  await changeGit(rootPath, ['reflog', 'delete', '--updateref', '--rewrite', `${DISCARDS}@{0}`]);
 }
 
 /**
- * Puts it back into the files. Answers whether some of it does not fit them any more; then it can be had again. What was
- * discarded before `since`, in milliseconds, is not meant: a later attempt may have failed before it discarded anything.
+ * Puts the last one back into the files, where conflicts show what has changed there since. Answers whether it did not
+ * fit; then all of it is in the stash as well.
  */
-export async function restoreDiscardedGitChanges(rootPath: string, since: unknown = 0): Promise<boolean> {
-  const [entry = '', seconds] = (
-    await askGit(rootPath, ['log', '-1', '--format=%H %ct', LAST_DISCARD, '--'])
-  ).split(' ');
-  if (entry === '' || Number(seconds) < Math.floor(Number(since) / 1000))
-    throw new Error('Nothing was discarded.');
-  return !(await applyStash(rootPath, entry));
+export async function restoreDiscardedGitChanges(rootPath: string): Promise<boolean> {
+  const [entry] = await listDiscards(rootPath);
+  if (entry === undefined) throw new Error('Nothing was discarded.');
+  const fits = await withIndexCopy(rootPath, async (indexFile) => {
+    // Git brings nothing into a file that has changed since it was staged.
+    await changeGit(rootPath, ['add', '--update', '--', ':/'], { indexFile });
+    return applyStash(rootPath, entry, { indexFile });
+  });
+  if (!fits) {
+    const message = 'MarroVek: discarded, did not fit when it came back';
+    await changeGit(rootPath, ['stash', 'store', '--message', message, entry]);
+  }
+  await forgetLastDiscard(rootPath);
+  return !fits;
 }

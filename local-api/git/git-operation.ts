@@ -6,6 +6,7 @@ import { changeGit } from './change-git.ts';
 import { readChangedFiles } from './changed-files.ts';
 import type { GitOutput } from './git-command.ts';
 import { explainedByGit } from './git-failure.ts';
+import { sparingHiddenFiles } from './hidden-files.ts';
 import { assertRebaseWaits, repeatInterruptedCommit } from './interrupted-rebase.ts';
 import { keepUnfinishedWork } from './keep-unfinished-work.ts';
 
@@ -28,7 +29,14 @@ export async function readGitOperationKind(gitDir: string): Promise<GitOperation
       ),
     ),
   );
-  return marks.find((kind) => kind !== null) ?? null;
+  return marks.find((kind) => kind !== null) ?? readRestOfSeries(gitDir);
+}
+
+/** Of several commits, one was committed in a terminal: git waits before the next, and leaves no mark of its own. */
+async function readRestOfSeries(gitDir: string): Promise<GitOperationKind | null> {
+  const rest = await readFile(path.join(gitDir, 'sequencer/todo'), 'utf8').catch(() => '');
+  if (rest === '') return null;
+  return rest.startsWith('revert ') ? 'revert' : 'cherry-pick';
 }
 
 /** The same, with what people want to know about it. */
@@ -90,8 +98,13 @@ async function proceed(rootPath: string, kind: GitOperationKind): Promise<GitOut
     if (paths.length > 0) await changeGit(topLevel, ['add', '--all'], { paths });
   } else if (kind !== 'merge') {
     // When nothing of a commit is left, these stop again and again.
-    const [staged, committed] = await Promise.all([ask('write-tree'), ask('rev-parse', 'HEAD^{tree}')]);
-    if (staged !== '' && staged === committed) return changeGit(rootPath, [kind, '--skip']);
+    const mark = kind === 'revert' ? 'REVERT_HEAD' : 'CHERRY_PICK_HEAD';
+    const [isStopped, staged, committed] = await Promise.all([
+      ask('rev-parse', '--verify', '--quiet', mark),
+      ask('write-tree'),
+      ask('rev-parse', 'HEAD^{tree}'),
+    ]);
+    if (isStopped !== '' && staged !== '' && staged === committed) return changeGit(rootPath, [kind, '--skip']);
   }
   return changeGit(rootPath, [kind, '--continue']);
 }
@@ -112,7 +125,8 @@ export async function giveUpGitOperation(rootPath: string): Promise<boolean> {
   }
   const aborting = async () => {
     const hasKept = await keepUnfinishedWork(rootPath, kind);
-    const { stderr } = await changeGit(rootPath, [kind, '--abort']);
+    const topLevel = await askGit(rootPath, ['rev-parse', '--show-toplevel']);
+    const { stderr } = await sparingHiddenFiles(topLevel, () => changeGit(rootPath, [kind, '--abort']));
     return hasKept || hasLeftInStash(stderr);
   };
   return explainedByGit(`Unable to abort ${kind}`, aborting());
@@ -121,6 +135,14 @@ export async function giveUpGitOperation(rootPath: string): Promise<boolean> {
 /** Git reports success when only the text that it had put aside does not fit any more. */
 function hasLeftInStash(stderr: string): boolean {
   return stderr.includes('Your changes are safe in the stash');
+}
+
+/**
+ * Whose version git calls "ours". A rebase and the stash put the user's work on top of what the others have, so there it
+ * is theirs.
+ */
+export function isOursMine(kind: GitOperationKind | null): boolean {
+  return kind === 'merge' || kind === 'cherry-pick' || kind === 'revert';
 }
 
 /** What git has begun in the folder's checkout, and whether files still hold both sides. */

@@ -1,8 +1,9 @@
-import { copyFile, readFile, rm } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { GitOperationKind } from '#shared/git/workspace-git-status.ts';
 import { askGit, findHead } from './ask-git.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
+import { withIndexCopy } from './index-copy.ts';
 import { commitTree, storeStash } from './stash-changes.ts';
 
 /**
@@ -20,40 +21,33 @@ export async function keepUnfinishedWork(rootPath: string, kind: GitOperationKin
     ask('diff', '--name-only', '--diff-filter=U', '--cached'),
     ask('for-each-ref', '--contains', 'HEAD', '--format=%(refname)'),
   ]);
-  const indexFile = path.join(gitDir, `marrovek-index-${crypto.randomUUID()}`);
-  try {
-    await copyFile(path.join(gitDir, 'index'), indexFile);
-    await execInIndex('add', '--update', '--', '.');
-    const tree = await execInIndex('write-tree');
-    // Once a conflict of a rebase is resolved, these may be of something else: what came back from the stash.
-    const left = conflicts !== '' || kind === 'merge' ? merged || head : head;
-    const isUnchanged = tree === (await ask('rev-parse', `${left}^{tree}`));
-    const [branch, goal, base] = await Promise.all(['head-name', 'orig-head', 'onto'].map(readNoteOfRebase));
-    // The branch goes back too. A rebase that was killed at its very end has already moved it.
-    const isHeld = holders.split('\n').some((name) => name !== '' && name !== branch);
-    // A rebase makes the commits of the user again. Those that are not the same hold what was resolved, or are others.
-    const hasOwnCommits =
-      !isHeld &&
-      (await ask('rev-list', '--right-only', '--cherry-pick', '-1', `${goal}...${head}`, `^${base}`)) !== '';
-    if (isUnchanged && !hasOwnCommits) return false;
-    // The form that git gives its own entries, so that it fits the commit to which the user goes back.
-    const message = `MarroVek: before giving up the ${kind}`;
-    const parents = [...new Set([goal!, head])];
-    const staged = await commitTree(topLevel, `${goal}^{tree}`, parents, message);
-    await storeStash(topLevel, tree, [goal!, staged], message);
-    return true;
-  } finally {
-    await rm(indexFile, { force: true });
-  }
+  const tree = await withIndexCopy(topLevel, async (indexFile) => {
+    const run = { indexFile, timeout: GIT_MUTATION_TIMEOUT_MS };
+    await execGit(topLevel, ['add', '--update', '--', '.'], run);
+    return (await execGit(topLevel, ['write-tree'], run)).stdout.trim();
+  });
+  // Once a conflict of a rebase is resolved, these may be of something else: what came back from the stash.
+  const left = conflicts !== '' || kind === 'merge' ? merged || head : head;
+  const isUnchanged = tree === (await ask('rev-parse', `${left}^{tree}`));
+  const [branch, goal, base] = await Promise.all(['head-name', 'orig-head', 'onto'].map(readNoteOfRebase));
+  // The branch goes back too. A rebase that was killed at its very end has already moved it.
+  const isHeld = holders.split('\n').some((name) => name !== '' && name !== branch);
+  // A rebase makes the commits of the user again. Those that are not the same hold what was resolved, or are others.
+  const hasOwnCommits =
+    !isHeld &&
+    (await ask('rev-list', '--right-only', '--cherry-pick', '-1', `${goal}...${head}`, `^${base}`)) !== '';
+  if (isUnchanged && !hasOwnCommits) return false;
+  // The form that git gives its own entries, so that it fits the commit to which the user goes back.
+  const message = `MarroVek: before giving up the ${kind}`;
+  const parents = [...new Set([goal!, head])];
+  const staged = await commitTree(topLevel, `${goal}^{tree}`, parents, message);
+  await storeStash(topLevel, tree, [goal!, staged], message);
+  return true;
 
   function readNoteOfRebase(name: string): Promise<string> {
     return readFile(path.join(gitDir, 'rebase-merge', name), 'utf8').then(
       (id) => id.trim(),
       () => head,
     );
-  }
-  async function execInIndex(...args: string[]): Promise<string> {
-    const run = { indexFile, timeout: GIT_MUTATION_TIMEOUT_MS };
-    return (await execGit(topLevel, args, run)).stdout.trim();
   }
 }

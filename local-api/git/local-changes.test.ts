@@ -207,8 +207,8 @@ test.each([
   }
 });
 
-test('what was discarded can be had again, on top of what is staged', async () => {
-  commit('a', 'in/b');
+test('every discard can be had again, the last one first, on top of what is staged', async () => {
+  commit('a', 'b', 'in/c');
   write('a', 'staged');
   git('add', 'a');
   write('a', 'later');
@@ -216,13 +216,57 @@ test('what was discarded can be had again, on top of what is staged', async () =
   const listed = git('status', '--short');
   await discardAllWorkspaceGitChanges(root);
   expect([read('a'), existsSync(path.join(root, 'in/new'))]).toEqual(['staged', false]);
+  write('b', 'mine');
+  await discardWorkspaceGitPaths(root, ['b']);
+  write('b', 'something else since');
+  expect(await getWorkspaceGitStatus(root)).toMatchObject({ discarded: 2 });
+
+  expect(await restoreDiscardedGitChanges(path.join(root, 'in'))).toBe(true);
+  expect(read('b')).toMatch(/<<<<<<< .*something else since.*=======.*mine.*>>>>>>> /s);
+  expect(git('show', 'stash@{0}:b')).toBe('mine');
+  git('restore', 'b');
   expect(await restoreDiscardedGitChanges(root)).toBe(false);
   expect([read('a'), read('in/new'), git('status', '--short')]).toEqual(['later', 'in/new', listed]);
-  const start = Date.now();
-  await discardWorkspaceGitPaths(path.join(root, 'in'), ['new']);
-  await expect(restoreDiscardedGitChanges(root, start + 60_000)).rejects.toThrow('Nothing was discarded.');
-  expect(await restoreDiscardedGitChanges(path.join(root, 'in'), start)).toBe(false);
-  expect([read('a'), read('in/new')]).toEqual(['later', 'in/new']);
+  expect(await getWorkspaceGitStatus(root)).toMatchObject({ discarded: 0 });
+  await expect(restoreDiscardedGitChanges(root)).rejects.toThrow('Nothing was discarded.');
+});
+
+test('"Discard all" means what the list shows, and nothing that is hidden or lies in a submodule', async () => {
+  const library = makeTestFolder();
+  runTestGit(library, ['init', '--quiet']);
+  writeFileSync(path.join(library, 'text'), 'library');
+  runTestGit(library, ['add', '--all']);
+  runTestGit(library, ['commit', '--quiet', '-m', 'First']);
+  git('submodule', '--quiet', 'add', library, 'library');
+  git('config', 'submodule.recurse', 'true');
+  commit('a', 'settings');
+  git('update-index', '--assume-unchanged', 'settings');
+  for (const name of ['a', 'settings', 'library/text']) write(name, 'mine');
+  write('announced');
+  git('add', '--intent-to-add', 'announced');
+  const old = Buffer.concat([Buffer.from(`${root}/caf`), Buffer.from([0xe9])]); // as old archives have it
+  if (process.platform === 'linux') writeFileSync(old, 'old');
+
+  await discardAllWorkspaceGitChanges(root);
+  expect([read('a'), read('settings'), read('library/text')]).toEqual(['a', 'mine', 'mine']);
+  expect(existsSync(path.join(root, 'announced'))).toBe(false);
+  expect(existsSync(old)).toBe(process.platform === 'linux');
+  expect(await restoreDiscardedGitChanges(root)).toBe(false);
+  expect([read('a'), read('announced')]).toEqual(['mine', 'announced']);
+});
+
+test('what an agent writes during a discard can be had again too', async () => {
+  commit('a');
+  write('a', 'early');
+  write('.git/index.lock'); // it stages something
+  // Runs whenever git has written its index, so also just before the files are taken back.
+  const hook = '#!/bin/sh\n[ -e .git/called ] || echo " late" >>a\ntouch .git/called\n';
+  writeFileSync(path.join(root, '.git/hooks/post-index-change'), hook, { mode: 0o755 });
+  await discardAllWorkspaceGitChanges(root);
+  expect(read('a')).toBe('a');
+  expect(await restoreDiscardedGitChanges(root)).toBe(false);
+  expect(read('a')).toBe('early late\n');
+  await expect(restoreDiscardedGitChanges(root)).rejects.toThrow('Nothing was discarded.');
 });
 
 test('a commit takes what is staged, under a message and name of its own', async () => {
@@ -232,6 +276,7 @@ test('a commit takes what is staged, under a message and name of its own', async
   expect(git('log', '--format=%s %an')).toBe('Update readme.md Ada');
   await expect(commitWorkspaceGit(root, 'Again')).rejects.toThrow('Unable to commit changes: ');
   const author = { authorName: 'Bo', authorEmail: 'bo@example.org' };
+  git('config', 'commit.cleanup', 'strip'); // for the terminal, whose editor shows comments
   await commitWorkspaceGit(root, `#1 again\n\n${'A log of a program\n'.repeat(9000)}`, {
     allowEmpty: true,
     ...author,
@@ -439,6 +484,19 @@ test('conflicts are never committed with their marks, and a merge can go on or b
   await stageWorkspaceGitPaths(root, ['a']);
   await continueWorkspaceGitOperation(root);
   expect(git('status')).not.toContain('revert');
+
+  for (const text of ['one', 'two', 'three']) {
+    git('switch', '--quiet', 'other');
+    write(text);
+    write('a', text);
+    commit();
+  }
+  git('switch', '--quiet', 'main');
+  expect(() => git('cherry-pick', 'other~2..other')).toThrow();
+  git('commit', '--quiet', '--all', '-m', 'In a terminal');
+  expect((await getWorkspaceGitStatus(root)).sourceControl.operation).toMatchObject({ kind: 'cherry-pick' });
+  await expect(continueWorkspaceGitOperation(root)).rejects.toThrow('could not apply'); // the next one
+  await abortWorkspaceGitOperation(root);
 
   const patch = path.join(makeTestFolder(), 'patch');
   writeFileSync(patch, `${git('format-patch', '-1', '--stdout', 'other')}\n`);

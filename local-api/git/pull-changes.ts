@@ -3,7 +3,6 @@ import { askGit, findHead } from './ask-git.ts';
 import { changeGit, findLock } from './change-git.ts';
 import { readCurrentSyncTarget } from './current-sync-target.ts';
 import { fetchRemote } from './fetch-remotes.ts';
-import { execGit } from './git-command.ts';
 import { assertNothingInTheWay } from './files-in-the-way.ts';
 import { explainedByGit, getGitErrorOutput, GitFailure } from './git-failure.ts';
 import { giveUpGitOperation, assertNoInProgressGitOperation, readGitOperation } from './git-operation.ts';
@@ -52,7 +51,7 @@ async function pull(rootPath: string, { signal, isFetched = false }: PullOptions
 
 /** A rebase would take merges apart, and forget how their conflicts were resolved. */
 async function join(repository: GitRepository, theirs: string): Promise<boolean> {
-  await execGit(repository.topLevel, ['var', 'GIT_COMMITTER_IDENT']); // fails before anything has changed
+  await changeGit(repository.topLevel, ['var', 'GIT_COMMITTER_IDENT']); // fails before anything has changed
   const ownMerge = await askGit(repository.topLevel, ['rev-list', '--merges', '-1', `${theirs}..HEAD`]);
   const message = `Merge remote-tracking branch '${theirs.replace('refs/remotes/', '')}'`;
   const args = ownMerge

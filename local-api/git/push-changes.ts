@@ -34,14 +34,16 @@ async function push(rootPath: string, requested: string | null, signal?: AbortSi
     throw new Error(`remote '${requested}' is not configured.`);
   }
   const isElsewhere = requested !== null && requested !== target.remote;
-  if (target.isUpstream && !isElsewhere) {
-    await exchangeWithRemote(rootPath, ['push'], { signal });
-    return;
-  }
-  const branch = isElsewhere ? currentBranch : target.branch;
-  const upstream = target.hasUpstream && !target.isOnCloud ? [] : ['--set-upstream'];
+  const branch = isElsewhere || target.pullOnly ? currentBranch : target.branch;
+  const keepsUpstream = target.hasUpstream && !target.isOnCloud && (isElsewhere || !target.pullOnly);
+  const upstream = keepsUpstream ? [] : ['--set-upstream'];
+  // Some pull from one repository and push to their own copy of it, as they have told git.
+  const own =
+    target.isUpstream &&
+    (await askGit(rootPath, ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${currentBranch}`]));
+  const remote = requested ?? (own || target.remote);
   const refs = `refs/heads/${currentBranch}:refs/heads/${branch}`;
-  await exchangeWithRemote(rootPath, ['push', ...upstream, requested ?? target.remote, refs], { signal });
+  await exchangeWithRemote(rootPath, ['push', ...upstream, remote, refs], { signal });
 }
 
 interface CommitToPush {

@@ -215,13 +215,50 @@ test('of a document that git cannot merge, the version stays that the user choos
   expect(read('document')).toBe(document('here'));
 });
 
+test('where one side has deleted a file that the other has changed, the user decides, and loses nothing', async () => {
+  const remove = (folder: string, name: string) => {
+    runTestGit(folder, ['rm', '--quiet', name]);
+    runTestGit(folder, ['commit', '--quiet', '-m', `No ${name}`]);
+  };
+  remove(colleague, 'a');
+  receive('b', lines('theirs'));
+  write('a', lines('mine'));
+  git('rm', '--quiet', 'b');
+  git('commit', '--quiet', '--all', '-m', 'Mine');
+  const conflicts = async () =>
+    (await getWorkspaceGitStatus(root)).sourceControl.groups[0]?.resources.map((each) => each.deletedBy);
+  const here = () => ['a', 'b'].filter((name) => existsSync(path.join(root, name)));
+  const resolve = async (a: string, b: string) => {
+    expect(await readGitConflict(root, 'a')).toBe('deleted-by-others');
+    expect(await readGitConflict(root, 'b')).toBe('deleted-by-me');
+    await resolveGitConflict(root, { path: 'a', version: a });
+    await resolveGitConflict(root, { path: 'b', version: b });
+  };
+
+  await expect(pullWorkspaceGit(root)).rejects.toThrow();
+  expect(await conflicts()).toEqual(['others', 'me']);
+  write('a', lines('mine, and more'));
+  await resolve('mine', 'theirs');
+  expect([read('a'), read('b')]).toEqual([lines('mine, and more'), lines('theirs')]);
+  await abortWorkspaceGitOperation(root);
+  git('switch', '--quiet', '-c', 'merged');
+  expect(() => git('merge', 'origin/main')).toThrow(); // here git has the sides the other way round
+  expect(await conflicts()).toEqual(['others', 'me']);
+  await resolve('theirs', 'mine');
+  expect(here()).toEqual([]);
+});
+
 test('what was resolved before a pull is given up can be had again', async () => {
   receive('a', lines('theirs'));
   commit(root, 'a', lines('ours'));
+  git('update-index', '--assume-unchanged', 'b'); // settings of this computer, for instance
+  write('b', 'hidden');
   await expect(pullWorkspaceGit(root)).rejects.toThrow();
   write('a', lines('resolved'));
   expect(await abortWorkspaceGitOperation(root)).toBe(true);
-  expect(read('a')).toBe(lines('ours'));
+  expect([read('a'), read('b')]).toEqual([lines('ours'), 'hidden']);
+  git('update-index', '--no-assume-unchanged', 'b');
+  git('checkout', '--quiet', 'b');
   git('stash', 'pop', '--quiet');
   expect(read('a')).toBe(lines('resolved'));
   git('checkout', '--quiet', 'a');
@@ -352,6 +389,33 @@ test('a branch goes where the window shows that it belongs', async () => {
   await expect(publishWorkspaceGitBranch(root, 'gone')).rejects.toThrow("remote 'gone' is not configured.");
   git('switch', '--quiet', '--detach');
   await expect(pushWorkspaceGit(root)).rejects.toThrow('not on a branch');
+});
+
+test('a branch that was begun from another follows that one, until it is published under its own name', async () => {
+  git('config', 'push.default', 'matching'); // whatever else is here stays here
+  commit(root, 'c', 'not to be sent');
+  git('switch', '--quiet', '-c', 'feature', 'origin/main');
+  receive('a', lines('theirs'));
+  await fetchWorkspaceGit(root);
+  await pullWorkspaceGit(root);
+  commit(root, 'b', 'feature');
+  const { remote } = (await getWorkspaceGitStatus(root)).sourceControl;
+  expect(remote).toMatchObject({ state: 'publish', canPublish: true, canPush: false, behind: 0, ahead: 1 });
+  await publishWorkspaceGitBranch(root);
+  const onServer = () => runTestGit(server, ['branch', '--format=%(refname:short) %(subject)']);
+  expect(onServer()).toBe('feature b\nmain a');
+  expect((await getWorkspaceGitStatus(root)).syncTarget).toMatchObject({ ref: 'origin/feature', ahead: 0 });
+  commit(root, 'b', 'more');
+  await pushWorkspaceGit(root);
+  expect(onServer()).toBe('feature b\nmain a');
+  expect((await getWorkspaceGitStatus(root)).syncTarget).toMatchObject({ ref: 'origin/feature', ahead: 0 });
+
+  const own = makeTestFolder();
+  runTestGit(own, ['init', '--quiet', '--bare']);
+  git('remote', 'add', 'own', own);
+  git('config', 'remote.pushDefault', 'own');
+  await pushWorkspaceGit(root);
+  expect(runTestGit(own, ['branch', '--format=%(refname:short)'])).toBe('feature');
 });
 
 test('a sync publishes, brings and sends', async () => {

@@ -1,5 +1,6 @@
 import type {
   GitBranch,
+  GitOperationKind,
   GitOperationState,
   GitSourceControlResource,
   GitSourceControlSnapshot,
@@ -8,6 +9,7 @@ import type {
 } from '#shared/git/workspace-git-status.ts';
 import { describeStagedPaths } from './commit-message.ts';
 import { DETACHED } from './git-branches.ts';
+import { isOursMine } from './git-operation.ts';
 import { buildGitSourceControlResource, gitStatusCodeToLabel, NO_FILES } from './source-control-resource.ts';
 
 interface RepositoryState {
@@ -29,7 +31,7 @@ const GIT_RESOURCE_GROUPS = [
 
 export function buildGitSourceControlSnapshot(state: RepositoryState): GitSourceControlSnapshot {
   const { branchName, repositoryOperation } = state;
-  const all = state.entries.flatMap(buildResources);
+  const all = state.entries.flatMap((entry) => buildResources(entry, repositoryOperation?.kind ?? null));
   const groups = GIT_RESOURCE_GROUPS.map((group) => ({
     id: group.id,
     label: group.label,
@@ -67,9 +69,15 @@ export function buildGitSourceControlSnapshot(state: RepositoryState): GitSource
 }
 
 /** A file that was staged and then changed again is in two groups. */
-function buildResources(entry: GitStatusEntry): GitSourceControlResource[] {
+function buildResources(entry: GitStatusEntry, kind: GitOperationKind | null): GitSourceControlResource[] {
   const { staged, unstaged, status } = entry;
-  if (status === 'conflict') return [buildGitSourceControlResource('merge', entry, 'conflict')];
+  if (status === 'conflict') {
+    const resource = buildGitSourceControlResource('merge', entry, 'conflict');
+    // "DU": ours has deleted it, theirs has not. "UD" is the other way round.
+    const isDeletedOnce = (staged === 'D') !== (unstaged === 'D');
+    if (!isDeletedOnce) return [resource];
+    return [{ ...resource, deletedBy: isOursMine(kind) === (staged === 'D') ? 'me' : 'others' }];
+  }
   if (status === 'untracked') return [buildGitSourceControlResource('untracked', entry, 'untracked')];
   return [
     ...(staged ? [buildGitSourceControlResource('index', entry, gitStatusCodeToLabel(staged))] : []),
@@ -86,13 +94,14 @@ function buildRemoteSummary(state: RepositoryState): GitSourceControlSnapshot['r
   const hasBranch = branchName !== null && branchName !== DETACHED;
   const hasTarget = Boolean(target?.remote && target.branch);
   const exists = target?.exists ?? false;
-  const canPublish = isIdle && hasBranch && hasTarget && !exists && headCommitId !== null;
+  const isPublished = exists && !(target?.pullOnly && ahead > 0);
+  const canPublish = isIdle && hasBranch && hasTarget && !isPublished && headCommitId !== null;
 
   function describeState(): GitSourceControlSnapshot['remote']['state'] {
     if (branchName === null && headCommitId === null && !target) return 'no-repository';
     if (!hasBranch) return 'no-branch';
     if (!hasTarget) return 'no-remote';
-    if (!exists) return 'publish';
+    if (!isPublished) return 'publish';
     if (ahead > 0 && behind > 0) return 'diverged';
     if (behind > 0) return 'incoming';
     return ahead > 0 ? 'outgoing' : 'synced';
@@ -108,7 +117,7 @@ function buildRemoteSummary(state: RepositoryState): GitSourceControlSnapshot['r
     incomingPreview: target?.incomingPreview ?? [],
     outgoingPreview: target?.outgoingPreview ?? [],
     canPull: isIdle && exists && behind > 0,
-    canPush: isIdle && exists && ahead > 0 && behind === 0,
+    canPush: isIdle && isPublished && ahead > 0 && behind === 0,
     canSync: canPublish || (isIdle && exists && ahead + behind > 0),
     canPublish,
     state: describeState(),

@@ -87,16 +87,16 @@ async function undoHalfStash(rootPath: string, entry: string): Promise<void> {
   await popStash(rootPath, entry).catch(() => {}); // it stays in the stash
 }
 
-/** Git refuses to stash while new files are merely announced with "add --intent-to-add". */
-export async function forgetAnnouncedFiles(rootPath: string, among?: readonly string[]): Promise<void> {
-  const announced = await listWithGit(rootPath, [
-    'diff',
-    '--name-only',
-    '--diff-filter=A',
-    '--relative',
-    '-z',
-  ]);
-  const paths = among ? announced.filter((name) => among.includes(name)) : announced;
+/**
+ * Makes files new again that are merely announced with "add --intent-to-add". Git refuses to stash them, and takes an
+ * empty text for what was staged.
+ */
+export async function forgetAnnouncedFiles(
+  rootPath: string,
+  among: readonly string[] | null = null,
+): Promise<void> {
+  const announced = await listWithGit(rootPath, ['diff', '--name-only', '--diff-filter=A', '--relative', '-z']);
+  const paths = announced.filter((name) => among === null || among.includes(name));
   if (paths.length > 0) await changeGit(rootPath, ['reset', '--quiet'], { paths });
 }
 
@@ -105,25 +105,36 @@ export async function forgetAnnouncedFiles(rootPath: string, among?: readonly st
  * does not fit what the files hold now: then the entry stays. Fails while somebody else holds the repository.
  */
 export async function popStash(rootPath: string, id: string): Promise<boolean> {
-  const fits = (await applyStash(rootPath, id, '--index')) || (await applyStash(rootPath, id));
+  const fits = (await applyStash(rootPath, id, { withIndex: true })) || (await applyStash(rootPath, id));
   if (fits) await dropStash(rootPath, id);
   return fits;
 }
 
+interface ApplyOptions {
+  /** What was staged is staged again. */
+  readonly withIndex?: boolean;
+  /** Another one than that of the checkout. */
+  readonly indexFile?: string;
+}
+
+/** The same, and leaves the entry where it is. */
 export async function applyStash(
   rootPath: string,
   id: string,
-  ...options: readonly string[]
+  { withIndex = false, indexFile }: ApplyOptions = {},
 ): Promise<boolean> {
   const repository = await resolveGitRepositoryIdentity(rootPath);
   if (!repository.repository) return false;
   const { topLevel, gitDir } = repository;
-  const lock = path.join(gitDir, 'index.lock');
+  const lock = `${indexFile ?? path.join(gitDir, 'index')}.lock`;
+  const options = withIndex ? ['--index'] : [];
   const arriving = await Promise.all([id, `${id}^2`].map((commit) => listArriving(topLevel, commit)));
   if ((await listFilesInTheWay(topLevel, arriving.flat())).length > 0) return false;
   for (let attempt = 1; ; attempt += 1) {
     try {
-      await changeGit(rootPath, ['stash', 'apply', '--quiet', ...options, id]);
+      await changeGit(rootPath, ['stash', 'apply', '--quiet', ...options, id], {
+        ...(indexFile !== undefined && { indexFile }),
+      });
       return true;
     } catch (error) {
       if (!existsSync(lock)) return false; // git says nothing of a lock, nor of a conflict

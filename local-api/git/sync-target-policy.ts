@@ -11,6 +11,13 @@ interface RemoteBranch {
   readonly branch: string;
 }
 
+interface ChosenTarget {
+  readonly remote: string | null;
+  readonly branch: string | null;
+  /** Commits come from it, but the current branch goes to the server under its own name. */
+  readonly pullOnly: boolean;
+}
+
 /**
  * The branch to keep in step with. What the window shows, and what it pulls from and pushes to, is this one: the branch
  * that the project's configuration names belongs to the branch of the same name here, and every other branch goes its
@@ -21,9 +28,10 @@ export function chooseGitSyncTarget(
   branches: readonly GitBranch[],
   currentBranchName: string,
   config: MarrovekWorkspaceConfig | null,
-): { readonly remote: string | null; readonly branch: string | null } {
+): ChosenTarget {
+  const choose = (remote: string | null, branch: string | null) => ({ remote, branch, pullOnly: false });
   const cloudRemote = isMarrovekHostingConfig(config) && chooseMarrovekRemoteName(remotes, config);
-  if (cloudRemote) return { remote: cloudRemote, branch: MARROVEK_CLOUD_DEFAULT_BRANCH };
+  if (cloudRemote) return choose(cloudRemote, MARROVEK_CLOUD_DEFAULT_BRANCH);
 
   const current = currentBranchName === DETACHED ? null : currentBranchName;
   const names = remotes.map(({ name }) => name);
@@ -34,12 +42,17 @@ export function chooseGitSyncTarget(
   const configuredRemote = names.find((name) => name === wantedRemote);
   if (wantedBranch && (current === null || current === wantedBranch)) {
     const holder = known.find(({ remote, branch }) => branch === wantedBranch && names.includes(remote));
-    return { remote: configuredRemote ?? holder?.remote ?? usualRemote, branch: wantedBranch };
+    return choose(configuredRemote ?? holder?.remote ?? usualRemote, wantedBranch);
   }
   const upstream = findUpstream(branches, names);
-  if (upstream && (configuredRemote ?? upstream.remote) === upstream.remote) return upstream;
+  if (upstream && (configuredRemote ?? upstream.remote) === upstream.remote) {
+    // "checkout -b feature origin/main" makes a branch that follows "main".
+    const isOwn = upstream.branch === current;
+    const isPublished = known.some(({ remote, branch }) => remote === upstream.remote && branch === current);
+    return isOwn || isPublished ? choose(upstream.remote, current) : { ...upstream, pullOnly: true };
+  }
   const remote = configuredRemote ?? usualRemote;
-  return { remote, branch: current ?? findDefaultBranch(known, remote) };
+  return choose(remote, current ?? findDefaultBranch(known, remote));
 }
 
 function findDefaultBranch(known: readonly RemoteBranch[], remote: string | null): string | null {

@@ -23,12 +23,13 @@ export async function readGitSyncTarget(
   { remotes, branches, branchName, headCommitId, config }: KnownRepository,
   signal: AbortSignal | undefined,
 ): Promise<GitSyncTarget> {
-  const { remote, branch } = chooseGitSyncTarget(remotes, branches, branchName, config);
+  const { remote, branch, pullOnly } = chooseGitSyncTarget(remotes, branches, branchName, config);
   const ref = remote && branch && `${remote}/${branch}`;
   const missing: GitSyncTarget = {
     remote,
     branch,
     ref: ref || null,
+    pullOnly,
     exists: false,
     ahead: 0,
     behind: 0,

@@ -7,6 +7,7 @@ import { explained } from '../files/explained-failure.ts';
 import { resolveWorkspacePath } from '../files/path-policy.ts';
 import { askGit, throwIfGitStatusAborted, UNASKED } from './ask-git.ts';
 import { readCachedTotalCommits } from './commit-count.ts';
+import { listDiscards } from './discarded-changes.ts';
 import { NO_REPOSITORY_HOSTING, resolveGitEffectiveHosting } from './effective-hosting.ts';
 import { withoutFolderFilters } from './folder-filters.ts';
 import { DETACHED, normalizeGitBranches, readGitBranches } from './git-branches.ts';
@@ -84,10 +85,11 @@ function addRevision(status: StatusWithoutRevision): WorkspaceGitStatus {
 
 async function readFastWorkspaceGitStatus(read: StatusRead): Promise<StatusWithoutRevision> {
   const { rootPath, signal, statusLimit } = read;
-  const [changes, knownBranches, remotes, repositoryOperation, config] = await Promise.all([
+  const [changes, knownBranches, remotes, discards, repositoryOperation, config] = await Promise.all([
     readChanges(read),
     readGitBranches(rootPath, signal),
     readGitRemotes(rootPath, signal),
+    listDiscards(rootPath, signal),
     readGitOperationState(read.gitDir),
     readMarrovekWorkspaceConfig(rootPath).catch(() => null), // opening the folder has already told what is wrong
   ]);
@@ -108,6 +110,8 @@ async function readFastWorkspaceGitStatus(read: StatusRead): Promise<StatusWitho
     ...listEntries(entries),
     stagedElsewhere,
     stashed: changes.stashed,
+    discarded: discards.length,
+    hasSubmodules: existsSync(path.join(rootPath, path.relative(`/${read.prefix}`, '/'), '.gitmodules')),
     branches,
     remotes: remotes.map((remote) => ({
       ...remote,
@@ -218,6 +222,8 @@ function createStatusWithoutRepository(statusLimit: number): StatusWithoutRevisi
     ...listEntries([]),
     stagedElsewhere: 0,
     stashed: 0,
+    discarded: 0,
+    hasSubmodules: false,
     branches: [],
     remotes: [],
     syncTarget: null,

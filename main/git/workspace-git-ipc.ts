@@ -168,10 +168,7 @@ export function registerWorkspaceGitIpcHandlers(
       replacing((root, { paths }) => discardWorkspaceGitPaths(root, paths)),
     ),
     discardAllGitChanges: changing('worktree', replacing(discardAllWorkspaceGitChanges)),
-    restoreDiscardedGitChanges: changing(
-      'worktree',
-      replacing((root, { since }) => restoreDiscardedGitChanges(root, since)),
-    ),
+    restoreDiscardedGitChanges: changing('both', replacing(restoreDiscardedGitChanges)),
     commitGit: changing('both', (root, { message, allowEmpty, authorName, authorEmail }) =>
       commitWorkspaceGit(root, message, { allowEmpty: allowEmpty === true, authorName, authorEmail }),
     ),

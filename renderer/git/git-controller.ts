@@ -57,8 +57,6 @@ export interface GitControllerState {
   readonly failure: GitOperationErrorRecord | null;
   /** Text that was put aside did not fit what came, and waits in the stash. */
   readonly leftInStash: boolean;
-  /** What was discarded last can be had again. */
-  readonly hasDiscarded: boolean;
   /** What the next commit is called. */
   readonly message: string;
   /** The branch that local changes keep the user from. */
@@ -97,7 +95,6 @@ export function createGitController({
     operation: null,
     failure: null,
     leftInStash: false,
-    hasDiscarded: false,
     message: writtenMessage,
     blockedSwitch: null,
   });
@@ -175,20 +172,6 @@ export function createGitController({
     };
   const changeFiles = (operation: GitOperation, make: Change, reason?: string): Promise<boolean> =>
     change(operation, withFrozenDocuments(make), reason);
-
-  let discardedAt = 0;
-  async function discard(make: Change): Promise<void> {
-    discardedAt = Date.now();
-    await changeFiles('discard', make);
-    store.set({ hasDiscarded: true }); // a failure may have come when some files were discarded already
-  }
-
-  async function restoreDiscarded(): Promise<void> {
-    const isMade = await changeFiles('restore-discarded', (folder) =>
-      port.restoreDiscardedGitChanges({ rootPath: folder, since: discardedAt }),
-    );
-    if (isMade) store.set({ hasDiscarded: store.getState().leftInStash });
-  }
 
   async function commit(operation: 'commit' | 'stage-commit'): Promise<boolean> {
     const { message, status } = store.getState();
@@ -299,9 +282,10 @@ export function createGitController({
     unstagePaths: (paths: readonly string[]) =>
       change('unstage', (folder) => port.unstageGitPaths({ rootPath: folder, paths })),
     discardPaths: (paths: readonly string[]) =>
-      discard((folder) => port.discardGitPaths({ rootPath: folder, paths })),
-    discardAll: () => discard((folder) => port.discardAllGitChanges({ rootPath: folder })),
-    restoreDiscarded,
+      changeFiles('discard', (folder) => port.discardGitPaths({ rootPath: folder, paths })),
+    discardAll: () => changeFiles('discard', (folder) => port.discardAllGitChanges({ rootPath: folder })),
+    restoreDiscarded: () =>
+      changeFiles('restore-discarded', (folder) => port.restoreDiscardedGitChanges({ rootPath: folder })),
     restoreStash: () => changeFiles('restore-stash', (folder) => port.restoreGitStash({ rootPath: folder })),
     stash: () => changeFiles('stash', (folder) => port.stashGitChanges({ rootPath: folder })),
 

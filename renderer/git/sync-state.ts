@@ -17,17 +17,19 @@ export interface GitSyncState {
 
 export function getGitSyncState(status: WorkspaceGitStatus | null, t: MessageFormatter): GitSyncState {
   const remote = status?.sourceControl.remote;
-  const { remote: remoteName, branch } = remote?.target ?? {};
-  const target = bidiIsolate(remoteName && branch ? `${remoteName}/${branch}` : (remote?.upstream ?? ''));
+  const { remote: remoteName, branch, pullOnly } = remote?.target ?? {};
+  const name = (at: string | null | undefined): string =>
+    bidiIsolate(remoteName && at ? `${remoteName}/${at}` : (remote?.upstream ?? ''));
+  const pushTarget = name(pullOnly ? remote?.currentBranch : branch);
   const isDiverged = remote?.state === 'diverged';
   return {
     ahead: Math.max(0, remote?.ahead ?? 0),
     behind: Math.max(0, remote?.behind ?? 0),
-    pullTitle: t('source-control.sync.pullTitle', { target }),
+    pullTitle: t('source-control.sync.pullTitle', { target: name(branch) }),
     pullDisabled: !remote?.canPull,
     pushLabel: t('source-control.sync.push'),
     pushTitle: t(isDiverged ? 'source-control.sync.pullBeforePush' : 'source-control.sync.pushTitle', {
-      target,
+      target: pushTarget,
     }),
     pushDisabled: !remote?.canPush,
   };

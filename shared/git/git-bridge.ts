@@ -109,10 +109,8 @@ export const gitBridge = {
   discardGitPaths: request<Paths, GitChangeAnswer>('workspace:git-discard'),
   /** Likewise. What is staged stays. */
   discardAllGitChanges: request<Folder, GitChangeAnswer>('workspace:git-discard-all'),
-  /** Brings back what was discarded last, as far as it still fits the files. */
-  restoreDiscardedGitChanges: request<Folder & { since: number }, GitChangeAnswer>(
-    'workspace:git-discard-restore',
-  ),
+  /** Brings back what was discarded last and is not back yet. Conflicts show what has changed there since. */
+  restoreDiscardedGitChanges: request<Folder, GitChangeAnswer>('workspace:git-discard-restore'),
   /** Commits what is staged; an empty message gets a default one. */
   commitGit: request<
     Folder & { message?: string; allowEmpty?: boolean; authorName?: string; authorEmail?: string },

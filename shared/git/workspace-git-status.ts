@@ -48,6 +48,8 @@ export interface GitSourceControlResource {
   readonly status: GitResourceStatus;
   readonly staged: boolean;
   readonly conflict: boolean;
+  /** Of a conflict: the other side has changed the file. */
+  readonly deletedBy?: 'me' | 'others';
   readonly submodule?: true;
   readonly letter: string;
 }
@@ -68,6 +70,8 @@ export interface GitSyncTarget {
   readonly remote: string | null;
   readonly branch: string | null;
   readonly ref: string | null;
+  /** Commits come from it, but the current branch goes to the server under its own name. */
+  readonly pullOnly: boolean;
   /** The remote had the branch when it was last asked. */
   readonly exists: boolean;
   readonly ahead: number;
@@ -96,8 +100,11 @@ export interface GitEffectiveHosting {
   readonly identity: GitHostingIdentity | null;
 }
 
-/** How far a file with a conflict is resolved: marks stand around both versions, or one of them was left by chance. */
-export type GitConflictState = 'marked' | 'undecided' | 'decided';
+/**
+ * How far a file with a conflict is resolved: marks stand around both versions, or one of them was left by chance, or one
+ * side has deleted what the other has changed.
+ */
+export type GitConflictState = 'marked' | 'undecided' | 'decided' | 'deleted-by-me' | 'deleted-by-others';
 export type GitConflictVersion = 'mine' | 'theirs';
 
 export type GitOperationKind = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | 'am';
@@ -174,6 +181,10 @@ export interface WorkspaceGitStatus {
   readonly stagedElsewhere: number;
   /** How often changes were put aside and not brought back yet. */
   readonly stashed: number;
+  /** How often changes were discarded lately and not brought back yet. */
+  readonly discarded: number;
+  /** What has changed in them is not looked into: their configuration could name programs. */
+  readonly hasSubmodules: boolean;
   readonly branches: readonly GitBranch[];
   readonly remotes: readonly (GitRemote & { readonly branches: readonly string[] })[];
   readonly syncTarget: GitSyncTarget | null;

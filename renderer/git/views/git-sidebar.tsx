@@ -150,7 +150,7 @@ function RepositoryChanges({
             </Button>
           </div>
         )}
-        {state.hasDiscarded && (
+        {status.discarded > 0 && (
           <GitOperationButton
             label={t('source-control.action.restoreDiscarded')}
             loadingLabel={t('source-control.action.restoringStash')}
