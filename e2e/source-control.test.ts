@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import type { Page } from 'playwright';
 import { expect, test, vi } from 'vitest';
 import { runTestGit } from '#local-api/git/run-test-git.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -75,7 +76,20 @@ test('a changed Word document reads like prose, with its changes in it', async (
   expect(await pane.locator('ins').allInnerTexts()).toEqual(['evening', 'Frogs are welcome.']);
 });
 
-test('a pull that meets a conflict is resolved in the document, and brings open work back', async () => {
+/** Of somebody whose git knows no name yet, and does not make one up, as it would on some computers. */
+function makeNewHome(): Record<string, string> {
+  const home = makeTestFolder();
+  writeFileSync(path.join(home, '.gitconfig'), '[user]\n\tuseConfigOnly = true\n');
+  return { HOME: home, XDG_CONFIG_HOME: home, GIT_CONFIG_NOSYSTEM: '1' };
+}
+
+async function enterAuthor(window: Page): Promise<void> {
+  await window.getByLabel('Your name').fill('Ada');
+  await window.getByLabel('Your email address').fill('ada@example.test');
+  await window.keyboard.press('Enter');
+}
+
+test('a pull asks for the name that its commits need; a conflict is resolved in the document, and open work comes back', async () => {
   const [server, project, colleague] = [makeTestFolder(), makeTestFolder(), makeTestFolder()];
   const git = (folder: string, ...args: readonly string[]) => runTestGit(folder, args);
   const commit = (folder: string, text: string): void => {
@@ -94,7 +108,7 @@ test('a pull that meets a conflict is resolved in the document, and brings open 
   commit(project, 'Mine');
   git(project, 'fetch', '--quiet');
 
-  const application = await startApplication({ arguments: [project] });
+  const application = await startApplication({ arguments: [project], environment: makeNewHome() });
   const window = await application.window();
   await window.getByRole('button', { name: /^Changes/ }).click();
   const pane = window.getByRole('region', { name: 'Changes' });
@@ -105,12 +119,13 @@ test('a pull that meets a conflict is resolved in the document, and brings open 
   await window.keyboard.press('ControlOrMeta+End');
   await window.keyboard.type(' work');
   await pane.getByRole('button', { name: 'Pull', exact: true }).click();
+  await enterAuthor(window);
   await pane.getByText('come back at the end').waitFor();
   await window.getByRole('button', { name: /main.* \(unfinished\)/ }).waitFor();
 
   const conflict = pane.getByRole('button', { name: 'notes.md', exact: true });
   await conflict.click();
-  await window.getByRole('button', { name: 'Keep the second versions' }).click();
+  await window.getByRole('button', { name: 'Keep mine' }).click();
   await conflict.hover();
   await pane.getByRole('button', { name: /^Mark .* as resolved/ }).click();
   await pane.getByRole('button', { name: 'Continue' }).click();
@@ -121,28 +136,19 @@ test('a pull that meets a conflict is resolved in the document, and brings open 
 });
 
 test('on a new computer, somebody starts a history, tells their name once, and exchanges commits', async () => {
-  const [home, server, project, colleague] = [
-    makeTestFolder(),
-    makeTestFolder(),
-    makeTestFolder(),
-    makeTestFolder(),
-  ];
+  const [server, project, colleague] = [makeTestFolder(), makeTestFolder(), makeTestFolder()];
   const git = (folder: string, ...args: readonly string[]) => runTestGit(folder, args);
   const write = (folder: string, name: string, text: string) => writeFileSync(path.join(folder, name), text);
   git(server, 'init', '--quiet', '--bare');
   write(project, 'notes.md', 'Mine\n');
 
-  write(home, '.gitconfig', '[user]\n\tuseConfigOnly = true\n'); // it would make up a name on some computers
-  const environment = { HOME: home, XDG_CONFIG_HOME: home, GIT_CONFIG_NOSYSTEM: '1' };
-  const application = await startApplication({ arguments: [project], environment });
+  const application = await startApplication({ arguments: [project], environment: makeNewHome() });
   const window = await application.window();
   await window.getByRole('button', { name: /^Changes/ }).click();
   const pane = window.getByRole('region', { name: 'Changes' });
   await pane.getByRole('button', { name: 'Start a history' }).click();
   await pane.getByRole('button', { name: 'Commit all' }).click();
-  await window.getByLabel('Your name').fill('Ada');
-  await window.getByLabel('Your email address').fill('ada@example.test');
-  await window.keyboard.press('Enter');
+  await enterAuthor(window);
   await pane.getByText('No changes').waitFor();
 
   git(project, 'remote', 'add', 'origin', server);

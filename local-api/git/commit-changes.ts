@@ -24,7 +24,13 @@ export async function commitWorkspaceGit(
       ? ['-c', `user.name=${name}`, '-c', `user.email=${email}`, '-c', 'commit.gpgsign=false'] // not theirs
       : [];
   const text = await normalizeCommitMessage(rootPath, message);
-  const args = [...identity, 'commit', ...(options.allowEmpty ? ['--allow-empty'] : []), '--cleanup=whitespace', '--file=-'];
+  const args = [
+    ...identity,
+    'commit',
+    ...(options.allowEmpty ? ['--allow-empty'] : []),
+    '--cleanup=whitespace',
+    '--file=-',
+  ];
   await explainedByGit('Unable to commit changes', commit(rootPath, args, text));
 }
 

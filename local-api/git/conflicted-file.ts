@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { isOursMine } from '#shared/git/ours-is-mine.ts';
 import type { GitConflictState } from '#shared/git/workspace-git-status.ts';
 import { askGit, listWithGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { getWorkspaceGitFileDiff } from './diff/file-diff.ts';
 import { explainedByGit } from './git-failure.ts';
-import { isOursMine, readGitOperation } from './git-operation.ts';
+import { readGitOperation } from './git-operation.ts';
 import { normalizeGitPath } from './git-paths.ts';
 
 /**

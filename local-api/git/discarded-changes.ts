@@ -44,7 +44,13 @@ export async function discardFiles(rootPath: string, { changed, created }: Disca
   });
   return withIndexCopy(rootPath, async (indexFile) => {
     // Conflicts are never discarded, and no tree can hold them.
-    const conflicts = await listWithGit(rootPath, ['diff', '--name-only', '--diff-filter=U', '--cached', '-z']);
+    const conflicts = await listWithGit(rootPath, [
+      'diff',
+      '--name-only',
+      '--diff-filter=U',
+      '--cached',
+      '-z',
+    ]);
     if (conflicts.length > 0)
       await changeGit(topLevel, ['rm', '--quiet', '--cached'], { indexFile, paths: conflicts });
     const staged = await add(indexFile, '--update', []);
@@ -60,7 +66,8 @@ export async function discardFiles(rootPath: string, { changed, created }: Disca
       await changeGit(topLevel, ['read-tree', ...options, all, staged], { indexFile });
       return true;
     } catch (error) {
-      if (!/not uptodate|would be (?:overwritten|removed)|would lose/i.test(getGitErrorOutput(error))) throw error;
+      if (!/not uptodate|would be (?:overwritten|removed)|would lose/i.test(getGitErrorOutput(error)))
+        throw error;
       await forgetLastDiscard(rootPath);
       return false;
     }

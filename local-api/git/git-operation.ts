@@ -104,7 +104,8 @@ async function proceed(rootPath: string, kind: GitOperationKind): Promise<GitOut
       ask('write-tree'),
       ask('rev-parse', 'HEAD^{tree}'),
     ]);
-    if (isStopped !== '' && staged !== '' && staged === committed) return changeGit(rootPath, [kind, '--skip']);
+    if (isStopped !== '' && staged !== '' && staged === committed)
+      return changeGit(rootPath, [kind, '--skip']);
   }
   return changeGit(rootPath, [kind, '--continue']);
 }
@@ -135,14 +136,6 @@ export async function giveUpGitOperation(rootPath: string): Promise<boolean> {
 /** Git reports success when only the text that it had put aside does not fit any more. */
 function hasLeftInStash(stderr: string): boolean {
   return stderr.includes('Your changes are safe in the stash');
-}
-
-/**
- * Whose version git calls "ours". A rebase and the stash put the user's work on top of what the others have, so there it
- * is theirs.
- */
-export function isOursMine(kind: GitOperationKind | null): boolean {
-  return kind === 'merge' || kind === 'cherry-pick' || kind === 'revert';
 }
 
 /** What git has begun in the folder's checkout, and whether files still hold both sides. */

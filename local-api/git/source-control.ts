@@ -1,3 +1,4 @@
+import { isOursMine } from '#shared/git/ours-is-mine.ts';
 import type {
   GitBranch,
   GitOperationKind,
@@ -9,7 +10,6 @@ import type {
 } from '#shared/git/workspace-git-status.ts';
 import { describeStagedPaths } from './commit-message.ts';
 import { DETACHED } from './git-branches.ts';
-import { isOursMine } from './git-operation.ts';
 import { buildGitSourceControlResource, gitStatusCodeToLabel, NO_FILES } from './source-control-resource.ts';
 
 interface RepositoryState {

@@ -95,7 +95,13 @@ export async function forgetAnnouncedFiles(
   rootPath: string,
   among: readonly string[] | null = null,
 ): Promise<void> {
-  const announced = await listWithGit(rootPath, ['diff', '--name-only', '--diff-filter=A', '--relative', '-z']);
+  const announced = await listWithGit(rootPath, [
+    'diff',
+    '--name-only',
+    '--diff-filter=A',
+    '--relative',
+    '-z',
+  ]);
   const paths = announced.filter((name) => among === null || among.includes(name));
   if (paths.length > 0) await changeGit(rootPath, ['reset', '--quiet'], { paths });
 }

@@ -5,6 +5,21 @@ import { getExplorerDisplayName } from '#ui/explorer/tree/explorer-display-name.
 const MOST_SORTED = 5_000;
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 
+/** Paths in the order in which the explorer has them, folders first. */
+export function inExplorerOrder<Item extends { readonly path: string }>(
+  items: readonly Item[],
+): readonly Item[] {
+  if (items.length > MOST_SORTED) return items;
+  const places = new Map(items.map((item) => [item, item.path.split('/')]));
+  return items.toSorted((one, other) => comparePlaces(places.get(one)!, places.get(other)!));
+}
+
+function comparePlaces(one: readonly string[], other: readonly string[]): number {
+  const at = one.findIndex((name, index) => name !== other[index]);
+  const isFile = (place: readonly string[]) => Number(at === place.length - 1);
+  return at < 0 ? 0 : isFile(one) - isFile(other) || byName.compare(one[at]!, other[at] ?? '');
+}
+
 /**
  * Folders first, and everything as people count and read it: chapter 2 before chapter 10, and a plan before the copy
  * of the plan. The last one says whether more follow.

@@ -26,6 +26,7 @@ const SUMMARIES: Readonly<Record<GitErrorCode, PageMessageId>> = {
   'nothing-to-commit': 'source-control.error.nothingToCommit',
   unfinished: 'source-control.error.unfinished',
   'in-the-way': 'source-control.error.inTheWay',
+  'disk-full': 'common.failure.diskFull',
   locked: 'source-control.error.locked',
   interrupted: 'source-control.error.interrupted',
   'sign-in': 'source-control.error.signIn',

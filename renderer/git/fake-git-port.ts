@@ -158,6 +158,11 @@ function describeStatus(repository: Required<FakeRepository>): WorkspaceGitStatu
     stagedEntries: staged,
     stagedElsewhere: 0,
     stashed: 0,
+    discarded: 0,
+    hasSubmodules: false,
+    effectiveHosting: {
+      identity: { provider: 'github', label: 'garden', href: 'https://github.com/ada/garden' },
+    },
     branches: [],
     remotes: [],
     syncTarget: remote.target,

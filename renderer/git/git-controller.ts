@@ -202,15 +202,16 @@ export function createGitController({
   }
 
   /** Takes local changes out of the way first. */
-  async function switchBlocked(operation: 'stash' | 'commit-switch'): Promise<void> {
+  async function switchBlocked(operation: 'stash' | 'commit-switch'): Promise<boolean> {
     const branch = store.getState().blockedSwitch;
-    if (!branch) return;
+    if (!branch) return false;
     const [make, reason] =
       operation === 'stash'
         ? ([port.stashAndCheckoutGitBranch, 'stash-checkout'] as const)
         : ([port.commitAndCheckoutGitBranch, 'commit-checkout'] as const);
     const isMade = await changeFiles(operation, (folder) => make({ rootPath: folder, ...branch }), reason);
     if (isMade) store.set({ blockedSwitch: null });
+    return isMade;
   }
 
   const pull = (): Promise<boolean> =>
@@ -297,6 +298,7 @@ export function createGitController({
       const operation = store.getState().failure?.operation;
       if (operation === 'pull') return pull();
       if (operation === 'continue') return continueOperation();
+      if (operation === 'commit-switch') return switchBlocked('commit-switch');
       return commit(operation === 'stage-commit' ? 'stage-commit' : 'commit');
     },
     continueOperation,

@@ -22,6 +22,7 @@ export type GitErrorCode =
   | 'nothing-to-commit'
   | 'unfinished'
   | 'in-the-way'
+  | 'disk-full'
   | 'locked'
   | 'interrupted'
   | 'sign-in'
@@ -128,6 +129,7 @@ const COMMON_FAILURES: readonly KnownFailure[] = [
     /could not resolve host|couldn't connect|failed to connect|connection (?:refused|timed out|reset)|network is unreachable|no route to host/i,
     'unreachable',
   ],
+  [/\b(?:ENOSPC|EDQUOT)\b|no space left on device|disk quota exceeded/i, 'disk-full'],
   [/does not appear to be a git repository|repository (?:\S+ )?not found/i, 'no-repository'],
   [/^Git is not installed|spawn git ENOENT/, 'no-git'],
 ];
@@ -155,7 +157,13 @@ export function classifyGitOperationError(failure: unknown, operation: string): 
     : { code: CODES[operation] ?? 'generic', detail: text || null };
 }
 
-const OPERATIONS_WITH_AUTHOR: readonly string[] = ['commit', 'stage-commit', 'pull', 'continue'];
+const OPERATIONS_WITH_AUTHOR: readonly string[] = [
+  'commit',
+  'stage-commit',
+  'commit-switch',
+  'pull',
+  'continue',
+];
 
 /** Who is asked goes on with the answer. Other operations only say what to do. */
 export function asksForAuthor({ code, operation }: GitOperationErrorRecord): boolean {

@@ -1,3 +1,5 @@
+import { isOursMine } from '#shared/git/ours-is-mine.ts';
+import { conflictSides } from '#ui/documents/editing/conflict-sides.ts';
 import { createGitController, type GitControllerOptions } from './git-controller.ts';
 import { createRevisionReader } from './redline/read-revisions.ts';
 import { createRepositoryHistory } from './repository-history.ts';
@@ -13,6 +15,8 @@ export function createGitFeature(options: Omit<GitControllerOptions, 'onRead'>) 
   const controller = createGitController({
     ...options,
     onRead(status) {
+      const kind = status.sourceControl.operation?.kind;
+      conflictSides.set({ mine: kind ? (isOursMine(kind) ? 'ours' : 'theirs') : null });
       selectedChange.follow(status);
       history.follow(status);
     },
@@ -26,6 +30,7 @@ export function createGitFeature(options: Omit<GitControllerOptions, 'onRead'>) 
       const stop = controller.start();
       return () => {
         selectedChange.select(null);
+        conflictSides.set({ mine: null });
         stop();
       };
     },

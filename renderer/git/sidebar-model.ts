@@ -1,10 +1,12 @@
 import type { MessageFormatter } from '#localization/message-formatter.ts';
+import { isReadableName } from '#shared/git/readable-name.ts';
 import type {
   GitResourceGroupId,
   GitSourceControlResource,
   GitSourceControlSnapshot,
   WorkspaceGitStatus,
 } from '#shared/git/workspace-git-status.ts';
+import { inExplorerOrder } from '../files/reading-order.ts';
 import type { GitSyncState } from './sync-state.ts';
 
 export interface GitPrimaryAction {
@@ -31,9 +33,10 @@ export function buildSourceControlSidebarModel({
   const sourceControl = status?.sourceControl ?? null;
   const resourcesOf = (id: GitResourceGroupId): readonly GitSourceControlResource[] =>
     sourceControl?.groups.find((group) => group.id === id)?.resources ?? [];
-  const mergeResources = resourcesOf('merge');
-  const stagedResources = resourcesOf('index');
-  const workingResources = [...resourcesOf('workingTree'), ...resourcesOf('untracked')];
+
+  const mergeResources = inExplorerOrder(resourcesOf('merge'));
+  const stagedResources = inExplorerOrder(resourcesOf('index'));
+  const workingResources = inExplorerOrder([...resourcesOf('workingTree'), ...resourcesOf('untracked')]);
   const hasConflicts = mergeResources.length > 0;
   const repositoryOperation = sourceControl?.operation ?? null;
   const isBlocked = hasConflicts || repositoryOperation !== null;
@@ -73,7 +76,9 @@ export function buildSourceControlSidebarModel({
     stagedResources,
     workingResources,
     /** What a submodule holds is its own affair. */
-    discardableResources: workingResources.filter(({ submodule }) => !submodule),
+    discardableResources: workingResources.filter(
+      ({ submodule, path }) => !submodule && isReadableName(path),
+    ),
     committedCount,
     committedResources: sourceControl?.remote.outgoingPreview ?? [],
     committedPrimaryAction,

@@ -10,23 +10,30 @@ import {
 import type { CommitAuthor } from '../git-controller.ts';
 
 interface CommitAuthorDialogProps {
+  /** What goes on then. */
+  readonly action: string;
   readonly onCommit: (author: CommitAuthor) => void;
   readonly onCancel: () => void;
 }
 
 /** Every commit carries a name and an address, which git does not know on a new computer. */
-export function CommitAuthorDialog({ onCommit, onCancel }: CommitAuthorDialogProps): ReactNode {
+export function CommitAuthorDialog({ action, onCommit, onCancel }: CommitAuthorDialogProps): ReactNode {
   const { t } = useLocalization();
   const [authorName, setAuthorName] = useState('');
   const [authorEmail, setAuthorEmail] = useState('');
+  const [isEmailWrong, setIsEmailWrong] = useState(false);
   const title = t('source-control.author.title');
   return (
     <DesktopDialog onClose={onCancel}>
       <DesktopDialogSurface ariaLabel={title} width={380}>
         <DesktopDialogHeader title={title} />
         <form
+          noValidate // the browser would tell in a bubble of its own
           onSubmit={(event) => {
             event.preventDefault();
+            const email = event.currentTarget.querySelector<HTMLInputElement>('[type="email"]')!;
+            setIsEmailWrong(!email.validity.valid);
+            if (!email.validity.valid) return email.focus();
             onCommit({ authorName: authorName.trim(), authorEmail: authorEmail.trim() });
           }}
         >
@@ -41,7 +48,10 @@ export function CommitAuthorDialog({ onCommit, onCancel }: CommitAuthorDialogPro
                 onChange={(event) => setAuthorName(event.target.value)}
               />
             </Field>
-            <Field label={t('source-control.author.email')}>
+            <Field
+              label={t('source-control.author.email')}
+              error={isEmailWrong && t('source-control.author.emailWrong')}
+            >
               <Input
                 required
                 type="email"
@@ -54,7 +64,7 @@ export function CommitAuthorDialog({ onCommit, onCancel }: CommitAuthorDialogPro
           <footer className="desktop-dialog-footer">
             <Button onClick={onCancel}>{t('common.action.cancel')}</Button>
             <Button tone="primary" type="submit" disabled={!authorName.trim() || !authorEmail.trim()}>
-              {t('source-control.sync.commit')}
+              {action}
             </Button>
           </footer>
         </form>

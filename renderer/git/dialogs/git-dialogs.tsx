@@ -30,6 +30,16 @@ export function GitDialogs({
     controller.getState,
   );
   const message = failure && describeGitFailure(failure, t);
+  if (failure && asksForAuthor(failure)) {
+    const isCommit = failure.operation === 'commit' || failure.operation === 'stage-commit';
+    return (
+      <CommitAuthorDialog
+        action={t(isCommit ? 'source-control.sync.commit' : 'source-control.sync.continue')}
+        onCancel={controller.clearFailure}
+        onCommit={(author) => void controller.commitAs(author)}
+      />
+    );
+  }
   if (blockedSwitch) {
     return (
       <BranchSwitchDialog
@@ -55,14 +65,6 @@ export function GitDialogs({
         onCreate={(branchName) => {
           void controller.createBranch(branchName).then((isMade) => isMade && onEndCreatingBranch());
         }}
-      />
-    );
-  }
-  if (failure && asksForAuthor(failure)) {
-    return (
-      <CommitAuthorDialog
-        onCancel={controller.clearFailure}
-        onCommit={(author) => void controller.commitAs(author)}
       />
     );
   }

@@ -12,7 +12,7 @@ import { WordDiff } from '../redline/word-diff.tsx';
 import { describeResourcePath, splitPath } from '../resource-paths.ts';
 import { BinaryDiffSummary } from './binary-diff-summary.tsx';
 import { LineCounts } from './line-counts.tsx';
-import { ProseDiff, TextDiffLines } from './text-diff-lines.tsx';
+import { TextDiffLines } from './text-diff-lines.tsx';
 import './file-diff-view.css';
 
 const WORD_DOCUMENT = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document';
@@ -48,6 +48,12 @@ export function FileDiffView({
       <header data-file-format={format.id} title={describeResourcePath(file)}>
         <FileGlyphIcon name={name} theme={fileIconTheme} />
         <h3>
+          {file.oldPath !== null && file.oldPath !== file.path && (
+            <>
+              <bdi>{isMoved(file) ? file.oldPath : splitPath(file.oldPath).name}</bdi>
+              {' → '}
+            </>
+          )}
           <bdi>{name}</bdi>
         </h3>
         {folder !== '' && <bdi className="file-diff-folder">{folder}</bdi>}
@@ -57,6 +63,11 @@ export function FileDiffView({
       {contentMode === 'diff' && <DiffBody {...{ file, format, isProse, onOpenFile, readRevisions }} />}
     </section>
   );
+}
+
+/** The name is the same then, and only the folder tells the two apart. */
+function isMoved({ path, oldPath }: { readonly path: string; readonly oldPath: string | null }): boolean {
+  return oldPath !== null && splitPath(oldPath).name === splitPath(path).name;
 }
 
 function DiffBody({
@@ -103,7 +114,7 @@ function DiffBody({
             </p>
           ),
       )}
-      {isProse ? <ProseDiff file={file} /> : <TextDiffLines file={file} />}
+      <TextDiffLines file={file} isProse={isProse} />
     </>
   );
 }

@@ -1,8 +1,7 @@
 import { useDeferredValue, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { GitDiffLine, GitFileDiff } from '#shared/git/workspace-git-history.ts';
-import { ProsePassage } from './prose-passage.tsx';
-import { buildRedline } from './redline.ts';
+import { joinClassNames } from '#ui/kit/controls/class-names.ts';
 import { useHighlightedLines } from './use-highlighted-lines.ts';
 import './text-diff.css';
 
@@ -13,14 +12,20 @@ const LINES_AT_ONCE = 100;
 
 type ShownFile = Pick<GitFileDiff, 'path' | 'lines' | 'truncated' | 'omittedLines'>;
 
-/** What has changed in code, line by line. */
-export function TextDiffLines({ file }: { readonly file: ShownFile }): ReactNode {
+interface TextDiffLinesProps {
+  readonly file: ShownFile;
+  /** Its lines are paragraphs for people. */
+  readonly isProse?: boolean;
+}
+
+/** What has changed in a text, line by line. */
+export function TextDiffLines({ file, isProse = false }: TextDiffLinesProps): ReactNode {
   const highlighted = useHighlightedLines(file.path, file.lines);
   const lines = useDeferredValue(file.lines, file.lines.slice(0, LINES_AT_ONCE));
   if (file.lines.length === 0) return <WhatIsMissing file={file} />;
   return (
     <>
-      <div className="text-diff" dir="ltr" data-mv-scrollbar="content">
+      <div className={joinClassNames('text-diff', isProse && 'prose')} dir="ltr" data-mv-scrollbar="content">
         <div>
           {lines.map((line, index) => (
             // oxlint-disable-next-line react/no-array-index-key -- lines have no other name
@@ -56,25 +61,6 @@ export function DiffLine({ line, segments }: DiffLineProps): ReactNode {
             ))
           : text || ' '}
       </code>
-    </div>
-  );
-}
-
-/** What has changed in a text for people, word by word. */
-export function ProseDiff({ file }: { readonly file: ShownFile }): ReactNode {
-  if (file.lines.length === 0) return <WhatIsMissing file={file} />;
-  return (
-    <div className="prose-diff">
-      {buildRedline(file.lines).map((passage, index) =>
-        passage ? (
-          // oxlint-disable-next-line react/no-array-index-key -- passages have no other name
-          <ProsePassage key={index} segments={passage.segments} data-line={passage.line} />
-        ) : (
-          // oxlint-disable-next-line react/no-array-index-key -- see above
-          <div key={index} className="text-diff-gap" aria-hidden />
-        ),
-      )}
-      {file.truncated && <WhatIsMissing file={file} />}
     </div>
   );
 }

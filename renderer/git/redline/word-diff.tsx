@@ -3,7 +3,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { GitIssuedRevisionPair } from '#shared/git/git-revision.ts';
 import { runEditorWorker } from '#ui/documents/tasks/editor-workers.ts';
 import { AsyncDiffModelView, type DiffModelDefinition } from '../diff/async-diff-model-view.tsx';
-import { ProsePassage } from '../diff/prose-passage.tsx';
+import { ProsePassage } from './prose-passage.tsx';
 import type { RevisionReader } from './read-revisions.ts';
 import type { WordRedline } from './word-redline.ts';
 import type { WordRedlineAnswer } from './word-redline.worker.ts';

@@ -25,6 +25,12 @@ const table = (...rows: readonly string[]): string =>
 test.each<[string, string | null, string | null, readonly string[]]>([
   ['a word', line('The red rose'), line('The blue rose'), ['The [-red-][+blue+] rose']],
   [
+    'several words in a row',
+    line('Mown every fortnight since 2009.'),
+    line('Mown twelve times a year since 2009.'),
+    ['Mown [-every fortnight-][+twelve times a year+] since 2009.'],
+  ],
+  [
     'a word in pieces',
     line('My best color'),
     paragraph(run('My best col'), run('our')),

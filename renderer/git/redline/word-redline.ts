@@ -1,5 +1,5 @@
 import { openOfficePackage } from '#ui/viewers/office/packages/office-package.ts';
-import { compareWords, type RedlineSegment } from '../diff/redline.ts';
+import { compareWords, type RedlineSegment } from './compare-words.ts';
 import { alignWordBlocks } from './align-blocks.ts';
 import { DocxStructureError, extractWordBlocks, type WordBlock, type WordBlockKind } from './word-blocks.ts';
 

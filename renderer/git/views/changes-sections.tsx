@@ -1,6 +1,6 @@
 import { Fragment, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { GitSourceControlResource } from '#shared/git/workspace-git-status.ts';
+import type { GitConflictState, GitSourceControlResource } from '#shared/git/workspace-git-status.ts';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
 import { SidebarResizeHandle } from '#ui/kit/panes/sidebar-resize-handle.tsx';
 import type { GitController, GitOperation } from '../git-controller.ts';
@@ -30,6 +30,7 @@ interface ChangesSectionsProps {
 interface Section extends Omit<GitSectionSize, 'expanded'> {
   readonly title: string;
   readonly count?: number;
+  readonly resources?: readonly GitSourceControlResource[];
   readonly context?: string;
   readonly action?: ReactNode;
   readonly body: ReactNode;
@@ -51,12 +52,12 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
   /** A file that does not look resolved. */
   const [doubtful, setDoubtful] = useState<{
     readonly resource: GitSourceControlResource;
-    readonly isMarked: boolean;
+    readonly state: Exclude<GitConflictState, 'decided'>;
   } | null>(null);
   async function resolve(resource: GitSourceControlResource): Promise<void> {
     const state = await actions.readConflict(resource.path);
     if (state === 'decided') stage(resource);
-    else setDoubtful({ resource, isMarked: state === 'marked' });
+    else setDoubtful({ resource, state });
   }
   const rowActions = {
     onStage: (resource: GitSourceControlResource) =>
@@ -70,7 +71,13 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
     origin?: 'remote' | 'committed',
   ): ReactNode => (
     <ResourceList
-      {...{ label, resources, origin, selection, onSelect }}
+      {...{ label, resources, origin, selection }}
+      onSelect={(selected) => {
+        // The file itself shows nothing of such a conflict.
+        const deleted = resources.find(({ path, deletedBy }) => deletedBy && path === selected.path);
+        if (deleted) void resolve(deleted);
+        else onSelect(selected);
+      }}
       {...(!origin && { actions: rowActions, disabled: isBusy })}
     />
   );
@@ -95,7 +102,7 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
       title: t(model.hasConflicts ? 'source-control.section.merge' : 'source-control.section.unfinished'),
       ...(model.hasConflicts && { count: mergeResources.length }),
       context: sectionContext.merge,
-      rows: mergeResources.length + 3,
+      rows: model.hasConflicts ? mergeResources.length + 3 : null,
       action: button(model.operationPrimaryAction, primary === 'continue', () => {
         void actions.continueOperation();
       }),
@@ -118,7 +125,7 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
     sections.push({
       id: 'staged',
       title,
-      count: stagedResources.length,
+      resources: stagedResources,
       context: sectionContext.staged,
       rows: stagedResources.length,
       action: button(model.stagedPrimaryAction, primary === 'commit', () => void actions.commitStaged()),
@@ -132,7 +139,7 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
     sections.push({
       id: 'unstaged',
       title,
-      count: workingResources.length,
+      resources: workingResources,
       context: sectionContext.unstaged,
       rows: workingResources.length,
       action: (
@@ -174,7 +181,7 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
     sections.push({
       id: 'incoming',
       title,
-      count: incoming.length,
+      resources: incoming,
       rows: incoming.length,
       body: list(title, incoming, 'remote'),
     });
@@ -186,7 +193,7 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
       {doubtful && (
         <ConflictQuestion
           path={doubtful.resource.path}
-          isMarked={doubtful.isMarked}
+          state={doubtful.state}
           onCancel={() => setDoubtful(null)}
           onStage={() => {
             setDoubtful(null);

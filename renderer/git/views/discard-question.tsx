@@ -7,28 +7,40 @@ import { splitPath } from '../resource-paths.ts';
 
 interface DiscardQuestionProps {
   readonly resources: readonly Pick<GitSourceControlResource, 'path' | 'status'>[];
+  /** There are so many that they are not all known. */
+  readonly moreThan?: number | null;
   readonly onConfirm: () => void;
   readonly onCancel: () => void;
 }
 
 /** New files are deleted, which one may not expect. */
-export function DiscardQuestion({ resources, onConfirm, onCancel }: DiscardQuestionProps): ReactNode {
+export function DiscardQuestion({
+  resources,
+  moreThan = null,
+  onConfirm,
+  onCancel,
+}: DiscardQuestionProps): ReactNode {
   const { t } = useLocalization();
   const [first] = resources;
   const newFiles = resources.filter(({ status }) => status === 'untracked').length;
-  const isDeletion = newFiles === resources.length;
-  const question =
-    resources.length === 1 && first
-      ? t(isDeletion ? 'source-control.discard.deleteOne' : 'source-control.discard.one', {
-          name: bidiIsolate(splitPath(first.path).name),
-        })
-      : t('source-control.discard.many', { count: resources.length });
+  const isDeletion = moreThan === null && newFiles === resources.length;
+
+  function ask(): string {
+    if (moreThan !== null) return t('source-control.discard.moreThan', { count: moreThan });
+    if (resources.length > 1 || !first) return t('source-control.discard.many', { count: resources.length });
+    const name = bidiIsolate(splitPath(first.path).name);
+    return t(isDeletion ? 'source-control.discard.deleteOne' : 'source-control.discard.one', { name });
+  }
+  function tellOutcome(): string {
+    if (newFiles === 0) return t('source-control.discard.losesChanges');
+    if (moreThan !== null) return t('source-control.discard.deletesSome');
+    if (resources.length === 1) return t('source-control.discard.deletesOne');
+    return t('source-control.discard.deletesNew', { count: newFiles });
+  }
   return (
     <ConfirmDialog
-      question={question}
-      detail={t(newFiles > 0 ? 'source-control.discard.deletesNew' : 'source-control.discard.losesChanges', {
-        count: newFiles,
-      })}
+      question={ask()}
+      detail={tellOutcome()}
       confirmLabel={t(isDeletion ? 'source-control.discard.delete' : 'source-control.action.discard')}
       destructive
       onConfirm={onConfirm}

@@ -10,6 +10,8 @@ import type { GitFeature } from '../git-feature.ts';
 import type { WorkingFileSelection } from '../selected-change.ts';
 import { DiscardQuestion } from './discard-question.tsx';
 import { GitSidebar } from './git-sidebar.tsx';
+import { OperationNotes } from './operation-notes.tsx';
+import { RepositoryHome } from './repository-home.tsx';
 import { WorkingFileActions, WorkingFileDetailView } from './working-file-detail.tsx';
 import './git-changes-sidebar.css';
 
@@ -43,17 +45,19 @@ export function GitChangesSidebar({ git, onOpenFile, onShowFailure }: GitChanges
         selectedChange.select(null);
       }}
     >
-      {selection && <SelectedChangeView {...{ git, selection, onOpenFile }} />}
+      {selection && <SelectedChangeView {...{ git, selection, onOpenFile, onShowFailure }} />}
       {/* It stays, with its place in the lists. */}
       <div className="git-pane-list" hidden={isOpen}>
         <header className="git-pane-header">
           <h2>{t('source-control.label.changes')}</h2>
+          <RepositoryHome identity={state.status?.effectiveHosting.identity ?? null} />
           <IconButton
             label={t('source-control.history.title')}
             icon={<History size={15} strokeWidth={1.75} />}
             onClick={history.open}
           />
         </header>
+        {!isOpen && <OperationNotes {...{ state, onShowFailure }} />}
         <GitSidebar
           state={state}
           actions={controller}
@@ -66,7 +70,6 @@ export function GitChangesSidebar({ git, onOpenFile, onShowFailure }: GitChanges
             opener.current = document.activeElement;
             selectedChange.select(selected);
           }}
-          onShowFailure={onShowFailure}
         />
       </div>
     </SidebarRoot>
@@ -77,11 +80,12 @@ function SelectedChangeView({
   git: { controller, selectedChange, readRevisions },
   selection,
   onOpenFile,
-}: Pick<GitChangesSidebarProps, 'git' | 'onOpenFile'> & {
+  onShowFailure,
+}: GitChangesSidebarProps & {
   readonly selection: WorkingFileSelection;
 }): ReactNode {
   const { t } = useLocalization();
-  const { operation } = useStoreState(controller);
+  const state = useStoreState(controller);
   const { diff, loading, error } = useStoreState(selectedChange);
   const [isDiscarding, setIsDiscarding] = useState(false);
   const backButton = useRef<HTMLButtonElement>(null);
@@ -100,13 +104,14 @@ function SelectedChangeView({
         <span className="fill" />
         <WorkingFileActions
           selection={selection}
-          disabled={isLongOperation(operation)}
+          disabled={isLongOperation(state.operation)}
           onStage={() => void controller.stagePaths(paths)}
           onUnstage={() => void controller.unstagePaths(paths)}
           onDiscard={() => setIsDiscarding(true)}
           onOpenFile={onOpenFile}
         />
       </header>
+      <OperationNotes {...{ state, onShowFailure }} />
       <div className="git-pane-content" data-mv-scrollbar="content">
         <WorkingFileDetailView
           {...{ selection, diff, loading, error, readRevisions, onOpenFile }}

@@ -45,7 +45,7 @@ const row = (name: string) => page.getByRole('button', { name, exact: true });
 const focused = () => document.activeElement?.ariaLabel ?? document.activeElement?.textContent;
 
 test('the keys stage one file after the other, commit them, and go back to the list', async () => {
-  const { calls } = await show({ changed: ['a.md', 'b.md', 'c.md'] });
+  const { calls, failures } = await show({ changed: ['a.md', 'b.md', 'c.md'] });
   await expect.element(button('Stage \u2068b.md\u2069')).toBeInTheDocument();
   (button('Stage \u2068b.md\u2069').element() as HTMLElement).focus();
   await userEvent.keyboard('{Enter}');
@@ -62,6 +62,10 @@ test('the keys stage one file after the other, commit them, and go back to the l
   (row('a.md').element() as HTMLElement).focus();
   await userEvent.keyboard('{Enter}');
   await expect.poll(focused).toBe('Back');
+  failures.set('stage', "Unable to create '/garden/.git/index.lock': File exists.");
+  await page.getByRole('button', { name: 'Stage', exact: true }).click();
+  await expect.element(page.getByText(/^Another program is working with Git/)).toBeVisible();
+  (button('Back').element() as HTMLElement).focus();
   await userEvent.keyboard('{Escape}');
   await expect.poll(focused).toBe('a.md');
 });

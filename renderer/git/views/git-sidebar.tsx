@@ -1,12 +1,11 @@
 import { Check } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import { useMemo, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { GitSourceControlResource } from '#shared/git/workspace-git-status.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { EmptyState } from '#ui/kit/controls/empty-state.tsx';
 import { SidebarEmptyState } from '#ui/kit/sidebar/sidebar.tsx';
 import { isLongOperation, type GitController, type GitControllerState } from '../git-controller.ts';
-import { asksForAuthor } from '../git-failures.ts';
 import { describeGitFailure, describeStatusFailure } from '../describe-git-failure.ts';
 import { getOperationPaths } from '../resource-paths.ts';
 import type { WorkingFileSelection } from '../selected-change.ts';
@@ -25,7 +24,6 @@ export interface GitSidebarProps {
   readonly actions: GitController;
   readonly selection: WorkingFileSelection | null;
   readonly onSelect: (selection: WorkingFileSelection) => void;
-  readonly onShowFailure: () => void;
 }
 
 /** The changes of a project, and what can be done with them. */
@@ -59,13 +57,14 @@ function RepositoryChanges({
   actions,
   selection,
   onSelect,
-  onShowFailure,
   status,
 }: GitSidebarProps & { readonly status: NonNullable<GitControllerState['status']> }): ReactNode {
   const { t, formatNumber } = useLocalization();
-  const { operation, failure, statusError } = state;
-  const syncState = getGitSyncState(status, t);
-  const model = buildSourceControlSidebarModel({ status, syncState, t });
+  const { operation, statusError } = state;
+  const { syncState, model } = useMemo(() => {
+    const sync = getGitSyncState(status, t);
+    return { syncState: sync, model: buildSourceControlSidebarModel({ status, syncState: sync, t }) };
+  }, [status, t]);
   /** What the user is asked about before it is lost. */
   const [discarding, setDiscarding] = useState<readonly GitSourceControlResource[] | 'all' | null>(null);
   const isBusy = isLongOperation(operation);
@@ -84,9 +83,6 @@ function RepositoryChanges({
           : canPull
             ? 'sync'
             : 'push';
-  /** By the list of conflicts, or by a dialog. */
-  const isToldElsewhere =
-    (failure?.code === 'pull-conflict' && model.hasConflicts) || (failure !== null && asksForAuthor(failure));
   const commit = (): void => void (canCommit ? actions.commitStaged() : actions.stageAndCommit());
 
   return (
@@ -94,6 +90,7 @@ function RepositoryChanges({
       {syncState.behind > 0 && (
         <GitIncomingNotice
           count={syncState.behind}
+          diverged={syncState.ahead > 0}
           title={syncState.pullTitle}
           disabled={isBusy || !canPull}
           operation={operation}
@@ -112,7 +109,11 @@ function RepositoryChanges({
         <EmptyState
           icon={<Check size={22} strokeWidth={1.75} />}
           title={t('source-control.clean.title')}
-          description={t('source-control.clean.detail')}
+          description={t(
+            status.hasSubmodules
+              ? 'source-control.clean.detailWithSubmodules'
+              : 'source-control.clean.detail',
+          )}
         />
       ) : (
         <ChangesSections
@@ -131,24 +132,6 @@ function RepositoryChanges({
           <output className="git-note">
             {t('source-control.status.limit', { count: formatNumber(status.statusLimit) })}
           </output>
-        )}
-        {state.leftInStash && (
-          <p className="git-note" role="alert">
-            {t('source-control.status.leftInStash')}
-          </p>
-        )}
-        {statusError !== null && (
-          <p className="git-note danger" role="alert" dir="auto">
-            {describeStatusFailure(statusError, t)}
-          </p>
-        )}
-        {failure && !isToldElsewhere && (
-          <div className="git-note danger" role="alert" dir="auto">
-            {describeGitFailure(failure, t)}
-            <Button isCompact tone="quiet" onClick={onShowFailure}>
-              {t('source-control.action.details')}
-            </Button>
-          </div>
         )}
         {status.discarded > 0 && (
           <GitOperationButton
@@ -173,6 +156,7 @@ function RepositoryChanges({
       {discarding && (
         <DiscardQuestion
           resources={discarding === 'all' ? model.discardableResources : discarding}
+          moreThan={discarding === 'all' && status.didHitStatusLimit ? status.statusLimit : null}
           onCancel={() => setDiscarding(null)}
           onConfirm={() => {
             setDiscarding(null);

@@ -1,4 +1,4 @@
-import { ArrowDown, ArrowUp, Check } from 'lucide-react';
+import { ArrowDown, ArrowDownUp, ArrowUp, Check } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
@@ -63,6 +63,8 @@ export function GitLoadingState({ label }: { readonly label: string }): ReactNod
 
 interface GitIncomingNoticeProps {
   readonly count: number;
+  /** There are new commits here too, so that a pull has to join both. */
+  readonly diverged: boolean;
   readonly title: string;
   readonly disabled: boolean;
   readonly operation: GitOperation | null;
@@ -73,6 +75,7 @@ interface GitIncomingNoticeProps {
 /** Others have committed something that the project does not have yet. */
 export function GitIncomingNotice({
   count,
+  diverged,
   title,
   disabled,
   operation,
@@ -81,8 +84,12 @@ export function GitIncomingNotice({
 }: GitIncomingNoticeProps): ReactNode {
   const { t } = useLocalization();
   return (
-    <output className="git-notice">
-      <ArrowDown size={14} strokeWidth={1.75} aria-hidden />
+    <output className="git-notice" data-diverged={diverged}>
+      {diverged ? (
+        <ArrowDownUp size={14} strokeWidth={1.75} aria-hidden />
+      ) : (
+        <ArrowDown size={14} strokeWidth={1.75} aria-hidden />
+      )}
       <span>{t('source-control.commit.commits', { count })}</span>
       <GitOperationButton
         label={t('source-control.sync.pull')}

@@ -2,6 +2,7 @@ import { Plus, Undo2, Minus, Check } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { isReadableName } from '#shared/git/readable-name.ts';
 import type { GitSourceControlResource } from '#shared/git/workspace-git-status.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
@@ -39,16 +40,21 @@ export const ResourceRow = memo(function ResourceRow({
   const { fileIconTheme } = useAppearance();
   const { name, folder } = splitPath(resource.path);
   const path = bidiIsolate(resource.path);
-  const { staged, conflict, submodule } = resource;
+  const { staged, conflict, submodule, deletedBy } = resource;
+  const isReadable = isReadableName(resource.path);
+  const kind = deletedBy ? (`deletedBy${deletedBy === 'me' ? 'Me' : 'Others'}` as const) : resource.status;
   return (
     <div className="git-resource-row" data-staged={staged}>
       <SidebarRow
         active={selected}
-        title={describeResourcePath(resource)}
+        title={isReadable ? describeResourcePath(resource) : t('source-control.diff.unreadableName')}
         icon={<FileGlyphIcon name={name} theme={fileIconTheme} />}
         label={
           <>
             <bdi>{name}</bdi>
+            {deletedBy && (
+              <span className="git-resource-folder">{t(`source-control.diff.change.${kind}`)}</span>
+            )}
             {folder !== '' && <bdi className="git-resource-folder">{folder}</bdi>}
           </>
         }
@@ -59,10 +65,12 @@ export const ResourceRow = memo(function ResourceRow({
             aria-hidden
           />
         }
-        aria-description={t(`source-control.diff.change.${resource.status}`)}
+        aria-description={t(
+          isReadable ? `source-control.diff.change.${kind}` : 'source-control.diff.unreadableName',
+        )}
         onClick={() => onSelect(resource)}
       />
-      {actions && (
+      {actions && isReadable && (
         <div className="git-resource-actions">
           {staged ? (
             <IconButton

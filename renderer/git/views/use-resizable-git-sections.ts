@@ -7,7 +7,8 @@ import { usePaneResizeDrag } from '#ui/kit/panes/use-pane-resize-drag.ts';
 export interface GitSectionSize {
   readonly id: string;
   readonly expanded: boolean;
-  readonly rows: number;
+  /** Null for one that is as high as what is in it. */
+  readonly rows: number | null;
 }
 
 /** A header and two rows. */
@@ -92,7 +93,7 @@ export function useResizableGitSections(revision: unknown) {
   }
 
   function getPanelStyle({ id, expanded, rows }: GitSectionSize): CSSProperties {
-    if (!expanded) return { flex: 'none' };
+    if (!expanded || rows === null) return { flex: 'none' };
     const bodyRows = Math.min(rows, MAX_BODY_ROWS);
     const maxHeight = `calc(${bodyRows + 1} * var(--desktop-sidebar-row-height) + ${2 * bodyRows}px + var(--git-section-body-top-gap))`;
     const height = panelHeights[id];

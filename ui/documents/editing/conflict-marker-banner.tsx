@@ -2,6 +2,7 @@ import { useMemo, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '../../kit/controls/button.tsx';
 import { StatusBadge } from '../../kit/controls/status-badge.tsx';
+import { useStoreState } from '../../kit/hooks/use-store-state.ts';
 import './conflict-marker-banner.css';
 import {
   parseConflictMarkers,
@@ -9,6 +10,7 @@ import {
   type ConflictBlock,
   type ConflictChoice,
 } from './conflict-markers.ts';
+import { conflictSides, findMySide } from './conflict-sides.ts';
 
 export interface ConflictMarkerBannerProps {
   /** The whole text of the document. */
@@ -17,12 +19,23 @@ export interface ConflictMarkerBannerProps {
   readonly onResolve?: ((content: string) => void) | undefined;
 }
 
+const SIDES: readonly ConflictChoice[] = ['ours', 'theirs'];
+
+const KEEP = {
+  ours: 'editor.conflict.keepServer',
+  theirs: 'editor.conflict.keepIncoming',
+  mine: 'editor.conflict.keepMine',
+  others: 'editor.conflict.keepTheirs',
+} as const;
+
 /** Stands over a text that git could not merge, and helps to clean it up. */
 export function ConflictMarkerBanner({ content, onResolve }: ConflictMarkerBannerProps): ReactNode {
   const { t } = useLocalization();
   const blocks = useMemo(() => parseConflictMarkers(content), [content]);
   const [isOpen, setOpen] = useState(false);
+  const { mine } = useStoreState(conflictSides);
   if (blocks.length === 0) return null;
+  const mySide = findMySide(mine, blocks[0]!);
   const resolveAll = (choice: ConflictChoice) => onResolve?.(resolveConflictMarkers(content, choice));
   const resolveOne = ({ startLine }: ConflictBlock, choice: ConflictChoice): string =>
     resolveConflictMarkers(content, (block) => (block.startLine === startLine ? block[choice] : null));
@@ -36,12 +49,11 @@ export function ConflictMarkerBanner({ content, onResolve }: ConflictMarkerBanne
         <span className="conflict-marker-copy">{t('editor.conflict.summary', { count: blocks.length })}</span>
         {onResolve && (
           <span className="conflict-marker-actions">
-            <Button isCompact onClick={() => resolveAll('ours')}>
-              {t('editor.conflict.keepServer')}
-            </Button>
-            <Button isCompact onClick={() => resolveAll('theirs')}>
-              {t('editor.conflict.keepIncoming')}
-            </Button>
+            {SIDES.map((side) => (
+              <Button key={side} isCompact onClick={() => resolveAll(side)}>
+                {t(mySide === null ? KEEP[side] : KEEP[side === mySide ? 'mine' : 'others'])}
+              </Button>
+            ))}
           </span>
         )}
         <Button isCompact tone="quiet" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
@@ -60,11 +72,12 @@ export function ConflictMarkerBanner({ content, onResolve }: ConflictMarkerBanne
                 })}
               </div>
               <div className="conflict-marker-sides">
-                {(['ours', 'theirs'] as const).map((choice) => (
+                {SIDES.map((choice) => (
                   <ConflictSide
                     key={choice}
                     block={block}
                     choice={choice}
+                    mySide={findMySide(mine, block)}
                     onPick={onResolve && (() => onResolve(resolveOne(block, choice)))}
                   />
                 ))}
@@ -80,15 +93,19 @@ export function ConflictMarkerBanner({ content, onResolve }: ConflictMarkerBanne
 function ConflictSide({
   block,
   choice,
+  mySide,
   onPick,
 }: {
   readonly block: ConflictBlock;
   readonly choice: ConflictChoice;
+  readonly mySide: ConflictChoice | null;
   readonly onPick: (() => void) | undefined;
 }): ReactNode {
   const { t } = useLocalization();
-  // "HEAD" tells nothing: in a merge it is the user's own side, in a pull that of the others.
-  const label = choice === 'ours' ? block.oursLabel.replace(/^HEAD$/, '') : block.theirsLabel;
+  // "HEAD" tells nothing, nor does the id of a commit.
+  const written = choice === 'ours' ? block.oursLabel.replace(/^HEAD$/, '') : block.theirsLabel;
+  const label =
+    mySide === null ? written : t(choice === mySide ? 'editor.conflict.mine' : 'editor.conflict.theirs');
   return (
     <div className="conflict-marker-side">
       <div className="conflict-marker-side-title">

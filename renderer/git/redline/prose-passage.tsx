@@ -1,5 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react';
-import type { RedlineSegment } from './redline.ts';
+import type { RedlineSegment } from './compare-words.ts';
 
 interface ProsePassageProps extends ComponentProps<'p'> {
   readonly segments: readonly RedlineSegment[];
