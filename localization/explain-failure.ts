@@ -57,6 +57,7 @@ const SYSTEM_FAILURES = [
   [/\bEXDEV: /, 'otherDisk'],
   [/\bEBUSY: /, 'inUse'],
   [/\bEEXIST: /, 'exists'],
+  [/^5\d\d\b/, 'serverBusy'],
   [/\b(?:ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH)\b/, 'unreachable'],
 ] as const;
 

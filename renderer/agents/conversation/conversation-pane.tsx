@@ -226,6 +226,7 @@ export function ConversationPane({
           <div className="agent-notice" role="status">
             <span>{t('agent.lifecycle.readOnly')}</span>
             <Button onClick={() => void conversation.start()}>{t('agent.lifecycle.resume')}</Button>
+            <Button onClick={() => void conversation.beginAnew()}>{t('agent.header.newSession')}</Button>
           </div>
         )}
         {phase === 'open' && snapshot && approval && (

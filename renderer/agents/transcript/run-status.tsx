@@ -1,5 +1,6 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentActivity, AgentDisplay, AgentPart, AgentTurn } from '#shared/agents/contract/display.ts';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
@@ -69,7 +70,9 @@ function ConnectionStatus({ status, agent }: ConnectionStatusProps): ReactNode {
       {isRetry && <PulseGridLoader size="xs" ariaHidden />}
       {isRetry && <span>{t('agent.connection.retrying', { agent })}</span>}
       {!message.includes(count) && <bdi>{count}</bdi>}
-      <span dir="auto">{message || (!isRetry && t('agent.connection.fallback'))}</span>
+      <span dir="auto">
+        {(message && explainFailure({ message }, t)) || (!isRetry && t('agent.connection.fallback'))}
+      </span>
     </p>
   );
 }

@@ -206,10 +206,18 @@ export interface AgentActivity extends Part<
 }
 
 /**
- * "unstoppable" was ended, "undrawable" is an entry that nobody can show, "server" a tool server that has not started, and
+ * "unstoppable" was ended, "undrawable" is an entry that nobody can show, and
  * "forgotten" what the agent has not told again. "context": the model takes fewer tokens than an agent needs.
+ * "silent": it has answered nothing. "outside": it was stopped on its way out of the project.
  */
-export type AgentProblem = 'exited' | 'unstoppable' | 'undrawable' | 'forgotten' | 'context';
+export type AgentProblem =
+  | 'exited'
+  | 'unstoppable'
+  | 'undrawable'
+  | 'forgotten'
+  | 'context'
+  | 'silent'
+  | 'outside';
 
 /** What an edit looked like, to show it; git keeps the history. */
 export interface AgentFileChange {

@@ -35,6 +35,8 @@ export function createPiTurn({ turnId, namespace, label, contextWindow }: TurnOp
   let failure: Failure | null = null;
   let isInterrupted = false;
   let isSettled = false;
+  /** The last message had neither a word nor a deed. */
+  let wasSilent = false;
 
   const itemOf = (kind: string, index: unknown) =>
     `${namespace}:${kind}:${turnId ?? 'turn'}:${message}:${Number.isSafeInteger(index) ? String(index) : 0}`;
@@ -126,6 +128,7 @@ export function createPiTurn({ turnId, namespace, label, contextWindow }: TurnOp
     if (given['role'] !== 'assistant') return [];
     noteFailure(given);
     const blocks: readonly unknown[] = Array.isArray(given['content']) ? given['content'] : [];
+    wasSilent = blocks.map(fieldsOf).every(({ type, text }) => type !== 'toolCall' && !textOf(text).trim());
     const said = blocks.flatMap((block, index) => {
       const { type, text, id, name, arguments: args } = fieldsOf(block);
       if (type === 'thinking') return think(index);
@@ -211,6 +214,10 @@ export function createPiTurn({ turnId, namespace, label, contextWindow }: TurnOp
   function settle(): AgentEvent[] {
     isSettled = true;
     if (isInterrupted) return [event('turn.interrupted', {})];
+    if (failure === null && wasSilent) {
+      const notice = { kind: 'warning', problem: 'silent', message: '' } as const;
+      return [event('notice', notice), event('turn.completed', {})];
+    }
     if (failure === null) return [event('turn.completed', {})];
     return [event('notice', { kind: 'error', ...failure }), event('turn.failed', {})];
   }

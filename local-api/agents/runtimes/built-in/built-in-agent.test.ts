@@ -148,16 +148,25 @@ test('the agent reads what the user has shown it, also outside the project', asy
   const elsewhere = makeTestFolder();
   const file = path.join(elsewhere, 'letter.txt');
   writeFileSync(file, 'Dear all');
-  const { connect, requests } = await prepare((request) =>
-    isToolResult(request) ? { text: 'Read.' } : { tools: [{ name: 'read', arguments: { path: file } }] },
-  );
-  const { open, ask } = connect();
+  let isMute = false;
+  const { connect, requests } = await prepare((request) => {
+    if (isMute) return {};
+    return isToolResult(request)
+      ? { text: 'Read.' }
+      : { tools: [{ name: 'read', arguments: { path: file } }] };
+  });
+  const { open, ask, display } = connect();
+  const problems = () => display.get().parts.flatMap((part) => ('problem' in part ? [part.problem] : []));
   await open();
   await ask('Read my letter');
   expect(requests).toHaveLength(1); // the agent was stopped
+  expect(problems()).toEqual(['context', 'outside']);
   const reference = { path: file, mime: 'text/plain', displayName: 'letter.txt' } as AgentPreparedReference;
   await ask('Read this letter', [reference]);
   expect(JSON.stringify(requests.at(-1)!.messages.at(-1))).toContain('Dear all');
+  isMute = true;
+  await ask('Say nothing');
+  expect(problems().at(-1)).toBe('silent');
   const picture = { ...reference, mime: 'image/png' };
   await expect(ask('Look at this', [picture])).rejects.toThrow('This model cannot see pictures.');
 });

@@ -12,6 +12,7 @@ import {
 import { parseModelRoute } from '#shared/agents/models/model-route.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import { isSameOrInsidePath } from '../../../files/path-policy.ts';
+import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { createPiRpcAdapter } from '../../protocols/pi-rpc/pi-rpc-adapter.ts';
 import { loadProjectInstructions } from '../../security/project-instructions.ts';
 import {
@@ -27,6 +28,7 @@ import { createModelBinding } from './model-binding.ts';
 import { explainModelFailure } from './model-failure.ts';
 import {
   OUTSIDE_READ_PROTOCOL,
+  OUTSIDE_REASON,
   parseMarroVekAgentApprovalRequest,
   READ_ONLY_VARIABLE,
   secretOf,
@@ -64,14 +66,27 @@ function createBuiltInAgentAdapter(options: AgentAdapterOptions): AgentAdapter {
   let selected = '';
   let isReadOnly = false;
 
-  const agent = createPiRpcAdapter(BUILT_IN_AGENT_RUNTIME, options, {
-    getOffer: () => offer,
-    setupMessage: SETUP_MESSAGE,
-    loadInstructions: (workspaceRoot) => loadProjectInstructions(workspaceRoot, INSTRUCTIONS),
-    launch,
-    readApproval: parseMarroVekAgentApprovalRequest,
-    confirm: ({ title, message }) => (title === OUTSIDE_READ_PROTOCOL ? isShown(String(message)) : null),
-  });
+  function onEvent(event: AgentEvent): void {
+    options.onEvent(event);
+    const isOutside =
+      event.type === 'activity.updated' && event.payload.output?.includes(OUTSIDE_REASON) === true;
+    if (!isOutside) return;
+    const tell = eventsOfTurn(event.turnId ?? null);
+    options.onEvent(tell('notice', { kind: 'warning', problem: 'outside', message: '' }));
+  }
+
+  const agent = createPiRpcAdapter(
+    BUILT_IN_AGENT_RUNTIME,
+    { ...options, onEvent },
+    {
+      getOffer: () => offer,
+      setupMessage: SETUP_MESSAGE,
+      loadInstructions: (workspaceRoot) => loadProjectInstructions(workspaceRoot, INSTRUCTIONS),
+      launch,
+      readApproval: parseMarroVekAgentApprovalRequest,
+      confirm: ({ title, message }) => (title === OUTSIDE_READ_PROTOCOL ? isShown(String(message)) : null),
+    },
+  );
 
   function launch() {
     if (isReadOnly) return { environment: { [READ_ONLY_VARIABLE]: '1' } };

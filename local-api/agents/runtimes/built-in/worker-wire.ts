@@ -32,6 +32,9 @@ export const MARROVEK_AGENT_APPROVAL_PROTOCOL = 'marrovek.tool-approval.v1';
 /** The title of a request to read outside the project; its message is the path. The user isn't asked. */
 export const OUTSIDE_READ_PROTOCOL = 'marrovek.outside-read.v1';
 
+/** With these words a tool fails that wanted to leave the project, and the agent stops. */
+export const OUTSIDE_REASON = 'MarroVek blocked a tool path outside the assigned project.';
+
 export function parseMarroVekAgentApprovalRequest({ title, message }: Fields): PiApproval | null {
   if (title !== MARROVEK_AGENT_APPROVAL_PROTOCOL || typeof message !== 'string') return null;
   return parseFields(message) as PiApproval | null;

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ModelConnectionConfiguration } from '#shared/agents/models/model-lease.ts';
 import { createModelFetch, redactModelResponse } from './model-fetch.ts';
+import { separateThoughts } from './model-thoughts.ts';
 
 const configuration = { baseUrl: 'https://models.test/api/v1', auth: 'none', apiKey: null };
 
@@ -42,4 +43,25 @@ test('a key is hidden wherever it is cut; all else comes at once', async () => {
   let read = '';
   while (!read.endsWith('é, ')) read += decoder.decode((await reader.read()).value, { stream: true });
   expect(read).toBe('One [redacted] two "[redacted]" three a"key, é, ');
+});
+
+test.each([
+  ['<think>Beans or peas?</think>\n\nPeas.', 'Beans or peas?', '\n\nPeas.'],
+  ['Peas, <think> is a mark.', '', 'Peas, <think> is a mark.'],
+  ['<thin', '', '<thin'],
+  ['<think>For ever', 'For ever', ''],
+])('of %j the model thinks %j and says %j, wherever it is cut', async (text, thought, said) => {
+  const eventOf = (delta: object, finish_reason: string | null = null) =>
+    `data: ${JSON.stringify({ choices: [{ delta, finish_reason }] })}\n\n`;
+  const events =
+    text
+      .split('')
+      .map((content) => eventOf({ content }))
+      .join('') + eventOf({}, 'stop');
+  const headers = { 'content-type': 'text/event-stream' };
+  const told = await separateThoughts(new Response(`${events}data: [DONE]\n\n`, { headers })).text();
+  const deltas = [...told.matchAll(/^data: (\{.*)$/gm)].map(([, json]) => JSON.parse(json!).choices[0].delta);
+  const join = (name: string) => deltas.map((delta) => delta[name] ?? '').join('');
+  expect([join('reasoning_content'), join('content')]).toEqual([thought, said]);
+  expect(told).toMatch(/data: \[DONE\]\n\n$/);
 });

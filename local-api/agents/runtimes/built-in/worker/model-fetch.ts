@@ -2,6 +2,7 @@ import { connectionError } from '#shared/agents/models/connection-error.ts';
 import type { ModelConnectionConfiguration } from '#shared/agents/models/model-lease.ts';
 import { parseFields } from '#shared/fields.ts';
 import { secretOf } from '../worker-wire.ts';
+import { findBeginning, separateThoughts } from './model-thoughts.ts';
 
 type Fetch = typeof globalThis.fetch;
 
@@ -23,7 +24,7 @@ export function createModelFetch(
       throw connectionError('ENDPOINT_NOT_ALLOWED');
     }
     if (auth === 'none') request.headers.delete('authorization'); // the SDK insists on some key
-    return redactModelResponse(await send(request), secret);
+    return separateThoughts(redactModelResponse(await send(request), secret));
   };
 }
 
@@ -62,14 +63,4 @@ export function redactModelResponse(response: Response, secret: string | null): 
   for (const name of ['content-length', 'content-encoding']) headers.delete(name); // they are about other bytes
   const { status, statusText } = response;
   return new Response(response.body.pipeThrough(redactor), { status, statusText, headers });
-}
-
-/** Where the text ends with the beginning of one of the forms, whose rest is still to come; else its length. */
-function findBeginning(text: string, forms: readonly string[]): number {
-  const longest = Math.max(...forms.map(({ length }) => length));
-  for (let at = Math.max(0, text.length - longest + 1); at < text.length; at += 1) {
-    const rest = text.slice(at);
-    if (forms.some((form) => form.startsWith(rest))) return at;
-  }
-  return text.length;
 }

@@ -4,7 +4,7 @@ import type { ExtensionContext, InlineExtension, ToolCallEvent } from '@earendil
 import { allowMissing } from '../../../../files/allow-missing.ts';
 import { isSameOrInsidePath } from '../../../../files/path-policy.ts';
 import type { PiApproval } from '../../../protocols/pi-rpc/pi-approvals.ts';
-import { MARROVEK_AGENT_APPROVAL_PROTOCOL, OUTSIDE_READ_PROTOCOL } from '../worker-wire.ts';
+import { MARROVEK_AGENT_APPROVAL_PROTOCOL, OUTSIDE_READ_PROTOCOL, OUTSIDE_REASON } from '../worker-wire.ts';
 import { toolPaths } from './agent-sdk.ts';
 
 /*
@@ -18,7 +18,7 @@ const COMMANDS = ['bash', 'powershell'];
 
 const OUTSIDE = {
   block: true,
-  reason: 'MarroVek blocked a tool path outside the assigned project.',
+  reason: OUTSIDE_REASON,
   terminate: true,
 };
 const DECLINED = { block: true, reason: 'The user declined this tool action.' };
