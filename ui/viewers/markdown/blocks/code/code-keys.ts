@@ -1,8 +1,8 @@
+import { Text } from '@codemirror/state';
+import { findIndentUnit } from '../../../text/indent-unit.ts';
 import { deleteBlock } from '../block-edges.ts';
 import type { BlockField } from '../block-field.ts';
 import type { MountedBlock } from '../block-widget.ts';
-
-const DEFAULT_INDENTATION = '  ';
 
 /** What a field for code does with Enter and Tab, and with Backspace when nothing is left in it. */
 export function listenToCodeKeys(
@@ -52,7 +52,7 @@ function startLine({ value, selectionStart, selectionEnd }: HTMLTextAreaElement,
 /** False when the code can't go further back. */
 function indent(text: HTMLTextAreaElement, field: BlockField, isBack: boolean): boolean {
   const { value, selectionStart, selectionEnd } = text;
-  const unit = /^\t/m.test(value) ? '\t' : DEFAULT_INDENTATION;
+  const unit = findIndentUnit(Text.of(value.split('\n')));
   const selected = value.slice(selectionStart, selectionEnd);
   if (!isBack && !selected.includes('\n')) {
     field.replace(selectionStart, selectionEnd, unit);
@@ -60,7 +60,9 @@ function indent(text: HTMLTextAreaElement, field: BlockField, isBack: boolean): 
   }
   const from = value.lastIndexOf('\n', selectionStart - 1) + 1;
   const lines = value.slice(from, selectionEnd);
-  const moved = isBack ? lines.replace(/^(?:\t| {1,2})/gm, '') : lines.replace(/^(?=.)/gm, unit);
+  const moved = isBack
+    ? lines.replace(new RegExp(`^(?:\\t| {1,${Math.max(2, unit.length)}})`, 'gm'), '')
+    : lines.replace(/^(?=.)/gm, unit);
   if (moved === lines) return !isBack;
   field.replace(from, selectionEnd, moved);
   const end = from + moved.length;

@@ -1,5 +1,6 @@
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
+import { resolveCodeLanguageKey } from '../../../text/code-language-support.ts';
 import { connectBlockField } from '../../blocks/block-field.ts';
 import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
 import { connectCodeField, writeFence } from '../../blocks/code/code-field.ts';
@@ -49,6 +50,7 @@ const codeBlock: BlockKind<Code> = {
     function show({ code, language: name, sourceReference }: Code): void {
       codeField.show(code);
       languageField.show(name);
+      surface.style.tabSize = resolveCodeLanguageKey(name, '') === 'plaintext' ? '2' : '4'; // as the code editor
       text.rows = code.split('\n').length;
       const label = sourceReference && formatMarkdownCodeSourceReference(sourceReference);
       reference.textContent = reference.title = label ?? '';

@@ -1,4 +1,4 @@
-/** The widths that somebody has chosen, by the document and the headings of a table. */
+/** The widths that somebody has chosen, by the document, the headings of a table, and its place among those with the same. */
 const KEY = 'marrovek.editor.markdown-table-view-preferences.v1';
 const MAX_STORED_LAYOUT_PREFERENCES = 300;
 
@@ -7,8 +7,9 @@ interface Preference {
   readonly widths: readonly number[];
 }
 
-export function getTableKey(documentPath: string, headings: readonly string[]): string | null {
-  return documentPath === '' ? null : JSON.stringify([documentPath, ...headings]);
+export function getTableKey(documentPath: string, headings: readonly string[], place: number): string | null {
+  if (documentPath === '') return null;
+  return JSON.stringify([documentPath, ...headings, ...(place === 0 ? [] : [place])]);
 }
 
 export function recallColumnWidths(key: string | null, columns: number): readonly number[] | null {

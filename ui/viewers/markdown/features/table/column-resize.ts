@@ -7,6 +7,8 @@ export function listenToColumnResize(table: TableView): void {
   const { t } = getMarkdownLocalization(view);
   const handle = document.createElement('div');
   handle.className = 'cm-md-table-resize-handle';
+  handle.setAttribute('role', 'separator');
+  handle.ariaOrientation = 'vertical';
   handle.title = t('editor.table.resizeColumnHint');
   handle.hidden = true;
   table.frame.append(handle);
@@ -34,6 +36,7 @@ export function listenToColumnResize(table: TableView): void {
       const cell = (target as Element).closest<HTMLTableCellElement>('td, th');
       if (drag || !cell || view.state.readOnly) return;
       column = cell.cellIndex;
+      handle.ariaLabel = t('editor.table.resizeColumn', { column: column + 1 });
       handle.hidden = false;
       place();
     },

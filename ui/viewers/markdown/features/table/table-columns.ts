@@ -7,7 +7,11 @@ import {
 } from '../../../table-kit/column-widths.ts';
 import type { MarkdownTable, MarkdownTableRow } from '../../contract/feature-data.ts';
 import { getTableKey, recallColumnWidths, rememberColumnWidths } from './column-preferences.ts';
+import { readHeadings } from './count-namesakes.ts';
+import { readColumnAtEdge, showColumnAtEdge } from './scroll-places.ts';
 import { readTableCells } from './table-text.ts';
+
+type CountNamesakes = (headings: readonly string[]) => number;
 
 /** A column of text is no wider; most tables have all of it. */
 const USUAL_ROOM = 720;
@@ -23,6 +27,7 @@ export class TableColumns {
   readonly #frame: HTMLElement;
   readonly #element: HTMLTableElement;
   readonly #documentPath: string;
+  readonly #countNamesakes: CountNamesakes;
   #table: MarkdownTable;
   /** Names the table among all that somebody opens. */
   #key: string | null;
@@ -32,14 +37,30 @@ export class TableColumns {
   #natural: readonly number[];
   #room = USUAL_ROOM;
 
-  constructor(frame: HTMLElement, element: HTMLTableElement, table: MarkdownTable, documentPath: string) {
+  constructor(
+    frame: HTMLElement,
+    element: HTMLTableElement,
+    table: MarkdownTable,
+    documentPath: string,
+    countNamesakes: CountNamesakes,
+  ) {
     this.#frame = frame;
     this.#element = element;
     this.#documentPath = documentPath;
+    this.#countNamesakes = countNamesakes;
     this.#table = table;
     this.#key = this.#getKey();
     this.#chosen = recallColumnWidths(this.#key, table.alignments.length);
     this.#natural = this.#estimate();
+    this.#layOut();
+  }
+
+  /** Once the table has its place in the document: others may have the same headings. */
+  identify(): void {
+    const key = this.#getKey();
+    if (key === this.#key) return;
+    this.#key = key;
+    this.#chosen = recallColumnWidths(key, this.#table.alignments.length);
     this.#layOut();
   }
 
@@ -50,19 +71,20 @@ export class TableColumns {
     this.#layOut();
   }
 
-  /** Columns keep their widths when they have moved. */
-  show(table: MarkdownTable): void {
+  /** Columns keep their widths when they have moved. Tells for each where it was; null for a new one. */
+  show(table: MarkdownTable): readonly (number | null)[] {
     const places = findColumns(this.#table, table);
     const isSame =
       this.#table.alignments.length === places.length && places.every((place, index) => place === index);
     this.#table = table;
-    if (isSame) return;
+    if (isSame) return places;
     this.#natural = this.#estimate();
     const widths = this.#chosen;
     this.#chosen =
       widths && places.map((place) => (place === null ? EDITABLE_TABLE_COLUMN_MIN_WIDTH : widths[place]!));
     this.#layOut();
     this.remember();
+    return places;
   }
 
   /** After the headings may have changed, by which a table is known. */
@@ -82,8 +104,10 @@ export class TableColumns {
   }
 
   choose(widths: readonly number[] | null): void {
+    const edge = readColumnAtEdge(this.#element);
     this.#chosen = widths;
     this.#layOut();
+    if (edge) showColumnAtEdge(this.#element, edge);
   }
 
   /** The others stay as wide as they are drawn. */
@@ -131,10 +155,8 @@ export class TableColumns {
   }
 
   #getKey(): string | null {
-    return getTableKey(
-      this.#documentPath,
-      readTableCells(this.#table.header.source).map(({ text }) => text),
-    );
+    const headings = readHeadings(this.#table.header.source);
+    return getTableKey(this.#documentPath, headings, this.#countNamesakes(headings));
   }
 }
 

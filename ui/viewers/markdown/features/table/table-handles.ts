@@ -81,7 +81,11 @@ class TableHandles {
       { signal },
     );
     element.addEventListener('pointerleave', () => this.#show(null), { signal });
-    table.scrollport.addEventListener('scroll', () => this.#show(this.#place), { signal, passive: true });
+    const follow = () => {
+      for (const grip of Object.values(this.#grips)) grip.classList.remove('is-following-pointer');
+      this.#show(this.#place);
+    };
+    table.scrollport.addEventListener('scroll', follow, { signal, passive: true });
     document.addEventListener('keydown', (event) => this.#cancelWithKey(event), { signal, capture: true });
     signal.addEventListener('abort', () => this.#end());
   }
@@ -106,7 +110,10 @@ class TableHandles {
 
   #hover({ target }: PointerEvent): void {
     const cell = (target as Element).closest('td, th')?.firstElementChild as HTMLElement | null | undefined;
-    if (cell && !this.#drag && !this.#isMenuOpen) this.#show(this.#table.getPlace(cell));
+    if (!cell || this.#drag || this.#isMenuOpen) return;
+    for (const grip of Object.values(this.#grips))
+      grip.classList.toggle('is-following-pointer', !grip.hidden);
+    this.#show(this.#table.getPlace(cell));
   }
 
   #show(place: MarkdownTableFocusTarget | null): void {

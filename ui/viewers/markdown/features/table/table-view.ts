@@ -12,11 +12,12 @@ import type { MarkdownTable } from '../../contract/feature-data.ts';
 import { markdownDocumentPathFacet } from '../../contract/host-context.ts';
 import { markdownOverlayFacet } from '../../contract/overlay-host.ts';
 import { openDrawnLink } from '../../links/open-links.ts';
+import { countNamesakes } from './count-namesakes.ts';
 import { findCellAt, getCellOffset, tableCaretPlace } from './caret-place.ts';
 import { listenToColumnResize } from './column-resize.ts';
 import { OpenCell, type CaretGoal } from './open-cell.ts';
 import { revealCell } from './reveal-cell.ts';
-import { keepScrollPlace } from './scroll-places.ts';
+import { keepScrollPlace, readColumnAtEdge, showColumnAtEdge } from './scroll-places.ts';
 import { TableBody, type DrawnRow } from './table-body.ts';
 import { TableColumns } from './table-columns.ts';
 import { showTableHandles } from './table-handles.ts';
@@ -61,6 +62,7 @@ export class TableView {
       this.element,
       shown.table,
       view.state.facet(markdownDocumentPathFacet),
+      (headings) => countNamesakes(view.state, block.getPosition() ?? 0, headings),
     );
     this.#followDirection();
     const head = this.element.appendChild(document.createElement('thead'));
@@ -76,7 +78,12 @@ export class TableView {
     element.append(this.frame);
     showTableHandles(this);
     listenToColumnResize(this);
-    keepScrollPlace(this);
+    // Once it is in the page.
+    queueMicrotask(() => {
+      if (signal.aborted) return;
+      this.columns.identify();
+      keepScrollPlace(this);
+    });
     const room = new ResizeObserver(() => this.columns.fill(this.frame.clientWidth));
     room.observe(this.frame);
     const links = view.plugin(tableLinks)?.listeners;
@@ -112,13 +119,17 @@ export class TableView {
     const isFocused = open?.element === document.activeElement;
     const hasOtherAlignments = String(this.table.alignments) !== String(next.table.alignments);
     this.#shown = next;
-    if (this.#writing !== 'cell') this.columns.show(next.table); // else they could move while somebody types
+    const isCell = this.#writing === 'cell';
+    const edge = isCell ? null : readColumnAtEdge(this.element);
+    const columns = isCell ? null : this.columns.show(next.table); // else they could move while somebody types
     const target = this.#writing ? place : this.#findCaretPlace();
     const isSameCell =
       target?.columnIndex === place?.columnIndex && (target?.rowIndex === 0) === (place?.rowIndex === 0);
     if (open && !isSameCell) this.#close();
     this.#followDirection();
     this.#updateRow(this.#header, next.table.header.source);
+    const column = edge && columns ? columns.indexOf(edge.column) : -1;
+    if (edge) showColumnAtEdge(this.element, column === -1 ? edge : { ...edge, column });
     const isKept = isSameCell && target && place && place.rowIndex > 0;
     this.#showBody(isKept ? { from: place.rowIndex - 1, to: target.rowIndex - 1 } : null);
     if (hasOtherAlignments) this.#body.updateAll();

@@ -9,12 +9,17 @@ import { render } from '../../../../fixtures/render.tsx';
 import '../../../../kit/styles/index.css';
 import { MarkdownEditor } from '../../editor/markdown-editor.tsx';
 
-async function open(content: string, width = 900) {
+async function open(content: string, width = 900, documentPath = '') {
   const text = { models: new DocumentModelOwner() } as EditedText;
   const draw = (livePreview: boolean) => (
     <div style={{ display: 'flex', width, height: 700 }}>
       <EditedTextProvider value={text}>
-        <MarkdownEditor content={content} readOnly={false} livePreview={livePreview} />
+        <MarkdownEditor
+          content={content}
+          readOnly={false}
+          livePreview={livePreview}
+          documentPath={documentPath}
+        />
       </EditedTextProvider>
     </div>
   );
@@ -251,6 +256,33 @@ test('a table in a narrow pane scrolls by itself, and the text stays where it is
   const { view } = await open(`${columns}|\n${'|---'.repeat(8)}|\n\nBelow`, 300);
   await expect.poll(() => document.querySelector('.is-wide')).not.toBeNull();
   expect(view.scrollDOM.scrollWidth).toBe(view.scrollDOM.clientWidth);
+
+  const scrollport = document.querySelector('.cm-md-table-scrollport')!;
+  const getLeft = () => page.getByText('wide column 5').element().getBoundingClientRect().left;
+  scrollport.scrollLeft += getLeft() - scrollport.getBoundingClientRect().left + 20;
+  const left = getLeft();
+  const changes = [1, 2].map((line) => ({
+    from: view.state.doc.line(line).from,
+    insert: line === 1 ? '| new ' : '|---',
+  }));
+  view.dispatch({ changes });
+  expect(getLeft()).toBeCloseTo(left, 0);
+});
+
+test('of two tables with the same headings, each keeps its own widths', async () => {
+  const path = `${crypto.randomUUID()}.md`;
+  const texts = [`${TABLE}\n\n${TABLE}\n`, 900, path] as const;
+  const areChosen = () =>
+    [...document.querySelectorAll<HTMLElement>('.cm-md-table-frame')].map(
+      ({ style }) => style.maxWidth !== '',
+    );
+  await open(...texts);
+  await userEvent.hover(cell(4, 0));
+  const handle = page.getByRole('separator', { name: 'Resize column 1' }).element();
+  handle.dispatchEvent(new MouseEvent('dblclick'));
+  expect(areChosen()).toEqual([false, true]);
+  await open(...texts);
+  expect(areChosen()).toEqual([false, true, false, true]); // beside the first one
 });
 
 test('a table that grows long keeps the cell in which somebody writes, and draws only what is in view', async () => {
