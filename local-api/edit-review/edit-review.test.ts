@@ -4,7 +4,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import {
   absorbWorkspaceEditReviewPath,
+  beginTurnReview,
   disposeWorkspaceEditReview,
+  endTurnReview,
   flushWorkspaceEditReviewChanges,
   getLatestWorkspaceEditReviewRequest,
   initializeWorkspaceEditReview,
@@ -100,6 +102,32 @@ test('the user is not shown their own text, but what an agent has written before
   await rename(at('plan.md'), at('docs/plan.md'));
   await Promise.all(['plan.md', 'docs/plan.md'].map((entry) => absorbWorkspaceEditReviewPath(root, entry)));
   expect(await review('plan.md', 'docs/plan.md')).toEqual([]);
+});
+
+test('below an answer stands all that was changed for it, and nothing else', async () => {
+  await writeFile(at('docs/a.md'), 'earlier');
+  await review('docs/a.md');
+  beginTurnReview(root, 'first');
+  await writeFile(at('plan.md'), 'one\n2');
+  await review('plan.md');
+  await writeFile(at('new.md'), 'new');
+  await review('new.md');
+  await writeFile(at('docs/old/b.md'), 'changed for a moment');
+  await review('docs/old/b.md');
+  await writeFile(at('docs/old/b.md'), 'b');
+  await review('docs/old/b.md');
+  const text = 'typed\none\n2';
+  await writeFile(at('plan.md'), text);
+  await absorbWorkspaceEditReviewPath(root, 'plan.md', { replaced: Buffer.from('one\n2'), text });
+  const ended = endTurnReview(root, 'first');
+  expect(ended?.files).toMatchObject([
+    { path: 'new.md', status: 'created' },
+    { path: 'plan.md', hunks: [{ oldText: 'two', newText: '2' }] },
+  ]);
+
+  beginTurnReview(root, 'second');
+  expect(endTurnReview(root, 'second')).toBeNull();
+  expect(endTurnReview(root, 'first')).toBe(ended); // the page has been loaded again
 });
 
 test('nobody has edited the files of a drive that was pulled out', async () => {

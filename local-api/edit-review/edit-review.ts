@@ -7,6 +7,7 @@ import { normalizeEntryPath, parentOfRelativePath } from '../files/path-policy.t
 import { resolveLocalWorkspaceIdentity } from '../files/workspace-identity.ts';
 import { BaselineTexts } from './baseline-texts.ts';
 import { createReviewTally, isFull, isReviewed, readReviewText, readReviewTexts } from './review-texts.ts';
+import { createTurnEdits, type TextChange, type TurnEdits } from './turn-edits.ts';
 
 /*
  * Shows the user what others have done to a folder: agents, scripts, programs in a terminal. The texts of its files are
@@ -25,6 +26,9 @@ interface ReviewState {
   latestRequest: AiEditRequest | null;
   /** What files held that have gone. Some programs take one away and bring it back. */
   readonly goneTexts: Map<string, string>;
+  readonly turns: TurnEdits;
+  /** By the turns that have ended, the newest last. */
+  readonly turnRequests: Map<string, AiEditRequest | null>;
 }
 
 /** Quiet time after the last change before a comparison. */
@@ -34,6 +38,8 @@ const MAX_PENDING_PATHS = 4096;
 const MAX_GONE_TEXTS = 200;
 /** Characters in the hunks of one request: the application stands still while it is sent. */
 const MAX_REQUEST_LENGTH = 1024 * 1024;
+/** As many conversations as somebody has open at once, and looks at again. */
+const MAX_TURN_REQUESTS = 8;
 
 const reviews = new Map<string, ReviewState>();
 /** One step of a review at a time: a comparison during a save would show the user their own text. */
@@ -67,26 +73,38 @@ export function flushWorkspaceEditReviewChanges(rootPath: string): Promise<AiEdi
     if (changedPaths.size === 0) return null;
     state.pendingPaths = new Set();
 
-    const id = `desktop-ai-edit-${Date.now()}-${state.nextRequestIndex}`;
-    state.nextRequestIndex += 1;
-    const { files, returned } = await compareFiles(id, state, baseline, changedPaths);
+    const { changes, returned } = await compareFiles(state, baseline, changedPaths);
+    const request = createRequest(state, changes);
     const offered = state.latestRequest?.files ?? [];
-    if (files.length === 0 && offered.some(({ path: offeredPath }) => returned.has(offeredPath))) {
+    if (!request && offered.some(({ path: offeredPath }) => returned.has(offeredPath))) {
       const others = offered.filter(({ path: offeredPath }) => !returned.has(offeredPath));
       state.latestRequest = { ...state.latestRequest!, files: others };
       return state.latestRequest;
     }
-    if (files.length === 0) return null;
-    state.latestRequest = {
-      id,
-      sessionId: `desktop-session-${stableContentHash(state.rootPath)}`,
-      agentName: 'Agent',
-      title: 'Latest workspace edit',
-      createdAt: new Date().toISOString(),
-      files,
-    };
-    return state.latestRequest;
+    state.latestRequest = request ?? state.latestRequest;
+    return request;
   });
+}
+
+/** From now on, what others change belongs to this turn of an agent. All that was changed before must have been compared. */
+export function beginTurnReview(rootPath: string, turnId: string): void {
+  const state = getReviewState(rootPath);
+  if (!state.turnRequests.has(turnId)) state.turns.begin(turnId);
+}
+
+export function isTurnReviewed(rootPath: string, turnId: string): boolean {
+  return getReviewState(rootPath).turns.isRunning(turnId);
+}
+
+/** All that others have changed during the turn; null when that is nothing. */
+export function endTurnReview(rootPath: string, turnId: string): AiEditRequest | null {
+  const state = getReviewState(rootPath);
+  if (!state.turns.isRunning(turnId)) return state.turnRequests.get(turnId) ?? null;
+  const request = createRequest(state, state.turns.end(turnId));
+  state.turnRequests.set(turnId, request);
+  const [oldest] = state.turnRequests.keys();
+  if (state.turnRequests.size > MAX_TURN_REQUESTS) state.turnRequests.delete(oldest!);
+  return request;
 }
 
 /** What the user has made of a file's text. */
@@ -114,10 +132,12 @@ export async function absorbWorkspaceEditReviewPath(
       const replaced = Buffer.from(edit.replaced).toString();
       const isOnlyOwn = known === null || known === replaced;
       baseline.set(changedPath, isOnlyOwn ? edit.text : joinTexts(replaced, edit.text, known));
+      state.turns.leaveOut(changedPath, replaced, edit.text);
       return;
     }
     for await (const file of readFilesNow(state.rootPath, baseline, new Set([changedPath]))) {
       baseline.set(file.path, file.text);
+      state.turns.forget(file.path);
     }
   });
 }
@@ -136,6 +156,8 @@ function getReviewState(folderPath: string): ReviewState {
     nextRequestIndex: 1,
     latestRequest: null,
     goneTexts: new Map(),
+    turns: createTurnEdits(),
+    turnRequests: new Map(),
   };
   reviews.set(rootPath, state);
   return state;
@@ -158,22 +180,20 @@ async function ensureBaseline(state: ReviewState): Promise<BaselineTexts> {
 }
 
 interface Comparison {
-  readonly files: readonly AiEditFile[];
+  readonly changes: readonly TextChange[];
   /** Those that had gone, and are there again as they were. */
   readonly returned: ReadonlySet<string>;
 }
 
 /** The files that differ from the baseline, which takes over each text that was compared. */
 async function compareFiles(
-  requestId: string,
-  { rootPath, goneTexts }: ReviewState,
+  { rootPath, goneTexts, turns }: ReviewState,
   baseline: BaselineTexts,
   changedPaths: ReadonlySet<string>,
 ): Promise<Comparison> {
   const mayBeOld = changedPaths.has('') && !baseline.isComplete;
-  const files: AiEditFile[] = [];
+  const changes: TextChange[] = [];
   const returned = new Set<string>();
-  let length = 0;
   for await (const { path: filePath, text } of readFilesNow(rootPath, baseline, changedPaths)) {
     const gone = goneTexts.get(filePath) ?? null;
     const before = baseline.get(filePath) ?? gone;
@@ -181,20 +201,36 @@ async function compareFiles(
     goneTexts.delete(filePath);
     if (text === null && before !== null && goneTexts.size < MAX_GONE_TEXTS) goneTexts.set(filePath, before);
     if (gone !== null && text === gone) returned.add(filePath);
-    if (text === before || (before === null && mayBeOld)) continue;
-    const status = before === null ? 'created' : text === null ? 'deleted' : 'modified';
-    const file = createAiEditFile({
-      requestId,
-      path: filePath,
-      before: before ?? '',
-      after: text ?? '',
-      status,
-    });
+    if (before === null && mayBeOld) continue;
+    turns.note({ path: filePath, before, after: text });
+    if (text !== before) changes.push({ path: filePath, before, after: text });
+  }
+  return { changes, returned };
+}
+
+/** Null when nothing has changed that a person would see. */
+function createRequest(state: ReviewState, changes: readonly TextChange[]): AiEditRequest | null {
+  const requestId = `desktop-ai-edit-${Date.now()}-${state.nextRequestIndex}`;
+  state.nextRequestIndex += 1;
+  const files: AiEditFile[] = [];
+  let length = 0;
+  for (const { path: filePath, before, after } of changes) {
+    const status = before === null ? 'created' : after === null ? 'deleted' : 'modified';
+    const texts = { before: before ?? '', after: after ?? '' };
+    const file = createAiEditFile({ requestId, path: filePath, ...texts, status });
     if (!isEdited(file)) continue;
     length += file.hunks.reduce((sum, { oldText, newText }) => sum + oldText.length + newText.length, 0);
     files.push(files.length > 0 && length > MAX_REQUEST_LENGTH ? { ...file, hunks: [] } : file);
   }
-  return { files: files.toSorted((one, other) => (one.path < other.path ? -1 : 1)), returned };
+  if (files.length === 0) return null;
+  return {
+    id: requestId,
+    sessionId: `desktop-session-${stableContentHash(state.rootPath)}`,
+    agentName: 'Agent',
+    title: 'Latest workspace edit',
+    createdAt: new Date().toISOString(),
+    files: files.toSorted((one, other) => (one.path < other.path ? -1 : 1)),
+  };
 }
 
 /** What the changed files hold now, with all files that lie or lay in a changed folder; null for no text. */

@@ -1,8 +1,12 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import {
+  beginTurnReview,
   disposeWorkspaceEditReview,
+  endTurnReview,
   flushWorkspaceEditReviewChanges,
   getLatestWorkspaceEditReviewRequest,
   initializeWorkspaceEditReview,
+  isTurnReviewed,
   noteWorkspaceEditReviewPath,
   WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS,
 } from '#local-api/edit-review/edit-review.ts';
@@ -28,6 +32,8 @@ interface Review {
   /** By their ids. */
   readonly pages: Map<number, Page>;
   readonly end: Off;
+  /** Set while no page follows it. */
+  ending?: NodeJS.Timeout;
 }
 
 export interface EditReview {
@@ -37,6 +43,10 @@ export interface EditReview {
 
 /** An agent may work for hours without a break. */
 const LONGEST_REVIEW_WAIT_MS = 10_000;
+/** For as long, news of the last changes is on its way. */
+const NEWS_MS = 300;
+/** A page that loads again asks by then. */
+const RELOAD_MS = 30_000;
 
 /**
  * Shows pages what others edit in their folders. That takes the texts of a whole folder, so one is followed from the
@@ -82,15 +92,22 @@ export function startEditReview(setup: EditReviewSetup): EditReview {
   async function follow(page: Page, rootPath: string): Promise<void> {
     const review = reviews.get(rootPath) ?? begin(rootPath);
     reviews.set(rootPath, review);
+    clearTimeout(review.ending);
     review.pages.set(page.id, page);
     await initializeWorkspaceEditReview(rootPath);
   }
 
-  function leave(pageId: number, rootPath: string): void {
+  function leave(pageId: number, rootPath: string, mayComeBack = false): void {
     const review = reviews.get(rootPath);
-    if (!review?.pages.delete(pageId) || review.pages.size > 0) return;
-    reviews.delete(rootPath);
-    review.end();
+    review?.pages.delete(pageId);
+    if (!review || review.pages.size > 0) return;
+    clearTimeout(review.ending);
+    const end = () => {
+      reviews.delete(rootPath);
+      review.end();
+    };
+    if (mayComeBack) review.ending = setTimeout(end, RELOAD_MS).unref();
+    else end();
   }
 
   answerRequests(ipc, aiEditBridge, {
@@ -100,11 +117,28 @@ export function startEditReview(setup: EditReviewSetup): EditReview {
       await follow(event.page, rootPath);
       return getLatestWorkspaceEditReviewRequest(rootPath);
     },
+    async reviewTurnEdits(event, { rootPath: requested, turnId: given, isOver }) {
+      const turnId = String(given);
+      const rootPath = await authorizeWorkspaceRoot(event, requested);
+      await follow(event.page, rootPath);
+      if (!isOver) {
+        await sendReview(rootPath); // what was changed before belongs to no turn
+        beginTurnReview(rootPath, turnId);
+        return null;
+      }
+      if (isTurnReviewed(rootPath, turnId)) {
+        await delay(NEWS_MS);
+        await sendReview(rootPath);
+      }
+      return endTurnReview(rootPath, turnId);
+    },
   });
-  const leaveAll = ({ page }: AppWindow) => {
-    for (const rootPath of reviews.keys()) leave(page.id, rootPath);
-  };
-  windows.join({ documentGone: leaveAll, pageDestroyed: leaveAll });
-  projects.join({ name: 'edit-review', closed: leave });
+  const leaveAll =
+    (mayComeBack: boolean) =>
+    ({ page }: AppWindow) => {
+      for (const rootPath of reviews.keys()) leave(page.id, rootPath, mayComeBack);
+    };
+  windows.join({ documentGone: leaveAll(true), pageDestroyed: leaveAll(false) });
+  projects.join({ name: 'edit-review', closed: (pageId, rootPath) => leave(pageId, rootPath) });
   return Object.freeze({ follow });
 }

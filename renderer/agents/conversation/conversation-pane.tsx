@@ -166,7 +166,8 @@ export function ConversationPane({
               <AiResponseChanges
                 desktop={desktop}
                 rootPath={project.rootPath}
-                isAnswered={runningTurnId === null && turn !== null}
+                turnId={turn?.id ?? null}
+                isOver={runningTurnId === null}
               />
             }
           />

@@ -1,17 +1,32 @@
-import type { ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type { AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
 import { AiResponseChangesCard } from './ai-response-changes-card.tsx';
-import { useLatestAiEditRequest } from './use-latest-ai-edit-request.ts';
 
 interface AiResponseChangesProps {
-  readonly desktop: DesktopBridge;
+  readonly desktop: Pick<DesktopBridge, 'reviewTurnEdits'>;
   readonly rootPath: string;
-  /** The list would jump about while the agent still writes. */
-  readonly isAnswered: boolean;
+  /** Of the latest turn; null as long as nothing was said. */
+  readonly turnId: string | null;
+  readonly isOver: boolean;
 }
 
-/** What has changed in the files since a conversation began. */
-export function AiResponseChanges({ desktop, rootPath, isAnswered }: AiResponseChangesProps): ReactNode {
-  const request = useLatestAiEditRequest(desktop, rootPath);
-  return isAnswered && request && <AiResponseChangesCard request={request} />;
+/** What was changed in the files for an answer. The list would jump about while the agent still writes. */
+export function AiResponseChanges({ desktop, rootPath, turnId, isOver }: AiResponseChangesProps): ReactNode {
+  const [review, setReview] = useState<{ readonly turnId: string; readonly request: AiEditRequest | null }>();
+
+  useEffect(() => {
+    if (turnId === null) return undefined;
+    let isLeft = false;
+    desktop.reviewTurnEdits({ rootPath, turnId, isOver }).then(
+      (request) => {
+        if (!isLeft) setReview({ turnId, request });
+      },
+      (error: unknown) => console.warn('Unable to review the edits of a turn:', error),
+    );
+    return () => void (isLeft = true);
+  }, [desktop, rootPath, turnId, isOver]);
+
+  const isCurrent = isOver && review?.turnId === turnId;
+  return isCurrent && review.request && <AiResponseChangesCard request={review.request} />;
 }

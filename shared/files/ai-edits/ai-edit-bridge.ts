@@ -6,6 +6,11 @@ export const aiEditBridge = {
   getLatestAiEditReviewRequest: request<{ rootPath: string }, AiEditRequest | null>(
     'ai-edit-review:get-latest',
   ),
+  /** What others change while an agent is at a turn. Asked at its start and, with `isOver`, at its end. */
+  reviewTurnEdits: request<
+    { readonly rootPath: string; readonly turnId: string; readonly isOver: boolean },
+    AiEditRequest | null
+  >('ai-edit-review:turn'),
   onAiEditReviewUpdated: subscription<{ readonly rootPath: string; readonly request: AiEditRequest }>(
     'ai-edit-review:updated',
   ),

@@ -1,0 +1,58 @@
+import { joinTexts } from '#shared/files/merge-texts.ts';
+
+/** Of a file; the text is null where there is none. */
+export interface TextChange {
+  readonly path: string;
+  readonly before: string | null;
+  readonly after: string | null;
+}
+
+export type TurnEdits = ReturnType<typeof createTurnEdits>;
+
+/** A page that has lost a turn, such as with its agent, never ends it. */
+const MAX_TURNS = 20;
+
+/** What others change while an agent is at a turn: of each file the text before the first change, and after the last. */
+export function createTurnEdits() {
+  const turns = new Map<string, Map<string, TextChange>>();
+
+  function changeKnown(path: string, change: (known: TextChange) => TextChange | null): void {
+    for (const changes of turns.values()) {
+      const known = changes.get(path);
+      const next = known && change(known);
+      if (next) changes.set(path, next);
+      else changes.delete(path);
+    }
+  }
+
+  return {
+    begin(turnId: string): void {
+      if (turns.has(turnId)) return;
+      const [oldest] = turns.keys();
+      if (turns.size === MAX_TURNS) turns.delete(oldest!);
+      turns.set(turnId, new Map());
+    },
+    isRunning: (turnId: string) => turns.has(turnId),
+    note(change: TextChange): void {
+      for (const changes of turns.values()) {
+        const { before } = changes.get(change.path) ?? change;
+        changes.set(change.path, { ...change, before });
+      }
+    },
+    /** The user's own change belongs to no turn. */
+    leaveOut(path: string, replaced: string, text: string): void {
+      const join = (old: string | null) => {
+        if (old === null) return null;
+        return old === replaced ? text : joinTexts(replaced, text, old);
+      };
+      changeKnown(path, ({ before, after }) => ({ path, before: join(before), after: join(after) }));
+    },
+    /** The user has moved or deleted it. */
+    forget: (path: string) => changeKnown(path, () => null),
+    end(turnId: string): readonly TextChange[] {
+      const changes = [...(turns.get(turnId)?.values() ?? [])];
+      turns.delete(turnId);
+      return changes.filter(({ before, after }) => before !== after);
+    },
+  };
+}
