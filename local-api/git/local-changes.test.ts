@@ -437,6 +437,11 @@ test('branches are switched with, without and around local changes', async () =>
   await commitAndCheckoutWorkspaceGitBranch(root, { branchName: 'feature/x' });
   expect(git('log', '-1', '--format=%s', 'main')).toBe('Commit before switching to feature/x');
   write('a', 'open');
+  git('update-ref', 'refs/remotes/origin/--discard-changes', 'main');
+  await expect(
+    checkoutWorkspaceGitBranch(root, { branchName: 'origin/--discard-changes', remote: true }),
+  ).rejects.toThrow('Branch name is invalid.');
+  expect(read('a')).toBe('open');
   await stashAndCheckoutWorkspaceGitBranch(root, { branchName: 'main' });
   expect(read('a')).toBe('main');
   expect(git('stash', 'list')).toContain('MarroVek: before switching to main');

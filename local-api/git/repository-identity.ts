@@ -1,4 +1,4 @@
-import { lstat, realpath } from 'node:fs/promises';
+import { readFile, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { allowMissing } from '../files/allow-missing.ts';
 import { askGit } from './ask-git.ts';
@@ -32,9 +32,10 @@ export type GitRepositoryIdentity =
 export async function assertOwnCheckout({ topLevel, gitDir }: GitRepositoryIdentity): Promise<void> {
   if (topLevel === null || path.dirname(gitDir) === topLevel) return;
   const entry = path.join(topLevel, '.git');
-  const status = await lstat(entry).catch(allowMissing);
-  // A file there names the repository of a worktree or a submodule.
-  if (status?.isFile() || (status && (await realpath(entry)) === gitDir)) return;
+  // In a worktree or a submodule, a file there names the repository.
+  const text = await readFile(entry, 'utf8').catch(() => '');
+  const place = /^gitdir: (.+)$/m.exec(text)?.[1] ?? entry;
+  if ((await realpath(path.resolve(topLevel, place)).catch(allowMissing)) === gitDir) return;
   throw new Error('The repository of this folder keeps its files somewhere else.');
 }
 

@@ -6,7 +6,11 @@ import { recoverWorkspaceGitAutoCommit } from './auto-commit/finish-auto-commit.
 import { getWorkspaceGitFileDiff } from './diff/file-diff.ts';
 import { refreshGitIndex } from './refresh-index.ts';
 import { repairIndex } from './repair-index.ts';
-import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
+import {
+  assertOwnCheckout,
+  resolveGitRepositoryIdentity,
+  type GitRepository,
+} from './repository-identity.ts';
 import { runTestGit } from './run-test-git.ts';
 import { checkoutWorkspaceGitBranch } from './switch-branch.ts';
 import { listUntrackedFiles } from './untracked-files.ts';
@@ -93,6 +97,26 @@ test('nothing runs because the application seems to have been killed in the midd
   expect(existsSync(harm)).toBe(false);
   git('read-tree', 'HEAD');
   expect(existsSync(harm)).toBe(true);
+});
+
+test('a repository changes its own files, and none that it names elsewhere', async () => {
+  const isOwn = (folder: string) =>
+    resolveGitRepositoryIdentity(folder)
+      .then(assertOwnCheckout)
+      .then(
+        () => true,
+        () => false,
+      );
+  createRepository();
+  const [worktree, apart, home] = [makeTestFolder(), makeTestFolder(), makeTestFolder()];
+  git('worktree', 'add', '--quiet', '--force', worktree, '-b', 'other');
+  runTestGit(apart, ['init', '--quiet', '--separate-git-dir', path.join(makeTestFolder(), 'apart')]);
+  mkdirSync(path.join(root, 'in'));
+  for (const folder of [root, path.join(root, 'in'), worktree, apart]) expect(await isOwn(folder)).toBe(true);
+  for (const elsewhere of [home, worktree]) {
+    git('config', 'core.worktree', elsewhere);
+    expect(await isOwn(root)).toBe(false);
+  }
 });
 
 test('a file whose name speaks of a lock gets no other file removed', async () => {

@@ -6,12 +6,14 @@ import type { Failure } from '#shared/coded-error.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { isDocumentDataNode, type DataNode, type DataNodeStatus } from '#ui/core/data-node.ts';
+import { replacedFiles } from '#ui/core/replaced-files.ts';
 import { createWorkspaceResourceUri } from '#ui/core/resource-uri.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import { createWorkspaceContentChange } from '#ui/core/workspace-content-change.ts';
 import { followResourceMove } from '#ui/documents/editing/document-resource-operations.ts';
 import { getEditorStorageIdentity } from '#ui/documents/inputs/editor-storage-identity.ts';
 import { invalidateDocumentInputs } from '#ui/documents/open-documents.ts';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { renderSlot, type DataWorkspaceState } from '#ui/explorer/workspace/data-workspace-props.ts';
 import { DataWorkspace } from '#ui/explorer/workspace/data-workspace.tsx';
 import { describeFileClipboardNotice } from '#ui/explorer/workspace/file-clipboard-notice.ts';
@@ -73,6 +75,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     return createWorkbenchDataPort(workspace, new Map(ports), desktop);
   }, [workspace, folders, desktop]);
   const [refreshKey, listFilesAgain] = useReducer((count: number) => count + 1, 0);
+  const { count: replaced } = useStoreState(replacedFiles);
   const storage = getEditorStorageIdentity(port);
   const editors = useWorkspaceEditors(workspace, port.resolveNode);
   const { activePath, open, leave, focusPane } = useActiveEntry(editors);
@@ -93,7 +96,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         const change = createWorkspaceContentChange({ rootUri: rootUriOf(folderId), paths });
         invalidateDocumentInputs(storage, change);
         void closeVanished(change, lastMove.current);
-        listFilesAgain();
+        if (!replacedFiles.getState().isUnderWay) listFilesAgain();
       },
     },
     desktop,
@@ -198,7 +201,8 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         onOpenExternalUrl={openAddress}
         initialExplorerSession={recallExplorerSession(workspace.id)}
         onExplorerSessionChange={keepSession}
-        refreshKey={refreshKey}
+        refreshKey={refreshKey + replaced}
+        atomicRefreshKey={replaced}
         filesVisibility={filesVisibility}
         entryStatuses={props.entryStatuses}
         fileIconTheme={fileIconTheme}

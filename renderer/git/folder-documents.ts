@@ -1,14 +1,21 @@
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import type { DocumentStorageIdentity } from '#ui/core/document-persistence.ts';
+import { beginReplacingFiles } from '#ui/core/replaced-files.ts';
 import { flushActiveDocumentSessions } from '#ui/documents/editing/close-documents.ts';
 import { freezeDocuments } from '#ui/documents/editing/freeze-documents.ts';
 import { getOpenDocuments } from '#ui/documents/open-documents.ts';
+
+/** A drive that does not answer must not keep the user from typing. */
+const READ_MS = 2_000;
 
 /** The open documents of a folder, as far as changes of its repository concern them. */
 export interface FolderDocuments {
   /** Completes when all that was typed is on disk. */
   readonly save: () => Promise<void>;
-  /** The same, and takes no input until the returned function is called: the files get other texts meanwhile. */
-  readonly freeze: () => Promise<() => void | Promise<void>>;
+  /**
+   * The same, and takes no input until the returned function has read the files again: they get other texts meanwhile.
+   */
+  readonly freeze: () => Promise<() => Promise<void>>;
 }
 
 export function findFolderDocuments(
@@ -21,8 +28,11 @@ export function findFolderDocuments(
       const documents = getOpenDocuments(storageIdentity, folderUri);
       const release = await freezeDocuments(documents, 'document-switch', (failure) => failure);
       for (const { session } of documents) session?.expectOtherText();
+      const endReplacing = beginReplacingFiles();
       return async () => {
-        await Promise.all(documents.map((document) => document.input.readAgain()));
+        endReplacing();
+        const reads = Promise.all(documents.map((document) => document.input.readAgain()));
+        await waitAtMost(reads, READ_MS, 'Reading takes too long.').catch(() => {});
         release();
       };
     },

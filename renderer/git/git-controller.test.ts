@@ -14,7 +14,7 @@ function start(repository: Parameters<typeof createFakeGit>[0]) {
       },
       async freeze() {
         calls.push('freeze');
-        return () => void calls.push('release');
+        return async () => void calls.push('release');
       },
     },
     author: { get: () => ({ authorName: 'Ada', authorEmail: 'ada@example.test' }), set: () => {} },

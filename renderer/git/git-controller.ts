@@ -57,6 +57,8 @@ export interface GitControllerState {
   readonly failure: GitOperationErrorRecord | null;
   /** Text that was put aside did not fit what came, and waits in the stash. */
   readonly leftInStash: boolean;
+  /** The documents take no input meanwhile. */
+  readonly isChangingFiles: boolean;
   /** What the next commit is called. */
   readonly message: string;
   /** The branch that local changes keep the user from. */
@@ -95,12 +97,14 @@ export function createGitController({
     operation: null,
     failure: null,
     leftInStash: false,
+    isChangingFiles: false,
     message: writtenMessage,
     blockedSwitch: null,
   });
   const reader = crypto.randomUUID();
   const scheduler = createGitRefreshScheduler<WorkspaceGitStatus>({
     debounceMs: 100, // the watches wait for the end of a burst too
+    isVisible: () => document.visibilityState === 'visible',
     async readStatus(generation, folder, signal) {
       const requestId = `${reader}:${generation}`;
       signal.addEventListener('abort', () => void port.cancelGitStatus({ requestId }).catch(() => {}));
@@ -164,10 +168,12 @@ export function createGitController({
     (make: Change): Change =>
     async (folder) => {
       const release = await documents.freeze();
+      store.set({ isChangingFiles: true });
       try {
         return await make(folder);
       } finally {
         await release();
+        store.set({ isChangingFiles: false });
       }
     };
   const changeFiles = (operation: GitOperation, make: Change, reason?: string): Promise<boolean> =>

@@ -4,7 +4,7 @@ import { createGitRefreshScheduler } from './git-refresh-scheduler.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-function start() {
+function start({ isVisible = false } = {}) {
   const reads: { answer: (status: string) => void; fail: () => void; signal: AbortSignal }[] = [];
   const shown: string[] = [];
   const scheduler = createGitRefreshScheduler<string>({
@@ -12,6 +12,7 @@ function start() {
       new Promise((resolve, reject) => {
         reads.push({ answer: resolve, fail: () => reject(new Error('failed')), signal });
       }),
+    isVisible: () => isVisible,
     onSnapshot: (snapshot, { reason }) => void shown.push(`${snapshot}: ${reason.detail}`),
   });
   scheduler.setRootPath('/project');
@@ -79,6 +80,23 @@ test('a window in the background reads nothing until it is looked at', async () 
     scheduler.setFocused(true);
     expect(reads).toHaveLength(expected);
   }
+});
+
+test('a window beside another one is read as well, if not after every letter', async () => {
+  const { scheduler, reads, settle } = start({ isVisible: true });
+  scheduler.refreshNow();
+  await settle(() => reads[0]!.answer('first'));
+  scheduler.setFocused(false);
+  for (let letter = 0; letter < 29; letter += 1) {
+    scheduler.invalidate();
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(reads).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(reads).toHaveLength(2);
+  await settle(() => reads[1]!.answer('second'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(reads).toHaveLength(2);
 });
 
 test('a failed read is tried again, each time later, up to half a minute', async () => {

@@ -23,6 +23,9 @@ interface GitRefreshSchedulerOptions<Status> {
   readonly longestDebounceMs?: number;
   /** How old a status may be when the window gets the focus. */
   readonly focusStaleMs?: number;
+  /** A window beside the one in which somebody works is still looked at, but not read after every letter. */
+  readonly besideMs?: number;
+  readonly isVisible?: () => boolean;
   readonly retryInitialMs?: number;
   readonly retryMaxMs?: number;
   readonly readStatus: (generation: number, rootPath: string, signal: AbortSignal) => Promise<Status>;
@@ -74,6 +77,8 @@ export function createGitRefreshScheduler<Status>({
   debounceMs = 250,
   longestDebounceMs = 2000,
   focusStaleMs = 5000,
+  besideMs = 3000,
+  isVisible = () => false,
   retryInitialMs = 250,
   retryMaxMs = 30_000,
   readStatus,
@@ -97,6 +102,7 @@ export function createGitRefreshScheduler<Status>({
   let debounceTimer: ReturnType<typeof setTimeout> | undefined;
   let debouncedSince: number | null = null;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
+  let besideTimer: ReturnType<typeof setTimeout> | undefined;
 
   const isCurrent = (read: Read): boolean => read.epoch === rootEpoch && read.rootPath === rootPath;
 
@@ -107,14 +113,21 @@ export function createGitRefreshScheduler<Status>({
   function defer(priority: GitRefreshPriority): void {
     dirty = true;
     enqueue(priority);
+    if (focused) return;
+    besideTimer ??= setTimeout(() => {
+      besideTimer = undefined;
+      if (dirty && isVisible()) request('immediate', lastReason ?? { ...UNSPECIFIED, detail: 'beside' });
+    }, besideMs);
   }
 
   function clearTimers(): void {
     debouncedSince = null;
     clearTimeout(debounceTimer);
     clearTimeout(retryTimer);
+    clearTimeout(besideTimer);
     debounceTimer = undefined;
     retryTimer = undefined;
+    besideTimer = undefined;
   }
 
   function abandonReads(): void {

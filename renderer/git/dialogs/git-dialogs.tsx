@@ -25,7 +25,7 @@ export function GitDialogs({
   onEndCreatingBranch,
 }: GitDialogsProps): ReactNode {
   const { t } = useLocalization();
-  const { status, operation, failure, blockedSwitch } = useSyncExternalStore(
+  const { status, operation, failure, blockedSwitch, isChangingFiles } = useSyncExternalStore(
     controller.subscribe,
     controller.getState,
   );
@@ -67,6 +67,9 @@ export function GitDialogs({
         }}
       />
     );
+  }
+  if (isChangingFiles) {
+    return <output className="git-changing-files">{t('source-control.status.changingFiles')}</output>;
   }
   if (!failure || !isFailureShown) return null;
   return (

@@ -26,7 +26,7 @@ async function show(repository: Parameters<typeof createFakeGit>[0]) {
   const git = createGitFeature({
     rootPath: '/garden',
     port: fake.port,
-    documents: { save: async () => {}, freeze: async () => () => {} },
+    documents: { save: async () => {}, freeze: async () => async () => {} },
     author: { get: () => null, set: () => {} },
   });
   git.start();

@@ -67,6 +67,8 @@ export class DocumentInputRuntime {
   #address: { readonly handle: FileResourceHandle; readonly end: () => void } | null = null;
   /** Aborted when what it brings would be out of date. */
   #read: AbortController | null = null;
+  /** Completes with the last read. */
+  #lastLoad: Promise<void> = Promise.resolve();
   /** What is shown is not what storage has: unsaved text stands on it. */
   #isKept = false;
   /** Another one gets a new address, although the document itself is the same. */
@@ -118,16 +120,13 @@ export class DocumentInputRuntime {
     this.#read?.abort();
     const read = new AbortController();
     this.#read = read;
-    queueMicrotask(() => {
-      if (!read.signal.aborted) void this.#load(read);
-    });
+    this.#lastLoad = Promise.resolve().then(() => (read.signal.aborted ? undefined : this.#load(read)));
   }
 
   /** Completes when the views have what storage holds now. */
   async readAgain(): Promise<void> {
     this.refresh();
-    for (let waits = 0; this.#read && waits < 400; waits += 1)
-      await new Promise((resolve) => setTimeout(resolve, 5));
+    for (let load; load !== this.#lastLoad;) await (load = this.#lastLoad); // another change makes it begin anew
   }
 
   invalidate(change: WorkspaceContentChange): void {

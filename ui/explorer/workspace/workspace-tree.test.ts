@@ -117,21 +117,22 @@ test('a change that comes while a folder is being listed is not missed', async (
 });
 
 test('a snapshot that replaces everything is never mixed with the one before', async () => {
-  const { port, entries, answers } = createStorage('old/a.md');
-  const tree = await open(port, ['old']);
+  const { port, entries, answers } = createStorage('old/a.md', 'other/b.md');
+  const tree = await open(port, ['old', 'other']);
+  const shown = new Set<string>();
+  tree.subscribe(() => shown.add(draw(tree)));
   const late = Promise.withResolvers<void>();
   answers.before = () => late.promise;
   tree.refresh();
   await settle();
   entries.clear();
-  entries.add('new.md');
+  for (const name of ['new.md', 'old/c.md', 'other/d.md']) entries.add(name);
   answers.before = async () => {};
   tree.refresh({ atomic: true });
-  expect(tree.getState().pending).toBe(true);
   await settle();
   late.resolve();
   await settle();
-  expect([draw(tree), tree.getState().pending]).toEqual(['new.md', false]);
+  expect([...shown]).toEqual(['old[a.md] other[b.md]', 'new.md old[c.md] other[d.md]']);
 });
 
 test('an entry beyond the end of a listing is found, and stays until it is deleted', async () => {

@@ -59,6 +59,9 @@ export class WorkspaceTree implements StateSource<WorkspaceTreeState> {
   /** How many entries the user wants to see of a very large folder. */
   readonly #most = new Map<string, number>();
 
+  /** Shown until an atomic refresh has listed everything. */
+  #held: WorkspaceTreeState | null = null;
+
   constructor(
     port: DataPort,
     session: DataWorkspaceExplorerSession | null,
@@ -76,7 +79,7 @@ export class WorkspaceTree implements StateSource<WorkspaceTreeState> {
     });
   }
 
-  readonly getState = (): WorkspaceTreeState => this.#store.getState();
+  readonly getState = (): WorkspaceTreeState => this.#held ?? this.#state;
   readonly subscribe = (listener: () => void): (() => void) => this.#store.subscribe(listener);
 
   get #state(): WorkspaceTreeState {
@@ -94,11 +97,11 @@ export class WorkspaceTree implements StateSource<WorkspaceTreeState> {
     };
   };
 
-  /** Lists everything again that has been listed. An atomic refresh shows nothing until all of it is there. */
+  /** Lists everything again that has been listed. An atomic refresh shows nothing of it until all of it is there. */
   readonly refresh = ({ atomic = false }: { atomic?: boolean } = {}): void => {
     if (atomic) {
+      if (this.#state.rootLoaded) this.#held ??= this.#state;
       this.#dropListings();
-      this.#update({ pending: true });
     }
     this.#isStale = true;
     if (this.#refreshing !== this.#listings) void this.#listEverything(this.#listings);
@@ -109,6 +112,7 @@ export class WorkspaceTree implements StateSource<WorkspaceTreeState> {
     expanded: boolean,
     strategy: DataWorkspaceFolderExpansionStrategy = 'load-before-expand',
   ): Promise<void> => {
+    this.#held = null;
     this.dismissErrors();
     if (!expanded) this.#collapse(path);
     else if (this.find(path)?.children) this.#expand([path]);
@@ -211,6 +215,10 @@ export class WorkspaceTree implements StateSource<WorkspaceTreeState> {
     }
     if (!isCurrent()) return;
     this.#refreshing = null;
+    if (this.#held) {
+      this.#held = null;
+      this.#store.replace({ ...this.#state });
+    }
     this.#update({ pending: false });
     this.#listExpandedFolders();
   }

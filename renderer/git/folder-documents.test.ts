@@ -1,0 +1,31 @@
+import { afterEach, expect, test } from 'vitest';
+import { endOpenDocuments, getOpenDocuments } from '#ui/documents/open-documents.ts';
+import { createTextStorage, openText } from '#ui/fixtures/open-text.ts';
+import { findFolderDocuments } from './folder-documents.ts';
+
+afterEach(() => endOpenDocuments(getOpenDocuments()));
+
+test('after git has written the files, one can type again once the new text is there', async () => {
+  const port = createTextStorage('old', async () => ({ ok: true, version: '1' }));
+  const { session } = await openText(port, 'notes.md');
+  let takesInput = true;
+  session.registerView({ prepare() {}, setInputEnabled: (isEnabled) => void (takesInput = isEnabled) });
+  const { freeze } = findFolderDocuments(port.documentPersistence!.storageIdentity, '');
+  const release = await freeze();
+  expect(takesInput).toBe(false);
+
+  const reading = Promise.withResolvers<void>();
+  const { readFile } = port;
+  Object.assign(port, {
+    async readFile(path: string) {
+      await reading.promise;
+      return { ...(await readFile!(path)), content: 'new', version: '2' };
+    },
+  });
+  const released = release();
+  await new Promise((resolve) => setTimeout(resolve)); // whatever can go on without the text
+  expect(takesInput).toBe(false);
+  reading.resolve();
+  await released;
+  expect([takesInput, session.getState().storageVersion]).toEqual([true, '2']);
+});
