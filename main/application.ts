@@ -11,6 +11,7 @@ import { startAutoCommit } from './git/auto-commit/auto-commit.ts';
 import { startGit } from './git/git.ts';
 import { startItemHosts } from './item-hosts/item-hosts.ts';
 import type { DesktopLaunchIntent } from './launch/launch-intent.ts';
+import { offersFeature } from './launch/release-features.ts';
 import { startLaunches } from './launch/launches.ts';
 import { startLocalization } from './localization/localization.ts';
 import { startPlatform } from './platform/platform.ts';
@@ -67,7 +68,9 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   });
   const git = startGit({ ipc, userDataPath, windows, projects });
   const files = startFiles({ runtime, ipc, applicationUrl, platform, locale, windows, projects, git });
-  startAutoCommit({ ipc, userDataPath, windows, projects, git, files });
+  if (offersFeature('gitAutoCommit', runtime.facts)) {
+    startAutoCommit({ runtime, ipc, userDataPath, windows, projects, git, files });
+  }
   const hosts = startItemHosts({ runtime, ipc, locale, projects });
   const agents = startInstalledAgents({ runtime, ipc, userDataPath, platform, projects });
   startAgentActivation({ runtime, ipc, userDataPath, platform, windows, agents });

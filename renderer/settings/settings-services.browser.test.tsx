@@ -207,6 +207,8 @@ test('a project tells what keeps it from committing its new files, and hears not
     experimentalOptIn: true,
     repository: true,
     policy: { enabled: false, minimumIntervalMs: 300_000 },
+    state: 'off',
+    nextRunAt: null,
     lastResult: null,
   };
   const setGitAutoCommitWorkspacePolicy = vi.fn(async ({ enabled = false }) => ({

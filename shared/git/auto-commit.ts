@@ -35,7 +35,14 @@ export interface AutoCommitPolicy {
   readonly minimumIntervalMs: number;
 }
 
-export interface AutoCommitSnapshot {
+/** "off" also where something else than the policy keeps the mode from working. */
+export interface AutoCommitProgress {
+  readonly state: 'off' | 'idle' | 'waiting' | 'running';
+  /** While it waits, in milliseconds. Activity until then postpones it. */
+  readonly nextRunAt: number | null;
+}
+
+export interface AutoCommitSnapshot extends AutoCommitProgress {
   /** Null when the answer is about no folder. */
   readonly rootPath: string | null;
   /** Without it the mode commits nothing in any project. */

@@ -181,6 +181,6 @@ export const gitAutoCommitBridge = {
   setGitAutoCommitWorkspacePolicy: request<Folder & Partial<AutoCommitPolicy>, AutoCommitSnapshot>(
     'git-auto-commit:set-workspace-policy',
   ),
-  /** A run has ended in one of the window's folders. */
+  /** Something of it has changed in one of the window's folders, or the user has chosen something else elsewhere. */
   onGitAutoCommitStateChanged: subscription<AutoCommitSnapshot>('git-auto-commit:state'),
 };

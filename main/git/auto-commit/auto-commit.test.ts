@@ -6,6 +6,7 @@ import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { AppWindow } from '#runtime/port.ts';
+import type { AutoCommitSnapshot } from '#shared/git/auto-commit.ts';
 import { startApplication } from '../../application.ts';
 import { loadDesktopBuildInfo } from '../../launch/build-info.ts';
 import { startPageEngine } from '../../launch/page-engine.ts';
@@ -15,6 +16,7 @@ let project: string;
 const git = (...args: readonly string[]) => runTestGit(project, args);
 
 beforeEach(() => {
+  vi.stubEnv('MARROVEK_ENABLE_GIT_AUTO_COMMIT', '1');
   vi.spyOn(console, 'info').mockImplementation(() => {});
   folder = makeTestFolder();
   project = path.join(folder, 'garden');
@@ -29,6 +31,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
+  vi.unstubAllEnvs();
 });
 
 /** A window with the project, whose documents are all saved. */
@@ -55,9 +58,16 @@ async function openProject(): Promise<{ readonly page: FakePage; readonly window
   return { page, window };
 }
 
+const PATIENCE = { timeout: 20_000 };
+const listStates = (page: FakePage) =>
+  page.received.flatMap(({ channel, payload }) =>
+    channel === 'git-auto-commit:state' ? [payload as unknown as AutoCommitSnapshot] : [],
+  );
+const lastState = (page: FakePage) => listStates(page).at(-1);
+
 test('where both switches are on, a new file is committed after five minutes, and the page hears of it', async () => {
   const { page } = await openProject();
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   await page.request('git-auto-commit:set-experimental-opt-in', { enabled: true });
   await page.request('git-auto-commit:set-workspace-policy', { rootPath: project, enabled: true });
   await vi.advanceTimersByTimeAsync(5 * 60_000 - 1000);
@@ -65,11 +75,11 @@ test('where both switches are on, a new file is committed after five minutes, an
   await vi.advanceTimersByTimeAsync(1001);
   vi.useRealTimers();
 
-  const result = await vi.waitUntil(
-    () => page.received.find(({ channel }) => channel === 'git-auto-commit:state')?.payload,
-    { timeout: 20_000 },
+  await vi.waitFor(() => expect(lastState(page)).toMatchObject({ lastResult: { pathCount: 1 } }), PATIENCE);
+  const states = listStates(page).map(({ state }) => state);
+  expect(states.filter((state, index) => state !== states[index - 1])).toEqual(
+    expect.arrayContaining(['off', 'waiting', 'running', 'idle']),
   );
-  expect(result).toMatchObject({ lastResult: { pathCount: 1 } });
   expect(git('log', '--format=%s')).toBe('Marrovek autosave: add 1 file');
   await page.request('workspace:detach-current', project);
 });
@@ -95,24 +105,21 @@ test('what an application that was killed has left staged is free again once the
 test('what was in the way outside the folder has gone, and the user comes back: the new file is committed', async () => {
   git('config', 'commit.gpgsign', 'true');
   const { page, window } = await openProject();
-  const lastResult = () =>
-    page.received.findLast(({ channel }) => channel === 'git-auto-commit:state')?.payload;
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   await page.request('git-auto-commit:set-experimental-opt-in', { enabled: true });
   await page.request('git-auto-commit:set-workspace-policy', { rootPath: project, enabled: true });
   await vi.advanceTimersByTimeAsync(5 * 60_000 + 1);
   vi.useRealTimers();
   const refused = { lastResult: { reason: 'commit-signing-required' } };
-  await vi.waitFor(() => expect(lastResult()).toMatchObject(refused), { timeout: 20_000 });
+  await vi.waitFor(() => expect(lastState(page)).toMatchObject(refused), PATIENCE);
 
   git('config', 'commit.gpgsign', 'false');
-  const real = performance.now(); // the clock that follows begins at 0
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   window.act('minimize');
   window.act('show');
-  await vi.advanceTimersByTimeAsync(5 * 60_000 + real);
+  await vi.advanceTimersByTimeAsync(5 * 60_000 + 1);
   vi.useRealTimers();
   const committed = { lastResult: { pathCount: 1 } };
-  await vi.waitFor(() => expect(lastResult()).toMatchObject(committed), { timeout: 20_000 });
+  await vi.waitFor(() => expect(lastState(page)).toMatchObject(committed), PATIENCE);
   await page.request('workspace:detach-current', project);
 }, 60_000);

@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { resolveGitRepositoryIdentity } from '#local-api/git/repository-identity.ts';
 import type { AutoCommitPolicy, AutoCommitSnapshot } from '#shared/git/auto-commit.ts';
+import type { DesktopRuntime } from '#runtime/port.ts';
 import { gitAutoCommitBridge } from '#shared/git/git-bridge.ts';
 import type { Files } from '../../files/files.ts';
 import { answerRequests, tellPage } from '../../page-bridge.ts';
@@ -12,6 +13,7 @@ import { createFolderAutoCommit, type FolderAutoCommit } from './folder-auto-com
 import { createAutoCommitPreferences } from './preference-store.ts';
 
 interface AutoCommitSetup {
+  readonly runtime: Pick<DesktopRuntime, 'on'>;
   readonly ipc: TrustedIpcMain;
   readonly userDataPath: string;
   readonly windows: Windows;
@@ -21,12 +23,20 @@ interface AutoCommitSetup {
 }
 
 /** Commits new files of the projects where the user wants that, whenever it is quiet. */
-export function startAutoCommit({ ipc, userDataPath, windows, projects, git, files }: AutoCommitSetup): void {
+export function startAutoCommit({
+  runtime,
+  ipc,
+  userDataPath,
+  windows,
+  projects,
+  git,
+  files,
+}: AutoCommitSetup): void {
   const preferences = createAutoCommitPreferences(
     path.join(userDataPath, 'git-auto-commit/preferences.v1.json'),
   );
   const { authorizeWorkspaceRoot } = projects;
-  const services = { git, files, preferences, saveDocuments: windows.saveDocuments, onResult: publish };
+  const services = { git, files, preferences, saveDocuments: windows.saveDocuments, onChange: publish };
   /** By root path: no folder belongs to two windows. */
   const folders = new Map<string, FolderAutoCommit>();
 
@@ -36,7 +46,7 @@ export function startAutoCommit({ ipc, userDataPath, windows, projects, git, fil
       rootPath,
       ...(await preferences.read(identity)),
       repository: identity?.repository ?? false,
-      lastResult: folders.get(rootPath ?? '')?.lastResult ?? null,
+      ...(folders.get(rootPath ?? '')?.getProgress() ?? { state: 'off', nextRunAt: null, lastResult: null }),
     };
   }
 
@@ -66,6 +76,9 @@ export function startAutoCommit({ ipc, userDataPath, windows, projects, git, fil
     },
   });
 
+  runtime.on('resumed', () => {
+    for (const folder of folders.values()) folder.wake();
+  });
   windows.join({
     focused({ page }) {
       for (const folder of folders.values()) if (folder.page === page) folder.noteReturn();

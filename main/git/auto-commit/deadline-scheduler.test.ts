@@ -38,6 +38,17 @@ test('a run waits for the interval and for a quiet minute, and then for new acti
   expect(run).toHaveBeenCalledTimes(2);
 });
 
+test('after a night of sleep a run is due as soon as the computer wakes', async () => {
+  const scheduler = createDeadlineScheduler(run);
+  scheduler.setInterval(60 * MINUTE);
+  scheduler.markDirty();
+  await wait(1);
+  expect(scheduler.progress).toEqual({ state: 'waiting', nextRunAt: Date.now() + 59 * MINUTE });
+  vi.setSystemTime(Date.now() + 8 * 60 * MINUTE); // the timers have stood still
+  scheduler.wake();
+  expect(run).toHaveBeenCalledTimes(1);
+});
+
 test.each<[next: NextRun, runs: number]>([
   ['later', 3],
   ['after-activity', 3],

@@ -1,9 +1,14 @@
+import type { AutoCommitProgress } from '#shared/git/auto-commit.ts';
+
 /** Finds the moment for work that should disturb nobody. */
 export interface DeadlineScheduler {
+  readonly progress: AutoCommitProgress;
   /** Null switches it off. What happens meanwhile still counts afterwards. */
   setInterval(minimumIntervalMs: number | null): void;
   /** Something has happened that asks for a run. Called thousands of times in a row. */
   markDirty(): void;
+  /** The computer has slept, and the timers with it. */
+  wake(): void;
   dispose(): void;
 }
 
@@ -14,52 +19,73 @@ const QUIET_PERIOD_MS = 60_000;
 
 /**
  * Runs once nothing has happened for a minute, and not more often than the interval allows, which counts from the end of
- * the last run, or from what has happened first.
+ * the last run, or from what has happened first. `onProgress` hears of each new state and of each new moment.
  */
-export function createDeadlineScheduler(run: () => Promise<NextRun>): DeadlineScheduler {
+export function createDeadlineScheduler(
+  run: () => Promise<NextRun>,
+  onProgress: () => void = () => {},
+): DeadlineScheduler {
   let intervalMs: number | null = null;
   let timer: NodeJS.Timeout | null = null;
-  let isRunning = false;
   let dirtySince: number | null = null;
   let lastActivity = 0;
   let lastRun: number | null = null;
+  let progress: AutoCommitProgress = { state: 'off', nextRunAt: null };
+
+  function tell(state: AutoCommitProgress['state'], nextRunAt: number | null = null): void {
+    if (state === progress.state && nextRunAt === progress.nextRunAt) return;
+    progress = { state, nextRunAt };
+    onProgress();
+  }
 
   function schedule(): void {
-    if (timer || isRunning || intervalMs === null || dirtySince === null) return;
+    if (timer || progress.state === 'running') return;
+    if (intervalMs === null) return tell('off');
+    if (dirtySince === null) return tell('idle');
+    const now = Date.now(); // also goes on while the computer sleeps
     const due = Math.max((lastRun ?? dirtySince) + intervalMs, lastActivity + QUIET_PERIOD_MS);
-    const wait = due - performance.now();
-    if (wait <= 0) return void start();
-    timer = setTimeout(() => {
-      timer = null;
-      schedule(); // there may have been more activity meanwhile
-    }, Math.ceil(wait)).unref();
+    if (due <= now) return void start();
+    // Somebody may have set the clock back.
+    const wait = Math.min(due - now, Math.max(intervalMs, QUIET_PERIOD_MS));
+    timer = setTimeout(restart, wait).unref();
+    tell('waiting', now + wait);
   }
 
-  async function start(): Promise<void> {
-    isRunning = true;
-    dirtySince = null;
-    const next = await run();
-    isRunning = false;
-    lastRun = performance.now();
-    if (next === 'later') dirtySince ??= lastRun;
-    if (next === 'after-new-activity') dirtySince = null;
-    schedule();
-  }
-
-  function setInterval(minimumIntervalMs: number | null): void {
-    intervalMs = minimumIntervalMs;
+  /** There may have been more activity meanwhile. */
+  function restart(): void {
     if (timer) clearTimeout(timer);
     timer = null;
     schedule();
   }
 
+  async function start(): Promise<void> {
+    dirtySince = null;
+    tell('running');
+    const next = await run();
+    lastRun = Date.now();
+    if (next === 'later') dirtySince ??= lastRun;
+    if (next === 'after-new-activity') dirtySince = null;
+    progress = { state: 'idle', nextRunAt: null };
+    schedule();
+    if (progress.state === 'idle') onProgress();
+  }
+
+  function setInterval(minimumIntervalMs: number | null): void {
+    intervalMs = minimumIntervalMs;
+    restart();
+  }
+
   return Object.freeze({
+    get progress() {
+      return progress;
+    },
     setInterval,
     markDirty() {
-      lastActivity = performance.now();
+      lastActivity = Date.now();
       dirtySince ??= lastActivity;
       schedule();
     },
+    wake: restart,
     dispose: () => setInterval(null),
   });
 }

@@ -4,7 +4,12 @@ import { recoverWorkspaceGitAutoCommit } from '#local-api/git/auto-commit/finish
 import { GIT_MUTATION_TIMEOUT_MS } from '#local-api/git/git-command.ts';
 import { resolveGitRepositoryIdentity } from '#local-api/git/repository-identity.ts';
 import type { Off, Page } from '#runtime/port.ts';
-import type { AutoCommitObstacle, AutoCommitOutcome, AutoCommitSnapshot } from '#shared/git/auto-commit.ts';
+import type {
+  AutoCommitObstacle,
+  AutoCommitOutcome,
+  AutoCommitProgress,
+  AutoCommitSnapshot,
+} from '#shared/git/auto-commit.ts';
 import type { Files } from '../../files/files.ts';
 import type { Windows } from '../../windows/windows.ts';
 import type { Git } from '../git.ts';
@@ -15,11 +20,13 @@ import type { AutoCommitChoice, AutoCommitPreferences } from './preference-store
 export interface FolderAutoCommit {
   readonly page: Page;
   readonly rootPath: string;
-  readonly lastResult: AutoCommitSnapshot['lastResult'];
+  getProgress(): AutoCommitProgress & Pick<AutoCommitSnapshot, 'lastResult'>;
   /** Something that decides whether the mode is on may have changed. */
   refresh(): Promise<void>;
   /** The user is back, and may have removed what was in the way. */
   noteReturn(): void;
+  /** The computer has slept. */
+  wake(): void;
   dispose(): void;
 }
 
@@ -28,8 +35,8 @@ export interface FolderAutoCommitServices {
   readonly files: Files;
   readonly saveDocuments: Windows['saveDocuments'];
   readonly preferences: AutoCommitPreferences;
-  /** A run has ended. */
-  onResult(folder: FolderAutoCommit): void;
+  /** What the folder's snapshot holds. */
+  onChange(folder: FolderAutoCommit): void;
 }
 
 /** These pass without anything that would be noticed in the folder. */
@@ -45,11 +52,11 @@ const PASSING: readonly AutoCommitObstacle[] = [
 export function createFolderAutoCommit(
   page: Page,
   rootPath: string,
-  { git, files: { mutations, watches }, saveDocuments, preferences, onResult }: FolderAutoCommitServices,
+  { git, files: { mutations, watches }, saveDocuments, preferences, onChange }: FolderAutoCommitServices,
 ): FolderAutoCommit {
   const released = new AbortController();
   const { signal } = released;
-  const scheduler = createDeadlineScheduler(runAndTell);
+  const scheduler = createDeadlineScheduler(runAndTell, () => tellPage());
   let stopWatching: Off | null = null;
   let lastResult: AutoCommitSnapshot['lastResult'] = null;
   let lastRefresh = 0;
@@ -72,6 +79,11 @@ export function createFolderAutoCommit(
       stopWatching = watches.subscribeActivity(rootPath, noteActivity);
       scheduler.markDirty(); // there may be new files already
     }
+    tellPage(); // also of the interval, and of what was chosen in another window
+  }
+
+  function tellPage(): void {
+    if (!signal.aborted) onChange(folder);
   }
 
   function noteActivity(): void {
@@ -109,7 +121,7 @@ export function createFolderAutoCommit(
     if (lastResult?.commitId && outcome.commitId === null && outcome.reason === 'no-new-files') return;
     lastResult = { ...outcome, occurredAt: Date.now() };
     if (outcome.commitId !== null) git.metadata.invalidateWorkingTree(rootPath);
-    onResult(folder);
+    tellPage();
   }
 
   /** Also when the mode is off: until then the new files would look as if somebody had staged their removal. */
@@ -128,11 +140,10 @@ export function createFolderAutoCommit(
   const folder: FolderAutoCommit = Object.freeze({
     page,
     rootPath,
-    get lastResult() {
-      return lastResult;
-    },
+    getProgress: () => ({ ...scheduler.progress, lastResult }),
     refresh,
     noteReturn: scheduler.markDirty,
+    wake: scheduler.wake,
     dispose() {
       released.abort();
       scheduler.dispose();

@@ -40,7 +40,7 @@ export function AutoCommitSettings({ desktop, rootPath }: AutoCommitSettingsProp
     [desktop, rootPath],
   );
   const { state, phase, run } = useRemoteState(read, subscribe);
-  const detail = useLastResult(state);
+  const detail = useProgress(state);
   if (!state?.experimentalOptIn || !state.repository) return null;
 
   const { policy } = state;
@@ -82,6 +82,7 @@ export function AutoCommitOptInRow({
   const { t } = useLocalization();
   const { state, phase, run } = useRemoteState(
     useCallback(() => desktop.getGitAutoCommitSettings({}), [desktop]),
+    desktop.onGitAutoCommitStateChanged, // somebody may choose in another window
   );
   return (
     <SettingsSwitchRow
@@ -97,14 +98,19 @@ export function AutoCommitOptInRow({
   );
 }
 
-function useLastResult(state: AutoCommitSnapshot | null): string {
+function useProgress(state: AutoCommitSnapshot | null): string {
   const { t, formatDate } = useLocalization();
-  const result = state?.policy.enabled ? state.lastResult : null;
+  if (!state?.policy.enabled) return t('settings.autoCommit.detail');
+  if (state.state === 'running') return t('settings.autoCommit.running');
+  const { lastResult: result, nextRunAt } = state;
+  const obstacle = result?.commitId === null && OBSTACLES[result.reason];
+  if (obstacle) return t(obstacle, { path: bidiIsolate(result.path ?? '') });
+  if (nextRunAt !== null) {
+    return t('settings.autoCommit.next', { time: formatDate(nextRunAt, { timeStyle: 'short' }) });
+  }
   if (result?.commitId) {
     const time = formatDate(result.occurredAt, { timeStyle: 'short' });
     return t('settings.autoCommit.committed', { count: result.pathCount, time });
   }
-  const obstacle = result?.commitId === null && OBSTACLES[result.reason];
-  if (!obstacle) return t('settings.autoCommit.detail');
-  return t(obstacle, { path: bidiIsolate(result.path ?? '') });
+  return t('settings.autoCommit.detail');
 }
