@@ -1,7 +1,8 @@
-import { Activity, Check, Copy, Ellipsis, FoldVertical, Power, SquarePen } from 'lucide-react';
+import { Activity, Check, Copy, Ellipsis, FoldVertical, Gauge, Power, SquarePen } from 'lucide-react';
 import { useRef, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { AgentUsage } from '#shared/agents/contract/display.ts';
 import type { WorkbenchItemContribution } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { IconButton } from '#ui/kit/controls/button.tsx';
 import { AnchoredMenu } from '#ui/kit/overlays/anchored-menu.tsx';
@@ -121,6 +122,7 @@ function Actions({
         </>
       )}
       <DesktopMenuSeparator />
+      {display?.usage && <UsageItem usage={display.usage} />}
       <DesktopMenuItem
         icon={<Activity {...ICON} />}
         label={t('agent.header.diagnostics')}
@@ -134,5 +136,28 @@ function Actions({
         onClick={choose(conversation.end)}
       />
     </>
+  );
+}
+
+/** How full the conversation is, and what it has cost, as far as the agent tells. */
+function UsageItem({ usage }: { readonly usage: AgentUsage }): ReactNode {
+  const { t, formatNumber } = useLocalization();
+  const { tokens, contextWindow, totalTokens, inputTokens, outputTokens, cost } = usage;
+  const format = (count: number) => formatNumber(count, { notation: 'compact', maximumFractionDigits: 1 });
+  const total = totalTokens ?? tokens;
+  const parts = [
+    tokens !== undefined && contextWindow
+      ? t('agent.usage.context', { used: format(tokens), size: format(contextWindow) })
+      : total !== undefined && t('agent.usage.tokens', { count: format(total) }),
+    inputTokens !== undefined &&
+      outputTokens !== undefined &&
+      t('agent.usage.traffic', { read: format(inputTokens), written: format(outputTokens) }),
+    cost !== undefined && formatNumber(cost, { style: 'currency', currency: 'USD' }),
+  ];
+  const detail = parts.filter(Boolean).join(' · ');
+  return (
+    detail !== '' && (
+      <DesktopMenuItem icon={<Gauge {...ICON} />} label={t('agent.usage')} detail={detail} disabled />
+    )
   );
 }

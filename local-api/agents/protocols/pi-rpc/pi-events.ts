@@ -138,7 +138,8 @@ export function createPiTurn({ turnId, namespace, label, contextWindow }: TurnOp
       const answer = { text, ...(truncated && { truncated }) };
       return [event('assistant.completed', answer, itemOf('assistant', index))];
     });
-    return given['usage'] ? [...said, tellUsage(fieldsOf(given['usage']))] : said;
+    const usage = fieldsOf(given['usage']);
+    return usage['totalTokens'] ? [...said, tellUsage(usage)] : said; // some servers count nothing
   }
 
   function tellUsage({ input, output, cacheRead, totalTokens, cost }: Fields): AgentEvent {
