@@ -21,14 +21,7 @@ export function alignRows(before: readonly CsvModelRow[], after: readonly CsvMod
     if (index < start) return index;
     return index < afterEnd ? NEW : index + end - afterEnd;
   });
-  const [old, next] = [before.slice(start, end), after.slice(start, afterEnd)].map((rows) =>
-    rows.map(({ source }) => source),
-  );
-  const whole = { count: old!.length, added: false, removed: true };
-  const parts = diffArrays(old!, next!, { maxEditLength: MAX_CHANGES }) ?? [
-    whole,
-    { count: next!.length, added: true, removed: false },
-  ];
+  const parts = findChangedRows(before.slice(start, end), after.slice(start, afterEnd));
   let [from, at] = [start, start];
   for (let index = 0; index < parts.length; index += 1) {
     const { added, removed, count } = parts[index]!;
@@ -46,6 +39,24 @@ export function alignRows(before: readonly CsvModelRow[], after: readonly CsvMod
     [from, at] = [from + gone, at + come];
   }
   return places;
+}
+
+interface RowPart {
+  readonly count: number;
+  readonly added: boolean;
+  readonly removed: boolean;
+}
+
+function findChangedRows(old: readonly CsvModelRow[], next: readonly CsvModelRow[]): readonly RowPart[] {
+  const isNear = Math.abs(old.length - next.length) <= MAX_CHANGES;
+  const getSource = ({ source }: CsvModelRow): string => source;
+  const parts = isNear && diffArrays(old.map(getSource), next.map(getSource), { maxEditLength: MAX_CHANGES });
+  return (
+    parts || [
+      { count: old.length, added: false, removed: true },
+      { count: next.length, added: true, removed: false },
+    ]
+  );
 }
 
 interface Range {

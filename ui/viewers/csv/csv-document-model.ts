@@ -3,13 +3,14 @@ import type { RetainedDocumentModel } from '../../documents/editing/document-mod
 import type { EditorSourceSnapshot } from '../../documents/editing/editor-source.ts';
 import { alignRows } from './align-rows.ts';
 import {
+  MAX_EDITED_LENGTH,
   parseDelimitedText,
   stringifyDelimitedText,
   type CsvModelRow,
   type DelimitedTextDelimiter,
 } from './delimited-text.ts';
 import { inferHeaderRow } from './header-row.ts';
-import { countColumns, mergeTables } from './merge-tables.ts';
+import { mergeTables } from './merge-tables.ts';
 import {
   applyCsvTableOperation,
   createColumns,
@@ -27,7 +28,7 @@ export interface CsvDocumentModelSnapshot extends CsvTable {
   readonly suggestedHeader: boolean;
 }
 
-interface CsvModelTransactionResult {
+export interface CsvModelTransactionResult {
   readonly changed: boolean;
   readonly focus?: CsvTableFocusTarget;
 }
@@ -69,8 +70,8 @@ export class CsvDocumentModel implements RetainedDocumentModel {
   constructor(documentId: string, content: string, delimiter: DelimitedTextDelimiter) {
     this.#documentId = documentId;
     this.delimiter = delimiter;
-    const text = parseDelimitedText(content, delimiter);
-    this.#state = this.#describe({ ...text, columns: createColumns(countColumns(text)) }, content);
+    const { columnCount, ...text } = parseDelimitedText(content, delimiter);
+    this.#state = this.#describe({ ...text, columns: createColumns(columnCount) }, content);
     this.#written = { content, revision: this.#state.revision };
   }
 
@@ -100,14 +101,9 @@ export class CsvDocumentModel implements RetainedDocumentModel {
    */
   readonly replaceContent = (content: string): EditorSourceSnapshot => {
     const { rows: old, columns: oldColumns } = this.#state;
-    const text = parseDelimitedText(content, this.delimiter);
-    const places = alignRows(old, text.rows);
-    const rows = text.rows.map((row, index) => {
-      const earlier = old[places[index]!];
-      const isSame = earlier?.source === row.source && earlier.ending === row.ending;
-      return isSame ? earlier : earlier ? row.readAgainAs(earlier) : row;
-    });
-    const count = countColumns(text);
+    const { columnCount: count, ...text } = parseDelimitedText(content, this.delimiter);
+    const isLong = Math.max(content.length, this.readSnapshot().content.length) > MAX_EDITED_LENGTH;
+    const rows = isLong ? text.rows : keepRows(old, text.rows);
     const added = createColumns(Math.max(0, count - oldColumns.length));
     const isSameWidth = count === oldColumns.length;
     const columns = isSameWidth ? oldColumns : [...oldColumns.slice(0, count), ...added];
@@ -233,6 +229,16 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     this.#written = null;
     for (const listener of this.#listeners) listener();
   }
+}
+
+/** Those that are still there stay the same ones. */
+function keepRows(old: readonly CsvModelRow[], next: readonly CsvModelRow[]): readonly CsvModelRow[] {
+  const places = alignRows(old, next);
+  return next.map((row, index) => {
+    const earlier = old[places[index]!];
+    const isSame = earlier?.source === row.source && earlier.ending === row.ending;
+    return isSame ? earlier : earlier ? row.readAgainAs(earlier) : row;
+  });
 }
 
 const isJoinable = (kind: string): boolean => kind === REPLACEMENT || kind.startsWith('cell:');

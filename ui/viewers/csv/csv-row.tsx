@@ -1,7 +1,9 @@
 import { memo, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { DocumentNavigationPort } from '../../documents/links/document-navigation.ts';
 import type { TabularProjectionItem } from '../table-kit/tabular-window.ts';
 import { CsvCellEditor } from './csv-cell-editor.tsx';
+import { CsvCellReference, type DocumentReference } from './csv-cell-reference.tsx';
 import type { CsvModelRow } from './delimited-text.ts';
 
 /** What all drawn rows have in common. */
@@ -13,6 +15,9 @@ export interface CsvRowLayout {
   readonly readOnly: boolean;
   /** Whether it is aligned as numbers are. */
   readonly isNumeric: (column: number) => boolean;
+  /** What a cell names that can be opened. */
+  readonly findReference: (cell: string) => DocumentReference | null;
+  readonly navigation: DocumentNavigationPort | null;
   /** Whether the cell holds what somebody looks for. */
   readonly isMatch: ((cell: string) => boolean) | null;
 }
@@ -29,7 +34,8 @@ interface CsvRowProps {
 
 export const CsvRow = memo(({ row, rowIndex, number, layout, currentMatch }: CsvRowProps): ReactNode => {
   const { t } = useLocalization();
-  const { columnItems, columns, hasRowNumbers, readOnly, isNumeric, isMatch } = layout;
+  const { columnItems, columns, hasRowNumbers, readOnly, isNumeric, isMatch, findReference, navigation } =
+    layout;
   const isHeader = number === 0;
   const Cell = isHeader ? 'th' : 'td';
   return (
@@ -49,6 +55,7 @@ export const CsvRow = memo(({ row, rowIndex, number, layout, currentMatch }: Csv
         if (item.kind === 'gap') return <td key={`gap:${item.start}`} aria-hidden="true" />;
         const { index: column } = item;
         const text = row.cells[column] ?? '';
+        const reference = isHeader ? null : findReference(text);
         const label = isHeader
           ? t('editor.csv.columnHeader', { column: column + 1 })
           : t('editor.csv.cell', { row: number, column: column + 1 });
@@ -62,6 +69,7 @@ export const CsvRow = memo(({ row, rowIndex, number, layout, currentMatch }: Csv
             data-numeric={isNumeric(column) || undefined}
             data-find-match={isMatch?.(text) || undefined}
             data-find-current={column === currentMatch || undefined}
+            data-reference-kind={reference?.kind}
           >
             <CsvCellEditor
               text={text}
@@ -70,6 +78,7 @@ export const CsvRow = memo(({ row, rowIndex, number, layout, currentMatch }: Csv
               columnIndex={column}
               readOnly={readOnly}
             />
+            {reference && navigation && <CsvCellReference reference={reference} navigation={navigation} />}
           </Cell>
         );
       })}

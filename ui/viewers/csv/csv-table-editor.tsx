@@ -1,32 +1,40 @@
 import {
+  useCallback,
   useLayoutEffect,
   useMemo,
-  useReducer,
   useRef,
   useState,
   type FocusEvent,
   type FormEvent,
   type KeyboardEvent,
+  type MouseEvent,
   type ReactNode,
 } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
 import { useCssPixelCustomProperty } from '../../appearance/css-pixel-custom-property.ts';
 import { useEditorPaneMenuContributionPublisher } from '../../documents/editing/editor-pane-menu-contribution.tsx';
 import type { EditorViewItem } from '../../documents/editing/editor-view-items.tsx';
 import type { DocumentNavigationPort } from '../../documents/links/document-navigation.ts';
 import { useRetainedEditorScroll } from '../../documents/editing/use-retained-editor-view-state.ts';
 import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
-import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import { useStoreState } from '../../kit/hooks/use-store-state.ts';
 import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
 import { useCsvFindAdapter } from '../find/use-csv-find-adapter.ts';
+import { EDITABLE_TABLE_COLUMN_MIN_WIDTH } from '../table-kit/column-widths.ts';
 import { useTabularViewport } from '../table-kit/use-tabular-viewport.ts';
 import { CsvColumnLayoutModel } from './column-layout-model.ts';
 import { readCellText, showCellText } from './csv-cell-editor.tsx';
+import { openCsvReference } from './csv-cell-reference.tsx';
+import type { CsvModelTransactionResult } from './csv-document-model.ts';
 import { CsvRow, type CsvRowLayout } from './csv-row.tsx';
+import { CsvTableControls } from './csv-table-controls.tsx';
 import './csv-table-editor.css';
+import { CsvTableResizeControl } from './csv-table-resize-control.tsx';
 import { CsvViewSettings } from './csv-view-settings.tsx';
 import { createNumericColumns } from './numeric-columns.ts';
+import type { CsvTableExpansion } from './table-expansion.ts';
 import type { CsvTableFocusTarget } from './table-operations.ts';
+import { useActiveCell, useCellFocus } from './use-cell-focus.ts';
 import { useCsvDocument, type CsvDocumentProps } from './use-csv-document.ts';
 import { useCsvViewSettings } from './use-csv-view-settings.ts';
 
@@ -37,24 +45,22 @@ interface CsvTableEditorProps extends CsvDocumentProps {
   readonly onViewItemsChange: (items: readonly EditorViewItem[]) => void;
 }
 
-/** The cell in which somebody writes. Its row and column may move while they do. */
-interface ActiveCell {
-  readonly row: number;
-  readonly column: number;
-}
-
 const ROW_SIZE = 31;
 const GUTTER_WIDTH = 48;
+const DIGIT_WIDTH = 8;
 
 /** Shows a text of cells as a table, of which it draws only what can be seen. */
 export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
   const { documentPath, nodeName, readOnly, onViewItemsChange } = props;
+  const { t } = useLocalization();
   const { model, state, reportEdit } = useCsvDocument(props);
   const { rows, columns } = state;
   const scrollRef = useRef<HTMLDivElement>(null);
+  const surfaceRef = useRef<HTMLDivElement>(null);
   const tableRef = useRef<HTMLTableElement>(null);
   const rowSize = useCssPixelCustomProperty(scrollRef, '--mv-editable-table-row-min-height', ROW_SIZE);
-  const gutterSize = useCssPixelCustomProperty(scrollRef, '--csv-table-record-index-width', GUTTER_WIDTH);
+  const usualGutter = useCssPixelCustomProperty(scrollRef, '--csv-table-record-index-width', GUTTER_WIDTH);
+  const gutterSize = Math.max(usualGutter, String(rows.length).length * DIGIT_WIDTH + 2 * DIGIT_WIDTH);
   const columnLayout = useMadeFor([model, documentPath], () => new CsvColumnLayoutModel(model, documentPath));
   const widths = useStoreState(columnLayout);
   const gutterWidth = useRef(0);
@@ -69,12 +75,8 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
   }, [items, onViewItemsChange]);
   const headerRows = hasHeader ? 1 : 0;
 
-  const [active, setActive] = useState<ActiveCell | null>(null);
-  const activeRow = useMemo(
-    () => (active ? rows.findIndex(({ id }) => id === active.row) : -1),
-    [rows, active],
-  );
-  const activeColumn = active ? columns.indexOf(active.column) : -1;
+  const active = useActiveCell(model, state);
+  const { place: activePlace } = active;
   const viewport = useTabularViewport({
     scrollRef,
     rowCount: rows.length - headerRows,
@@ -82,35 +84,25 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     columnWidths: widths,
     hasHeader,
     gutterWidth: hasRowNumbers ? gutterSize : 0,
-    pinnedRow: activeRow >= headerRows ? activeRow - headerRows : null,
-    pinnedColumn: activeColumn >= 0 ? activeColumn : null,
+    pinnedRow: activePlace && activePlace.rowIndex >= headerRows ? activePlace.rowIndex - headerRows : null,
+    pinnedColumn: activePlace && activePlace.columnIndex,
   });
   useLayoutEffect(() => void (gutterWidth.current = hasRowNumbers ? gutterSize : 0));
   useRetainedEditorScroll('csv:scroll', scrollRef);
 
-  const wanted = useRef<CsvTableFocusTarget | null>(null);
-  const [, redraw] = useReducer((turn: number) => turn + 1, 0);
-  const focusCell = useStableEventCallback((target: CsvTableFocusTarget): void => {
-    const { rows: newest, columns: newestColumns } = model.getSnapshot();
-    wanted.current = target;
-    setActive({ row: newest[target.rowIndex]!.id, column: newestColumns[target.columnIndex]! });
-    redraw();
-  });
-  useLayoutEffect(() => {
-    const target = wanted.current;
-    const field = target && findField(tableRef.current, target);
-    if (!field) return; // not drawn yet
-    wanted.current = null;
-    viewport.revealCell(Math.max(0, target.rowIndex - headerRows), target.columnIndex);
-    field.focus({ preventScroll: true });
-    field.select();
-  });
+  const focusCell = useCellFocus({ tableRef, state, active, viewport, headerRows });
+  const [expansion, setExpansion] = useState<CsvTableExpansion | null>(null);
 
   const find = useCsvFindAdapter(rows, tableRef, (match, focus) => {
     if (focus) focusCell(match);
     else viewport.revealCell(Math.max(0, match.rowIndex - headerRows), match.columnIndex);
   });
   useRegisterEditorFindAdapter(find.adapter);
+
+  function finish({ changed, focus }: CsvModelTransactionResult): void {
+    if (changed) reportEdit();
+    if (focus) focusCell(focus);
+  }
 
   function onInput({ target }: FormEvent): void {
     const field = target as HTMLTextAreaElement;
@@ -122,11 +114,29 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
 
   function onFocus({ target }: FocusEvent): void {
     if (!(target instanceof HTMLTextAreaElement)) return;
+    active.activate(readPlace(target));
+  }
+
+  const { documentNavigation: navigation } = props;
+  const findReference = useCallback(
+    (cell: string) => navigation?.resolveReference(documentPath, cell) ?? null,
+    [navigation, documentPath],
+  );
+  /** With Ctrl or Cmd and a click or Enter. */
+  function openReference(event: MouseEvent | KeyboardEvent): boolean {
+    const { target, ctrlKey, metaKey, altKey, shiftKey } = event;
+    if (!(target instanceof HTMLTextAreaElement) || !(ctrlKey || metaKey) || altKey || shiftKey) return false;
     const { rowIndex, columnIndex } = readPlace(target);
-    setActive({ row: rows[rowIndex]!.id, column: columns[columnIndex]! });
+    const reference = rowIndex < headerRows ? null : findReference(rows[rowIndex]?.cells[columnIndex] ?? '');
+    if (!navigation || !reference || !navigation.canOpenReference(reference)) return false;
+    event.preventDefault();
+    event.stopPropagation();
+    openCsvReference(navigation, reference);
+    return true;
   }
 
   function onKeyDown(event: KeyboardEvent): void {
+    if (event.key === 'Enter' && openReference(event)) return;
     if (!(event.target instanceof HTMLTextAreaElement) || event.nativeEvent.isComposing || event.altKey)
       return;
     const { target, shiftKey } = event;
@@ -155,8 +165,10 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
       readOnly,
       isNumeric,
       isMatch: find.isMatch,
+      findReference,
+      navigation,
     }),
-    [columnItems, columns, hasRowNumbers, readOnly, isNumeric, find.isMatch],
+    [columnItems, columns, hasRowNumbers, readOnly, isNumeric, find.isMatch, findReference, navigation],
   );
   const drawRow = (rowIndex: number): ReactNode => (
     <CsvRow
@@ -177,7 +189,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
       data-readonly={readOnly || undefined}
     >
       <div ref={scrollRef} className="csv-table-editor__scroll" data-mv-scrollbar="content">
-        <div className="csv-table-editor__surface">
+        <div ref={surfaceRef} className="csv-table-editor__surface">
           {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- they are those of its fields */}
           <table
             ref={tableRef}
@@ -191,6 +203,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
             onFocus={onFocus}
             onBlur={showBeginning}
             onKeyDown={onKeyDown}
+            onClick={openReference}
           >
             <colgroup>
               {hasRowNumbers && <col style={{ width: gutterSize }} />}
@@ -217,8 +230,65 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
               )}
             </tbody>
           </table>
+          {!readOnly && (
+            <>
+              <button
+                type="button"
+                className="csv-table-editor__add-column"
+                title={t('editor.table.addColumn')}
+                aria-label={t('editor.table.addColumn')}
+                onClick={() => finish(model.appendColumn(hasHeader))}
+              />
+              <button
+                type="button"
+                className="csv-table-editor__add-row"
+                title={t('editor.table.addRow')}
+                aria-label={t('editor.table.addRow')}
+                onClick={() => finish(model.appendRow(hasHeader))}
+              />
+              <CsvTableResizeControl
+                dataRowCount={rows.length - headerRows}
+                columnCount={columns.length}
+                rowSize={rowSize}
+                onPreviewChange={setExpansion}
+                onExpand={({ addedRows, addedColumns }) =>
+                  finish(
+                    model.applyStructureOperation(hasHeader, {
+                      type: 'expand-to-shape',
+                      rowIndex: Math.min(headerRows, rows.length - 1),
+                      columnIndex: columns.length - 1,
+                      targetDataRowCount: rows.length - headerRows + addedRows,
+                      targetColumnCount: columns.length + addedColumns,
+                    }),
+                  )
+                }
+              />
+              {expansion && (
+                <div
+                  className="csv-table-editor__expansion"
+                  aria-hidden="true"
+                  style={{
+                    width: width + expansion.addedColumns * EDITABLE_TABLE_COLUMN_MIN_WIDTH,
+                    height: `calc(100% - var(--csv-strip) + ${expansion.addedRows * rowSize}px)`,
+                  }}
+                />
+              )}
+            </>
+          )}
         </div>
       </div>
+      {!readOnly && (
+        <CsvTableControls
+          scrollRef={scrollRef}
+          surfaceRef={surfaceRef}
+          tableRef={tableRef}
+          headerRows={headerRows}
+          rowCount={rows.length}
+          columnCount={columns.length}
+          columnLayout={columnLayout}
+          onOperation={(operation) => finish(model.applyStructureOperation(hasHeader, operation))}
+        />
+      )}
       {!hasPaneMenu && <CsvViewSettings items={items} />}
     </section>
   );
@@ -226,15 +296,6 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
 
 function readPlace({ dataset }: HTMLElement): CsvTableFocusTarget {
   return { rowIndex: Number(dataset['csvRow']), columnIndex: Number(dataset['csvColumn']) };
-}
-
-function findField(
-  table: HTMLElement | null,
-  { rowIndex, columnIndex }: CsvTableFocusTarget,
-): HTMLTextAreaElement | null {
-  return (
-    table?.querySelector(`textarea[data-csv-row="${rowIndex}"][data-csv-column="${columnIndex}"]`) ?? null
-  );
 }
 
 /** Of what somebody has just read to its end. */

@@ -45,7 +45,7 @@ test('every text comes back letter for letter, and a changed cell changes itself
     const cells = table.rows.map((row) => [...row.cells]);
     expect(stringifyDelimitedText(table)).toBe(text);
     expect(cells, text).toEqual(readSimply(text, delimiter));
-    expect(table.rows.map(({ width }) => width)).toEqual(cells.map(({ length }) => length));
+    expect(table.columnCount).toBe(Math.max(...cells.map(({ length }) => length)));
 
     const row = below(cells.length);
     const column = below(cells[row]!.length + 2);
@@ -58,6 +58,16 @@ test('every text comes back letter for letter, and a changed cell changes itself
     const written = stringifyDelimitedText({ ...table, rows });
     expect(readSimply(written, delimiter), JSON.stringify([text, row, column, cell, written])).toEqual(cells);
   }
+});
+
+test('a row of a very long text is read where somebody looks at it', () => {
+  const content = `a,b\r\n${'1,"x\n,"\r\n'.repeat(400_000)}3,\r`;
+  const { rows, columnCount } = parseDelimitedText(content, ',');
+  expect([rows.length, columnCount]).toEqual([400_002, 2]);
+  expect(rows.slice(-2).map(({ cells, ending }) => [...cells, ending])).toEqual([
+    ['1', 'x\n,', '\r\n'],
+    ['3', '', '\r'],
+  ]);
 });
 
 test('quotes that somebody has set stay, and others come only while a cell needs them', () => {

@@ -3,6 +3,8 @@
  * cell replaces its own letters and nothing else. Joining the rows gives the file back, letter for letter.
  */
 
+import { createListOnDemand } from './list-on-demand.ts';
+
 export type DelimitedTextDelimiter = ',' | ';' | '\t';
 
 export interface DelimitedText {
@@ -55,15 +57,6 @@ export class CsvModelRow {
     return findFields(this.source, this.delimiter).map(({ from, to }) => this.source.slice(from, to));
   }
 
-  /** The number of its cells. */
-  get width(): number {
-    if (this.#cells || this.source.includes('"')) return this.cells.length;
-    let width = 1;
-    for (let at = this.source.indexOf(this.delimiter); at >= 0; width += 1)
-      at = this.source.indexOf(this.delimiter, at + 1);
-    return width;
-  }
-
   /**
    * The cells that stood in quotes when the row was read. They keep them. Others get quotes only while they need some,
    * as after each word that somebody types.
@@ -96,27 +89,55 @@ export class CsvModelRow {
   }
 }
 
-export function parseDelimitedText(content: string, delimiter: DelimitedTextDelimiter): DelimitedText {
+export interface ParsedDelimitedText extends DelimitedText {
+  /** Of the longest row. */
+  readonly columnCount: number;
+}
+
+/** A longer text is only read; its rows are made when somebody looks at them, and known by their places. */
+export const MAX_EDITED_LENGTH = 2 * 1024 * 1024;
+
+export function parseDelimitedText(content: string, delimiter: DelimitedTextDelimiter): ParsedDelimitedText {
   const mark = content.startsWith('\uFEFF') ? '\uFEFF' : '';
-  const rows: CsvModelRow[] = [];
-  let lineEnding = '';
-  let nextQuote = findOrEnd(content, '"', mark.length);
-  let nextReturn = findOrEnd(content, '\r', mark.length);
-  for (let from = mark.length; from < content.length;) {
-    if (nextQuote < from) nextQuote = findOrEnd(content, '"', from);
-    if (nextReturn < from) nextReturn = findOrEnd(content, '\r', from);
-    let end = Math.min(findOrEnd(content, '\n', from), nextReturn);
-    if (nextQuote < end) {
-      end = findFieldEnd(content, from, delimiter);
-      while (content[end] === delimiter) end = findFieldEnd(content, end + 1, delimiter);
+  const { starts, isEnded, columnCount } = findRows(content, delimiter, mark.length);
+  const createRow = (index: number, id?: number): CsvModelRow => {
+    const from = starts[index]!;
+    const to = starts[index + 1] ?? content.length;
+    const isOpenEnd = index === starts.length - 1 && !isEnded;
+    const ending = isOpenEnd ? '' : /\r?.$/s.exec(content.slice(Math.max(from, to - 2), to))![0];
+    return new CsvModelRow(content.slice(from, to - ending.length), ending, delimiter, id);
+  };
+  const isLong = content.length > MAX_EDITED_LENGTH;
+  const rows = isLong
+    ? createListOnDemand(starts.length, (index) => createRow(index, -1 - index))
+    : Array.from(starts, (_, index) => createRow(index));
+  return { mark, rows, lineEnding: rows[0]!.ending || '\n', columnCount };
+}
+
+const [QUOTE, LINE_FEED, RETURN] = [0x22, 0x0a, 0x0d];
+
+/** Where each row begins, and whether a line break ends the last one. */
+function findRows(content: string, delimiter: DelimitedTextDelimiter, from: number) {
+  const border = delimiter.charCodeAt(0);
+  const starts = [from];
+  let columnCount = 1;
+  let [cellFrom, width] = [from, 1];
+  for (let at = from; at < content.length; at += 1) {
+    const letter = content.charCodeAt(at);
+    if (letter === border) {
+      width += 1;
+      cellFrom = at + 1;
+    } else if (letter === QUOTE && at === cellFrom) at = findClosingQuote(content, at);
+    else if (letter === LINE_FEED || letter === RETURN) {
+      if (letter === RETURN && content.charCodeAt(at + 1) === LINE_FEED) at += 1;
+      starts.push((cellFrom = at + 1));
+      if (width > columnCount) columnCount = width;
+      width = 1;
     }
-    const ending = content[end] === '\r' && content[end + 1] === '\n' ? '\r\n' : content.slice(end, end + 1);
-    lineEnding ||= ending;
-    rows.push(new CsvModelRow(content.slice(from, end), ending, delimiter));
-    from = end + ending.length;
   }
-  if (rows.length === 0) rows.push(new CsvModelRow('', '', delimiter));
-  return { mark, rows, lineEnding: lineEnding || '\n' };
+  const isEnded = starts.length > 1 && cellFrom === content.length && width === 1;
+  if (isEnded) starts.pop();
+  return { starts, isEnded, columnCount: Math.max(columnCount, width) };
 }
 
 export function stringifyDelimitedText({ mark, rows, lineEnding }: DelimitedText): string {
@@ -146,38 +167,24 @@ export function closeQuote(source: string, delimiter: DelimitedTextDelimiter): s
 }
 
 function isOpen(written: string): boolean {
-  if (!written.startsWith('"')) return false;
-  for (let at = 1; ; at += 2) {
-    at = written.indexOf('"', at);
-    if (at < 0) return true;
-    if (written[at + 1] !== '"') return false;
-  }
+  return written.startsWith('"') && findClosingQuote(written, 0) === written.length;
 }
 
-/** At its delimiter, its line break or the end of the text. */
-function findFieldEnd(text: string, from: number, delimiter: DelimitedTextDelimiter): number {
-  let at = from;
-  if (text[at] === '"') {
-    for (at += 1; ; at += 2) {
-      at = text.indexOf('"', at);
-      if (at < 0) return text.length; // never closed
-      if (text[at + 1] !== '"') break;
-    }
-    at += 1;
+/** The end of the text where there is none. */
+function findClosingQuote(text: string, opening: number): number {
+  for (let at = opening + 1; ; at += 2) {
+    at = text.indexOf('"', at);
+    if (at < 0) return text.length;
+    if (text[at + 1] !== '"') return at;
   }
-  while (at < text.length) {
-    const letter = text[at];
-    if (letter === delimiter || letter === '\n' || letter === '\r') break;
-    at += 1;
-  }
-  return at;
 }
 
 function findFields(source: string, delimiter: DelimitedTextDelimiter): readonly Field[] {
   const fields: Field[] = [];
   const hasQuotes = source.includes('"');
   for (let from = 0; ;) {
-    const to = hasQuotes ? findFieldEnd(source, from, delimiter) : findOrEnd(source, delimiter, from);
+    const isQuoted = hasQuotes && source[from] === '"';
+    const to = findOrEnd(source, delimiter, isQuoted ? findClosingQuote(source, from) : from);
     fields.push({ from, to });
     if (to === source.length) return fields;
     from = to + 1;

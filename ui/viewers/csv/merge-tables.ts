@@ -6,6 +6,7 @@ import {
   type CsvModelRow,
   type DelimitedText,
   type DelimitedTextDelimiter,
+  type ParsedDelimitedText,
 } from './delimited-text.ts';
 
 /** What has become of the rows of a table. */
@@ -86,7 +87,7 @@ function mergeRow(
   if (theirs.source === base.source) return mine.with({ ending });
   if (mine.source === base.source) return theirs.with({ ending });
   let merged = mine.with({ ending });
-  for (let column = 0; column < Math.max(base.width, theirs.width); column += 1) {
+  for (let column = 0; column < Math.max(base.cells.length, theirs.cells.length); column += 1) {
     const [old, own, other] = [base, mine, theirs].map(({ cells }) => cells[column] ?? '');
     if (other === old || other === own) continue;
     const cell = own === old ? other! : old === '' ? null : mergeTexts(old!, own!, other!);
@@ -100,12 +101,12 @@ function mergeRow(
  * Whoever deletes, adds or moves a column changes every row that has one there. Rows of the other then no longer fit
  * below the headings.
  */
-function hasMovedColumns(old: DelimitedText, next: DelimitedText, { rows }: Changes): boolean {
-  const columnCount = countColumns(old);
-  if (columnCount === 1 && countColumns(next) === 1) return false;
+function hasMovedColumns(old: ParsedDelimitedText, next: ParsedDelimitedText, { rows }: Changes): boolean {
+  const { columnCount } = old;
+  if (columnCount === 1 && next.columnCount === 1) return false;
   const pairs: (readonly [readonly string[], readonly string[]])[] = [];
   for (const [index, row] of old.rows.entries()) {
-    if (row.width < columnCount) continue;
+    if (row.cells.length < columnCount) continue;
     if (rows[index]?.source === row.source) return false;
     const after = rows[index] ?? next.rows[index];
     if (after) pairs.push([row.cells, after.cells]);
@@ -117,10 +118,4 @@ function hasMovedColumns(old: DelimitedText, next: DelimitedText, { rows }: Chan
     columns.map((column) => JSON.stringify(pairs.map((pair) => pair[side][column])));
   const [before, after] = [describe(0), describe(1)];
   return before.some((column, index) => after[index] !== column && after.includes(column));
-}
-
-export function countColumns({ rows }: DelimitedText): number {
-  let count = 1;
-  for (const { width } of rows) if (width > count) count = width;
-  return count;
 }

@@ -45,7 +45,7 @@ interface CsvTableOperationResult {
 }
 
 /** So far a table can be made larger at once. Those that are larger already stay so. */
-const MAX_CSV_TABLE_DATA_ROWS = 10_000;
+export const MAX_CSV_TABLE_DATA_ROWS = 10_000;
 export const MAX_CSV_TABLE_COLUMNS = 256;
 
 let lastColumn = 0;

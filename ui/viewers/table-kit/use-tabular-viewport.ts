@@ -26,15 +26,17 @@ interface TabularViewportOptions {
   readonly pinnedColumn: number | null;
 }
 
-interface TabularViewport {
-  readonly rows: TabularWindowRange;
-  readonly columns: TabularWindowRange;
+export interface TabularViewport {
   readonly rowItems: readonly TabularProjectionItem[];
   readonly columnItems: readonly TabularProjectionItem[];
   /** The first window has been drawn as large as it is. */
   readonly isMeasured: boolean;
   /** Scrolls as little as it takes to show the cell. */
   readonly revealCell: (row: number, column: number) => void;
+  /** Scrolls by so many rows. */
+  readonly scrollRows: (count: number) => void;
+  /** The uppermost one that can be seen. */
+  readonly getFirstRow: () => number;
 }
 
 interface ShownWindow {
@@ -57,8 +59,11 @@ const TABULAR_VIEWPORT_MOUNTED_CELL_CAP = 2000;
 const COLUMN_OVERSCAN_PX = 100;
 const MAXIMUM_COLUMN_OVERSCAN_PX = 900;
 const SCROLL_END_DELAY_MS = 150;
-/** Chromium draws nothing further down than 33,554,432 pixels. A longer table shares this room out among its rows. */
-const MAX_ROWS_SIZE = 30_000_000;
+/**
+ * Chromium draws nothing further down than 33,554,432 pixels, and from here on not at whole pixels. A longer table shares
+ * this room out among its rows.
+ */
+const MAX_ROWS_SIZE = 8_000_000;
 
 const RESTING: Movement = { deltaOffset: 0, elapsedMs: 16, aside: 0 };
 /** One cell is enough to measure by; nobody sees it. */
@@ -77,10 +82,12 @@ export function useTabularViewport(options: TabularViewportOptions): TabularView
   const offsets = useMemo(() => createTabularOffsets(columnWidths), [columnWidths]);
   const headerSize = hasHeader ? rowSize : 0;
   const place = useRef({ top: 0, left: 0, time: 0 });
+  /** Of all rows so many pixels lie above the window. */
+  const rowOffset = useRef(0);
 
   const rowsSize = rowCount * rowSize;
   const isSpread = rowsSize > MAX_ROWS_SIZE;
-  /** How many pixels of rows go by for one that is scrolled. */
+  /** How many pixels of rows there are for one that can be scrolled. */
   const getPace = (room: number): number => (isSpread ? (rowsSize - room) / (MAX_ROWS_SIZE - room) : 1);
 
   const update = useStableEventCallback(({ aside, ...movement }: Movement): void => {
@@ -88,7 +95,8 @@ export function useTabularViewport(options: TabularViewportOptions): TabularView
     if (!scroller) return;
     const { scrollTop, clientHeight, clientWidth } = scroller;
     const room = Math.max(rowSize, clientHeight - headerSize);
-    const offset = scrollTop * getPace(room);
+    if (!isSpread) rowOffset.current = scrollTop;
+    const offset = rowOffset.current;
     const rows = calculateFixedTabularWindow({
       ...calculateVelocityAwareTabularOverscan({ ...movement, itemSize: rowSize }),
       count: rowCount,
@@ -116,14 +124,29 @@ export function useTabularViewport(options: TabularViewportOptions): TabularView
   });
 
   const scroll = useStableEventCallback((): void => {
-    const { scrollTop, scrollLeft } = scrollRef.current!;
+    const { scrollTop, scrollLeft, clientHeight, scrollHeight } = scrollRef.current!;
     const now = performance.now();
     const { top, left, time } = place.current;
+    // A wheel moves rows as far as in any other table, a scroll bar to their share of the whole.
+    const isStep = Math.abs(scrollTop - top) < clientHeight && scrollTop > 0;
+    const isEnd = scrollTop + clientHeight >= scrollHeight - 1;
+    rowOffset.current =
+      isStep && !isEnd ? rowOffset.current + scrollTop - top : scrollTop * getPace(clientHeight - headerSize);
     place.current = { top: scrollTop, left: scrollLeft, time: now };
     const elapsedMs = Math.max(1, now - time);
     const aside = (Math.abs(scrollLeft - left) / elapsedMs) * SCROLL_PREDICTION_HORIZON_MS;
     // Before the next frame, or there would be nothing to see in it.
     flushSync(() => update({ deltaOffset: scrollTop - top, elapsedMs, aside }));
+  });
+
+  /** The scroll bar shows where the rows are, so that there is always room to scroll on. */
+  const settle = useStableEventCallback((): void => {
+    const scroller = scrollRef.current;
+    if (scroller && isSpread) {
+      scroller.scrollTop = rowOffset.current / getPace(scroller.clientHeight - headerSize);
+      place.current = { ...place.current, top: scroller.scrollTop };
+    }
+    update(RESTING);
   });
 
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- whatever changes what can be seen
@@ -135,7 +158,7 @@ export function useTabularViewport(options: TabularViewportOptions): TabularView
     const onScroll = (): void => {
       scroll();
       clearTimeout(end);
-      end = setTimeout(() => update(RESTING), SCROLL_END_DELAY_MS);
+      end = setTimeout(settle, SCROLL_END_DELAY_MS);
     };
     scroller.addEventListener('scroll', onScroll, { passive: true });
     const observer = new ResizeObserver(() => update(RESTING));
@@ -145,20 +168,30 @@ export function useTabularViewport(options: TabularViewportOptions): TabularView
       scroller.removeEventListener('scroll', onScroll);
       observer.disconnect();
     };
-  }, [scrollRef, scroll, update]);
+  }, [scrollRef, scroll, settle, update]);
 
+  function scrollTo(scroller: HTMLElement, offset: number): void {
+    if (offset === rowOffset.current) return;
+    scroller.scrollTop = offset / getPace(scroller.clientHeight - headerSize);
+    rowOffset.current = offset;
+    place.current = { ...place.current, top: scroller.scrollTop };
+  }
+  const scrollRows = useStableEventCallback((count: number): void => {
+    if (scrollRef.current) scrollTo(scrollRef.current, rowOffset.current + count * rowSize);
+    update(RESTING);
+  });
+  const getFirstRow = useStableEventCallback(() => Math.floor(rowOffset.current / rowSize));
   const revealCell = useStableEventCallback((row: number, column: number): void => {
     const scroller = scrollRef.current;
     if (!scroller) return;
     const room = scroller.clientHeight - headerSize;
-    const pace = getPace(room);
-    const scrollTop = fitIn(scroller.scrollTop * pace, room, row * rowSize, (row + 1) * rowSize) / pace;
+    const offset = fitIn(rowOffset.current, room, row * rowSize, (row + 1) * rowSize);
     const width = scroller.clientWidth - gutterWidth;
     const sign = getComputedStyle(scroller).direction === 'rtl' ? -1 : 1;
     const start = Math.abs(scroller.scrollLeft);
     const scrollLeft = sign * fitIn(start, width, offsets[column] ?? 0, offsets[column + 1] ?? 0);
-    if (scrollTop !== scroller.scrollTop) scroller.scrollTop = scrollTop;
     if (scrollLeft !== scroller.scrollLeft) scroller.scrollLeft = scrollLeft;
+    scrollTo(scroller, offset);
     update(RESTING);
   });
 
@@ -182,7 +215,7 @@ export function useTabularViewport(options: TabularViewportOptions): TabularView
       ),
     [offsets, columns, pinnedColumn],
   );
-  return { rows, columns, rowItems, columnItems, isMeasured, revealCell };
+  return { rowItems, columnItems, isMeasured, revealCell, scrollRows, getFirstRow };
 }
 
 function isSameRange(one: TabularWindowRange, other: TabularWindowRange): boolean {

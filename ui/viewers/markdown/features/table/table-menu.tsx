@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
+import { getStructureSections } from '../../../table-kit/structure-sections.ts';
 import { EditableTableMenu, type EditableTableMenuSection } from '../../../table-kit/table-menu.tsx';
 import type { MarkdownTableAlignment } from '../../contract/feature-data.ts';
 import { getMarkdownLocalization } from '../../contract/localization.ts';
-import type { MarkdownTableFocusTarget, MarkdownTableStructureOperation } from './table-operations.ts';
+import type { MarkdownTableFocusTarget } from './table-operations.ts';
 import type { TableView } from './table-view.ts';
 
 /** Opened from a cell, or from the handle of a row or a column. */
@@ -43,14 +44,16 @@ function getSections(
   const { t } = getMarkdownLocalization(view.block.view);
   const { direction } = getComputedStyle(view.element);
   const { rows, alignments } = view.table;
-  const { rowIndex, columnIndex } = place;
-  const isHeader = rowIndex === 0;
-  const lastColumn = alignments.length - 1;
-  const run =
-    (type: Exclude<MarkdownTableStructureOperation['type'], `${string}-to` | 'set-column-alignment'>) => () =>
-      view.operate({ type, ...place });
-  // Operations mean the beginning and the end of a line; people mean what they see.
-  const [left, right] = direction === 'rtl' ? (['right', 'left'] as const) : (['left', 'right'] as const);
+  const { columnIndex } = place;
+  const structure = getStructureSections({
+    t,
+    direction,
+    place,
+    firstRow: 1,
+    lastRow: rows.length,
+    lastColumn: alignments.length - 1,
+    run: (type) => view.operate({ type, ...place }),
+  });
   const align = (icon: 'default' | 'left' | 'center' | 'right', label: string) => {
     const alignment: MarkdownTableAlignment = icon === 'default' ? null : icon;
     return {
@@ -62,65 +65,7 @@ function getSections(
   };
 
   return {
-    rows: {
-      label: t('editor.table.rows'),
-      items: [
-        {
-          icon: 'insert-row-above',
-          label: t('editor.table.insertRowAbove'),
-          run: run('insert-row-above'),
-          disabled: isHeader,
-        },
-        { icon: 'insert-row-below', label: t('editor.table.insertRowBelow'), run: run('insert-row-below') },
-        { icon: 'duplicate-row', label: t('editor.table.duplicateRow'), run: run('duplicate-row') },
-        {
-          icon: 'move-up',
-          label: t('editor.table.moveRowUp'),
-          run: run('move-row-up'),
-          disabled: rowIndex <= 1,
-        },
-        {
-          icon: 'move-down',
-          label: t('editor.table.moveRowDown'),
-          run: run('move-row-down'),
-          disabled: isHeader || rowIndex === rows.length,
-        },
-        { icon: 'delete', label: t('editor.table.deleteRow'), run: run('delete-row'), disabled: isHeader },
-      ],
-    },
-    columns: {
-      label: t('editor.table.columns'),
-      items: [
-        {
-          icon: 'insert-column-left',
-          label: t('editor.table.insertColumnLeft'),
-          run: run(`insert-column-${left}`),
-        },
-        {
-          icon: 'insert-column-right',
-          label: t('editor.table.insertColumnRight'),
-          run: run(`insert-column-${right}`),
-        },
-        {
-          icon: 'move-left',
-          label: t('editor.table.moveColumnLeft'),
-          run: run(`move-column-${left}`),
-          disabled: columnIndex === (left === 'left' ? 0 : lastColumn),
-        },
-        {
-          icon: 'move-right',
-          label: t('editor.table.moveColumnRight'),
-          run: run(`move-column-${right}`),
-          disabled: columnIndex === (left === 'left' ? lastColumn : 0),
-        },
-        {
-          icon: 'delete',
-          label: t('editor.table.deleteColumn'),
-          run: run('delete-column'),
-          disabled: lastColumn === 0,
-        },
-      ],
-    },
+    ...structure,
     layout: {
       items: [
         {
@@ -141,6 +86,14 @@ function getSections(
         align('right', t('editor.table.alignRight')),
       ],
     },
-    table: { items: [{ icon: 'delete', label: t('editor.table.deleteTable'), run: run('delete-table') }] },
+    table: {
+      items: [
+        {
+          icon: 'delete',
+          label: t('editor.table.deleteTable'),
+          run: () => view.operate({ type: 'delete-table', ...place }),
+        },
+      ],
+    },
   };
 }

@@ -154,7 +154,7 @@ test('rows and columns move with their handles, the menu changes them, and undo 
   const editor = await open(`${TABLE}\n`);
   const drag = async (axis: 'row' | 'column', from: HTMLElement, to: HTMLElement) => {
     await userEvent.hover(from);
-    const grip = document.querySelector(`.cm-md-table-grip.is-${axis}`)!;
+    const grip = document.querySelector(`.mv-editable-table-grip.is-${axis}`)!;
     const { left, top, width, height } = grip.getBoundingClientRect();
     const target = to.getBoundingClientRect();
     const mouse = (type: string, x: number, y: number) =>
@@ -170,7 +170,7 @@ test('rows and columns move with their handles, the menu changes them, and undo 
   expect(editor.text).toBe('| a | b |\n|---|---|\n| 3 | **4** 5 |\n| 1 | 2 |\n');
   expect(document.activeElement).toBe(cell(2, 0));
   await userEvent.hover(cell(1, 0));
-  const grip = document.querySelector('.cm-md-table-grip.is-row')!;
+  const grip = document.querySelector('.mv-editable-table-grip.is-row')!;
   await userEvent.click(grip);
   const { right, top } = grip.getBoundingClientRect();
   const menu = page.getByRole('menu').element().getBoundingClientRect();

@@ -1,0 +1,193 @@
+import { useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
+import { listenToColumnResize } from '../table-kit/column-resize.ts';
+import { getStructureSections } from '../table-kit/structure-sections.ts';
+import {
+  showEditableTableHandles,
+  type EditableTableAxis,
+  type EditableTableHost,
+  type EditableTablePlace,
+} from '../table-kit/table-handles.ts';
+import { EditableTableMenu } from '../table-kit/table-menu.tsx';
+import type { CsvColumnLayoutModel } from './column-layout-model.ts';
+import type { CsvTableStructureOperation } from './table-operations.ts';
+
+interface CsvTableControlsProps {
+  readonly scrollRef: RefObject<HTMLElement | null>;
+  readonly surfaceRef: RefObject<HTMLElement | null>;
+  readonly tableRef: RefObject<HTMLTableElement | null>;
+  /** With a header 1. */
+  readonly headerRows: number;
+  readonly rowCount: number;
+  readonly columnCount: number;
+  readonly columnLayout: CsvColumnLayoutModel;
+  readonly onOperation: (operation: CsvTableStructureOperation) => void;
+}
+
+interface CsvTableMenuTarget {
+  readonly place: EditableTablePlace;
+  /** Opened from a cell, or from the grip of a row or a column. */
+  readonly kind: 'cell' | EditableTableAxis;
+  readonly point: { readonly clientX: number; readonly clientY: number };
+  readonly onClose: () => void;
+}
+
+/** From the upper edge to the middle of a column's grip, which lies in the heading. */
+const COLUMN_GRIP_OFFSET = 5;
+/** Between a cell and the menu that a key opens. */
+const MENU_GAP = 4;
+
+/** What moves, resizes and changes whole rows and columns of a table. */
+export function CsvTableControls(props: CsvTableControlsProps): ReactNode {
+  const { scrollRef, surfaceRef, tableRef, headerRows, rowCount, columnCount, columnLayout } = props;
+  const { t, direction } = useLocalization();
+  const [menu, setMenu] = useState<CsvTableMenuTarget | null>(null);
+  const onOperation = useStableEventCallback(props.onOperation);
+  const known = useRef({ headerRows });
+  useLayoutEffect(() => void (known.current = { headerRows }), [headerRows]);
+
+  useLayoutEffect(() => {
+    const [scrollport, frame, table] = [scrollRef.current!, surfaceRef.current!, tableRef.current!];
+    const abort = new AbortController();
+    const { signal } = abort;
+    const getCells = () => [
+      ...(getRows(table, 'thead, tbody')[0]?.querySelectorAll<HTMLElement>(':scope > [data-csv-column]') ??
+        []),
+    ];
+    const getParts = (axis: EditableTableAxis) =>
+      axis === 'row'
+        ? getRows(table, 'tbody').map((element) => ({ index: Number(element.dataset['csvRow']), element }))
+        : getCells().map((element) => ({ index: Number(element.dataset['csvColumn']), element }));
+    const host: EditableTableHost = {
+      frame,
+      table,
+      scrollport,
+      signal,
+      t,
+      getPlace,
+      getParts,
+      getGripPoint: (axis, part) => findGripPoint(scrollport, table, axis, part),
+      getRowNumber: (rowIndex) => rowIndex + 1 - known.current.headerRows,
+      move(axis, place, target) {
+        if (axis === 'row') onOperation({ type: 'move-row-to', ...place, targetRowIndex: target });
+        else onOperation({ type: 'move-column-to', ...place, targetColumnIndex: target });
+      },
+      openMenu: (place, kind, point, onClose) => setMenu({ place, kind, point, onClose }),
+    };
+    showEditableTableHandles(host);
+    listenToColumnResize({
+      ...host,
+      canResize: () => true,
+      getColumn: (cell) => getPlace(cell)?.columnIndex ?? null,
+      getCell: (column) => getCells().find(({ dataset }) => Number(dataset['csvColumn']) === column) ?? null,
+      startResize(column) {
+        // Only the column moves along; drawing the whole table at every step would be felt.
+        const track = table.querySelector<HTMLElement>(`col[data-csv-column="${column}"]`)!;
+        const before = { column: parseFloat(track.style.width), table: parseFloat(table.style.width) };
+        let width = before.column;
+        const resize = (next: number): void => {
+          width = next;
+          track.style.width = `${width}px`;
+          table.style.width = `${before.table + width - before.column}px`;
+        };
+        return {
+          resize,
+          end(isKept) {
+            if (!isKept) resize(before.column);
+            else if (width !== before.column) columnLayout.setColumnWidth(column, width);
+          },
+        };
+      },
+      fitToText: columnLayout.autoFitColumn,
+    });
+    table.addEventListener(
+      'contextmenu',
+      (event) => {
+        const cell = (event.target as Element).closest<HTMLElement>('td, th');
+        const record = Number(cell?.dataset['csvRecordIndex'] ?? NaN);
+        const place = cell && (getPlace(cell) ?? { rowIndex: record, columnIndex: 0 });
+        const isHeader = place && place.rowIndex < known.current.headerRows;
+        if (!place || Number.isNaN(place.rowIndex) || (isHeader && record === 0)) return;
+        event.preventDefault();
+        const { left, bottom } = cell.getBoundingClientRect();
+        const isKey = event.clientX === 0 && event.clientY === 0;
+        const point = isKey ? { clientX: left, clientY: bottom + MENU_GAP } : event;
+        const kind = record === place.rowIndex ? 'row' : isHeader ? 'column' : 'cell';
+        setMenu({ place, kind, point, onClose: () => {} });
+      },
+      { signal },
+    );
+    return () => abort.abort();
+  }, [scrollRef, surfaceRef, tableRef, columnLayout, onOperation, t]);
+
+  if (!menu) return null;
+  const { place, kind, point, onClose } = menu;
+  const sections = getStructureSections({
+    t,
+    direction,
+    place,
+    firstRow: headerRows,
+    lastRow: rowCount - 1,
+    lastColumn: columnCount - 1,
+    run: (type) => onOperation({ type, ...place }),
+  });
+  const layout = {
+    items: [
+      {
+        icon: 'auto-fit-column',
+        label: t('editor.table.autoFitColumn'),
+        run: () => columnLayout.autoFitColumn(place.columnIndex),
+      },
+    ],
+  } as const;
+  const shown = {
+    cell: [sections.rows, sections.columns, layout],
+    row: [sections.rows],
+    column: [sections.columns, layout],
+  }[kind];
+  return (
+    <EditableTableMenu
+      point={point}
+      ariaLabel={t('editor.table.actions')}
+      sections={shown}
+      onDismiss={() => {
+        setMenu(null);
+        onClose();
+      }}
+    />
+  );
+}
+
+function getRows(table: HTMLElement, parts: string): readonly HTMLElement[] {
+  return [...table.querySelectorAll<HTMLElement>(`:scope > :is(${parts}) > [data-csv-row]`)];
+}
+
+function getPlace({ dataset }: Element & { readonly dataset?: DOMStringMap }): EditableTablePlace | null {
+  const { csvRow, csvColumn } = dataset ?? {};
+  return csvRow === undefined || csvColumn === undefined
+    ? null
+    : { rowIndex: Number(csvRow), columnIndex: Number(csvColumn) };
+}
+
+/** In the middle of what can be seen of the row or column, at its beginning. */
+function findGripPoint(
+  scrollport: HTMLElement,
+  table: HTMLTableElement,
+  axis: EditableTableAxis,
+  part: HTMLElement,
+): { readonly x: number; readonly y: number } | null {
+  const port = scrollport.getBoundingClientRect();
+  const box = part.getBoundingClientRect();
+  const isRtl = getComputedStyle(table).direction === 'rtl';
+  const gutter = table.querySelector('[data-csv-record-index]')?.getBoundingClientRect();
+  const start = gutter ? (isRtl ? gutter.left : gutter.right) : isRtl ? port.right : port.left;
+  if (axis === 'row') {
+    const top = table.tHead?.rows[0]?.getBoundingClientRect().bottom ?? port.top;
+    const y = (box.top + box.bottom) / 2;
+    return y < top || y > port.bottom ? null : { x: gutter ? start : start + (isRtl ? -7 : 7), y };
+  }
+  const x = (box.left + box.right) / 2;
+  const isSeen = isRtl ? x < start && x > port.left : x > start && x < port.right;
+  return isSeen ? { x, y: Math.max(box.top, port.top) + COLUMN_GRIP_OFFSET } : null;
+}

@@ -1,0 +1,114 @@
+import { useLayoutEffect, useMemo, useReducer, useRef, useState, type RefObject } from 'react';
+import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
+import type { TabularViewport } from '../table-kit/use-tabular-viewport.ts';
+import type { CsvDocumentModel, CsvDocumentModelSnapshot } from './csv-document-model.ts';
+import type { CsvModelRow } from './delimited-text.ts';
+import type { CsvTableFocusTarget } from './table-operations.ts';
+
+/** By names that move along with the row and the column. */
+interface NamedCell {
+  readonly row: number;
+  readonly column: number;
+  /** Where its row was. */
+  readonly rowIndex: number;
+}
+
+interface ActiveCell {
+  /** Null when its row or its column has gone. */
+  readonly place: CsvTableFocusTarget | null;
+  readonly activate: (place: CsvTableFocusTarget) => void;
+}
+
+/** The cell in which somebody writes, wherever others move it meanwhile. */
+export function useActiveCell(
+  { getSnapshot }: CsvDocumentModel,
+  { rows, columns }: CsvDocumentModelSnapshot,
+): ActiveCell {
+  const [cell, setCell] = useState<NamedCell | null>(null);
+  const place = useMemo(() => {
+    const rowIndex = cell ? findRow(rows, cell.row, cell.rowIndex) : -1;
+    const columnIndex = cell ? columns.indexOf(cell.column) : -1;
+    return rowIndex < 0 || columnIndex < 0 ? null : { rowIndex, columnIndex };
+  }, [rows, columns, cell]);
+  const activate = useStableEventCallback(({ rowIndex, columnIndex }: CsvTableFocusTarget): void => {
+    const newest = getSnapshot();
+    setCell({ row: newest.rows[rowIndex]!.id, column: newest.columns[columnIndex]!, rowIndex });
+  });
+  return { place, activate };
+}
+
+interface CellFocusOptions {
+  readonly tableRef: RefObject<HTMLElement | null>;
+  readonly state: CsvDocumentModelSnapshot;
+  readonly active: ActiveCell;
+  readonly viewport: TabularViewport;
+  /** With a header 1. */
+  readonly headerRows: number;
+}
+
+/** Returns what puts the focus into a cell, wherever that is. Whoever writes keeps it, whatever happens around them. */
+export function useCellFocus(options: CellFocusOptions): (target: CsvTableFocusTarget) => void {
+  const { tableRef, state, active, viewport, headerRows } = options;
+  const { rows, columns } = state;
+  const { place } = active;
+
+  const wanted = useRef<CsvTableFocusTarget | null>(null);
+  const [, redraw] = useReducer((turn: number) => turn + 1, 0);
+  const focusCell = useStableEventCallback((target: CsvTableFocusTarget): void => {
+    wanted.current = target;
+    active.activate(target);
+    redraw();
+  });
+  useLayoutEffect(() => {
+    const target = wanted.current;
+    const field = target && findField(tableRef.current, target);
+    if (!field) return; // not drawn yet
+    wanted.current = null;
+    viewport.revealCell(Math.max(0, target.rowIndex - headerRows), target.columnIndex);
+    field.focus({ preventScroll: true });
+    field.select();
+  });
+
+  // Rows that others add or take away above the window move nothing in it.
+  const anchor = useRef<{ readonly id: number; readonly index: number } | null>(null);
+  const hasFocus = (): boolean => tableRef.current?.contains(document.activeElement) ?? false;
+  useLayoutEffect(() => {
+    if (!anchor.current) return;
+    const { id, index } = anchor.current;
+    const next = findRow(rows, id, index);
+    if (next >= 0 && next !== index) viewport.scrollRows(next - index);
+  }, [rows, viewport]);
+  useLayoutEffect(() => {
+    const index = place && hasFocus() ? place.rowIndex : viewport.getFirstRow() + headerRows;
+    const row = index > headerRows ? rows[index] : undefined;
+    anchor.current = row ? { id: row.id, index } : null;
+  });
+
+  // Where the row or the column of the cell goes away, its neighbour gets the focus.
+  const lastPlace = useRef<CsvTableFocusTarget | null>(null);
+  useLayoutEffect(() => {
+    if (place) lastPlace.current = hasFocus() ? place : null;
+    else if (lastPlace.current && document.activeElement === document.body) {
+      const { rowIndex, columnIndex } = lastPlace.current;
+      focusCell({
+        rowIndex: Math.min(rowIndex, rows.length - 1),
+        columnIndex: Math.min(columnIndex, columns.length - 1),
+      });
+    }
+  });
+  return focusCell;
+}
+
+/** @param known Where it was. */
+function findRow(rows: readonly CsvModelRow[], wanted: number, known: number): number {
+  return rows[known]?.id === wanted ? known : rows.findIndex(({ id }) => id === wanted);
+}
+
+function findField(
+  table: HTMLElement | null,
+  { rowIndex, columnIndex }: CsvTableFocusTarget,
+): HTMLTextAreaElement | null {
+  return (
+    table?.querySelector(`textarea[data-csv-row="${rowIndex}"][data-csv-column="${columnIndex}"]`) ?? null
+  );
+}
