@@ -36,7 +36,7 @@ export class DocumentTextHolders {
   bringBack(base: string, mine: string): string {
     const holder = this.#holder;
     const shown = this.read()!.content;
-    if (holder?.mergeContent) return holder.mergeContent(base, mine, shown) ?? mine;
+    if (holder?.mergeContent) return holder.mergeContent(base, mine, shown, true) ?? mine;
     return joinTexts(base, shown, mine);
   }
 

@@ -19,8 +19,13 @@ export interface EditorSourceSnapshotPort {
   readSnapshot(): EditorSourceSnapshot;
   /** Shows what storage holds. Where the editor has a history, undo brings back what the user saw before. */
   replaceContent(content: string): EditorSourceSnapshot;
-  /** Puts the changes of two people together where lines alone don't tell what belongs to what; null when it can't. */
-  mergeContent?: ((base: string, mine: string, theirs: string) => string | null) | undefined;
+  /**
+   * Puts the changes of two people together where lines alone don't tell what belongs to what; null when it can't. With
+   * `isMineWanted`, a person has chosen mine wherever both have changed the same.
+   */
+  mergeContent?:
+    | ((base: string, mine: string, theirs: string, isMineWanted?: boolean) => string | null)
+    | undefined;
   /** Completes what is being put in; fails when the user has to do that first. */
   prepareDetach?: (() => void | Promise<void>) | undefined;
   setInputEnabled?: ((enabled: boolean) => void) | undefined;

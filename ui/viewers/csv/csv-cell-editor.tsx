@@ -40,7 +40,15 @@ export const CsvCellEditor = memo(
 /** Changes only what differs, so that the caret stays at its letter. */
 export function showCellText(field: HTMLTextAreaElement, text: string): void {
   const change = findTextChange(field.value, toFieldText(text));
-  if (change) field.setRangeText(change.insert, change.from, change.to, 'preserve');
+  if (!change) return;
+  const { from, to, insert } = change;
+  const move = (place: number): number => {
+    if (place <= from) return place;
+    return from + insert.length + Math.max(0, place - to);
+  };
+  const selection = [move(field.selectionStart), move(field.selectionEnd)] as const;
+  field.setRangeText(insert, from, to); // it would select what it has put in
+  field.setSelectionRange(...selection);
 }
 
 /** The text of the cell after somebody has written in its field, which knows only one kind of line break. */

@@ -82,8 +82,8 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     return () => void this.#listeners.delete(listener);
   };
 
-  readonly mergeContent = (base: string, mine: string, theirs: string): string | null =>
-    mergeTables(base, mine, theirs, this.delimiter);
+  readonly mergeContent = (base: string, mine: string, theirs: string, isMineWanted = false): string | null =>
+    mergeTables(base, mine, theirs, this.delimiter, isMineWanted);
 
   readonly setInputEnabled = (enabled: boolean): void => {
     this.#isInputEnabled = enabled && !this.#isRetired;

@@ -90,7 +90,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
   useLayoutEffect(() => void (gutterWidth.current = hasRowNumbers ? gutterSize : 0));
   useRetainedEditorScroll('csv:scroll', scrollRef);
 
-  const focusCell = useCellFocus({ tableRef, state, active, viewport, headerRows });
+  const focusCell = useCellFocus({ scrollRef, tableRef, state, active, viewport, headerRows });
   const [expansion, setExpansion] = useState<CsvTableExpansion | null>(null);
 
   const find = useCsvFindAdapter(rows, tableRef, (match, focus) => {
@@ -123,31 +123,30 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     [navigation, documentPath],
   );
   /** With Ctrl or Cmd and a click or Enter. */
-  function openReference(event: MouseEvent | KeyboardEvent): boolean {
+  function openReference(event: MouseEvent | KeyboardEvent): void {
     const { target, ctrlKey, metaKey, altKey, shiftKey } = event;
-    if (!(target instanceof HTMLTextAreaElement) || !(ctrlKey || metaKey) || altKey || shiftKey) return false;
+    if (!(target instanceof HTMLTextAreaElement) || !(ctrlKey || metaKey) || altKey || shiftKey) return;
     const { rowIndex, columnIndex } = readPlace(target);
     const reference = rowIndex < headerRows ? null : findReference(rows[rowIndex]?.cells[columnIndex] ?? '');
-    if (!navigation || !reference || !navigation.canOpenReference(reference)) return false;
+    if (!navigation || !reference || !navigation.canOpenReference(reference)) return;
     event.preventDefault();
     event.stopPropagation();
     openCsvReference(navigation, reference);
-    return true;
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key === 'Enter' && openReference(event)) return;
-    if (!(event.target instanceof HTMLTextAreaElement) || event.nativeEvent.isComposing || event.altKey)
-      return;
-    const { target, shiftKey } = event;
+    if (event.nativeEvent.isComposing || event.altKey) return;
+    const { shiftKey } = event;
     const key = event.key.toLowerCase();
     const isCommand = event.ctrlKey || event.metaKey;
     if (isCommand && (key === 'z' || key === 'y')) {
       event.preventDefault();
       if (key === 'y' || shiftKey ? model.redo() : model.undo()) reportEdit();
-    } else if (key === 'enter') event.preventDefault(); // it would break the line
-    else if (key === 'tab' && !isCommand) {
-      const { rowIndex, columnIndex } = readPlace(target);
+    } else if (key === 'enter' && event.target instanceof HTMLTextAreaElement) {
+      openReference(event);
+      event.preventDefault(); // it would break the line
+    } else if (key === 'tab' && !isCommand && event.target instanceof HTMLTextAreaElement) {
+      const { rowIndex, columnIndex } = readPlace(event.target);
       const place = rowIndex * columns.length + columnIndex + (shiftKey ? -1 : 1);
       if (place < 0 || place >= rows.length * columns.length) return; // on to what lies around the table
       event.preventDefault();
@@ -188,7 +187,14 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
       data-document-surface-ready={viewport.isMeasured || undefined}
       data-readonly={readOnly || undefined}
     >
-      <div ref={scrollRef} className="csv-table-editor__scroll" data-mv-scrollbar="content">
+      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys are those of its fields */}
+      <div
+        ref={scrollRef}
+        className="csv-table-editor__scroll"
+        data-mv-scrollbar="content"
+        tabIndex={-1}
+        onKeyDown={onKeyDown}
+      >
         <div ref={surfaceRef} className="csv-table-editor__surface">
           {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- they are those of its fields */}
           <table
@@ -202,7 +208,6 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
             onInput={onInput}
             onFocus={onFocus}
             onBlur={showBeginning}
-            onKeyDown={onKeyDown}
             onClick={openReference}
           >
             <colgroup>

@@ -21,10 +21,26 @@ test.each([
   ['the same change', 'a\n', 'b\n', 'b\n', 'b\n'],
   ['a cell that both write anew', 'a,1\n', 'b,1\n', 'c,1\n', null],
   ['a row that one deletes while the other writes in it', 'a,1\nb,2\n', 'a,1\nb,3\n', 'a,1\n', null],
-  ['a deleted column and a new row', 'a,b,c\n1,2,3\n', 'a,c\n1,3\n', 'a,b,c\n1,2,3\n4,5,6\n', null],
-  ['a moved column and a new row', 'a,b\n1,2\n', 'b,a\n2,1\n', 'a,b\n1,2\n4,5\n', null],
+  [
+    'a deleted column and a new row',
+    'a,b,c\n1,2,3\n',
+    'a,c\n1,3\n',
+    'a,b,c\n1,2,3\n4,5,6\n',
+    'a,c\n1,3\n4,6\n',
+  ],
+  ['a moved column and a new row', 'a,b\n1,2\n', 'b,a\n2,1\n', 'a,b\n1,2\n4,5\n', 'b,a\n2,1\n5,4\n'],
+  ['a row and a new column', 'a,b\n1,\n', 'a,b\n1,\n2,x\n', 'n,a,b\n,1,\n', 'n,a,b\n,1,\n,2,x\n'],
+  ['two moved columns', 'a,b,c\n1,2,3\n', 'b,a,c\n2,1,3\n', 'a,c,b\n1,3,2\n', null],
+  ['a file that is another one now', 'a,b\n1,2\n', 'a,b\n1,3\n', 'x;y;z\n7;8;9\n', null],
 ])('merges %s', (_, base, mine, theirs, merged) => {
   expect(mergeTables(base, mine, theirs, ',')).toBe(merged);
+});
+
+test('where a person wants their own text back, all else that others have written stays', () => {
+  const mine = 'a,1\nmine,2\nc,mine\n';
+  expect(mergeTables('a,1\nb,2\nc,3\n', mine, 'x,1\ntheirs,2\nnew,4\n', ',', true)).toBe(
+    'x,1\nmine,2\nnew,4\nc,mine\n',
+  );
 });
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] }));

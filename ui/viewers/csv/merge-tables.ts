@@ -8,6 +8,7 @@ import {
   type DelimitedTextDelimiter,
   type ParsedDelimitedText,
 } from './delimited-text.ts';
+import { arrangeColumns, findMovedColumns } from './moved-columns.ts';
 
 /** What has become of the rows of a table. */
 interface Changes {
@@ -17,28 +18,44 @@ interface Changes {
   readonly added: readonly (readonly CsvModelRow[])[];
 }
 
-/** So many rows tell which column is which. */
-const TELLING_ROWS = 50;
-
 /**
  * The changes that two people have made to one table, row by row and cell by cell: what one adds to a row never slips
  * into another column. Null when only a person can tell what is meant.
+ *
+ * @param isMineWanted A person has told it: where both have changed the same, mine stays.
  */
 export function mergeTables(
   base: string,
   mine: string,
   theirs: string,
   delimiter: DelimitedTextDelimiter,
+  isMineWanted = false,
 ): string | null {
   if (mine === base || mine === theirs) return theirs;
   if (theirs === base) return mine;
   const old = parseDelimitedText(base, delimiter);
   const own = parseDelimitedText(mine, delimiter);
   const other = parseDelimitedText(theirs, delimiter);
+  const ownColumns = findMovedColumns(old, own);
+  const otherColumns = findMovedColumns(old, other);
+  const columns = ownColumns ?? otherColumns;
+  if (columns === 'unknown' || (ownColumns && otherColumns)) return null;
+  if (!columns) return mergeRows(old, own, other, isMineWanted);
+  // What one has done to the columns is done to the rows of the other too.
+  const arrange = (text: ParsedDelimitedText): DelimitedText => arrangeColumns(text, columns);
+  return ownColumns
+    ? mergeRows(arrange(old), own, arrange(other), isMineWanted)
+    : mergeRows(arrange(old), arrange(own), other, isMineWanted);
+}
+
+function mergeRows(
+  old: DelimitedText,
+  own: DelimitedText,
+  other: DelimitedText,
+  isMineWanted: boolean,
+): string | null {
   const ownChanges = findChanges(old, own);
   const otherChanges = findChanges(old, other);
-  if (hasMovedColumns(old, own, ownChanges) || hasMovedColumns(old, other, otherChanges)) return null;
-
   const rows: CsvModelRow[] = [];
   for (let index = 0; index <= old.rows.length; index += 1) {
     const [ownAdded, otherAdded] = [ownChanges.added[index]!, otherChanges.added[index]!];
@@ -46,7 +63,7 @@ export function mergeTables(
     if (!hasSameRows(ownAdded, otherAdded)) rows.push(...ownAdded);
     const row = old.rows[index];
     if (!row) break;
-    const merged = mergeRow(row, ownChanges.rows[index]!, otherChanges.rows[index]!);
+    const merged = mergeRow(row, ownChanges.rows[index]!, otherChanges.rows[index]!, isMineWanted);
     if (merged === undefined) return null;
     if (merged) rows.push(merged);
   }
@@ -78,10 +95,12 @@ function mergeRow(
   base: CsvModelRow,
   mine: CsvModelRow | null,
   theirs: CsvModelRow | null,
+  isMineWanted: boolean,
 ): CsvModelRow | null | undefined {
   if (!mine || !theirs) {
     const left = mine ?? theirs;
-    return left === null || left.source === base.source ? null : undefined;
+    if (left === null || left.source === base.source) return null;
+    return isMineWanted ? mine : undefined;
   }
   const ending = mine.ending === base.ending ? theirs.ending : mine.ending;
   if (theirs.source === base.source) return mine.with({ ending });
@@ -91,31 +110,9 @@ function mergeRow(
     const [old, own, other] = [base, mine, theirs].map(({ cells }) => cells[column] ?? '');
     if (other === old || other === own) continue;
     const cell = own === old ? other! : old === '' ? null : mergeTexts(old!, own!, other!);
+    if (cell === null && isMineWanted) continue;
     if (cell === null) return undefined;
     merged = merged.withCell(column, cell);
   }
   return merged;
-}
-
-/**
- * Whoever deletes, adds or moves a column changes every row that has one there. Rows of the other then no longer fit
- * below the headings.
- */
-function hasMovedColumns(old: ParsedDelimitedText, next: ParsedDelimitedText, { rows }: Changes): boolean {
-  const { columnCount } = old;
-  if (columnCount === 1 && next.columnCount === 1) return false;
-  const pairs: (readonly [readonly string[], readonly string[]])[] = [];
-  for (const [index, row] of old.rows.entries()) {
-    if (row.cells.length < columnCount) continue;
-    if (rows[index]?.source === row.source) return false;
-    const after = rows[index] ?? next.rows[index];
-    if (after) pairs.push([row.cells, after.cells]);
-    if (pairs.length === TELLING_ROWS) break;
-  }
-  if (pairs.some(([cells, after]) => cells.length !== after.length)) return true;
-  const columns = Array.from({ length: columnCount }, (_, column) => column);
-  const describe = (side: 0 | 1) =>
-    columns.map((column) => JSON.stringify(pairs.map((pair) => pair[side][column])));
-  const [before, after] = [describe(0), describe(1)];
-  return before.some((column, index) => after[index] !== column && after.includes(column));
 }

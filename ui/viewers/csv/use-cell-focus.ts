@@ -38,6 +38,7 @@ export function useActiveCell(
 }
 
 interface CellFocusOptions {
+  readonly scrollRef: RefObject<HTMLElement | null>;
   readonly tableRef: RefObject<HTMLElement | null>;
   readonly state: CsvDocumentModelSnapshot;
   readonly active: ActiveCell;
@@ -48,8 +49,8 @@ interface CellFocusOptions {
 
 /** Returns what puts the focus into a cell, wherever that is. Whoever writes keeps it, whatever happens around them. */
 export function useCellFocus(options: CellFocusOptions): (target: CsvTableFocusTarget) => void {
-  const { tableRef, state, active, viewport, headerRows } = options;
-  const { rows, columns } = state;
+  const { scrollRef, tableRef, state, active, viewport, headerRows } = options;
+  const { rows } = state;
   const { place } = active;
 
   const wanted = useRef<CsvTableFocusTarget | null>(null);
@@ -84,17 +85,12 @@ export function useCellFocus(options: CellFocusOptions): (target: CsvTableFocusT
     anchor.current = row ? { id: row.id, index } : null;
   });
 
-  // Where the row or the column of the cell goes away, its neighbour gets the focus.
-  const lastPlace = useRef<CsvTableFocusTarget | null>(null);
+  // Who writes in a cell that others take away must not write on in another one.
+  const wasWriting = useRef(false);
   useLayoutEffect(() => {
-    if (place) lastPlace.current = hasFocus() ? place : null;
-    else if (lastPlace.current && document.activeElement === document.body) {
-      const { rowIndex, columnIndex } = lastPlace.current;
-      focusCell({
-        rowIndex: Math.min(rowIndex, rows.length - 1),
-        columnIndex: Math.min(columnIndex, columns.length - 1),
-      });
-    }
+    const isLost = wasWriting.current && !place && document.activeElement === document.body;
+    if (isLost) scrollRef.current?.focus({ preventScroll: true });
+    wasWriting.current = place !== null && hasFocus();
   });
   return focusCell;
 }
