@@ -194,6 +194,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
         data-mv-scrollbar="content"
         tabIndex={-1}
         onKeyDown={onKeyDown}
+        onClick={openReference}
       >
         <div ref={surfaceRef} className="csv-table-editor__surface">
           {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- they are those of its fields */}
@@ -208,7 +209,6 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
             onInput={onInput}
             onFocus={onFocus}
             onBlur={showBeginning}
-            onClick={openReference}
           >
             <colgroup>
               {hasRowNumbers && <col style={{ width: gutterSize }} />}

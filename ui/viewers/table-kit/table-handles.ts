@@ -91,7 +91,7 @@ class TableHandles {
     frame.addEventListener('pointerleave', () => this.#show(null), { signal });
     const follow = (): void => {
       if (this.#marked) this.#mark(this.#marked.axis, this.#marked.index);
-      else this.#show(this.#place);
+      else this.#show(this.#place, false);
     };
     scrollport.addEventListener('scroll', follow, { signal, passive: true });
     document.addEventListener('keydown', (event) => this.#cancelWithKey(event), { signal, capture: true });
@@ -132,20 +132,20 @@ class TableHandles {
     if (place) this.#show(place);
   }
 
-  #show(place: EditableTablePlace | null): void {
+  /** @param isGliding Where the pointer leads the grips; what scrolls is followed at once. */
+  #show(place: EditableTablePlace | null, isGliding = true): void {
     if (this.#drag || this.#isMenuOpen) return;
     this.#place = place;
-    this.#showGrip('row', place && place.rowIndex);
-    this.#showGrip('column', place && place.columnIndex);
+    this.#showGrip('row', place && place.rowIndex, isGliding);
+    this.#showGrip('column', place && place.columnIndex, isGliding);
   }
 
-  #showGrip(axis: EditableTableAxis, index: number | null): void {
+  #showGrip(axis: EditableTableAxis, index: number | null, isGliding: boolean): void {
     const { t, frame } = this.#host;
     const grip = this.#grips[axis];
     const part = index === null ? null : this.#findPart(axis, index);
     const point = part && this.#host.getGripPoint(axis, part);
-    // Only one that can be seen glides to its next place.
-    grip.classList.toggle('is-following-pointer', grip.classList.contains('is-visible'));
+    grip.classList.toggle('is-following-pointer', isGliding && grip.classList.contains('is-visible'));
     grip.classList.toggle('is-visible', point !== null);
     if (!point) return;
     const around = frame.getBoundingClientRect();
