@@ -235,10 +235,17 @@ test('a file that is none of the two, is damaged or lies elsewhere is refused by
   writeFileSync(path.join(folder, 'short.db'), 'SQLite format 3\0');
   writeFileSync(path.join(folder, 'damaged.db'), `SQLite format 3\0${'\x01'.repeat(5_000)}`);
   writeFileSync(path.join(folder, 'damaged.duckdb'), `........DUCK${'\x01'.repeat(20_000)}`);
+  await makeDuckdb(
+    ':memory:',
+    `set force_mbedtls_unsafe = 'true'`,
+    `attach '${folder}/encrypted.duckdb' as other (encryption_key 'secret')`,
+  );
   for (const [name, code] of [
     ['text.db', 'unrecognized-format'],
     ['short.db', 'unrecognized-format'],
     ['damaged.db', 'corrupt'],
+    ['damaged.duckdb', 'corrupt'],
+    ['encrypted.duckdb', 'unsupported-version'],
     ['missing.db', 'missing-member'],
     ['link.db', 'permission-denied'],
     ['docs/linked/good.db', 'permission-denied'],
@@ -249,7 +256,6 @@ test('a file that is none of the two, is damaged or lies elsewhere is refused by
   ]) {
     await expect(openHost(folder).open(name!), name).rejects.toBe(code);
   }
-  await expect(openHost(folder).open('damaged.duckdb')).rejects.toBeTypeOf('string');
 
   const host = openHost(folder);
   await expect(host.page({ objectId: '0' })).rejects.toBe('invalid-request');

@@ -118,7 +118,7 @@ export function quoteIdentifier(value: string): string {
 /** What the engines say, in the order in which it is looked for. */
 const ENGINE_MESSAGES: readonly (readonly [RegExp, DatabaseFailureCode])[] = [
   [/locked|lock on file|sqlite_busy/i, 'busy'],
-  [/version|serialization|storage format/i, 'unsupported-version'],
+  [/version|serialization|storage format|encrypted/i, 'unsupported-version'],
   [/malformed|corrupt|file is not a database/i, 'corrupt'],
   [/permission|not authorized|access denied/i, 'permission-denied'],
   [/memory|too big|too large|heap limit/i, 'budget-exceeded'],

@@ -100,7 +100,7 @@ function LoadedDatabase({ browser, view, info, actions }: LoadedDatabaseProps): 
       <header className="database-viewer__bar">
         <span className="database-viewer__engine" title={engine}>
           <Database size={14} strokeWidth={1.75} aria-hidden />
-          {` ${info.engineVersion} · ${t('editor.database.readonly')}`}
+          <span>{` ${info.engineVersion} · ${t('editor.database.readonly')}`}</span>
         </span>
         <DatabaseObjectTabs
           id={id}
