@@ -18,8 +18,8 @@ export interface DatabaseAdapter {
   readonly version: string;
   /** By their place in the list. */
   readonly objects: readonly DatabaseObject[];
-  /** Ends what was selected before. */
-  select(objectId: string, columnOffset?: number): Promise<DatabaseSelection>;
+  /** Ends what was selected before. Both offsets are 0 unless given. */
+  select(objectId: string, columnOffset?: number, rowOffset?: number): Promise<DatabaseSelection>;
   next(): Promise<DatabaseRows>;
   close(): void;
 }

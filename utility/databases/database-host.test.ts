@@ -186,11 +186,19 @@ test('a program that owns the file goes on writing, and nothing old is shown aft
   makeSqlite(file, `create table t(a); ${ROWS} insert into t select i from n`);
   const host = openHost(folder);
   const read = await host.read('live.db');
-  const { cursor } = await read('t');
-  makeSqlite(file, 'pragma busy_timeout = 0; insert into t values (121)'); // fails where anybody holds a lock
-  await expect(host.page({ cursor })).rejects.toBe('stale-input');
-  makeSqlite(file, 'create table another(a); delete from t');
-  expect((await read('t')).rows).toEqual([]);
+  const { cursor, snapshotEpoch } = await read('t');
+  // The insertion fails where anybody holds a lock.
+  makeSqlite(file, 'pragma busy_timeout = 0; insert into t values (121); create table another(a)');
+  const second = await host.page({ cursor });
+  expect([second.rows[0], second.rows.length]).toEqual([
+    [{ kind: 'integer', text: '51', truncated: false }],
+    50,
+  ]);
+  expect(second.snapshotEpoch).not.toBe(snapshotEpoch);
+  makeSqlite(file, 'delete from t where a > 110');
+  expect(textsOf(await host.page({ cursor: second.cursor })).at(-1)).toBe('110');
+  makeSqlite(file, 'drop table t');
+  await expect(read('t')).rejects.toBe('unsupported-object');
 });
 
 test.each([

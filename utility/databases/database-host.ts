@@ -30,6 +30,12 @@ interface OpenDatabase {
   readonly snapshotEpoch: string;
 }
 
+interface PageStart {
+  readonly objectName: string | null;
+  readonly columnOffset: number;
+  readonly rowOffset: number;
+}
+
 export interface DatabaseHost {
   /** Serves one message at a time; null where nothing is answered. */
   receive(message: DatabaseHostMessage): Promise<DatabaseHostAnswer | null>;
@@ -41,13 +47,15 @@ const LOOK_FOR_QUIET_MS = 2_000;
 /**
  * Serves one database for one session: it is opened once, and then read page by page. The engines read without locks,
  * which would stop whoever owns the file. So an answer is only given when the file has stayed as it was meanwhile; else
- * it is opened again, unless the page has to go on where another one ended.
+ * it is opened again, and read from the same place.
  */
 export function createDatabaseHost(exit: () => void): DatabaseHost {
   let database: OpenDatabase | null = null;
   /** As the session knows them; their ids are places in this list. */
   let objects: readonly DatabaseObject[] = [];
   let cursor: string | null = null;
+  /** What the cursor stands for. */
+  let next: PageStart = { objectName: null, columnOffset: 0, rowOffset: 0 };
   let isBusy = false;
 
   async function receive(message: DatabaseHostMessage): Promise<DatabaseHostAnswer | null> {
@@ -82,46 +90,40 @@ export function createDatabaseHost(exit: () => void): DatabaseHost {
       ({ objects } = database.adapter);
       return describe(database);
     }
-    if (method === 'page' && database) return message.cursor ? readOn(database, message) : readFirst(message);
+    if (method === 'page' && database) return readPage(message);
     throw databaseError('invalid-request');
   }
 
-  function readOn(open: OpenDatabase, message: DatabaseHostMessage): Promise<DatabaseHostPage> {
-    if (message.cursor !== cursor) throw databaseError('invalid-request');
-    return readPage(open, async () => ({}));
-  }
-
-  async function readFirst({ objectId, columnOffset }: DatabaseHostMessage): Promise<DatabaseHostPage> {
-    const offset = boundedInteger(columnOffset, DATABASE_BUDGET.maxColumns);
-    const wanted = objects.find(({ id }) => id === String(objectId));
+  async function readPage(message: DatabaseHostMessage): Promise<DatabaseHostPage> {
+    const isContinued = Boolean(message.cursor);
+    if (isContinued && message.cursor !== cursor) throw databaseError('invalid-request');
+    const from = isContinued ? next : findStart(message);
+    cursor = null;
     return untilUnchanged(async (hasChanged) => {
       if (hasChanged) await reopen();
-      const { source, adapter } = database!;
+      const { source, adapter, snapshotEpoch } = database!;
       await verifyDatabaseSource(source);
-      const object = adapter.objects.find(({ name, readable }) => readable && name === wanted?.name);
-      if (!object) throw databaseError('unsupported-object');
-      return readPage(database!, () => adapter.select(object.id, offset));
+      const page = await explainFailure(source, async () => ({
+        ...((hasChanged || !isContinued) && (await selectRows(adapter, from))),
+        ...(await adapter.next()),
+      }));
+      await assertUnchanged(source);
+      next = { ...from, rowOffset: from.rowOffset + page.rows.length };
+      cursor = page.hasMore ? randomUUID() : null;
+      return { ...page, cursor, snapshotEpoch };
     });
+  }
+
+  function findStart({ objectId, columnOffset }: DatabaseHostMessage): PageStart {
+    const objectName = objects.find(({ id }) => id === String(objectId))?.name ?? null;
+    const offset = boundedInteger(columnOffset, DATABASE_BUDGET.maxColumns);
+    return { objectName, columnOffset: offset, rowOffset: 0 };
   }
 
   async function reopen(): Promise<void> {
     const { source, adapter } = database!;
     database = await openDatabase(source.rootPath, source.relativePath);
     adapter.close();
-  }
-
-  async function readPage(
-    { source, adapter, snapshotEpoch }: OpenDatabase,
-    select: () => Promise<Partial<DatabaseSelection>>,
-  ): Promise<DatabaseHostPage> {
-    cursor = null;
-    const page = await explainFailure(source, async () => ({
-      ...(await select()),
-      ...(await adapter.next()),
-    }));
-    await assertUnchanged(source);
-    cursor = page.hasMore ? randomUUID() : null;
-    return { ...page, cursor, snapshotEpoch };
   }
 
   return Object.freeze({ receive });
@@ -156,6 +158,15 @@ async function openDatabase(rootPath: unknown, path: unknown): Promise<OpenDatab
     throw error;
   }
   return { source, adapter, snapshotEpoch: randomUUID() };
+}
+
+async function selectRows(
+  adapter: DatabaseAdapter,
+  { objectName, columnOffset, rowOffset }: PageStart,
+): Promise<DatabaseSelection> {
+  const object = adapter.objects.find(({ name, readable }) => readable && name === objectName);
+  if (!object) throw databaseError('unsupported-object');
+  return adapter.select(object.id, columnOffset, rowOffset);
 }
 
 /** Tries again whenever the file has changed meanwhile. */

@@ -63,7 +63,7 @@ async function createAdapter(connection: DuckDBConnection, closeFile: () => void
   const [[version] = []] = await ask(connection, 'select version()');
   let reading: { readonly rows: RowStream; readonly kinds: readonly CellKind[] } | null = null;
 
-  async function select(objectId: string, columnOffset = 0): Promise<DatabaseSelection> {
+  async function select(objectId: string, columnOffset = 0, rowOffset = 0): Promise<DatabaseSelection> {
     connection.interrupt();
     reading = null;
     const found = listed.find(({ object }) => object.id === objectId && object.readable);
@@ -71,7 +71,9 @@ async function createAdapter(connection: DuckDBConnection, closeFile: () => void
     const columns = await listColumns(connection, found.place);
     const visibleColumns = selectVisibleColumns(columns, columnOffset);
     const kinds = visibleColumns.map(({ type }) => classify(type));
-    const result = await connection.stream(describeRows(found.place, visibleColumns, kinds));
+    const result = await connection.stream(
+      `${describeRows(found.place, visibleColumns, kinds)} offset ${rowOffset}`,
+    );
     reading = { rows: createRowStream(result), kinds };
     return { columns, visibleColumns };
   }

@@ -62,14 +62,17 @@ function createAdapter(database: DatabaseSync): DatabaseAdapter {
     database.setAuthorizer(null);
   }
 
-  async function select(objectId: string, columnOffset = 0): Promise<DatabaseSelection> {
+  async function select(objectId: string, columnOffset = 0, rowOffset = 0): Promise<DatabaseSelection> {
     endSelection();
     const object = objects.find(({ id, readable }) => id === objectId && readable);
     if (!object) throw databaseError('unsupported-object');
     const columns = listColumns(database, object.name);
     const visibleColumns = selectVisibleColumns(columns, columnOffset);
     database.setAuthorizer(allowReadingOf(object.name));
-    const statement = prepare(database, describeRows(object.name, visibleColumns));
+    const statement = prepare(
+      database,
+      `${describeRows(object.name, visibleColumns)} limit -1 offset ${rowOffset}`,
+    );
     reading = {
       rows: statement.iterate() as Iterator<unknown> as Iterator<Row>,
       width: visibleColumns.length,

@@ -166,9 +166,8 @@ test('a file that changes all the time stays on the screen, and whoever has read
   file.objects = { plants: {} };
   browser.noteChange();
   await vi.advanceTimersByTimeAsync(3_000);
-  browser.readOn();
-  await settle();
   browser.noteChange();
+  browser.readOn();
   await vi.advanceTimersByTimeAsync(10_000);
   expect(look()).toEqual(['plants', '51–100']);
   expect(browser.getState().isOutdated).toBe(true);

@@ -117,7 +117,7 @@ export function createDatabaseBrowser({
     const controller = createController();
     const own: Opening = { controller, reader: createReader(controller.signal) };
     opening = own;
-    store.set({ isBusy: true, hasRestarted: false });
+    store.set({ isBusy: true, hasRestarted: false, ...(isAsked && { error: null }) });
     const slowTimer = setTimeout(() => own === opening && store.set({ isSlow: true }), SLOW_MS);
     try {
       const info = await own.reader.open();
@@ -235,31 +235,25 @@ export function createDatabaseBrowser({
     store.set({ info: null, page: null, error });
   }
 
-  /** Whoever has read on keeps the place: the way there leads through all rows before it. */
-  function noteChange(): void {
-    const { page, objectError } = store.getState();
-    if (page && page.offset > 0) store.set({ isOutdated: true });
-    else if (objectError !== 'timeout') scheduleReload(); // an endless view would keep a processor busy for good
-  }
-
   /** Soon, since most programs write several times in a row, and seldom beside one that never stops. */
   function scheduleReload(): void {
     const untilNext = lastLoadAt + BETWEEN_RELOADS_MS - performance.now();
-    reloadTimer ??= setTimeout(
-      () => {
-        reloadTimer = null;
-        if (store.getState().isBusy) scheduleReload();
-        else void load(false);
-      },
-      Math.max(QUIET_MS, untilNext),
-    );
+    reloadTimer ??= setTimeout(reloadUnasked, Math.max(QUIET_MS, untilNext));
+  }
+
+  function reloadUnasked(): void {
+    reloadTimer = null;
+    const { isBusy, objectError, page } = store.getState();
+    if (isBusy) scheduleReload();
+    else if (page && page.offset > 0) store.set({ isOutdated: true }); // whoever has read on keeps the place
+    else if (objectError !== 'timeout') void load(false); // an endless view would keep a processor busy for good
   }
 
   return Object.freeze({
     getState: store.getState,
     subscribe: store.subscribe,
     reload: () => void load(true),
-    noteChange,
+    noteChange: scheduleReload,
     read: (objectName: string, columnOffset: number) => void readNext(objectName, columnOffset, null),
     readOn() {
       const { selectedName, columnOffset, page } = store.getState();

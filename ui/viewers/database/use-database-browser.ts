@@ -11,12 +11,12 @@ import { createDatabaseBrowser, type DatabaseBrowser, type DatabasePlace } from 
 import { createDatabasePreviewReader } from './database-preview-reader.ts';
 
 const PLACE = 'database';
-/** What either engine keeps beside a database while somebody writes in it. */
-const SIDECARS = ['', '-journal', '-wal', '-shm', '.wal'];
+/** The file itself, and what either engine keeps beside it while somebody writes in it. */
+const ENDINGS = ['', '-journal', '-wal', '-shm', '.wal'];
 
 /** The file stays open as long as the viewer is there. */
 export function useDatabaseBrowser(path: string): DatabaseBrowser {
-  const { database, revision: readings } = useViewerServices();
+  const { database } = useViewerServices();
   const owner = useEditorTaskOwner();
   const createController = useEditorTaskController();
   const viewStates = useOpenDocument()?.viewStates;
@@ -39,16 +39,13 @@ export function useDatabaseBrowser(path: string): DatabaseBrowser {
 
   useEffect(() => {
     const dependencies = index.begin();
-    for (const ending of SIDECARS) dependencies.track('resource', path + ending);
+    for (const ending of ENDINGS) dependencies.track('resource', path + ending);
     dependencies.commit();
   }, [index, path]);
-  const seen = useRef({ browser, readings, revision });
+  const seenRevision = useRef(revision);
   useEffect(() => {
-    const before = seen.current;
-    seen.current = { browser, readings, revision };
-    // The first reading of the document is no change.
-    const hasChanged = revision !== before.revision || (readings !== before.readings && before.readings > 0);
-    if (browser === before.browser && hasChanged) browser.noteChange();
-  }, [browser, readings, revision]);
+    if (revision !== seenRevision.current) browser.noteChange();
+    seenRevision.current = revision;
+  }, [browser, revision]);
   return browser;
 }
