@@ -54,6 +54,11 @@ export interface DocumentInputOwner {
 /** From pressing a button of the mouse to letting it go, with some patience. */
 const READ_AHEAD_MS = 1_000;
 
+/** What a page can show of its folder: what is named so, and folders. Each change of it loads the page anew. */
+const SHOWN_BESIDE =
+  /(?:^|\/)[^./]*$|\.(?:css|svgz?|png|jpe?g|gif|webp|avif|bmp|ico|woff2?|ttf|otf|mp[34]|webm|og[gv]|wav|vtt)$/i;
+const QUIET_MS = 1_000;
+
 /**
  * Reads one document for all views that show it, and again whenever it may have changed. The text and the address that
  * a view gets together always belong to one version of the file.
@@ -73,6 +78,8 @@ export class DocumentInputRuntime {
   #isKept = false;
   /** Another one gets a new address, although the document itself is the same. */
   #dependencyGeneration = 0;
+  /** Waits until nobody writes beside the document any more. */
+  #quiet: ReturnType<typeof setTimeout> | undefined;
   /** Until then, what was read ahead counts as read for the first view. */
   #freshUntil = 0;
 
@@ -132,8 +139,16 @@ export class DocumentInputRuntime {
   invalidate(change: WorkspaceContentChange): void {
     const { path } = this.#owner;
     const isBeside = this.#needs.folder && changesFolder(change, getDataResourceParent(path) ?? '');
-    if (isBeside) this.#dependencyGeneration += 1;
-    if (isBeside || changesResource(change, path)) this.refresh();
+    if (changesResource(change, path)) {
+      if (isBeside) this.#dependencyGeneration += 1;
+      this.refresh();
+    } else if (isBeside && change.paths?.some((changed) => SHOWN_BESIDE.test(changed))) {
+      clearTimeout(this.#quiet);
+      this.#quiet = setTimeout(() => {
+        this.#dependencyGeneration += 1;
+        this.refresh();
+      }, QUIET_MS);
+    }
   }
 
   /** A read that was under way may bring the text from before the save, and nothing would tell. */
@@ -153,6 +168,7 @@ export class DocumentInputRuntime {
   };
 
   dispose(): void {
+    clearTimeout(this.#quiet);
     this.#read?.abort();
     this.#takeAddress(null)();
     this.#publish({ fileUrl: null, isClosed: true });

@@ -99,7 +99,10 @@ test('text and address belong to one version, and a neighbour brings a new addre
   runtime.subscribe(() => {});
   await settled();
   expect(runtime.getSnapshot().fileUrl).toBe('v1#0');
+  change('docs/notes.md'); // no page shows it
   change('docs/style.css');
+  change('docs/style.css');
+  await vi.waitUntil(() => given.length > 1);
   await settled();
   expect(runtime.getSnapshot()).toMatchObject({ fileUrl: 'v1#1', content: { version: 'v1' } });
   change();

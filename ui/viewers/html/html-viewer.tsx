@@ -1,11 +1,15 @@
-import { useSyncExternalStore, type ReactNode } from 'react';
+import { lazy, Suspense, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { TextViewDocumentModel } from '../../documents/editing/text-view-document-model.ts';
+import { DocumentSurfacePending } from '../surface/document-surface-pending.tsx';
 import { TextEditorFrame, type TextEditorControls } from '../text/text-editor-frame.tsx';
 import { TextViewCodeEditor } from '../text/text-view-code-editor.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 import './html-viewer.css';
-import { HtmlPreviewFrame } from './preview/html-preview-frame.tsx';
+import { HtmlPreviewFrame, type HtmlPreviewFrameProps } from './preview/html-preview-frame.tsx';
 import { useHtmlModel } from './use-html-model.ts';
+
+const HtmlVisualSurface = lazy(() => import('./visual/html-visual-surface.tsx'));
 
 /** Shows a web page as it looks, or as it is written. */
 export default function HtmlViewer(context: PresetViewerRenderContext): ReactNode {
@@ -44,19 +48,49 @@ interface PageProps extends PresetViewerRenderContext {
   readonly controls: TextEditorControls;
 }
 
-function Page({ document, content, fileUrl, htmlTrustMode, controls }: PageProps): ReactNode {
-  const model = useHtmlModel(content, controls);
+/** Edited as it looks where that is possible, else to look at. */
+function Page({ document, content, fileUrl = null, htmlTrustMode, controls }: PageProps): ReactNode {
+  const { path, name } = document;
+  const { canEdit } = controls;
+  const { t } = useLocalization();
+  const [isUnsupported, setUnsupported] = useState(false);
+  const { model, registerPrepare } = useHtmlModel(content, controls);
+  if (canEdit && !isUnsupported) {
+    return (
+      <Suspense fallback={<DocumentSurfacePending label={t('editor.html.preparing')} />}>
+        <HtmlVisualSurface
+          model={model}
+          path={path}
+          title={name}
+          fileUrl={fileUrl}
+          canEdit={canEdit}
+          registerPrepare={registerPrepare}
+          onUnavailable={() => setUnsupported(true)}
+        />
+      </Suspense>
+    );
+  }
+  return (
+    <>
+      {isUnsupported && (
+        <p className="html-notice" role="alert">
+          {t('editor.html.unsupported')}
+        </p>
+      )}
+      <Preview path={path} title={name} fileUrl={fileUrl} trustMode={htmlTrustMode} model={model} />
+    </>
+  );
+}
+
+interface PreviewProps extends Omit<HtmlPreviewFrameProps, 'content'> {
+  readonly model: TextViewDocumentModel;
+}
+
+/** Follows what others write. */
+function Preview({ model, ...frame }: PreviewProps): ReactNode {
   const text = useSyncExternalStore(
     (listener) => model.subscribeTransactions(listener),
     () => model.readSnapshot().content,
   );
-  return (
-    <HtmlPreviewFrame
-      path={document.path}
-      title={document.name}
-      content={text}
-      fileUrl={fileUrl ?? null}
-      trustMode={htmlTrustMode}
-    />
-  );
+  return <HtmlPreviewFrame {...frame} content={text} />;
 }

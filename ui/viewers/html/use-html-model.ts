@@ -1,18 +1,25 @@
-import { useLayoutEffect } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import {
   externalDocumentUpdate,
   TextViewDocumentModel,
 } from '../../documents/editing/text-view-document-model.ts';
 import { useDocumentModelOwner, useEditableDocumentSource } from '../../documents/open-document-context.tsx';
 import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
+import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import type { TextEditorControls } from '../text/text-editor-frame.tsx';
 import { TEXT_MODEL_KIND } from '../text/use-text-view.ts';
+
+interface HtmlModel {
+  readonly model: TextViewDocumentModel;
+  /** For what has to be awaited before the document leaves the view. */
+  readonly registerPrepare: (prepare: (() => Promise<void>) | null) => void;
+}
 
 /** The text that the source view also works on, with one history, for a view that shows the page. */
 export function useHtmlModel(
   content: string,
   { onSnapshotPortChange, onSourceRevisionChange }: TextEditorControls,
-): TextViewDocumentModel {
+): HtmlModel {
   const owner = useDocumentModelOwner();
   const source = useEditableDocumentSource();
   const model = useMadeFor([owner], () => {
@@ -20,9 +27,23 @@ export function useHtmlModel(
     return owner ? owner.getOrCreate(TEXT_MODEL_KIND, create) : create();
   });
 
+  const prepare = useRef<(() => Promise<void>) | null>(null);
+  const registerPrepare = useStableEventCallback(
+    (next: (() => Promise<void>) | null) => void (prepare.current = next),
+  );
+
   useLayoutEffect(() => {
     owner?.activate(model);
-    onSnapshotPortChange(model);
+    onSnapshotPortChange({
+      retainedSource: model,
+      readSnapshot: model.readSnapshot,
+      replaceContent: model.replaceContent,
+      setInputEnabled: model.setInputEnabled,
+      async prepareDetach() {
+        await prepare.current?.();
+        model.prepareDetach();
+      },
+    });
     onSourceRevisionChange({ revision: model.revision, origin: 'model-initialization' });
     const stop = model.subscribeTransactions((transaction) => {
       if (!transaction.docChanged || transaction.annotation(externalDocumentUpdate)) return;
@@ -38,5 +59,5 @@ export function useHtmlModel(
   useLayoutEffect(() => {
     if (!source && model.readSnapshot().content !== content) model.replaceContent(content);
   }, [source, model, content]);
-  return model;
+  return { model, registerPrepare };
 }

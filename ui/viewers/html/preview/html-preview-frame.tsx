@@ -2,9 +2,9 @@ import { useMemo, type ReactNode } from 'react';
 import type { MarkdownHtmlTrustMode } from '../../markdown-workspace.ts';
 import { useVisibleFrameReadiness } from '../../surface/use-visible-frame-readiness.ts';
 import { buildHtmlPreviewDocument, FRAME_RIGHTS } from './preview-document.ts';
-import { usePageSource } from './use-page-address.ts';
+import { usePageSource } from './use-page-source.ts';
 
-interface HtmlPreviewFrameProps {
+export interface HtmlPreviewFrameProps {
   readonly path: string;
   readonly title: string;
   readonly content: string;

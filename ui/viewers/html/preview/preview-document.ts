@@ -52,8 +52,6 @@ export function buildHtmlPreviewDocument(
 
 /**
  * The address from which a page loads what it names; null when it has none that may be used.
- *
- * @public for editing on the page
  */
 export function resolveHtmlBase(fileUrl: string | null, ownBase: string | null): string | null {
   const file = fileUrl === null ? undefined : toLoadableAddress(fileUrl);
@@ -63,7 +61,6 @@ export function resolveHtmlBase(fileUrl: string | null, ownBase: string | null):
   return isKept ? base.href : (file ?? null);
 }
 
-/** @public for editing on the page */
 export function insertFirst(parent: Tree.Element, markup: string): void {
   const [first] = parent.childNodes;
   for (const node of parseFragment(markup).childNodes.slice()) {

@@ -4,11 +4,8 @@ import { readPieces } from './seen-text.ts';
 
 /**
  * Carries the id of a target in the page that is edited.
- *
- * @public for editing on the page
  */
 export const HTML_TARGET_ATTRIBUTE = 'data-marrovek-html-target';
-/** @public for editing on the page */
 export const HTML_VISUAL_MAX_CHARS = 512 * 1024;
 const HTML_VISUAL_MAX_NODES = 12_000;
 const MAX_DEPTH = 256;

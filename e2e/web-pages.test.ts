@@ -1,0 +1,57 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import { startApplication } from './application.ts';
+
+const PAGE = `<!doctype html>\r
+<title>Boats</title>\r
+<h1 class=big   id='top'>Boats &amp; oars</h1>\r
+<p>\r
+  We build boats &mdash; by hand.\r
+</p>\r
+<div>One line</div>\r
+<img src="boat.svg" alt=boat>\r
+`;
+
+test('a page is edited as it looks, beside a program that writes, and nothing else of its source changes', async () => {
+  const project = path.join(makeTestFolder(), 'boats');
+  const file = path.join(project, 'page.html');
+  mkdirSync(project);
+  writeFileSync(file, PAGE);
+  writeFileSync(
+    path.join(project, 'boat.svg'),
+    '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="40" />',
+  );
+  const read = () => readFileSync(file, 'utf8');
+  const application = await startApplication({ arguments: [project] });
+  const window = await application.window();
+  await window.getByRole('treeitem', { name: 'page' }).click();
+  const ready = window.locator('.html-edited-page[data-ready="true"]');
+  const page = ready.frameLocator('iframe');
+  await expect
+    .poll(() => page.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth))
+    .toBe(90);
+
+  await page.getByText('by hand').click();
+  const input = window.getByRole('textbox', { name: 'Text on the page' });
+  await input.press('End');
+  await window.keyboard.type(' Come & see.');
+  const typed = PAGE.replace('by hand.', 'by hand. Come &amp; see.');
+  await vi.waitUntil(() => read() === typed);
+
+  writeFileSync(file, typed.replace('One', 'Another'));
+  await window.keyboard.type(' Soon.', { delay: 50 });
+  const joined = typed.replace('One', 'Another').replace('see.', 'see. Soon.');
+  await vi.waitUntil(() => read() === joined);
+  await input.press('Escape');
+  await page.getByText('Another line').waitFor();
+
+  await page.getByRole('heading').click();
+  await window.getByRole('button', { name: 'Text color' }).click();
+  await window.getByRole('button', { name: 'Color #ef4444' }).click();
+  const coloured = joined.replace(`id='top'>`, `id='top' style="color: #ef4444">`);
+  await vi.waitUntil(() => read() === coloured);
+  await window.keyboard.press('Control+z');
+  await vi.waitUntil(() => read() === joined);
+});

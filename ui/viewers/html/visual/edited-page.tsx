@@ -1,0 +1,403 @@
+import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
+import { DocumentSurfacePending } from '../../surface/document-surface-pending.tsx';
+import { useViewerServices } from '../../viewer-services.tsx';
+import { resolveHtmlBase } from '../preview/preview-document.ts';
+import type { PageSource } from '../preview/use-page-source.ts';
+import type { HtmlEditOperation } from '../source/compile-edit.ts';
+import { imageSourceReference } from '../source/image-reference.ts';
+import { HtmlBlockActionRail } from './block-action-rail.tsx';
+import type { HtmlBox, HtmlFrameMessage, HtmlPoint, HtmlSelectionMessage } from './bridge-messages.ts';
+import { HtmlFloatingToolbar } from './floating-toolbar.tsx';
+import { HtmlTextInput } from './text-input.tsx';
+import { useHtmlEditPresence } from './use-edit-presence.ts';
+import { useFrameBridge } from './use-frame-bridge.ts';
+import type { HtmlVisualSession } from './visual-session.ts';
+import './html-visual.css';
+
+const STYLE_CHECK_MS = 3_000;
+
+interface EditedPageProps {
+  readonly session: HtmlVisualSession;
+  readonly source: PageSource;
+  readonly path: string;
+  readonly title: string;
+  readonly fileUrl: string | null;
+  readonly canEdit: boolean;
+  /** Where the page before was scrolled to. */
+  readonly getScroll: () => HtmlPoint;
+  readonly onScroll: (place: HtmlPoint) => void;
+  readonly onTyping: (id: string | null) => void;
+  readonly onReady: () => void;
+  readonly registerPrepare: (prepare: (() => Promise<void>) | null) => void;
+}
+
+interface TypedText {
+  readonly id: string;
+  readonly text: string;
+  /** Where the user has pressed; null when the keyboard led there. */
+  readonly caretAt: HtmlPoint | null;
+}
+
+interface StyleCheck {
+  readonly request: string;
+  readonly id: string;
+  readonly operation: HtmlEditOperation;
+  readonly settle: () => void;
+  readonly settled: Promise<void>;
+}
+
+/** One frame with the page, and the tools over it. */
+export function EditedPage(props: EditedPageProps): ReactNode {
+  const { session, source, path, title, fileUrl, canEdit, onTyping, registerPrepare } = props;
+  const { t } = useLocalization();
+  const { assets } = useViewerServices();
+  const pane = useRef<HTMLDivElement>(null);
+  const frame = useRef<HTMLIFrameElement>(null);
+  const handle = useRef<HtmlBox | null>(null);
+  const prepareInput = useRef<(() => void) | null>(null);
+  const check = useRef<StyleCheck | null>(null);
+  const busy = useRef({ isComposing: false, hasNativeControl: false });
+  const importing = useRef<Promise<void> | null>(null);
+
+  const [isReady, setReady] = useState(false);
+  const [selection, setSelection] = useState<HtmlSelectionMessage | null>(null);
+  /** The element with its tools. */
+  const [activeId, setActiveId] = useState<string | null>(null);
+  const [typing, setTyping] = useState<TypedText | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [isImporting, setImporting] = useState(false);
+  const isUsable = session.valid && canEdit && isReady;
+
+  const silence = useStableEventCallback(() => setError(t('editor.html.bridgeFailed')));
+  const receive = useStableEventCallback((message: HtmlFrameMessage) => onMessage(message));
+  const { send, connect } = useFrameBridge(
+    session.id,
+    new Set(session.index.targets.keys()),
+    receive,
+    silence,
+  );
+  const presence = useHtmlEditPresence(pane, selection, handle, isBusy, dismiss);
+
+  function isBusy(): boolean {
+    // Whoever types may move the pointer anywhere.
+    return (
+      typing !== null ||
+      busy.current.isComposing ||
+      busy.current.hasNativeControl ||
+      importing.current !== null ||
+      check.current !== null
+    );
+  }
+
+  const sendBase = useStableEventCallback((address: string | null) =>
+    send({ type: 'base', value: resolveHtmlBase(address, session.index.baseHref) }),
+  );
+
+  function finishInput(): boolean {
+    try {
+      prepareInput.current?.();
+      return true;
+    } catch (failure) {
+      setError((failure as Error).message);
+      return false;
+    }
+  }
+
+  function dismiss(): void {
+    if (!finishInput()) return;
+    setTyping(null);
+    setSelection(null);
+    setActiveId(null);
+    send({ type: 'clear' });
+  }
+
+  function moveHistory(direction: 'undo' | 'redo'): void {
+    if (!finishInput()) return;
+    setTyping(null);
+    session.model.moveHistory(direction); // a new page follows
+  }
+
+  /** False when it was refused. */
+  function apply(id: string, operation: HtmlEditOperation, gesture: string = crypto.randomUUID()): boolean {
+    if (!isUsable) return false;
+    try {
+      if (operation.kind === 'style' && operation.value !== '') askForStyle(id, operation);
+      else {
+        const patches = session.apply(id, operation, gesture);
+        if (patches.length > 0) send({ type: 'patch', patches });
+        setError(null);
+      }
+      return true;
+    } catch {
+      setError(t('editor.html.editFailed'));
+      return false;
+    }
+  }
+
+  /** Only the engine that draws the page knows whether it understands a value. */
+  function askForStyle(id: string, operation: HtmlEditOperation & { readonly kind: 'style' }): void {
+    session.validate(id, operation);
+    settleCheck();
+    const { promise: settled, resolve: settle } = Promise.withResolvers<void>();
+    const request = crypto.randomUUID();
+    check.current = { request, id, operation, settle, settled };
+    setTimeout(() => {
+      if (check.current?.request !== request) return;
+      settleCheck();
+      setError(t('editor.html.editFailed'));
+    }, STYLE_CHECK_MS);
+    send({ type: 'check-style', request, id, property: operation.property, value: operation.value });
+  }
+  function settleCheck(): void {
+    check.current?.settle();
+    check.current = null;
+  }
+
+  function answerStyleCheck({
+    request,
+    supported,
+  }: HtmlFrameMessage & { readonly type: 'style-check' }): void {
+    const asked = check.current;
+    if (asked?.request !== request) return;
+    settleCheck();
+    try {
+      if (!supported) throw new Error('unsupported');
+      send({ type: 'patch', patches: session.apply(asked.id, asked.operation, crypto.randomUUID()) });
+      setError(null);
+    } catch {
+      setError(t('editor.html.editFailed'));
+    }
+  }
+
+  function activate(chosen: HtmlSelectionMessage): void {
+    presence.keep();
+    setActiveId(chosen.id);
+    send({ type: 'active', id: chosen.id });
+    if (chosen.styles.transformed || typing?.id === chosen.id) return;
+    const { textEditable, text } = session.read(chosen.id);
+    if (textEditable)
+      setTyping({ id: chosen.id, text, caretAt: chosen.anchor === chosen.rect ? null : chosen.anchor });
+  }
+
+  function choose(chosen: HtmlSelectionMessage): void {
+    const isAnother = chosen.id !== selection?.id;
+    if (chosen.reason === 'measure' && isAnother) return; // it was dismissed meanwhile
+    if (isAnother) {
+      if (!finishInput()) return;
+      setTyping(null);
+      setActiveId(null);
+      presence.keep();
+    }
+    setSelection(chosen);
+    if (chosen.edit) activate(chosen);
+  }
+
+  function onMessage(message: HtmlFrameMessage): void {
+    if (!session.valid) return;
+    if (message.type === 'viewport') props.onScroll({ x: message.x, y: message.y });
+    else if (message.type === 'pointer') presence.move(message);
+    else if (message.type === 'ready') {
+      setReady(true);
+      setError(null);
+      send({ type: 'restore-scroll', ...props.getScroll() });
+      send({ type: 'enabled', value: canEdit });
+      sendBase(fileUrl);
+      props.onReady();
+    } else if (!canEdit) return;
+    else if (message.type === 'style-check') answerStyleCheck(message);
+    else if (message.type === 'clear') dismiss();
+    else if (message.type === 'history') moveHistory(message.direction);
+    else if (message.type === 'selection' && session.index.targets.has(message.id)) choose(message);
+  }
+  async function importImage(id: string, file: File): Promise<void> {
+    const { baseHref } = session.index;
+    let imported: string | null = null;
+    try {
+      imageSourceReference(path, path, baseHref);
+    } catch {
+      return setError(t('editor.html.unsupportedBase'));
+    }
+    setError(null);
+    try {
+      imported = (await assets!.importImage(path, file)).path;
+      const value = imageSourceReference(path, imported, baseHref);
+      const patches = session.apply(id, { kind: 'attribute', name: 'src', value }, crypto.randomUUID());
+      send({ type: 'patch', patches });
+    } catch {
+      const unused = imported && t('editor.html.importUnattached', { path: bidiIsolate(imported) });
+      setError(unused || t('editor.html.importFailed'));
+    }
+  }
+  function startImport(id: string, file: File): void {
+    if (importing.current) return;
+    setImporting(true);
+    importing.current = importImage(id, file).finally(() => {
+      importing.current = null;
+      setImporting(false);
+    });
+  }
+
+  const prepare = useStableEventCallback(async () => {
+    if (busy.current.isComposing) throw new Error(t('editor.html.finishComposition'));
+    prepareInput.current?.();
+    await importing.current;
+    await check.current?.settled;
+  });
+  useEffect(() => {
+    registerPrepare(prepare);
+    return () => registerPrepare(null);
+  }, [registerPrepare, prepare]);
+  const typedId = typing?.id ?? null;
+  useEffect(() => {
+    onTyping(typedId);
+    send({ type: 'typing', id: typedId });
+  }, [onTyping, send, typedId]);
+  useEffect(() => () => onTyping(null), [onTyping]);
+  useLayoutEffect(() => {
+    if (isReady) sendBase(fileUrl);
+  }, [isReady, fileUrl, sendBase]);
+  useLayoutEffect(() => send({ type: 'enabled', value: canEdit }), [send, canEdit]);
+  const [couldEdit, setCouldEdit] = useState(canEdit);
+  if (couldEdit !== canEdit) {
+    setCouldEdit(canEdit);
+    setSelection(null);
+    setTyping(null);
+    setActiveId(null);
+  }
+
+  const registerInput = useStableEventCallback(
+    (input: (() => void) | null) => void (prepareInput.current = input),
+  );
+  const onComposition = useStableEventCallback(
+    (isComposing: boolean) => void (busy.current.isComposing = isComposing),
+  );
+  const onHandle = useStableEventCallback((box: HtmlBox | null) => void (handle.current = box));
+  const onNativeControl = useStableEventCallback(
+    (isOpen: boolean) => void (busy.current.hasNativeControl = isOpen),
+  );
+  const target = selection && isUsable ? session.read(selection.id) : null;
+  return (
+    <div
+      ref={pane}
+      className="html-edited-page"
+      data-ready={isReady}
+      aria-busy={!isReady}
+      role="presentation"
+      onPointerMove={presence.pointerMove}
+      onPointerLeave={presence.away}
+      onKeyDown={(event) => {
+        const { key, ctrlKey, metaKey, shiftKey, nativeEvent } = event;
+        if (nativeEvent.isComposing) return;
+        const isUndo = (ctrlKey || metaKey) && /^z$/i.test(key);
+        if (isUndo || (ctrlKey && /^y$/i.test(key))) {
+          event.preventDefault();
+          moveHistory(isUndo && !shiftKey ? 'undo' : 'redo');
+        } else if (key === 'Escape') {
+          dismiss();
+          frame.current?.focus();
+        }
+      }}
+      onWheel={({ target: over, deltaX, deltaY, deltaMode, ctrlKey, metaKey }) => {
+        if (!(over instanceof HTMLTextAreaElement) || ctrlKey || metaKey) return;
+        const step = [1, 16, pane.current!.clientHeight][deltaMode] ?? 1;
+        send({ type: 'scroll', x: deltaX * step, y: deltaY * step });
+      }}
+    >
+      {/* oxlint-disable-next-line react/iframe-missing-sandbox -- it has one */}
+      <iframe
+        ref={frame}
+        className="native-preview-frame"
+        title={title}
+        sandbox="allow-scripts"
+        referrerPolicy="no-referrer"
+        {...source}
+        onLoad={({ currentTarget }) => connect(currentTarget)}
+      />
+      {error !== null && (
+        <p className="html-visual-status" role="alert">
+          {error}
+        </p>
+      )}
+      {error === null && isImporting && (
+        <p className="html-visual-status" role="status">
+          {t('editor.html.importing')}
+        </p>
+      )}
+      {!isReady && error === null && <DocumentSurfacePending label={t('editor.html.preparing')} />}
+      {selection && target && (
+        <>
+          <div className="html-selection" data-editing={activeId !== null} style={boxStyle(selection, 6)} />
+          {typing?.id === selection.id && (
+            <HtmlTextInput
+              key={typing.id}
+              text={typing.text}
+              style={{ ...boxStyle(selection), ...textStyle(selection) }}
+              caretAt={typing.caretAt}
+              apply={(value, gesture) => apply(selection.id, { kind: 'text', value }, gesture)}
+              finish={() => setTyping(null)}
+              registerPrepare={registerInput}
+              onComposition={onComposition}
+            />
+          )}
+          <HtmlBlockActionRail
+            selection={selection}
+            pane={pane}
+            onHandle={onHandle}
+            isActive={activeId === selection.id}
+            keep={presence.keep}
+            activate={() => activate(selection)}
+          >
+            {activeId === selection.id ? (
+              <HtmlFloatingToolbar
+                key={selection.id}
+                selection={selection}
+                pane={pane}
+                hasText={!target.image}
+                isImage={target.image}
+                alt={target.attrs.get('alt') ?? ''}
+                disabled={isImporting}
+                apply={(operation) => apply(selection.id, operation)}
+                importImage={assets && ((file) => startImport(selection.id, file))}
+                dismiss={dismiss}
+                onNativeControl={onNativeControl}
+                onComposition={onComposition}
+              />
+            ) : null}
+          </HtmlBlockActionRail>
+        </>
+      )}
+    </div>
+  );
+}
+
+/** What is drawn around the box, so far out, is cut off only where the element is. */
+function boxStyle({ rect, clip, styles }: HtmlSelectionMessage, outside = 0) {
+  const cut = (hidden: number) => `${hidden === 0 ? -outside : hidden}px`;
+  return {
+    left: rect.x,
+    top: rect.y,
+    width: Math.max(rect.width, 32),
+    height: Math.max(rect.height, 24),
+    borderRadius: styles.borderRadius ?? '0',
+    clipPath: `inset(${cut(clip.top)} ${cut(clip.right)} ${cut(clip.bottom)} ${cut(clip.left)})`,
+  };
+}
+
+function textStyle({ styles }: HtmlSelectionMessage) {
+  return {
+    fontFamily: styles.fontFamily ?? 'inherit',
+    fontSize: styles.fontSize ?? '16px',
+    fontWeight: styles.fontWeight ?? 'normal',
+    lineHeight: styles.lineHeight ?? 'normal',
+    textAlign: styles.textAlign as 'left',
+    padding: styles.padding ?? '0',
+    color: styles.color ?? 'inherit',
+    letterSpacing: styles.letterSpacing ?? 'normal',
+    fontStyle: styles.fontStyle ?? 'normal',
+    textTransform: (styles.textTransform ?? 'none') as 'none',
+    textDecoration: styles.textDecoration ?? 'none',
+  };
+}

@@ -1,0 +1,176 @@
+// The one script in a page that is edited as it looks. It tells where things are, and shows what has been written;
+// it never decides anything. `SESSION` stands before it.
+addEventListener('message', function connect({ data, ports: [port] }) {
+  if (data?.type !== 'marrovek-html-connect' || data.session !== SESSION || !port) return;
+  removeEventListener('message', connect);
+
+  const MARK = 'data-marrovek-html-target';
+  const STYLES = [
+    'fontFamily',
+    'fontSize',
+    'fontWeight',
+    'lineHeight',
+    'color',
+    'backgroundColor',
+    'textAlign',
+  ].concat(
+    ['letterSpacing', 'fontStyle', 'textTransform', 'textDecoration', 'padding', 'borderRadius'],
+    ['width', 'height', 'margin'],
+  );
+  const targets = new Map(
+    [...document.querySelectorAll(`[${MARK}]`)].map((each) => [each.getAttribute(MARK), each]),
+  );
+  const send = (type, fields) => port.postMessage({ type, ...fields });
+  let isEnabled = false;
+  let selected = null;
+  let typed = null;
+  let frame = 0;
+
+  /** What of the element can be seen: boxes around it may cut it off, and so does the window. */
+  function clipOf(element, box) {
+    let { left, top, right, bottom } = { left: 0, top: 0, right: innerWidth, bottom: innerHeight };
+    for (
+      let around = element.parentElement;
+      around && around !== document.body;
+      around = around.parentElement
+    ) {
+      if (getComputedStyle(around).overflow === 'visible') continue;
+      const edge = around.getBoundingClientRect();
+      [left, top] = [Math.max(left, edge.left), Math.max(top, edge.top)];
+      [right, bottom] = [Math.min(right, edge.right), Math.min(bottom, edge.bottom)];
+    }
+    const cut = (length, most) => Math.min(Math.max(length, 0), most);
+    return {
+      top: cut(top - box.top, box.height),
+      right: cut(box.right - right, box.width),
+      bottom: cut(box.bottom - bottom, box.height),
+      left: cut(left - box.left, box.width),
+    };
+  }
+
+  function isTransformed(element) {
+    for (let each = element; each; each = each.parentElement) {
+      const { transform, rotate, scale, zoom } = getComputedStyle(each);
+      if (transform !== 'none' || rotate !== 'none' || scale !== 'none' || zoom !== '1') return true;
+    }
+    return false;
+  }
+
+  function tell(reason, edit = false, at = null) {
+    if (!isEnabled || !selected?.isConnected) return;
+    const box = selected.getBoundingClientRect();
+    const style = getComputedStyle(selected);
+    const styles = Object.fromEntries(STYLES.map((name) => [name, style[name].slice(0, 256)]));
+    const { x, y, width, height } = box;
+    send('selection', {
+      id: selected.getAttribute(MARK),
+      reason,
+      edit,
+      rect: { x, y, width, height },
+      ...(at && { anchor: { x: at.clientX, y: at.clientY, width: 0, height: 0 } }),
+      clip: clipOf(selected, box),
+      styles: { ...styles, transformed: isTransformed(selected) },
+    });
+  }
+  const measure = () => {
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(() => tell('measure'));
+  };
+  const sizes = new ResizeObserver(measure);
+
+  function select(element, reason, edit, at) {
+    if (selected && selected !== element) sizes.unobserve(selected);
+    selected = element;
+    if (!element) return;
+    sizes.observe(element);
+    tell(reason, edit, at);
+  }
+  const targetAt = ({ target }) => (target instanceof Element ? target.closest(`[${MARK}]`) : null);
+
+  addEventListener(
+    'click',
+    (event) => {
+      event.preventDefault(); // links, buttons and check boxes do nothing here
+      const target = targetAt(event);
+      if (target) select(target, 'select', true, event);
+      else if (isEnabled) send('clear');
+    },
+    true,
+  );
+  addEventListener('submit', (event) => event.preventDefault(), true);
+  addEventListener('focusin', (event) => {
+    const target = targetAt(event);
+    if (target && target !== selected) select(target, 'focus', false);
+  });
+  addEventListener('keydown', (event) => {
+    const key = event.key.toLowerCase();
+    const isHistory = (event.ctrlKey || event.metaKey) && (key === 'z' || (key === 'y' && event.ctrlKey));
+    if (isHistory) send('history', { direction: key === 'y' || event.shiftKey ? 'redo' : 'undo' });
+    else if (key === 'escape') send('clear');
+    else if (key === 'enter' && selected) tell('select', true);
+    else return;
+    event.preventDefault();
+  });
+  addEventListener('pointermove', ({ clientX: x, clientY: y }) => send('pointer', { x, y }));
+  document.addEventListener(
+    'scroll',
+    () => {
+      send('viewport', { x: scrollX, y: scrollY });
+      measure();
+    },
+    { capture: true, passive: true },
+  );
+  addEventListener('resize', measure);
+  document.fonts.addEventListener('loadingdone', measure);
+
+  function patch({ id, kind, name, value, lineBreaks }) {
+    const element = targets.get(id);
+    if (!element) return;
+    if (kind === 'attribute') {
+      if (value === null || value === undefined) element.removeAttribute(name);
+      else element.setAttribute(name, value);
+    } else {
+      const lines = lineBreaks ? value.split('\n') : [value];
+      element.replaceChildren(
+        ...lines.flatMap((line, index) => (index ? [document.createElement('br'), line] : [line])),
+      );
+    }
+  }
+
+  const answers = {
+    'restore-scroll': ({ x, y }) => scrollTo({ left: x, top: y, behavior: 'instant' }),
+    enabled: ({ value }) => void (isEnabled = value),
+    // Another base means that what lies beside the page has changed.
+    base({ value }) {
+      const base =
+        document.querySelector('base') ?? document.head.appendChild(document.createElement('base'));
+      if (base.getAttribute('href') === value) return;
+      if (value) base.href = value;
+      else base.remove();
+      for (const link of document.querySelectorAll('link[href]')) {
+        const next = link.cloneNode();
+        for (const end of ['load', 'error']) next.addEventListener(end, () => link.remove(), { once: true });
+        link.after(next);
+      }
+      for (const each of document.querySelectorAll('img[src], video[src], audio[src]'))
+        each.src = each.getAttribute('src');
+    },
+    typing({ id }) {
+      typed?.style.removeProperty('-webkit-text-fill-color');
+      typed = targets.get(id) ?? null;
+      typed?.style.setProperty('-webkit-text-fill-color', 'transparent', 'important'); // the text lies in the input above
+    },
+    clear: () => select(null),
+    scroll: ({ x, y }) => scrollBy({ left: x, top: y, behavior: 'instant' }),
+    patch({ patches }) {
+      patches.forEach(patch);
+      measure();
+    },
+    active: ({ id }) => select(targets.get(id) ?? null, 'measure', false),
+    'check-style': ({ request, property, value }) =>
+      send('style-check', { request, supported: CSS.supports(property, value) }),
+  };
+  port.addEventListener('message', ({ data: message }) => answers[message.type]?.(message));
+  port.start();
+  send('ready', { ids: [...targets.keys()] });
+});

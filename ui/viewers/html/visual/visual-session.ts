@@ -1,0 +1,98 @@
+import type { ChangeSet, Transaction } from '@codemirror/state';
+import type { TextViewDocumentModel } from '../../../documents/editing/text-view-document-model.ts';
+import {
+  compileHtmlEdit,
+  readHtmlTarget,
+  type HtmlEditOperation,
+  type HtmlTargetView,
+} from '../source/compile-edit.ts';
+import {
+  HTML_VISUAL_MAX_CHARS,
+  parseHtmlSource,
+  type HtmlSourceIndex,
+  type HtmlTarget,
+} from '../source/source-index.ts';
+import type { HtmlPreviewPatch } from './bridge-messages.ts';
+
+/** One parse of a page, and what was edited on it since. */
+export class HtmlVisualSession {
+  readonly id = crypto.randomUUID();
+  readonly model: TextViewDocumentModel;
+  readonly index: HtmlSourceIndex;
+  readonly #unsubscribe: () => void;
+  readonly #onForeignChange: (touched: (id: string) => boolean) => void;
+  /** Leads from the places of the index to those of the text as it is now. */
+  #changes: ChangeSet | null = null;
+  #isApplying = false;
+  #isActive = true;
+
+  /** `onForeignChange` hears when the page no longer shows the text: others have written, or a step was taken back. */
+  constructor(
+    model: TextViewDocumentModel,
+    path: string,
+    onForeignChange: (touched: (id: string) => boolean) => void,
+  ) {
+    this.model = model;
+    this.index = parseHtmlSource(model.editorState.doc.toString(), path);
+    this.#onForeignChange = onForeignChange;
+    this.#unsubscribe = model.subscribeTransactions((transaction) => this.#follow(transaction));
+  }
+
+  get valid(): boolean {
+    return this.#isActive && !this.model.retired && this.index.editable;
+  }
+
+  #follow({ changes, docChanged }: Transaction): void {
+    if (!docChanged) return;
+    const before = this.#changes;
+    this.#changes = before?.compose(changes) ?? changes;
+    if (this.#isApplying) return;
+    this.#onForeignChange((id) => {
+      const target = this.index.targets.get(id);
+      if (!target) return true;
+      const from = before?.mapPos(target.start, -1) ?? target.start;
+      const last = target.textEnd ?? target.openEnd;
+      return changes.touchesRange(from, before?.mapPos(last, 1) ?? last) !== false;
+    });
+  }
+
+  read(id: string): HtmlTargetView {
+    return readHtmlTarget(this.#find(id), this.#changes, this.model.editorState);
+  }
+
+  /** Throws what `apply` would. */
+  validate(id: string, operation: HtmlEditOperation): void {
+    if (!this.model.editable) throw new Error('stale');
+    compileHtmlEdit(this.#find(id), this.#changes, this.model.editorState, operation);
+  }
+
+  /** Edits the source, and tells what changes on the page. Edits of one gesture are one step for undo. */
+  apply(id: string, operation: HtmlEditOperation, gesture: string): readonly HtmlPreviewPatch[] {
+    const { model } = this;
+    const edit = compileHtmlEdit(this.#find(id), this.#changes, model.editorState, operation);
+    if (!edit) return [];
+    const growth = edit.insert.length - edit.expectedText.length;
+    if (model.editorState.doc.length + growth > HTML_VISUAL_MAX_CHARS) throw new Error('unsupported');
+    this.#isApplying = true;
+    try {
+      if (!model.applyLocalEdits(model.revision, [edit], gesture)) throw new Error('stale');
+    } finally {
+      this.#isApplying = false;
+    }
+    const { attrs, text, keepsSpace } = this.read(id);
+    if (operation.kind === 'text') return [{ id, kind: 'text', value: text, lineBreaks: !keepsSpace }];
+    const name = operation.kind === 'style' ? 'style' : operation.name;
+    return [{ id, kind: 'attribute', name, value: attrs.get(name) ?? null }];
+  }
+
+  dispose(): void {
+    this.#isActive = false;
+    this.#unsubscribe();
+  }
+
+  #find(id: string): HtmlTarget {
+    const target = this.valid ? this.index.targets.get(id) : undefined;
+    if (!target) throw new Error('stale');
+    return target;
+  }
+}
