@@ -370,4 +370,9 @@ test('the built-in agent works with a model that the user has connected', { time
   await window.getByRole('button', { name: 'Allow once' }).click();
   await conversation.getByText('It is written.').waitFor();
   expect(readFileSync(path.join(project, 'notes/a.md'), 'utf8')).toBe('Sow the beans.');
+
+  const changes = conversation.getByRole('region', { name: 'Changed files' });
+  await changes.getByRole('button', { name: /notes\/a\.md/ }).click();
+  await window.locator('.cm-content', { hasText: 'Sow the beans.' }).first().waitFor();
+  await window.getByRole('dialog', { name: /^Changes in/ }).waitFor();
 });

@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useReducer, useRef, useState, type ReactNode } from 'react';
+import { useCallback, useEffect, useMemo, useReducer, useRef, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
@@ -30,6 +30,7 @@ import { MIN_FILE_LIST_WIDTH, useSidePanes } from '../window/side-panes.ts';
 import { usePlatformCapabilities } from '../window/titlebar/window-state.ts';
 import type { WorkspaceOpenIntent } from '../projects/window-workspaces.ts';
 import './workbench-body.css';
+import { activeDocument } from './active-document.ts';
 import { EmptyProject } from './empty-project.tsx';
 import { ExplorerFilePresence } from './explorer-file-presence.tsx';
 import { keepExplorerSession, recallExplorerSession } from './explorer-sessions.ts';
@@ -41,7 +42,11 @@ import { useVanishedEditors } from './use-vanished-editors.ts';
 import { useWorkspaceEditors } from './use-workspace-editors.ts';
 import { useWorkspaceFolderWatches } from './use-workspace-folder-watches.ts';
 import { useWorkspaceOpenIntent } from './use-workspace-open-intent.ts';
-import { createWorkbenchDataPort, resolveWorkspaceResource } from './workbench-data-port.ts';
+import {
+  createWorkbenchDataPort,
+  findWorkspaceResource,
+  resolveWorkspaceResource,
+} from './workbench-data-port.ts';
 import { createWorkspaceEditorServices } from './workspace-editor-services.ts';
 import { WorkspaceLocationBar } from './workspace-location-bar.tsx';
 
@@ -79,6 +84,13 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
   const storage = getEditorStorageIdentity(port);
   const editors = useWorkspaceEditors(workspace, port.resolveNode);
   const { activePath, open, leave, focusPane } = useActiveEntry(editors);
+  useEffect(() => {
+    const place = activePath === null ? null : findWorkspaceResource(workspace, activePath);
+    activeDocument.set({
+      rootPath: place?.folder.workspace.path ?? null,
+      path: place?.providerPath ?? null,
+    });
+  }, [workspace, activePath]);
   const closeVanished = useVanishedEditors(editors, port.resolveNode);
   const lastMove = useRef(Promise.resolve());
   const rootUriOf = (folderId: string) => folders.find(({ id }) => id === folderId)!.uri;

@@ -168,6 +168,7 @@ export function ConversationPane({
                 rootPath={project.rootPath}
                 turnId={turn?.id ?? null}
                 isOver={runningTurnId === null}
+                onOpenDocument={onOpenDocument}
               />
             }
           />

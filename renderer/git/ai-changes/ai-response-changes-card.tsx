@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { useRef, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AiEditHunk, AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
+import type { AiEditFile, AiEditHunk, AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
 import type { GitDiffLine } from '#shared/git/workspace-git-history.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { IconButton } from '#ui/kit/controls/button.tsx';
@@ -15,6 +15,9 @@ import './ai-response-changes-card.css';
 
 interface AiResponseChangesCardProps {
   readonly request: AiEditRequest;
+  /** Of the document that is open. */
+  readonly activePath: string | null;
+  readonly onOpenFile: (path: string) => void;
 }
 
 /** The list stands in a conversation, where it must not push the answer out of sight. */
@@ -23,14 +26,23 @@ const MAX_FILES = 12;
 const MAX_HUNK_LINES = 80;
 
 /** The files that an agent has changed, and what in each. */
-export function AiResponseChangesCard({ request: { files } }: AiResponseChangesCardProps): ReactNode {
+export function AiResponseChangesCard({
+  request: { files },
+  activePath,
+  onOpenFile,
+}: AiResponseChangesCardProps): ReactNode {
   const { t } = useLocalization();
   const { fileIconTheme } = useAppearance();
   const card = useRef<HTMLElement>(null);
-  const [openId, setOpenId] = useState<string | null>(null);
+  const [chosenId, setChosenId] = useState<string | null>(null);
+  /** It stays open when the agent changes more, whose files have other ids. */
+  const [isReviewing, setReviewing] = useState(false);
   /** Where there is room, the answer above stays in sight. */
   const [hasRoomBelow, setRoomBelow] = useState(false);
-  const open = files.find(({ id }) => id === openId);
+  const isActive = ({ path, oldPath }: AiEditFile): boolean =>
+    activePath !== null && [path, oldPath].includes(activePath);
+  const current = files.find(({ id }) => id === chosenId) ?? files.find(isActive) ?? files[0];
+  const open = isReviewing ? current : undefined;
   if (files.length === 0) return null;
   return (
     <section ref={card} className="ai-changes" aria-label={t('source-control.aiChanges.ariaLabel')}>
@@ -38,13 +50,15 @@ export function AiResponseChangesCard({ request: { files } }: AiResponseChangesC
         <button
           key={file.id}
           type="button"
-          className={file === open ? 'active' : undefined}
+          className={file === open || isActive(file) ? 'active' : undefined}
           title={file.path}
           aria-haspopup="dialog"
           aria-expanded={file === open}
           onClick={() => {
             setRoomBelow(card.current!.getBoundingClientRect().bottom < innerHeight / 2);
-            setOpenId(file === open ? null : file.id);
+            setChosenId(file.id);
+            setReviewing(file !== open);
+            if (file !== open && file.status !== 'deleted') onOpenFile(file.path);
           }}
         >
           <FileGlyphIcon name={splitPath(file.path).name} size={16} theme={fileIconTheme} />
@@ -66,7 +80,7 @@ export function AiResponseChangesCard({ request: { files } }: AiResponseChangesC
           margin={12}
           placementPreference={hasRoomBelow ? 'below' : 'auto'}
           ariaLabel={t('source-control.aiChanges.reviewFile', { path: bidiIsolate(open.path) })}
-          onDismiss={() => setOpenId(null)}
+          onDismiss={() => setReviewing(false)}
         >
           <header>
             <strong title={open.path} dir="ltr">
@@ -76,7 +90,7 @@ export function AiResponseChangesCard({ request: { files } }: AiResponseChangesC
             <IconButton
               label={t('source-control.aiChanges.closeReview')}
               icon={<X size={14} strokeWidth={1.75} />}
-              onClick={() => setOpenId(null)}
+              onClick={() => setReviewing(false)}
             />
           </header>
           {open.hunks.map((hunk) => (
