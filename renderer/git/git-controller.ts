@@ -288,9 +288,16 @@ export function createGitController({
       changeFiles('stage', (folder) => port.resolveGitConflict({ rootPath: folder, path, version })),
     unstagePaths: (paths: readonly string[]) =>
       change('unstage', (folder) => port.unstageGitPaths({ rootPath: folder, paths })),
-    discardPaths: (paths: readonly string[]) =>
-      changeFiles('discard', (folder) => port.discardGitPaths({ rootPath: folder, paths })),
-    discardAll: () => changeFiles('discard', (folder) => port.discardAllGitChanges({ rootPath: folder })),
+    discardPaths: (paths: readonly string[], alsoStaged = false) =>
+      changeFiles('discard', async (folder) => {
+        if (alsoStaged) await port.unstageGitPaths({ rootPath: folder, paths });
+        return port.discardGitPaths({ rootPath: folder, paths });
+      }),
+    discardAll: (alsoStaged = false) =>
+      changeFiles('discard', async (folder) => {
+        if (alsoStaged) await port.unstageAllGitChanges({ rootPath: folder });
+        return port.discardAllGitChanges({ rootPath: folder });
+      }),
     restoreDiscarded: () =>
       changeFiles('restore-discarded', (folder) => port.restoreDiscardedGitChanges({ rootPath: folder })),
     restoreStash: () => changeFiles('restore-stash', (folder) => port.restoreGitStash({ rootPath: folder })),

@@ -7,6 +7,7 @@ import type {
   WorkspaceGitStatus,
 } from '#shared/git/workspace-git-status.ts';
 import { inExplorerOrder } from '../files/reading-order.ts';
+import type { GitDisplayMode } from './display-mode.ts';
 import type { GitSyncState } from './sync-state.ts';
 
 export interface GitPrimaryAction {
@@ -24,10 +25,12 @@ export type SourceControlSidebarModel = ReturnType<typeof buildSourceControlSide
 export function buildSourceControlSidebarModel({
   status,
   syncState,
+  displayMode,
   t,
 }: {
   readonly status: WorkspaceGitStatus | null;
   readonly syncState: GitSyncState;
+  readonly displayMode: GitDisplayMode;
   readonly t: MessageFormatter;
 }) {
   const sourceControl = status?.sourceControl ?? null;
@@ -35,8 +38,11 @@ export function buildSourceControlSidebarModel({
     sourceControl?.groups.find((group) => group.id === id)?.resources ?? [];
 
   const mergeResources = inExplorerOrder(resourcesOf('merge'));
-  const stagedResources = inExplorerOrder(resourcesOf('index'));
-  const workingResources = inExplorerOrder([...resourcesOf('workingTree'), ...resourcesOf('untracked')]);
+  const professionalMode = displayMode === 'professional';
+  const staged = resourcesOf('index');
+  const working = [...resourcesOf('workingTree'), ...resourcesOf('untracked')];
+  const stagedResources = professionalMode ? inExplorerOrder(staged) : [];
+  const workingResources = inExplorerOrder(professionalMode ? working : joinByPath(working, staged));
   const hasConflicts = mergeResources.length > 0;
   const repositoryOperation = sourceControl?.operation ?? null;
   const isBlocked = hasConflicts || repositoryOperation !== null;
@@ -70,6 +76,7 @@ export function buildSourceControlSidebarModel({
   };
 
   return {
+    professionalMode,
     repositoryOperation,
     hasConflicts,
     mergeResources,
@@ -103,6 +110,15 @@ export function buildSourceControlSidebarModel({
       unstaged: t('source-control.commit.files', { count: workingResources.length }),
     },
   };
+}
+
+/** A file that was staged, perhaps in a terminal, and changed since is one change for people. */
+function joinByPath(
+  working: readonly GitSourceControlResource[],
+  staged: readonly GitSourceControlResource[],
+): readonly GitSourceControlResource[] {
+  const paths = new Set(working.map(({ path }) => path));
+  return [...working, ...staged.filter(({ path }) => !paths.has(path))];
 }
 
 function offerPush(

@@ -28,6 +28,10 @@ const GitCloudSettingsSection = lazyComponent(
   async () => (await import('./settings/git-cloud-settings.tsx')).GitCloudSettingsSection,
 );
 
+const DisplayModeRow = lazyComponent(
+  async () => (await import('./settings/display-mode-row.tsx')).DisplayModeRow,
+);
+
 /** Source control of the window's first folder. Null where the main process has none. */
 export function useGit(context: WindowContext): WindowFeature | null {
   const { desktop, workspace, sidebar, onOpenDocument } = context;
@@ -83,6 +87,7 @@ export function useGit(context: WindowContext): WindowFeature | null {
         ),
       },
     ],
+    settingsRows: { general: <DisplayModeRow /> },
     settingsSections: [
       {
         group: 'project',

@@ -3,6 +3,8 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { GitConflictState, GitSourceControlResource } from '#shared/git/workspace-git-status.ts';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
 import { SidebarResizeHandle } from '#ui/kit/panes/sidebar-resize-handle.tsx';
+import { usePreference } from '../../preferences/preference.ts';
+import { gitSidebarLayout } from '../display-mode.ts';
 import type { GitController, GitOperation } from '../git-controller.ts';
 import { getOperationPaths } from '../resource-paths.ts';
 import type { WorkingFileSelection } from '../selected-change.ts';
@@ -43,7 +45,7 @@ const CLOSED_AT_FIRST: readonly string[] = ['incoming', 'committed'];
 export function ChangesSections(props: ChangesSectionsProps): ReactNode {
   const { model, incoming, operation, isBusy, primary, selection, onSelect, onDiscard, actions } = props;
   const { t } = useLocalization();
-  const [toggled, setToggled] = useState<readonly string[]>([]);
+  const { toggledSections: toggled } = usePreference(gitSidebarLayout);
   const isExpanded = (id: string): boolean => CLOSED_AT_FIRST.includes(id) === toggled.includes(id);
   const { mergeResources, stagedResources, workingResources, committedResources, sectionContext } = model;
 
@@ -64,6 +66,7 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
       resource.conflict ? void resolve(resource) : stage(resource),
     onUnstage: (resource: GitSourceControlResource) => void actions.unstagePaths(getOperationPaths(resource)),
     onDiscard: (resource: GitSourceControlResource) => onDiscard([resource]),
+    knowsStaging: model.professionalMode,
   };
   const list = (
     label: string,
@@ -144,7 +147,9 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
       rows: workingResources.length,
       action: (
         <GitOperationButton
-          label={t('source-control.action.stageCommit')}
+          label={t(
+            model.professionalMode ? 'source-control.action.stageCommit' : 'source-control.sync.commit',
+          )}
           title={t(
             model.showStageAndCommitAction
               ? 'source-control.action.stageCommitTitle'
@@ -235,9 +240,11 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
                 {...header}
                 expanded={expanded}
                 onToggle={() =>
-                  setToggled((known) =>
-                    known.includes(id) ? known.filter((other) => other !== id) : [...known, id],
-                  )
+                  gitSidebarLayout.set({
+                    toggledSections: toggled.includes(id)
+                      ? toggled.filter((other) => other !== id)
+                      : [...toggled, id],
+                  })
                 }
               >
                 {body}

@@ -22,7 +22,7 @@ export function DiscardQuestion({
 }: DiscardQuestionProps): ReactNode {
   const { t } = useLocalization();
   const [first] = resources;
-  const newFiles = resources.filter(({ status }) => status === 'untracked').length;
+  const newFiles = resources.filter(({ status }) => status === 'untracked' || status === 'added').length;
   const isDeletion = moreThan === null && newFiles === resources.length;
 
   function ask(): string {

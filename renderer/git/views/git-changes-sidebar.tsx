@@ -5,6 +5,7 @@ import { IconButton } from '#ui/kit/controls/button.tsx';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { focusQuietly } from '#ui/kit/overlays/focus.ts';
 import { SidebarRoot } from '#ui/kit/sidebar/sidebar.tsx';
+import { useGitDisplayMode } from '../display-mode.ts';
 import { isLongOperation } from '../git-controller.ts';
 import type { GitFeature } from '../git-feature.ts';
 import type { WorkingFileSelection } from '../selected-change.ts';
@@ -86,6 +87,7 @@ function SelectedChangeView({
 }): ReactNode {
   const { t } = useLocalization();
   const state = useStoreState(controller);
+  const knowsStaging = useGitDisplayMode(state.status) === 'professional';
   const { diff, loading, error } = useStoreState(selectedChange);
   const [isDiscarding, setIsDiscarding] = useState(false);
   const backButton = useRef<HTMLButtonElement>(null);
@@ -103,6 +105,7 @@ function SelectedChangeView({
         <h2 className="mv-visually-hidden">{t('source-control.label.changes')}</h2>
         <span className="fill" />
         <WorkingFileActions
+          knowsStaging={knowsStaging}
           selection={selection}
           disabled={isLongOperation(state.operation)}
           onStage={() => void controller.stagePaths(paths)}
@@ -124,7 +127,7 @@ function SelectedChangeView({
           onCancel={() => setIsDiscarding(false)}
           onConfirm={() => {
             setIsDiscarding(false);
-            void controller.discardPaths(paths);
+            void controller.discardPaths(paths, !knowsStaging);
           }}
         />
       )}

@@ -6,6 +6,7 @@ import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
 import { AppearanceRootProvider } from '#ui/appearance/appearance-root-provider.tsx';
 import { useWindowAppearance } from '../../appearance/use-window-appearance.ts';
+import { gitDisplayMode } from '../display-mode.ts';
 import { createFakeGit } from '../fake-git-port.ts';
 import { createGitFeature } from '../git-feature.ts';
 import { GitPane } from './git-pane.tsx';
@@ -94,4 +95,19 @@ test('what a program changes shows, in a list of any length', async () => {
   list.scrollTop = list.scrollHeight;
   await expect.element(row('9999.md')).toBeVisible();
   expect(document.querySelectorAll('.git-resource-row').length).toBeLessThan(60);
+});
+
+test('who wants it simple has one list, and what was staged elsewhere is in it like anything else', async () => {
+  gitDisplayMode.set({ mode: 'simple' });
+  const { calls } = await show({ staged: ['a.md'], changed: ['b.md'] });
+  await expect.element(row('a.md')).toBeVisible();
+  await expect.element(row('b.md')).toBeVisible();
+  expect(button(/^(?:Uns|S)tage/).elements()).toEqual([]);
+  (button('Discard the changes in \u2068a.md\u2069').element() as HTMLElement).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
+  await expect.element(row('a.md')).not.toBeInTheDocument();
+  expect(calls).toEqual(expect.arrayContaining(['unstage', 'discard']));
+  await button('Commit').click();
+  await expect.element(row('b.md')).not.toBeInTheDocument();
+  gitDisplayMode.set({ mode: 'professional' });
 });

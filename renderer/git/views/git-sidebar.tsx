@@ -7,6 +7,7 @@ import { EmptyState } from '#ui/kit/controls/empty-state.tsx';
 import { SidebarEmptyState } from '#ui/kit/sidebar/sidebar.tsx';
 import { isLongOperation, type GitController, type GitControllerState } from '../git-controller.ts';
 import { describeGitFailure, describeStatusFailure } from '../describe-git-failure.ts';
+import { useGitDisplayMode } from '../display-mode.ts';
 import { getOperationPaths } from '../resource-paths.ts';
 import type { WorkingFileSelection } from '../selected-change.ts';
 import { buildSourceControlSidebarModel } from '../sidebar-model.ts';
@@ -61,10 +62,12 @@ function RepositoryChanges({
 }: GitSidebarProps & { readonly status: NonNullable<GitControllerState['status']> }): ReactNode {
   const { t, formatNumber } = useLocalization();
   const { operation, statusError } = state;
+  const displayMode = useGitDisplayMode(status);
   const { syncState, model } = useMemo(() => {
     const sync = getGitSyncState(status, t);
-    return { syncState: sync, model: buildSourceControlSidebarModel({ status, syncState: sync, t }) };
-  }, [status, t]);
+    const shown = buildSourceControlSidebarModel({ status, syncState: sync, displayMode, t });
+    return { syncState: sync, model: shown };
+  }, [status, displayMode, t]);
   /** What the user is asked about before it is lost. */
   const [discarding, setDiscarding] = useState<readonly GitSourceControlResource[] | 'all' | null>(null);
   const isBusy = isLongOperation(operation);
@@ -161,8 +164,8 @@ function RepositoryChanges({
           onConfirm={() => {
             setDiscarding(null);
             void (discarding === 'all'
-              ? actions.discardAll()
-              : actions.discardPaths(discarding.flatMap(getOperationPaths)));
+              ? actions.discardAll(!model.professionalMode)
+              : actions.discardPaths(discarding.flatMap(getOperationPaths), !model.professionalMode));
           }}
         />
       )}

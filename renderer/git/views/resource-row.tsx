@@ -17,6 +17,8 @@ export interface WorkingTreeActions {
   readonly onStage: (resource: GitSourceControlResource) => void;
   readonly onUnstage: (resource: GitSourceControlResource) => void;
   readonly onDiscard: (resource: GitSourceControlResource) => void;
+  /** Else only conflicts are marked as resolved, and staged files are changed like any others. */
+  readonly knowsStaging: boolean;
 }
 
 interface ResourceRowProps {
@@ -72,7 +74,7 @@ export const ResourceRow = memo(function ResourceRow({
       />
       {actions && isReadable && (
         <div className="git-resource-actions">
-          {staged ? (
+          {staged && actions.knowsStaging ? (
             <IconButton
               data-row-action="stage"
               title={t('source-control.action.unstage')}
@@ -94,19 +96,21 @@ export const ResourceRow = memo(function ResourceRow({
                   onClick={() => actions.onDiscard(resource)}
                 />
               )}
-              <IconButton
-                data-row-action="stage"
-                title={t(conflict ? 'source-control.action.markResolved' : 'source-control.action.stage')}
-                label={t(
-                  conflict ? 'source-control.action.markResolvedPath' : 'source-control.action.stagePath',
-                  { path },
-                )}
-                icon={
-                  conflict ? <Check size={14} strokeWidth={1.75} /> : <Plus size={14} strokeWidth={1.75} />
-                }
-                disabled={disabled}
-                onClick={() => actions.onStage(resource)}
-              />
+              {(conflict || actions.knowsStaging) && (
+                <IconButton
+                  data-row-action="stage"
+                  title={t(conflict ? 'source-control.action.markResolved' : 'source-control.action.stage')}
+                  label={t(
+                    conflict ? 'source-control.action.markResolvedPath' : 'source-control.action.stagePath',
+                    { path },
+                  )}
+                  icon={
+                    conflict ? <Check size={14} strokeWidth={1.75} /> : <Plus size={14} strokeWidth={1.75} />
+                  }
+                  disabled={disabled}
+                  onClick={() => actions.onStage(resource)}
+                />
+              )}
             </>
           )}
         </div>

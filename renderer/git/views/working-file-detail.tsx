@@ -62,6 +62,7 @@ function canOpen({ origin, status, submodule }: WorkingFileSelection): boolean {
 }
 
 interface WorkingFileActionsProps {
+  readonly knowsStaging: boolean;
   readonly selection: WorkingFileSelection;
   readonly disabled: boolean;
   readonly onStage: () => void;
@@ -72,6 +73,7 @@ interface WorkingFileActionsProps {
 
 /** Nothing can be done with a file that is only a preview. */
 export function WorkingFileActions({
+  knowsStaging,
   selection,
   disabled,
   onStage,
@@ -90,7 +92,7 @@ export function WorkingFileActions({
           {t('source-control.action.openFile')}
         </Button>
       )}
-      {staged ? (
+      {staged && knowsStaging ? (
         <Button {...look} onClick={onUnstage}>
           {t('source-control.action.unstage')}
         </Button>
@@ -101,9 +103,13 @@ export function WorkingFileActions({
               {t('source-control.action.discard')}
             </Button>
           )}
-          <Button {...look} onClick={onStage}>
-            {t(status === 'conflict' ? 'source-control.action.markResolved' : 'source-control.action.stage')}
-          </Button>
+          {(status === 'conflict' || knowsStaging) && (
+            <Button {...look} onClick={onStage}>
+              {t(
+                status === 'conflict' ? 'source-control.action.markResolved' : 'source-control.action.stage',
+              )}
+            </Button>
+          )}
         </>
       )}
     </>
