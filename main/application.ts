@@ -66,7 +66,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     windows,
     onCloned: (projectPath) => git.noteRemoteUse(projectPath),
   });
-  const git = startGit({ ipc, userDataPath, windows, projects });
+  const git = startGit({ runtime, ipc, userDataPath, locale, windows, projects });
   const files = startFiles({ runtime, ipc, applicationUrl, platform, locale, windows, projects, git });
   if (offersFeature('gitAutoCommit', runtime.facts)) {
     startAutoCommit({ runtime, ipc, userDataPath, windows, projects, git, files });

@@ -17,6 +17,8 @@ import { commitWorkspaceGit } from './commit-changes.ts';
 import { restoreDiscardedGitChanges } from './discarded-changes.ts';
 import { discardAllWorkspaceGitChanges, discardWorkspaceGitPaths } from './discard-changes.ts';
 import { abortWorkspaceGitOperation, continueWorkspaceGitOperation } from './git-operation.ts';
+import { recoverHalfStash } from './half-stash.ts';
+import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
 import { runTestGit } from './run-test-git.ts';
 import {
   stageAllWorkspaceGitChanges,
@@ -401,6 +403,21 @@ test('a stash that cannot finish leaves the files as they were', async () => {
   ]);
   expect(status()).toEqual(before);
   expect(git('stash', 'list')).toBe('');
+});
+
+test('what a power cut has stopped halfway comes back with the next start', async () => {
+  commit('a', 'b', 'c');
+  for (const name of ['a', 'b', 'new']) write(name, 'mine');
+  await stashWorkspaceGitChanges(root);
+  rmSync(path.join(root, 'a')); // git had come as far as here
+  write('.git/marrovek/putting-aside', 'MarroVek saved changes');
+  const repository = (await resolveGitRepositoryIdentity(root)) as GitRepository;
+  await recoverHalfStash(repository);
+  expect([read('a'), read('b'), read('c'), read('new')]).toEqual(['mine', 'mine', 'c', 'mine']);
+  expect(git('stash', 'list')).toBe('');
+  await stashWorkspaceGitChanges(root);
+  await recoverHalfStash(repository);
+  expect(status()).toEqual([]);
 });
 
 test('a switch that does not come about leaves everything as it was, staged work too', async () => {

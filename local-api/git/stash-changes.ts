@@ -5,6 +5,7 @@ import { askGit, listWithGit } from './ask-git.ts';
 import { changeGit, findLock } from './change-git.ts';
 import { listArriving, listFilesInTheWay } from './files-in-the-way.ts';
 import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
+import { noteStash } from './half-stash.ts';
 import { removeDeadLock } from './git-processes.ts';
 import { resolveGitRepositoryIdentity } from './repository-identity.ts';
 import { specifyOwnFiles } from './untracked-files.ts';
@@ -35,9 +36,17 @@ interface StashOptions {
 export async function pushStash(
   rootPath: string,
   message: string,
-  { includesNewFiles }: StashOptions,
+  options: StashOptions,
 ): Promise<string | null> {
   await forgetAnnouncedFiles(rootPath);
+  return noteStash(rootPath, message, () => push(rootPath, message, options));
+}
+
+async function push(
+  rootPath: string,
+  message: string,
+  { includesNewFiles }: StashOptions,
+): Promise<string | null> {
   /** Agents and other worktrees use the same stash. */
   async function newest(): Promise<string | null> {
     const entry = await askGit(rootPath, ['log', '--max-count=1', '--format=%H %s', 'refs/stash', '--']);

@@ -4,7 +4,10 @@ import { readUserCommandEnvironment } from '#local-api/programs/command-environm
 import type { Projects } from '../projects/projects.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { Windows } from '../windows/windows.ts';
+import type { DesktopRuntime } from '#runtime/port.ts';
+import type { DesktopLocaleService } from '../localization/desktop-locale-service.ts';
 import { createGitDiffResourceBroker } from './git-diff-resource-broker.ts';
+import { createGitErrorDialog } from './git-error-dialog.ts';
 import { createGitMetadataWatch, type GitMetadataWatch } from './git-metadata-watch.ts';
 import { createGitOperationCoordinator } from './git-operation-coordinator.ts';
 import { createRemoteNews } from './remote-news.ts';
@@ -12,6 +15,8 @@ import { createRepositoryChanges, type RepositoryChanges } from './repository-ch
 import { registerWorkspaceGitIpcHandlers } from './workspace-git-ipc.ts';
 
 interface GitSetup {
+  readonly runtime: Pick<DesktopRuntime, 'dialogs' | 'windowOf'>;
+  readonly locale: Pick<DesktopLocaleService, 't'>;
   readonly ipc: TrustedIpcMain;
   readonly userDataPath: string;
   readonly windows: Windows;
@@ -26,7 +31,7 @@ export interface Git {
 }
 
 /** Source control of the folders that are open. */
-export function startGit({ ipc, userDataPath, windows, projects }: GitSetup): Git {
+export function startGit({ runtime, ipc, userDataPath, locale, windows, projects }: GitSetup): Git {
   const { sessions, authorizeWorkspaceRoot } = projects;
   setUserEnvironment(async () => (await readUserCommandEnvironment()).environment);
   const coordinator = createGitOperationCoordinator();
@@ -41,6 +46,7 @@ export function startGit({ ipc, userDataPath, windows, projects }: GitSetup): Gi
       resources: createGitDiffResourceBroker(),
       watch,
       news,
+      showError: createGitErrorDialog(runtime, locale.t),
     }),
   );
   windows.join(watch);

@@ -1,4 +1,5 @@
 import { GIT_MUTATION_TIMEOUT_MS } from '#local-api/git/git-command.ts';
+import { recoverHalfStash } from '#local-api/git/half-stash.ts';
 import { recoverChangesAside } from '#local-api/git/put-aside.ts';
 import { repairIndex } from '#local-api/git/repair-index.ts';
 import { refreshGitIndex } from '#local-api/git/refresh-index.ts';
@@ -100,6 +101,7 @@ export function createRepositoryChanges(coordinator: GitOperationCoordinator): R
     if (!repository.repository) return;
     const recovering = async () => {
       await repairIndex(repository);
+      await recoverHalfStash(repository);
       if (mayHavePulled) await recoverChangesAside(repository);
     };
     await run(rootPath, 'both', recovering).catch((error: unknown) => {

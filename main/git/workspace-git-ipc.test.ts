@@ -18,6 +18,7 @@ import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.
 import type { Wire } from '#runtime/port.ts';
 import type { GitSelectionDiff } from '#shared/git/git-bridge.ts';
 import { createGitDiffResourceBroker } from './git-diff-resource-broker.ts';
+import { createGitErrorDialog } from './git-error-dialog.ts';
 import { createGitMetadataWatch, type GitMetadataWatch } from './git-metadata-watch.ts';
 import { createGitOperationCoordinator } from './git-operation-coordinator.ts';
 import { createRemoteNews } from './remote-news.ts';
@@ -57,6 +58,7 @@ beforeEach(async () => {
     changes,
     resources: createGitDiffResourceBroker(),
     watch,
+    showError: createGitErrorDialog(fake.runtime, (id) => id),
     news: createRemoteNews(path.join(makeTestFolder(), 'used.json'), coordinator),
   });
   page = await fake.openPage();
@@ -92,6 +94,16 @@ test('a change that was made is no failure, even if nobody can say what has beco
   chmodSync(path.join(root, '.git/hooks/post-commit'), 0o755);
   expect(await ask('commit', { message: 'First' })).toEqual({ status: null, leftInStash: false });
   expect(git('log', '--format=%s')).toBe('First');
+});
+
+test('a failed push can also be told by the system', async () => {
+  const { user } = fake;
+  await expect(ask('push')).rejects.toThrow('no Git remote is configured.');
+  user.answerNext('native.git.error.ok');
+  await expect(ask('push', { showNativeErrorDialog: true })).rejects.toThrow('no Git remote is configured.');
+  expect(user.boxes).toMatchObject([
+    { title: 'native.git.push.error.title', detail: 'Unable to push changes: no Git remote is configured.' },
+  ]);
 });
 
 test('readers wait for changes of the files, and not for those of branches and remotes', async () => {

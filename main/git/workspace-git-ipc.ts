@@ -46,6 +46,7 @@ import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { WindowCompanion } from '../windows/application-windows.ts';
 import { createCancellableReads } from './cancellable-reads.ts';
 import type { GitDiffResourceBroker } from './git-diff-resource-broker.ts';
+import type { GitErrorDialog } from './git-error-dialog.ts';
 import type { GitMetadataWatch } from './git-metadata-watch.ts';
 import type { LockDomain, RepositoryChanges } from './repository-changes.ts';
 import type { RemoteNews } from './remote-news.ts';
@@ -56,6 +57,7 @@ interface WorkspaceGitServices {
   readonly resources: GitDiffResourceBroker;
   readonly watch: GitMetadataWatch;
   readonly news: RemoteNews;
+  readonly showError: GitErrorDialog;
 }
 
 type InFolder<Given> = Given & { readonly rootPath?: unknown };
@@ -63,7 +65,7 @@ type InFolder<Given> = Given & { readonly rootPath?: unknown };
 /** What a window's page reads and changes of the repositories of its folders. */
 export function registerWorkspaceGitIpcHandlers(
   ipc: TrustedIpcMain,
-  { authorizeWorkspaceRoot, changes, resources, watch, news }: WorkspaceGitServices,
+  { authorizeWorkspaceRoot, changes, resources, watch, news, showError }: WorkspaceGitServices,
 ): WindowCompanion {
   const statusReads = createCancellableReads();
   const graphReads = createCancellableReads();
@@ -109,6 +111,21 @@ export function registerWorkspaceGitIpcHandlers(
       await news.noteUse(rootPath); // also when the remote refuses, for want of its own news
       return change(rootPath, given, signal);
     });
+  }
+
+  /** The same where the page has asked for the system's own box. */
+  function tellingFailure<Given, Result>(
+    operation: 'pull' | 'push',
+    answer: (event: RequestEvent, given: Given) => Promise<Result>,
+  ) {
+    return async (event: RequestEvent, given: Given & { readonly showNativeErrorDialog?: unknown }) => {
+      try {
+        return await answer(event, given);
+      } catch (error) {
+        if (given.showNativeErrorDialog === true) void showError(event.page, operation, error);
+        throw error;
+      }
+    };
   }
 
   answerRequests(ipc, gitBridge, {
@@ -193,13 +210,19 @@ export function registerWorkspaceGitIpcHandlers(
       await news.fetchWhenDue(rootPath);
       return { ok: true } as const;
     }),
-    pullGit: exchanging(
-      'both',
-      replacing((root, { isFetched }: { readonly isFetched?: unknown }, signal) =>
-        pullWorkspaceGit(root, { signal, isFetched: isFetched === true }),
+    pullGit: tellingFailure(
+      'pull',
+      exchanging(
+        'both',
+        replacing((root, { isFetched }: { readonly isFetched?: unknown }, signal) =>
+          pullWorkspaceGit(root, { signal, isFetched: isFetched === true }),
+        ),
       ),
     ),
-    pushGit: exchanging('repository', (root, _, signal) => pushWorkspaceGit(root, signal)),
+    pushGit: tellingFailure(
+      'push',
+      exchanging('repository', (root, _, signal) => pushWorkspaceGit(root, signal)),
+    ),
     pushGitCommitToRemote: exchanging('repository', pushWorkspaceGitCommitToRemote),
     publishGitBranch: exchanging('repository', (root, { remoteName }, signal) =>
       publishWorkspaceGitBranch(root, remoteName, signal),

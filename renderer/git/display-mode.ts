@@ -5,17 +5,22 @@ import { createPreference, usePreference } from '../preferences/preference.ts';
 /** "simple" is one list and one way to commit it; nobody has to know of staging. */
 export type GitDisplayMode = 'professional' | 'simple';
 
-export const gitDisplayMode = createPreference('gitDisplayMode', (text) => {
-  const isSimple = parseFields(text)?.['mode'] === 'simple';
-  return { mode: isSimple ? 'simple' : 'professional' } as { readonly mode: GitDisplayMode };
-});
+export const gitDisplayMode = createPreference<{ readonly mode: GitDisplayMode }>(
+  'gitDisplayMode',
+  (text) => ({
+    mode: parseFields(text)?.['mode'] === 'simple' ? 'simple' : 'professional',
+  }),
+);
 
 /** The sections of the list of changes that are not as they begin, open or closed. */
-export const gitSidebarLayout = createPreference('gitSidebarLayout', (text) => {
-  const toggled = parseFields(text)?.['toggledSections'];
-  const isList = Array.isArray(toggled) && toggled.every((id) => typeof id === 'string');
-  return { toggledSections: isList ? (toggled as readonly string[]) : [] };
-});
+export const gitSidebarLayout = createPreference<{ readonly toggledSections: readonly string[] }>(
+  'gitSidebarLayout',
+  (text) => {
+    const toggled = parseFields(text)?.['toggledSections'];
+    const isList = Array.isArray(toggled) && toggled.every((id) => typeof id === 'string');
+    return { toggledSections: isList ? toggled : [] };
+  },
+);
 
 /** Who works with others on a server meets their ways of working. */
 export function useGitDisplayMode(status: WorkspaceGitStatus | null): GitDisplayMode {

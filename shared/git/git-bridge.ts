@@ -31,6 +31,11 @@ interface Branch extends Folder {
   remote?: boolean;
 }
 
+interface Exchange extends Folder {
+  /** The system also shows a failure, with git's own words. */
+  showNativeErrorDialog?: boolean;
+}
+
 interface Done {
   readonly ok: true;
 }
@@ -143,8 +148,8 @@ export const gitBridge = {
    */
   fetchGitWhenDue: request<Folder, Done>('workspace:git-fetch-when-due'),
   /** With `isFetched` it works with what `fetchGit` has just brought, and waits for no network. */
-  pullGit: request<Folder & { isFetched?: boolean }, GitChangeAnswer>('workspace:git-pull'),
-  pushGit: request<Folder, GitChangeAnswer>('workspace:git-push'),
+  pullGit: request<Exchange & { isFetched?: boolean }, GitChangeAnswer>('workspace:git-pull'),
+  pushGit: request<Exchange, GitChangeAnswer>('workspace:git-push'),
   pushGitCommitToRemote: request<
     Folder & {
       remoteName: string;
