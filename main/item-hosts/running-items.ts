@@ -55,6 +55,8 @@ export function createRunningItems<Answer, Session extends { readonly instanceId
     { begin, handle, onExit, release: onRelease }: ItemLife<Answer>,
   ): Promise<Answer> {
     const { ownerId, projectId, generation, rootPath } = context;
+    // Two windows may ask for it at the same time.
+    if (items.has(id)) throw codedError('SESSION_DUPLICATE', 'This is already starting or running.');
     const projectContext = { projectId, generation, rootPath };
     const execution = lifecycle.reserve({ ownerId, projectContext, kind, ...target });
     const item: Item<Session> = { ownerId, rootPath, execution, host: null, session: null };

@@ -41,9 +41,6 @@ export function createTerminalProcessService({ appVersion, activity, ...options 
     const { id, creationId, launcherId } = request;
     const { ownerId, rootPath } = operation.context;
     if (!ID.test(id)) throw codedError('HOST_PAYLOAD', 'Invalid terminal item identity.');
-    if (terminals.find(id)) {
-      throw codedError('SESSION_DUPLICATE', 'This terminal is already starting or running.');
-    }
     const launch = findAgent();
     launch.catch(() => {}); // told below, when the process is there
     const close = () => activity.close(id);
