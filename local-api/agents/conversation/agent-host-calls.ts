@@ -19,8 +19,9 @@ export interface AgentHostCalls {
       readonly cursor: string | null;
     },
   ];
-  /** Has the agent delete its own copy of a conversation, likewise. */
-  deleteStored: [
+  /** Has the agent do so with its own copy of a conversation, likewise. */
+  changeStored: [
+    'delete' | 'archive',
     Pick<ConversationStart, 'program' | 'workspaceRoot'> &
       Pick<ConversationRecord, 'runtimeId' | 'providerSessionId' | 'sourceScopeId'>,
   ];
@@ -40,7 +41,7 @@ export interface FoundConversations extends AgentHistoryPage {
 export interface AgentHostAnswers {
   start: AgentSessionSnapshot;
   discover: FoundConversations;
-  deleteStored: void;
+  changeStored: void;
   snapshot: AgentSessionSnapshot;
   command: void;
   compact: void;
