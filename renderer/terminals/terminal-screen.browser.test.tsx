@@ -1,10 +1,12 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { readTerminalAppearance } from './terminal-appearance.ts';
+import './terminal-pane.css';
 import { createTerminalScreen } from './terminal-screen.ts';
 
 function open() {
   const container = document.createElement('div');
+  container.className = 'desktop-terminal-host';
   document.body.append(container);
   onTestFinished(() => container.remove()); // a terminal below the window's edge would not be drawn
   const heard: string[] = [];
@@ -46,4 +48,40 @@ test('a screen reader gets the lines that are in sight, hears only new ones, and
   screen.focus();
   await userEvent.keyboard('{Tab}{Control>}{Tab}{/Control}');
   expect(heard).toEqual(['\t', 'left']);
+});
+
+test('a pager without a mouse of its own is scrolled by lines', () => {
+  const { container, heard, screen } = open();
+  screen.resize({ cols: 40, rows: 4 });
+  screen.show([{ data: '\u001B[?1049h' }]);
+  const turn = (deltaY: number) =>
+    container
+      .querySelector('.xterm-screen')!
+      .dispatchEvent(new WheelEvent('wheel', { deltaY, bubbles: true, cancelable: true }));
+  turn(120);
+  turn(-60);
+  turn(-60);
+  expect(heard).toEqual(['\u001B[B'.repeat(3), '\u001B[A', '\u001B[A\u001B[A']);
+});
+
+test('a cursor blinks without an animation, for which the browser would draw all the time', async () => {
+  const { container, screen } = open();
+  screen.resize({ cols: 40, rows: 4 });
+  screen.focus();
+  await expect.poll(() => container.hasAttribute('data-cursor-hidden')).toBe(true);
+  const running = container
+    .getAnimations({ subtree: true })
+    .filter(({ playState }) => playState === 'running');
+  expect(running).toEqual([]);
+  screen.dispose();
+  expect(container.hasAttribute('data-cursor-hidden')).toBe(false);
+});
+
+test('a link shows where it leads, whatever its words say', async () => {
+  const { container, screen } = open();
+  screen.resize({ cols: 60, rows: 4 });
+  const link = '\u001B]8;;https://evil.example\u001B\\https://bank.example\u001B]8;;\u001B\\';
+  screen.show([{ data: link }]);
+  await userEvent.hover(container.querySelector('.xterm-screen')!, { position: { x: 20, y: 8 } });
+  await expect.poll(() => container.title).toBe('https://evil.example/');
 });
