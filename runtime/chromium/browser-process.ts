@@ -21,6 +21,8 @@ export interface BrowserSetup {
   switches: readonly string[];
 }
 
+/** No program answers there. */
+const NOBODY = 'http://127.0.0.1:9/';
 /** The browser writes what its pages have stored while it ends. */
 const END_MS = 10_000;
 const START_ATTEMPTS = 10;
@@ -107,7 +109,11 @@ function browserArguments({ profileFolder, hostRules, headless, switches }: Brow
     '--disable-component-update',
     '--disable-sync',
     '--disable-default-apps',
-    '--disable-features=Translate', // it would send the texts of the window to a website
+    // The first would send the texts of the window to a website. The others ask the browser's maker at each start, as do
+    // the signing in and the updates of parts that no window uses.
+    '--disable-features=Translate,OptimizationHints,NetworkTimeServiceQuerying',
+    `--gaia-url=${NOBODY}`,
+    `--component-updater=url-source=${NOBODY}`,
     // A port tells its page when the other end has closed, and no frame of another site takes the keyboard by itself.
     '--enable-features=MessagePortCloseEvent,BlockingFocusWithoutUserActivation',
     // Only containers run as root, and there the sandbox cannot start; the other switch hides the warning about it.

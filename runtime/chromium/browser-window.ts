@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import type { ApplicationLife, ClosableWindow } from '../application-life.ts';
 import { createEventSource, createRefusable } from '../event-source.ts';
 import type { AppWindow, ChildView, Size, WindowEvents, WindowOptions } from '../port.ts';
@@ -7,6 +6,7 @@ import type { BrowserPage } from './browser-page.ts';
 import { findTab, type BrowserWindowInfo, type Controller } from './controller.ts';
 import type { LastingStorage } from './lasting-storage.ts';
 import { answerDialogs } from './page-dialogs.ts';
+import { iconScript } from './window-icon.ts';
 import { atLeast, findPlace } from './window-place.ts';
 
 /** A window of the application. The browser's window behind it is replaced when the browser dies. */
@@ -156,15 +156,8 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
     page.run(`document.title = ${text}`).catch(() => {}); // the next document shows it
   }
 
-  /** The browser takes it from the document, like the title. */
   function showIcon(): void {
-    if (options.icon === undefined) return;
-    const picture = readFileSync(options.icon, 'base64');
-    const show = `(
-      document.querySelector('link[rel=icon]') ??
-      document.head.appendChild(Object.assign(document.createElement('link'), { rel: 'icon' }))
-    ).href = 'data:image/png;base64,${picture}'`;
-    page.run(show).catch(() => {});
+    if (options.icon !== undefined) page.run(iconScript(options.icon)).catch(() => {});
   }
 
   function boundsChanged(info: BrowserWindowInfo): void {

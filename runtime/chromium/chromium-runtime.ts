@@ -57,6 +57,7 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
   const views = new Map<ChildView, OwnView>();
   let identity = { name: 'MarroVek', dataFolder: '', applicationId: '' };
   let colorMode: ChosenColorMode = 'system';
+  let icon: string | undefined;
   let claim: InstanceClaim | null = null;
   let sessions: WebSessions | null = null;
   let sharedItems: SharedItems | null = null;
@@ -136,6 +137,7 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
   }
 
   function openWindow(options: WindowOptions): AppWindow {
+    icon = options.icon ?? icon;
     if (sharedItems === null) throw new Error('The engine has not been started.');
     const window = createBrowserWindow(options, {
       page: createPage(options),
@@ -177,7 +179,7 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
     for (;;) {
       const shown = await currentEngine();
       const shell = (owner && windows.get(owner)?.shell) ?? null;
-      const setup = { applicationFolder, dark: runtime.colorMode(), owner: shell };
+      const setup = { applicationFolder, icon, dark: runtime.colorMode(), owner: shell };
       const answer = await showMessageBox(shown, box, setup).catch((error: unknown) => {
         if (running === shown) throw error;
         return null;

@@ -4,10 +4,13 @@ import type { MessageBox, Off, Size } from '../port.ts';
 import type { BlankWindow, BrowserEngine } from './browser-engine.ts';
 import type { Controller } from './controller.ts';
 import { evaluate } from './devtools-connection.ts';
+import { iconScript } from './window-icon.ts';
 import { findMiddle } from './window-place.ts';
 
 interface BoxSetup {
   readonly applicationFolder: string;
+  /** That of the other windows. */
+  readonly icon: string | undefined;
   readonly dark: boolean;
   /** The box stands over this window, which takes no input until the user has answered. */
   readonly owner: BlankWindow | null;
@@ -22,7 +25,7 @@ const GUARD_MS = 250;
 export async function showMessageBox(
   { controller, openWindow }: BrowserEngine,
   box: MessageBox,
-  { applicationFolder, dark, owner }: BoxSetup,
+  { applicationFolder, icon, dark, owner }: BoxSetup,
 ): Promise<number | null> {
   const script = readFileSync(path.join(applicationFolder, 'out/page/message-box.js'), 'utf8');
   const { session, windowId, close } = await openWindow();
@@ -35,6 +38,7 @@ export async function showMessageBox(
     await session.send('Runtime.addBinding', { name: 'choose' });
     const setup = JSON.stringify({ ...box, dark });
     await evaluate(session, `((marrovekBox) => {\n${script}\n})(${setup})`);
+    if (icon !== undefined) await evaluate(session, iconScript(icon));
     const size = await evaluate<Size>(
       session,
       `(({ offsetWidth: width, offsetHeight: height }) => ({ width, height }))(document.querySelector('main'))`,

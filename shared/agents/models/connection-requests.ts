@@ -1,6 +1,6 @@
 import { fieldsOf, isFields, type Fields } from '../../fields.ts';
 import { connectionError } from './connection-error.ts';
-import { isLoopbackHost, normalizeModelBaseUrl } from './model-address.ts';
+import { isLocalAddress, normalizeModelBaseUrl } from './model-address.ts';
 import {
   MODEL_CONNECTION_DRIVERS,
   MODEL_CONNECTION_LIMITS,
@@ -83,7 +83,7 @@ export function parseSaveRequest(given: unknown): SaveModelConnectionRequest {
 
 /** Unless the user says otherwise. */
 export function usualSourceKind(driver: ModelConnectionDriver, baseUrl: string): ModelConnectionSourceKind {
-  const isLocal = driver !== 'openai-compatible' || isLoopbackHost(URL.parse(baseUrl)?.hostname ?? '');
+  const isLocal = driver !== 'openai-compatible' || isLocalAddress(baseUrl);
   return isLocal ? 'local' : 'api';
 }
 

@@ -26,8 +26,13 @@ export function normalizeModelBaseUrl(value: unknown): string {
   return normalized;
 }
 
+/** Also of an address as somebody types it. */
+export function isLocalAddress(address: string): boolean {
+  const url = URL.parse(address.includes('://') ? address : `http://${address}`);
+  return url !== null && isLoopbackHost(url.hostname);
+}
+
 function withScheme(address: string): string {
   if (address === '' || address.includes('://')) return address;
-  const host = URL.parse(`http://${address}`)?.hostname;
-  return `${host && isLoopbackHost(host) ? 'http' : 'https'}://${address}`;
+  return `${isLocalAddress(address) ? 'http' : 'https'}://${address}`;
 }
