@@ -73,7 +73,7 @@ const BETWEEN_RELOADS_MS = 3_000;
 /** The first object that can be read is shown, but nobody waits for a whole list of broken ones. */
 const MAX_FIRST_ATTEMPTS = 3;
 /** A program is writing. What is on the screen stays there until it is done, unless it takes long. */
-const PASSING_FAILURES: readonly string[] = ['stale-input', 'recovery-required'];
+const PASSING_FAILURES: readonly string[] = ['busy', 'stale-input', 'recovery-required'];
 
 /** The file could not be opened again. */
 const FAILURES_OF_THE_FILE: readonly string[] = [
@@ -180,7 +180,8 @@ export function createDatabaseBrowser({
     store.set({ isBusy: true, hasRestarted: false });
     const isOther = objectName !== store.getState().selectedName;
     const slowTimer = setTimeout(() => {
-      if (own === opening && isOther) store.set({ selectedName: objectName, page: null, objectError: null });
+      if (own !== opening || !isOther) return;
+      store.set({ isSlow: true, selectedName: objectName, page: null, objectError: null });
     }, SLOW_MS);
     try {
       const { cursor = null, snapshotEpoch = '' } = before ?? {};
@@ -190,7 +191,7 @@ export function createDatabaseBrowser({
       if (own === opening) showFailure(objectName, error);
     } finally {
       clearTimeout(slowTimer);
-      if (own === opening) store.set({ isBusy: false });
+      if (own === opening) store.set({ isBusy: false, isSlow: false });
     }
   }
 

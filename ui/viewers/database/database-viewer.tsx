@@ -168,7 +168,7 @@ function MissingPage({
   name,
 }: Pick<LoadedDatabaseProps, 'view'> & { readonly name: string }): ReactNode {
   const { t } = useLocalization();
-  const { objectError, isBusy } = view;
+  const { objectError, isBusy, isSlow } = view;
   const icon = <Table2 size={22} strokeWidth={1.75} aria-hidden />;
   if (objectError !== null) {
     return (
@@ -178,6 +178,7 @@ function MissingPage({
     );
   }
   if (!isBusy) return <EmptyState icon={icon} title={t('editor.database.empty')} />;
+  if (!isSlow) return null;
   return (
     <div className="database-viewer__pending">
       <PulseGridLoader ariaLabel={t('editor.loadingFile')} />
