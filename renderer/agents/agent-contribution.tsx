@@ -1,3 +1,4 @@
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
@@ -32,13 +33,26 @@ export function createAgentContribution(
 ): WorkbenchItemContribution | null {
   if (!hasService(desktop, 'agents', 'item-executions')) return null;
   const conversations = new Map<string, AgentConversation>();
-  const recipes = selectAgents(installed, (agents): readonly WorkbenchCreationRecipe[] => [
-    ...agents.flatMap(({ runtimeId, displayName, agentId, hindrance }) => {
+  const listRecipes = (
+    agents: ReturnType<InstalledAgents['getSnapshot']>,
+  ): readonly WorkbenchCreationRecipe[] => [
+    ...agents.flatMap(({ runtimeId, displayName: label, agentId: iconKey, hindrance, version }) => {
+      if (runtimeId === null) return [];
+      const description = t('agent.launcher.agentDetail', { agent: bidiIsolate(label) });
       const detail = hindrance && { detail: t(`agent.hindrance.${hindrance}.last`) };
-      return runtimeId === null ? [] : { id: runtimeId, label: displayName, iconKey: agentId, ...detail };
+      return { id: runtimeId, label, iconKey, description, version, ...detail };
     }),
-    { id: BUILT_IN_AGENT, label: 'Built-in Agent', iconKey: 'built-in-agent' },
-  ]);
+    {
+      id: BUILT_IN_AGENT,
+      label: 'Built-in Agent',
+      iconKey: 'built-in-agent',
+      description: t('agent.launcher.builtInDetail'),
+    },
+  ];
+  const known = selectAgents(installed, listRecipes);
+  const recipes = selectAgents(installed, (agents) =>
+    listRecipes(agents.filter(({ isHidden }) => !isHidden)),
+  );
   return {
     kind: 'agent-chat',
     launcherTitle: 'agent.launcher.title',
@@ -54,12 +68,12 @@ export function createAgentContribution(
     history: {
       title: 'agent.history.title',
       renderBrowser: (history) => (
-        <HistoryBrowser {...history} desktop={desktop} agents={recipes.getSnapshot()} />
+        <HistoryBrowser {...history} desktop={desktop} agents={known.getSnapshot()} />
       ),
     },
     renderSetup: () => setup && <AgentSetupPanel setup={setup} installed={installed} />,
     initialSnapshot(recipeId) {
-      const recipe = recipes.getSnapshot().find(({ id }) => id === recipeId);
+      const recipe = known.getSnapshot().find(({ id }) => id === recipeId);
       const iconKey = recipe?.iconKey ?? recipeId;
       return { title: recipe?.label ?? t('agent.name'), iconKey, status: 'starting', running: false };
     },

@@ -42,6 +42,11 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   HOST_CPU_BUDGET: 'agent.failure.overloaded',
 };
 
+/** The agent does not answer: one may want to end its program. */
+export function isSilent({ code }: Failure): boolean {
+  return TEXTS[code ?? ''] === 'agent.failure.silent';
+}
+
 /** What was refused or has gone wrong, in the user's language. What an agent itself has said stays in its words. */
 export function failureText(failure: Failure, t: MessageFormatter, agentName: string): string {
   const text = TEXTS[failure.code ?? ''];

@@ -6,6 +6,7 @@ import type {
 } from '#shared/agents/installed/installation-snapshot.ts';
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
 import { createStateStore } from '#ui/core/state-store.ts';
+import { agentPreferences } from '../preferences/preferences.ts';
 import type { AgentHindrance } from './setup/hindrance.ts';
 
 /**
@@ -21,12 +22,22 @@ export interface InstalledAgents {
   readonly refresh: () => void;
   readonly subscribe: (listener: () => void) => Unsubscribe;
   /** Nobody knows how an agent is without starting it, so whoever does tells. */
-  readonly noteStart: (runtimeId: string, hindrance: AgentHindrance | null) => void;
+  readonly noteStart: (runtimeId: string, start: AgentStart) => void;
 }
 
 interface InstalledAgent extends LocalAgentInstallationResult {
   /** Why it did not work when it was last started from this window. */
   readonly hindrance: AgentHindrance | null;
+  /** Of the program that was last started from this window. */
+  readonly version: string;
+  /** The user does not want to be offered it. */
+  readonly isHidden: boolean;
+}
+
+/** What its last start has shown. */
+interface AgentStart {
+  readonly hindrance: AgentHindrance | null;
+  readonly version: string;
 }
 
 interface AgentLook {
@@ -44,8 +55,10 @@ interface Known {
   readonly look: AgentLook | null;
 }
 
+const NO_START: AgentStart = { hindrance: null, version: '' };
+
 export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAgentBridge>>): InstalledAgents {
-  const hindrances = new Map<string | null, AgentHindrance | null>();
+  const starts = new Map<string | null, AgentStart>();
   const { getState, subscribe, set } = createStateStore<Known>(
     { phase: 'looking', agents: [], look: null },
     () => void lookAgain(false),
@@ -65,9 +78,14 @@ export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAge
   }
 
   function present(results: readonly LocalAgentInstallationResult[]): readonly InstalledAgent[] {
+    const { hiddenTerminalAgentIds: hidden } = agentPreferences.get();
     return results
       .filter(({ status }) => status === 'found' || status === 'retained')
-      .map((agent) => ({ ...agent, hindrance: hindrances.get(agent.runtimeId) ?? null }));
+      .map((agent) => ({
+        ...agent,
+        ...(starts.get(agent.runtimeId) ?? NO_START),
+        isHidden: hidden.includes(agent.agentId),
+      }));
   }
 
   async function lookAgain(refresh: boolean): Promise<void> {
@@ -82,6 +100,12 @@ export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAge
     }
   }
 
+  function update(): void {
+    const { look } = getState();
+    if (look) take(look);
+  }
+
+  agentPreferences.subscribe(update);
   desktop.onLocalAgentInstallationsChanged?.(accept);
   desktop.onLocalAgentInstallationProgress?.((results) => {
     if (!getState().look) set({ agents: present(results) });
@@ -92,11 +116,11 @@ export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAge
     getPhase: () => getState().phase,
     refresh: () => void lookAgain(true),
     subscribe,
-    noteStart(runtimeId, hindrance) {
-      if ((hindrances.get(runtimeId) ?? null) === hindrance) return;
-      hindrances.set(runtimeId, hindrance);
-      const { look } = getState();
-      if (look) take(look);
+    noteStart(runtimeId, start) {
+      const { hindrance, version } = starts.get(runtimeId) ?? NO_START;
+      if (hindrance === start.hindrance && version === start.version) return;
+      starts.set(runtimeId, start);
+      update();
     },
   };
 }

@@ -27,7 +27,7 @@ export function createTerminalContribution(
   const recipes = selectAgents(installed, (agents): readonly WorkbenchCreationRecipe[] => [
     { id: SHELL, label: t('terminal.launcher.shell'), description: t('terminal.launcher.shellDetail') },
     ...agents
-      .filter(({ terminal }) => terminal)
+      .filter(({ terminal, isHidden }) => terminal && !isHidden)
       .map(({ agentId, displayName }) => ({
         id: agentId,
         label: displayName,

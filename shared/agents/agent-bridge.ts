@@ -46,6 +46,8 @@ export const agentBridge = {
   listAgentSessions: agentRequest('agent:sessions-list'),
   archiveAgentSession: agentRequest('agent:session-archive'),
   deleteAgentSession: agentRequest('agent:session-delete'),
+  /** Lets the user choose files or folders of the project. */
+  pickAgentWorkspaceReferences: agentRequest('agent:reference-pick-workspace'),
   /** Paths and resources of the project, as prompts name them. */
   resolveAgentWorkspaceReferences: agentRequest('agent:reference-resolve-workspace'),
   revokeAgentAttachments: agentRequest('agent:reference-revoke'),

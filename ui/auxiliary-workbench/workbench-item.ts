@@ -16,7 +16,7 @@ export interface WorkbenchItemSnapshot {
   readonly detail?: string | null;
   /** The sign of an agent or a shell. */
   readonly iconKey?: string | null;
-  /** "idle", "selecting", "starting", "running", "waiting" for the user, "exited" or "error". */
+  /** "idle", "selecting", "starting", "running", "waiting" for the user, "unread", "exited" or "error". */
   readonly status: string;
   /** Something is at work in it. */
   readonly running: boolean;
@@ -32,6 +32,7 @@ export interface WorkbenchCreationRecipe {
   /** What it does, for those who hesitate. */
   readonly description?: string;
   readonly iconKey?: string | null;
+  readonly version?: string;
   /** Why it cannot be chosen yet. */
   readonly unavailable?: string;
 }

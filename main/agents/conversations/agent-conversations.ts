@@ -41,7 +41,7 @@ interface AgentConversationsSetup {
   readonly ipc: TrustedIpcMain;
   readonly userDataPath: string;
   readonly locale: Pick<DesktopLocaleService, 't'>;
-  readonly windows: Pick<Windows, 'quitting'>;
+  readonly windows: Pick<Windows, 'quitting' | 'getDialogOwnerWindow'>;
   readonly projects: Pick<Projects, 'sessions' | 'authorizeWorkspaceRoot'>;
   readonly hosts: ItemHosts;
   readonly agents: InstalledAgents;
@@ -192,6 +192,7 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
       if (deleteNative) await stores.changeCopy('delete', record, operation); // when that fails, it stays listed
       catalog.remove(sessionId);
     }),
+    pickAgentWorkspaceReferences: answer('agent:reference-pick-workspace', references.pick),
     resolveAgentWorkspaceReferences: answer('agent:reference-resolve-workspace', references.resolve),
     revokeAgentAttachments: answer('agent:reference-revoke', references.revoke),
     connectAgentSession: (event, request) =>

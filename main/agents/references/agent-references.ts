@@ -12,6 +12,7 @@ import type { AgentCommandRequest, AgentRequestOf } from '#shared/agents/contrac
 import { createWorkspaceResourceResolver } from '../../files/transfer/workspace-resource-resolver.ts';
 import type { Projects } from '../../projects/projects.ts';
 import type { ProjectOperation } from '../../projects/sessions/project-operation-registry.ts';
+import type { Windows } from '../../windows/windows.ts';
 import { createAttachmentStore } from './attachment-store.ts';
 import {
   authorizeWorkspaceReferences,
@@ -23,6 +24,7 @@ import {
 interface AgentReferencesSetup {
   readonly runtime: DesktopRuntime;
   readonly userDataPath: string;
+  readonly windows: Pick<Windows, 'getDialogOwnerWindow'>;
   readonly projects: Pick<Projects, 'sessions' | 'authorizeWorkspaceRoot'>;
 }
 
@@ -36,7 +38,7 @@ interface PreparedReferences {
 export type AgentReferences = ReturnType<typeof startAgentReferences>;
 
 /** What prompts point at. Pages name files and folders; where these lie is found, and allowed, here, for each turn anew. */
-export function startAgentReferences({ runtime, userDataPath, projects }: AgentReferencesSetup) {
+export function startAgentReferences({ runtime, userDataPath, windows, projects }: AgentReferencesSetup) {
   const { sessions, authorizeWorkspaceRoot } = projects;
   const store = createAttachmentStore(path.join(userDataPath, 'agent-runtime/attachments'));
   const resolveResource = createWorkspaceResourceResolver({
@@ -116,6 +118,19 @@ export function startAgentReferences({ runtime, userDataPath, projects }: AgentR
       event: RequestEvent,
     ): Promise<readonly AgentDraftReference[]> {
       const found = await authorizeWorkspaceReferences(paths, rootPath, resolverOf(event, rootPath));
+      return found.map(({ draft }) => draft);
+    },
+    async pick(
+      { entryType }: AgentRequestOf<'agent:reference-pick-workspace'>,
+      { context: { rootPath } }: ProjectOperation,
+      event: RequestEvent,
+    ): Promise<readonly AgentDraftReference[]> {
+      const kind = entryType === 'file' ? 'file' : 'folder';
+      const chosen = await runtime.dialogs.pick(
+        { kind, several: true, startIn: rootPath },
+        windows.getDialogOwnerWindow(event.page),
+      );
+      const found = await authorizeWorkspaceReferences(chosen, rootPath, resolverOf(event, rootPath));
       return found.map(({ draft }) => draft);
     },
     prepare,

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentPrompt } from '#shared/agents/contract/display.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
@@ -19,7 +20,7 @@ import { Composer } from '../dock/composer.tsx';
 import { ConversationMenu } from '../dock/conversation-menu.tsx';
 import { AgentDegradedTurnCard } from '../dock/degraded-turn-card.tsx';
 import { AgentQuestionDock } from '../dock/question-dock.tsx';
-import { failureText } from '../failure-text.ts';
+import { failureText, isSilent } from '../failure-text.ts';
 import type { InstalledAgents } from '../installed-agents.ts';
 import { useModelChanges } from '../models/use-model-changes.ts';
 import { useReferenceDrop } from '../references/use-reference-drop.ts';
@@ -79,7 +80,7 @@ export function ConversationPane({
   const [focusRequest, setFocusRequest] = useState(0);
   const [isDrawn, setDrawn] = useState(false);
   if (snapshot && presentation.isVisible && !isDrawn) setDrawn(true);
-  const drop = useReferenceDrop(desktop, conversation, project.projectId);
+  const drop = useReferenceDrop(desktop, conversation, project.projectId, snapshot?.capabilities);
 
   const focus = useReturnedFocus();
 
@@ -101,15 +102,17 @@ export function ConversationPane({
 
   const known = useSyncExternalStore(agents.subscribe, agents.getSnapshot);
   const agent = known.find(({ id }) => id === runtimeId);
-  const agentName = agent?.label ?? snapshot?.runtime.displayName ?? context.snapshot.title;
+  const { displayName: ownName, version = '' } = snapshot?.runtime ?? {};
+  const agentName = agent?.label ?? ownName ?? context.snapshot.title;
   const { runningTurnId = null, turn = null } = snapshot?.display ?? {};
   const { title: ownTitle = '' } = snapshot?.session ?? {};
-  const runtimeName = snapshot?.runtime.displayName ?? agentName;
-  const title = ['', `${runtimeName} session`].includes(ownTitle) ? agentName : ownTitle; // it has no title yet
+  const title = ['', `${ownName} session`].includes(ownTitle) ? agentName : ownTitle; // it has no title yet
   const iconKey = snapshot?.runtime.id;
   const isAsking = snapshot && snapshot.display.approvals.length + snapshot.display.questions.length > 0;
   const working = isAsking ? 'waiting' : 'running';
-  const status = phase === 'open' ? (runningTurnId === null ? 'idle' : working) : statuses[phase];
+  const isUnread = useUnreadAnswer(runningTurnId, presentation.isVisible);
+  const atRest = isUnread ? 'unread' : 'idle';
+  const status = phase === 'open' ? (runningTurnId === null ? atRest : working) : statuses[phase];
   const report = useEffectEvent(() => {
     context.updateSnapshot({
       ...context.snapshot,
@@ -126,8 +129,8 @@ export function ConversationPane({
 
   const hindrance = phase === 'failed' ? hindranceOf(runtimeId, failure?.code) : null;
   useEffect(() => {
-    if (phase !== 'starting') installed.noteStart(runtimeId, hindrance);
-  }, [installed, runtimeId, phase, hindrance]);
+    if (phase !== 'starting') installed.noteStart(runtimeId, { hindrance, version });
+  }, [installed, runtimeId, phase, hindrance, version]);
 
   const canAskAgain = snapshot?.capabilities.forkBeforePrompt === true;
   const { openItem } = context;
@@ -154,6 +157,9 @@ export function ConversationPane({
   const question = snapshot?.display.questions[0];
   return (
     <div className="agent-conversation" {...focus} onDragOver={drop.onDragOver} onDrop={drop.onDrop}>
+      <h2 className="mv-visually-hidden">
+        {t('agent.header.state', { title: bidiIsolate(title), state: t(STATES[status]) })}
+      </h2>
       {snapshot && isDrawn ? (
         <ConversationContext value={surroundings}>
           <Transcript
@@ -184,7 +190,7 @@ export function ConversationPane({
         </div>
       )}
       <div className="agent-dock">
-        {hindrance && (
+        {hindrance && failure && (
           <HindranceCard
             key={hindrance}
             hindrance={hindrance}
@@ -199,7 +205,15 @@ export function ConversationPane({
         )}
         {failure && !hindrance && (
           <div className="agent-notice" role="alert">
-            <span dir="auto">{failureText(failure, t, agentName)}</span>
+            <span dir="auto">
+              {failureText(failure, t, agentName)}
+              {phase === 'failed' && failure.code && <small dir="ltr">{failure.code}</small>}
+            </span>
+            {isSilent(failure) && hasService(desktop, 'item-executions') && (
+              <Button onClick={() => void desktop.openItemExecutionManager()}>
+                {t('terminal.workbench.manage')}
+              </Button>
+            )}
             {phase === 'open' && (
               <Button tone="quiet" onClick={conversation.dismissFailure}>
                 {t('common.action.close')}
@@ -286,4 +300,21 @@ export function ConversationPane({
   );
 }
 
+/** The agent has finished while nobody looked. */
+function useUnreadAnswer(runningTurnId: string | null, isVisible: boolean): boolean {
+  const [awaited, setAwaited] = useState<string | null>(null);
+  const next = runningTurnId ?? (isVisible ? null : awaited);
+  if (next !== awaited) setAwaited(next);
+  return runningTurnId === null && next !== null;
+}
+
+const STATES = {
+  starting: 'agent.status.starting',
+  idle: 'agent.status.ready',
+  unread: 'agent.turn.status.completed',
+  running: 'agent.status.running',
+  waiting: 'agent.approval.waiting',
+  exited: 'agent.status.ended',
+  error: 'agent.status.failed',
+} as const;
 const statuses = { starting: 'starting', ended: 'exited', failed: 'error' } as const;

@@ -1,7 +1,10 @@
-import { ArrowUp, CornerDownRight, Plus, Square } from 'lucide-react';
+import { ArrowUp, CornerDownRight, FileText, Folder, Paperclip, Plus, Square } from 'lucide-react';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { IconButton } from '#ui/kit/controls/button.tsx';
+import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
+import { AnchoredMenu } from '#ui/kit/overlays/anchored-menu.tsx';
+import { DesktopMenuItem, DesktopMenuSeparator } from '#ui/kit/overlays/desktop-menu.tsx';
 import {
   COMPACT,
   type AgentConversation,
@@ -44,6 +47,8 @@ export function Composer({
   const editor = useRef<PromptEditor | null>(null);
   const label = t('agent.composer.message', { agent: agentName });
   const files = conversation.draftReferences();
+  const countOf = (status: DraftReference['status']) => files.filter((file) => file.status === status).length;
+  const [count, failed] = [countOf('ready'), countOf('error')];
   const compaction = { name: COMPACT, description: t('agent.header.compactContext') };
   const offered = [...(snapshot?.capabilities.compaction ? [compaction] : []), ...(snapshot?.commands ?? [])];
   const commands = useCommandList(offered, draft.text, (text) => editor.current?.replaceAll(text));
@@ -126,7 +131,9 @@ export function Composer({
         <AddFiles references={references} onAdded={() => editor.current?.focus()} />
         <ComposerChoices conversation={conversation} state={state} onChosen={() => editor.current?.focus()} />
         <span role="status" className="mv-visually-hidden">
-          {files.length > 0 && t('agent.reference.count', { count: files.length })}
+          {failed > 0
+            ? t('agent.reference.batchPartial', { count, failed })
+            : count > 0 && t('agent.reference.count', { count })}
         </span>
         <span />
         {menu}
@@ -141,16 +148,52 @@ interface AddFilesProps {
   readonly onAdded: () => void;
 }
 
+/** A file of the project is itself what the agent reads and changes; of others it gets a copy. */
 function AddFiles({ references, onAdded }: AddFilesProps): ReactNode {
   const { t } = useLocalization();
+  const button = useRef<HTMLButtonElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
+  const label = t('agent.reference.addFromComputer');
+  const choose = (add: () => void) => () => {
+    setOpen(false);
+    add();
+  };
+  const pick = (entryType: 'file' | 'directory') =>
+    choose(() => {
+      setFailed(false);
+      references.pick(entryType).then(onAdded, () => setFailed(true));
+    });
   return (
     <>
       <IconButton
-        label={t('agent.reference.addFromComputer')}
+        ref={button}
+        label={label}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
         icon={<Plus size={14} strokeWidth={1.75} aria-hidden />}
-        onClick={() => chooser.current?.click()}
+        onClick={() => setOpen(!isOpen)}
       />
+      {hasFailed && <small role="alert">{t('agent.reference.failed')}</small>}
+      <AnchoredMenu open={isOpen} anchorRef={button} ariaLabel={label} onDismiss={() => setOpen(false)}>
+        <DesktopMenuItem
+          icon={<FileText size={15} strokeWidth={1.75} />}
+          label={t('agent.composer.projectFiles')}
+          onClick={pick('file')}
+        />
+        <DesktopMenuItem
+          icon={<Folder size={15} strokeWidth={1.75} />}
+          label={t('agent.composer.projectFolder')}
+          onClick={pick('directory')}
+        />
+        <DesktopMenuSeparator />
+        <DesktopMenuItem
+          icon={<Paperclip size={15} strokeWidth={1.75} />}
+          label={t('agent.composer.otherFiles')}
+          onClick={choose(() => chooser.current?.click())}
+        />
+      </AnchoredMenu>
       <input
         ref={chooser}
         type="file"
@@ -208,7 +251,13 @@ function PrimaryAction({ conversation, state, agentName, isDisabled }: PrimaryAc
         label={t(isStopping ? 'agent.composer.stopping' : 'agent.composer.stop', { agent: agentName })}
         aria-busy={isStopping}
         disabled={isStopping}
-        icon={<Square size={13} strokeWidth={1.75} aria-hidden />}
+        icon={
+          isStopping ? (
+            <PulseGridLoader size="xs" ariaHidden />
+          ) : (
+            <Square size={13} strokeWidth={1.75} aria-hidden />
+          )
+        }
         onClick={() => {
           if (performance.now() - changedAt.current < REST_MS) return;
           setStopped(turnId);

@@ -106,13 +106,15 @@ function Actions({
         <>
           <DesktopMenuSeparator />
           <DesktopMenuSection label={t('agent.runtime.choose')}>
-            {known.map(({ id, label, iconKey = null }) => (
+            {known.map(({ id, label, iconKey = null, description, version, detail }) => (
               <DesktopMenuItem
                 key={id}
                 role="menuitemradio"
                 aria-checked={id === runtimeId}
                 icon={<AgentBrandMark iconKey={iconKey} label={label} size={15} />}
                 label={label}
+                title={description}
+                detail={[version, detail].filter(Boolean).join(' · ') || undefined}
                 trailing={id === runtimeId ? <Check size={14} strokeWidth={1.75} aria-hidden /> : undefined}
                 disabled={isWorking}
                 onClick={choose(() => id !== runtimeId && conversation.beginAnew(id))}

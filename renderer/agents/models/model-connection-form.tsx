@@ -1,5 +1,5 @@
 import { ArrowLeft, X } from 'lucide-react';
-import { useEffect, useEffectEvent, useState, type ReactNode, type SubmitEvent } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode, type SubmitEvent } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { knownErrorCode, type ModelConnectionErrorCode } from '#shared/agents/models/connection-error.ts';
 import {
@@ -72,6 +72,12 @@ export function ModelConnectionForm({ start, models, onSave, onClose }: ModelCon
   useEscape(onClose);
   const endsConversations = connection && typeof request !== 'string' && !keepsTrust(connection, request);
 
+  const form = useRef<HTMLFormElement>(null);
+  // Whoever has forgotten something goes on there.
+  useEffect(() => {
+    if (failure !== null) form.current!.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus();
+  }, [failure]);
+
   function change(next: Partial<Entries>): void {
     setEntries({ ...entries, ...next });
     setFailure(null);
@@ -115,7 +121,7 @@ export function ModelConnectionForm({ start, models, onSave, onClose }: ModelCon
         />
       }
     >
-      <form className="model-connection-form" noValidate onSubmit={(event) => void save(event)}>
+      <form ref={form} className="model-connection-form" noValidate onSubmit={(event) => void save(event)}>
         <div className="mv-field model-connection-form-wide">
           <span className="mv-field__label" aria-hidden>
             {t('settings.modelConnections.server')}

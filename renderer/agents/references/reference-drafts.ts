@@ -12,7 +12,7 @@ import { isPicture, visibleReferences, type DraftReference, type PromptDraft } f
 
 export type ReferenceDesktop = Pick<
   MembersOf<typeof agentBridge>,
-  'resolveAgentWorkspaceReferences' | 'revokeAgentAttachments'
+  'pickAgentWorkspaceReferences' | 'resolveAgentWorkspaceReferences' | 'revokeAgentAttachments'
 > &
   AgentAttachmentBridge &
   Pick<WorkspaceFileBridge, 'getFileUrl' | 'revokeFileUrl'>;
@@ -163,6 +163,10 @@ export function createReferenceDrafts(options: ReferenceDraftsOptions) {
   return Object.freeze({
     addFiles,
     addEntries,
+    /** Those that the user chooses in a dialog, which opens in the project. */
+    async pick(entryType: 'file' | 'directory'): Promise<void> {
+      addFound(await desktop.pickAgentWorkspaceReferences({ ...target, entryType }));
+    },
     /** Whether the text names an entry of the project. */
     async addPath(text: string): Promise<boolean> {
       const found = await resolve(text).catch(() => undefined);

@@ -18,6 +18,7 @@ export function useReferenceDrop(
   desktop: Desktop,
   { references, appendText }: AgentConversation,
   projectId: string,
+  capabilities: AgentCapabilities | undefined,
 ) {
   const { t } = useLocalization();
   const [failure, setFailure] = useState<string | null>(null);
@@ -59,7 +60,7 @@ export function useReferenceDrop(
       if (!hasReferenceDataTransferSource(event.dataTransfer)) return;
       event.preventDefault();
       event.stopPropagation();
-      event.dataTransfer.dropEffect = 'copy';
+      event.dataTransfer.dropEffect = isRefused(event.dataTransfer, capabilities) ? 'none' : 'copy';
     },
     onDrop(event: DragEvent) {
       if (!hasReferenceDataTransferSource(event.dataTransfer)) return;
@@ -69,6 +70,16 @@ export function useReferenceDrop(
       take(event.dataTransfer).catch(() => setFailure(t('agent.reference.failed')));
     },
   };
+}
+
+/** While something hovers, a page knows only the kinds of its files. */
+function isRefused({ items }: DataTransfer, capabilities: AgentCapabilities | undefined): boolean {
+  const files = [...items].filter(({ kind }) => kind === 'file');
+  return (
+    capabilities !== undefined &&
+    files.length > 0 &&
+    files.every(({ type: mime }) => !acceptsAgentAttachment(capabilities, { mime }))
+  );
 }
 
 function isFile({ entryType }: { readonly entryType: 'file' | 'directory' }): boolean {

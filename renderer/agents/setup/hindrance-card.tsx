@@ -30,6 +30,7 @@ export function HindranceCard(props: HindranceCardProps): ReactNode {
   const [isSettingUp, setSettingUp] = useState(false);
   const title = t(`agent.hindrance.${hindrance}.title`, { agent: bidiIsolate(agentName) });
   const isProgram = hindrance === 'missing' || hindrance === 'outdated';
+  const needsModel = hindrance === 'withoutModel' || hindrance === 'unverified';
   return (
     <RequestCard
       label={title}
@@ -42,13 +43,15 @@ export function HindranceCard(props: HindranceCardProps): ReactNode {
           {agent?.terminal && !isProgram && (
             <Button onClick={() => onOpenTerminal(agent.agentId)}>{t('agent.hindrance.openTerminal')}</Button>
           )}
-          {(hindrance === 'withoutModel' || hindrance === 'unverified') && (
-            <Button onClick={onOpenModels}>{t('shell.navigation.settings')}</Button>
-          )}
           <span />
-          <Button tone="primary" onClick={onRetry}>
+          <Button tone={needsModel ? 'neutral' : 'primary'} onClick={onRetry}>
             {t('agent.hindrance.retry')}
           </Button>
+          {needsModel && (
+            <Button tone="primary" onClick={onOpenModels}>
+              {t(hindrance === 'withoutModel' ? 'agent.hindrance.connectModel' : 'shell.navigation.settings')}
+            </Button>
+          )}
         </>
       }
     >

@@ -33,6 +33,7 @@ export function hindranceOf(runtimeId: string, failureCode: string | undefined):
 /** Failures whose own words say more than ours. */
 const TELLING: readonly unknown[] = ['PROTOCOL_UNAVAILABLE', 'PROGRAM_BROKEN', 'RUNTIME_VERSION_UNSUPPORTED'];
 
-export function detailOfHindrance(failure: Failure | null): string {
-  return failure && TELLING.includes(failure.code) ? failure.message : '';
+/** In small print, for whoever looks into it. */
+export function detailOfHindrance({ code = '', message }: Failure): string {
+  return TELLING.includes(code) ? `${message} (${code})` : code;
 }

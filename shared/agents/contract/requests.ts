@@ -119,6 +119,8 @@ const REQUESTS = {
   },
   'agent:reference-stage': { epoch: id, sources: readAttachmentSources },
   'agent:reference-revoke': { tokens: listOf(id, maxReferenceCount) },
+  /** No system's dialog offers files and folders at once. */
+  'agent:reference-pick-workspace': { entryType: choice(['file', 'directory']) },
   'agent:reference-resolve-workspace': { paths: listOf(text(16_384), maxReferenceCount) },
 } satisfies Readonly<Record<string, Readonly<Record<string, Rule>>>>;
 
@@ -136,6 +138,8 @@ export interface AgentAnswers {
   'agent:command-dispatch': void;
   'agent:reference-stage': readonly AgentDraftReference[];
   'agent:reference-revoke': void;
+  /** Empty when the user has cancelled. */
+  'agent:reference-pick-workspace': readonly AgentDraftReference[];
   'agent:reference-resolve-workspace': readonly AgentDraftReference[];
 }
 
