@@ -22,7 +22,7 @@ export async function measure(): Promise<Figure> {
     const servers = await Promise.all(pages.map((page) => connectModel(page, () => ({ text: 'Yes.' }))));
     await addSilentModels(pages[1]!, (silent.address() as AddressInfo).port);
     const times: [number[], number[]] = [[], []];
-    for (const page of pages) await page.getByRole('button', { name: 'Terminal', exact: true }).click();
+    for (const page of pages) await page.getByRole('button', { name: 'Agents and terminals' }).click();
     for (let round = 0; round <= ROUNDS; round += 1) {
       for (const [index, page] of pages.entries()) {
         const agent = page.getByRole('button', { name: 'Built-in Agent', exact: true });

@@ -62,7 +62,7 @@ test('a file that an agent in a terminal edits has its mark in the explorer', as
   };
   await setHook(true);
 
-  await window.getByRole('button', { name: 'Terminal', exact: true }).click();
+  await window.getByRole('button', { name: 'Agents and terminals' }).click();
   await window
     .getByRole('region', { name: 'Work in a terminal' })
     .getByRole('button', { name: 'Claude Code' })

@@ -20,7 +20,7 @@ async function openLauncher(programs: Readonly<Record<string, string>> = {}) {
     environment: { HOME: home, SHELL: '/bin/bash' },
   });
   const window = await application.window();
-  await window.getByRole('button', { name: 'Terminal', exact: true }).click();
+  await window.getByRole('button', { name: 'Agents and terminals' }).click();
   const launcher = window.getByRole('region', { name: 'Talk to an agent' });
   return { application, window, launcher, home, install };
 }

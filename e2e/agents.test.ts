@@ -185,7 +185,7 @@ test('a new conversation has what was written in one that has gone unsaid', { ti
   installOpenCode(home);
   const { application, window, field } = await talkTo('OpenCode', home, project, folder);
   await field.fill('Half a thought');
-  await window.getByRole('button', { name: 'Terminal', exact: true }).click(); // as it was at the start
+  await window.getByRole('button', { name: 'Agents and terminals' }).click(); // as it was at the start
   await application.end();
 
   const { field: next } = await talkTo('OpenCode', home, project, folder);

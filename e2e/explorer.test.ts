@@ -119,7 +119,7 @@ test('a file list that was pushed aside, or by a tool in a narrow window, comes 
   await row('beans.txt').waitFor();
 
   await window.setViewportSize({ width: 640, height: 520 });
-  await window.getByRole('button', { name: 'Terminal', exact: true }).click();
+  await window.getByRole('button', { name: 'Agents and terminals' }).click();
   await row('beans.txt').waitFor({ state: 'detached' });
   await window.getByRole('button', { name: 'Files' }).click();
   await row('beans.txt').waitFor();

@@ -28,7 +28,7 @@ test('an agent works with a key that is found in no file, no log and no page', a
   await window.getByText('Verified', { exact: true }).waitFor();
   await window.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
 
-  await window.getByRole('button', { name: 'Terminal', exact: true }).click();
+  await window.getByRole('button', { name: 'Agents and terminals' }).click();
   await window.getByRole('button', { name: 'Built-in Agent' }).click();
   await window.getByRole('textbox', { name: /^Message/ }).fill('Where do the beans go?');
   await window.keyboard.press('Enter');

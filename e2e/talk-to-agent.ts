@@ -11,7 +11,7 @@ export async function openLauncher(home: string, project: string, folder = makeT
     environment: { HOME: home, SHELL: '/bin/bash' },
   });
   const window = await application.window();
-  await window.getByRole('button', { name: 'Terminal', exact: true }).click();
+  await window.getByRole('button', { name: 'Agents and terminals' }).click();
   return { application, window, launcher: window.getByRole('region', { name: 'Talk to an agent' }) };
 }
 

@@ -20,7 +20,7 @@ test('a shell runs in the project, outlives the page, and ends with its tab', as
     }
   };
 
-  await window.getByRole('button', { name: 'Terminal', exact: true }).click();
+  await window.getByRole('button', { name: 'Agents and terminals' }).click();
   await window.locator('.desktop-workbench-launcher').getByRole('button', { name: 'Terminal' }).click();
   await window.locator('[role=tab] [data-status=running]').waitFor();
   await window.keyboard.type('echo $$ $PWD > one\n');
@@ -67,7 +67,7 @@ test('an agent that is installed can be started, and gets what is typed before i
   });
   const window = await application.window();
 
-  await window.getByRole('button', { name: 'Terminal', exact: true }).click();
+  await window.getByRole('button', { name: 'Agents and terminals' }).click();
   await window
     .getByRole('region', { name: 'Work in a terminal' })
     .getByRole('button', { name: 'Claude Code' })
@@ -87,7 +87,7 @@ test('a terminal keeps its last line in sight, takes over the text size, and sur
   });
   const window = await application.window();
   await window.setViewportSize({ width: 1280, height: 840 });
-  await window.getByRole('button', { name: 'Terminal', exact: true }).click();
+  await window.getByRole('button', { name: 'Agents and terminals' }).click();
   await window.locator('.desktop-workbench-launcher').getByRole('button', { name: 'Terminal' }).click();
   await window.locator('[role=tab] [data-status=running]').waitFor();
 

@@ -12,7 +12,7 @@ export async function openAgentWindow(answer: Parameters<typeof setUpPi>[1]) {
   const program = installPi(pi);
   const window = await openProjectWindow({ 'notes.txt': '' }, { HOME: home, SHELL: '/bin/bash' });
   const { page } = window;
-  await page.getByRole('button', { name: 'Terminal', exact: true }).click();
+  await page.getByRole('button', { name: 'Agents and terminals' }).click();
   const agent = page.getByRole('region', { name: 'Talk to an agent' }).getByRole('button', { name: 'Pi' });
   await agent.waitFor();
   return {

@@ -21,7 +21,7 @@ export async function openTerminalWindow(files: Readonly<Record<string, string>>
   const { page } = window;
   try {
     await page.evaluate(watchPorts);
-    await page.getByRole('button', { name: 'Terminal', exact: true }).click();
+    await page.getByRole('button', { name: 'Agents and terminals' }).click();
     await page.locator('.desktop-workbench-launcher').getByRole('button', { name: 'Terminal' }).click();
     await page.locator('.xterm-screen').waitFor();
     await run(page, 'seq 7000; PS1=; stty -echoctl');
