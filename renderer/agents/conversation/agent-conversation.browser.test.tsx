@@ -5,7 +5,11 @@ import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-br
 import { createAgentConversation, type AgentDesktop } from './agent-conversation.ts';
 
 /** A conversation, and the news that one of its lives has ended. */
-function converse(target: string | null = null, answer?: (commandId: string) => Promise<void>) {
+function converse(
+  target: string | null = null,
+  answer?: (commandId: string) => Promise<void>,
+  others: object = {},
+) {
   let lives = 0;
   const begin = async () => ({
     revision: 1,
@@ -35,6 +39,7 @@ function converse(target: string | null = null, answer?: (commandId: string) => 
         heard.push([request.instanceId, 'prompt' in request && request.prompt]);
         await answer?.(request.commandId);
       },
+      ...others,
     } as Partial<AgentDesktop> as AgentDesktop,
     project: { rootPath: '/garden' } as never,
     itemId: crypto.randomUUID(),
@@ -112,6 +117,42 @@ test('prompts on their way to an agent are kept until it has them', async () => 
 
   end(1);
   expect(conversation.getState().draft.text).toBe('One\n\nTwo\n\nThree');
+});
+
+test('a model of another connection begins a new conversation; when that fails, the old one goes on', async () => {
+  const opened = (id: string, selectedModel: string) => ({
+    revision: 1,
+    session: { id, instanceId: id, isConfirmed: true, selectedModel },
+    display: { ...EMPTY_AGENT_DISPLAY, turn: { id: 't', outcome: 'completed' } },
+    capabilities: {},
+    models: ['a', 'b'].map((model) => ({ model, connectionId: `of ${model}` })),
+  });
+  let isReachable = false;
+  const { conversation } = converse('old', undefined, {
+    resumeAgentSession: async ({ sessionId }: { sessionId: string }) => opened(sessionId, 'a'),
+    closeAgentSession: async () => {},
+    terminateItemExecution: async (request: object) => ({
+      ...request,
+      desiredLifecycle: 'terminated',
+      cleanup: 'confirmed',
+    }),
+    async createAgentSession({ model }: { model: string }) {
+      if (!isReachable) throw new Error('The server is off.');
+      return opened('new', model);
+    },
+  });
+  await conversation.start();
+  conversation.setDraft('Half a thought');
+  const current = () => {
+    const { phase, snapshot, draft } = conversation.getState();
+    return [phase, snapshot?.session.id, conversation.choices().model ?? 'a', draft.text];
+  };
+  conversation.choose({ model: 'b' });
+  await expect.poll(() => conversation.getState().failure?.message).toBe('The server is off.');
+  await expect.poll(current).toEqual(['open', 'old', 'a', 'Half a thought']);
+  isReachable = true;
+  conversation.choose({ model: 'b' });
+  await expect.poll(current).toEqual(['open', 'new', 'b', 'Half a thought']);
 });
 
 test.each([

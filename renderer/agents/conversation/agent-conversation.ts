@@ -1,10 +1,9 @@
-import { codedError, failureOf, type Failure } from '#shared/coded-error.ts';
+import { failureOf, type Failure } from '#shared/coded-error.ts';
 import type { MembersOf } from '#shared/bridge-member.ts';
 import type { agentBridge } from '#shared/agents/agent-bridge.ts';
 import { agentContractLimits, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentApproval, AgentPrompt, AgentQuestion } from '#shared/agents/contract/display.ts';
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
-import type { AgentCommandRequest } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import { loseAgent } from '#shared/agents/lose-agent.ts';
 import { parseFields, usableText } from '#shared/fields.ts';
@@ -12,7 +11,6 @@ import type { itemExecutionBridge } from '#shared/item-hosts/item-execution-brid
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import { createStateStore } from '#ui/core/state-store.ts';
 import type { AgentRoute } from '../../preferences/agent-preferences.ts';
-import { endItemExecution } from '../../item-hosts/end-execution.ts';
 import {
   EMPTY_DRAFT,
   joinDrafts,
@@ -25,6 +23,7 @@ import {
 } from '../references/prompt-draft.ts';
 import { createReferenceDrafts, type ReferenceDesktop } from '../references/reference-drafts.ts';
 import { changeChoices, offeredChoices, recallChoices } from './agent-choices.ts';
+import { createConversationLife, NOT_KEPT, type Wish } from './conversation-life.ts';
 import { createConversationWords } from './conversation-words.ts';
 import { keepWords, newConversation, NO_WORDS, takeLostWords } from './kept-words.ts';
 import { createPromptDelivery } from './prompt-delivery.ts';
@@ -55,18 +54,15 @@ export interface ConversationState {
 
 export type AgentConversation = ReturnType<typeof createAgentConversation>;
 
-/** Of a conversation that nobody can open again. */
-const NOT_KEPT = {
-  code: 'CONVERSATION_NOT_KEPT',
-  message: 'This conversation was not kept.',
-};
-
 const TOO_LONG: Failure = {
   code: 'PROMPT_TOO_LONG',
   message: 'This message is too long.',
 };
 
-const FORGOTTEN: readonly unknown[] = [NOT_KEPT.code, 'CONVERSATION_GONE', 'RESUME_UNSUPPORTED'];
+/** Nothing has begun. */
+const NOBODY = { sessionId: null, isNew: true };
+
+const FORGOTTEN: readonly unknown[] = [NOT_KEPT, 'CONVERSATION_GONE', 'RESUME_UNSUPPORTED'];
 
 /** The agent has nothing of the conversation any more, or never goes on with one. */
 export function isForgotten(failure: Failure | null): boolean {
@@ -83,29 +79,26 @@ interface AgentConversationOptions {
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 }
 
-type Wish = AgentCommandRequest extends infer Each
-  ? Each extends AgentCommandRequest
-    ? Omit<Each, 'sessionId' | 'instanceId' | 'commandId'>
-    : never
-  : never;
-
 /** The conversation of a tab, from its first word to its last, over every reload of the page. */
 export function createAgentConversation(options: AgentConversationOptions) {
   const { desktop, project, itemId, target, storage } = options;
   const keyOf = (item: string) => `marrovek-agent:${item}`;
   const storageKey = keyOf(itemId);
   const stored = parseFields(storage.getItem(storageKey)) ?? {};
-  let sessionId = usableText(stored['sessionId']) ?? target;
+  const life = createConversationLife({
+    desktop,
+    project,
+    itemId,
+    stored,
+    target,
+    onChanged: () => remember(),
+  });
   let link: ConversationLink | null = null;
-  /** Set while a conversation begins, also by the page before this one. */
-  let creationId = usableText(stored['creationId']);
   let isDisposed = false;
-  /** Its agent has not stored it: nobody can open it again. */
-  let isNew = sessionId === null || stored['isNew'] === true;
   const words = createConversationWords({
     itemId,
     rootPath: project.rootPath,
-    storedSession: () => (isNew ? null : sessionId),
+    storedSession: life.storedId,
     hasDraft: stored['draft'] !== undefined,
   });
   const delivery = createPromptDelivery((draft, commandId) => {
@@ -121,13 +114,11 @@ export function createAgentConversation(options: AgentConversationOptions) {
     draft: readStoredDraft(stored['draft']),
     waiting: null,
     sent: null,
-    chosen: sessionId === null ? recallChoices(firstAgent) : {},
+    chosen: life.record().sessionId === null ? recallChoices(firstAgent) : {},
   });
 
   const stopListening = desktop.onSessionRuntimeFailure(({ kind, id, instanceId, code, message }) => {
-    // The news of an earlier life may come when the next one has begun.
-    if (kind !== 'agent' || id !== sessionId || instanceId !== getState().snapshot?.session.instanceId)
-      return;
+    if (kind !== 'agent' || !life.isThis({ id, instanceId })) return;
     lose(code === 'HOST_EXITED' ? null : { code, message });
   });
 
@@ -162,7 +153,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   function remember(): void {
     const { runtimeId, waiting, draft: written } = getState();
     const draft = joinDrafts(waiting, written);
-    storage.setItem(storageKey, JSON.stringify({ runtimeId, sessionId, creationId, isNew, draft }));
+    storage.setItem(storageKey, JSON.stringify({ runtimeId, ...life.record(), draft }));
     words.keepDraft(draft.text);
   }
 
@@ -172,38 +163,32 @@ export function createAgentConversation(options: AgentConversationOptions) {
   /** What was sent is kept until the agent has surely stored it. */
   function keepSent(snapshot: AgentSessionSnapshot): void {
     const sent = [...findUnfinished(snapshot), ...delivery.unseen()];
-    const wasNew = isNew;
-    isNew &&= !snapshot.session.isConfirmed;
+    const isStoredNow = life.noteStored(snapshot.session.isConfirmed);
     const isSentNew = words.noteSent(sent, snapshot.session.instanceId);
-    if (isSentNew || wasNew !== isNew) remember();
+    if (isSentNew || isStoredNow) remember();
   }
 
   async function start(): Promise<void> {
     link?.close();
     change({ phase: 'starting', failure: null });
-    if (isNew && !words.hasDraft()) {
+    if (life.storedId() === null && !words.hasDraft()) {
       words.claimDraft();
       giveBack(takeLostWords(project.rootPath, (item) => storage.getItem(keyOf(item)) !== null));
     }
     try {
       if (getState().snapshot?.capabilities.readOnly) await endSession(); // to see whether it can go on by now
-      if (creationId !== null) await endCreation(creationId); // nobody can be told how it went
-      creationId = crypto.randomUUID();
-      remember();
-      const known = sessionId && (await resume(sessionId, creationId));
-      const isLost = !known && Boolean(getState().snapshot?.display.turn);
-      if (isLost) throw codedError(NOT_KEPT.code, NOT_KEPT.message);
-      const snapshot = known || (await create(creationId));
-      creationId = null;
-      const { id, instanceId } = snapshot.session;
-      sessionId = id;
-      isNew = !snapshot.session.isConfirmed;
+      const wanted = getState();
+      const snapshot = await life.open({
+        runtimeId: wanted.runtimeId,
+        model: wanted.chosen.model,
+        shown: wanted.snapshot?.display,
+      });
       giveBack(words.takeLost(snapshot));
       change({ phase: 'open', snapshot });
       link = await linkConversation({
         desktop,
         project,
-        session: { sessionId: id, instanceId },
+        session: { sessionId: snapshot.session.id, instanceId: snapshot.session.instanceId },
         onSnapshot(next) {
           const prompts = promptsOf(next);
           delivery.noteSeen(prompts);
@@ -241,64 +226,52 @@ export function createAgentConversation(options: AgentConversationOptions) {
     }
   }
 
-  const wholeSession = () => ({ sessionId: sessionId ?? '', projectContext: project });
-
-  /** What the agent has kept of it can be opened again. */
   async function endSession(wasOpen = getState().phase === 'open'): Promise<void> {
     link?.close();
-    const closed = desktop.closeAgentSession(wholeSession());
-    // An agent that has ended may have left its process behind, or not.
-    await (wasOpen ? closed : closed.catch(() => {}));
+    await life.end(wasOpen);
   }
 
   async function fork(place: { readonly beforeTurnId?: string }): Promise<string | null> {
     let copy: string | null = null;
-    await attempt(async () => {
-      ({ sessionId: copy } = await desktop.forkAgentSession({ ...wholeSession(), ...place }));
-    });
+    await attempt(async () => void (copy = await life.copy(place)));
     return copy;
   }
 
-  async function beginAnew(agent: string): Promise<void> {
-    if (sessionId !== null && !(await attempt(() => endSession()))) return;
+  /** Answers whether another conversation has taken the place of this one. */
+  async function beginAnew(agent: string): Promise<boolean> {
+    if (life.record().sessionId !== null && !(await attempt(() => endSession()))) return false;
     const unanswered = words.leave();
-    sessionId = null;
-    isNew = true;
+    life.replace(NOBODY);
     change({ runtimeId: agent, snapshot: null, chosen: recallChoices(agent) });
     giveBack(unanswered);
     await start();
+    return getState().phase !== 'failed';
   }
 
-  async function endCreation(id: string): Promise<void> {
-    await endItemExecution(desktop, { kind: 'agent', itemId, creationId: id, projectContext: project });
-  }
-
-  async function create(id: string): Promise<AgentSessionSnapshot> {
-    const { runtimeId, chosen } = getState();
-    return desktop.createAgentSession({
-      runtimeId,
-      itemId,
-      creationId: id,
-      projectContext: project,
-      ...(chosen.model && { model: chosen.model }),
-    });
-  }
-
-  /** A conversation has one model connection for all its life. As long as nothing was said, it can have another life. */
-  async function moveTo(model: string | null | undefined): Promise<void> {
-    const { models = [], session } = getState().snapshot ?? {};
+  /**
+   * A conversation has one model connection for all its life. As long as nothing was said, it can have another life; else a
+   * new one begins, and when that cannot be, the old one goes on as it was.
+   */
+  async function moveTo(model: string | null | undefined, before: AgentRoute): Promise<void> {
+    const { snapshot, runtimeId } = getState();
+    const { models = [], session, display } = snapshot ?? {};
     const connectionOf = (id: unknown) => models.find((each) => each.model === id)?.connectionId;
     if (!model || !session || connectionOf(model) === connectionOf(session.selectedModel)) return;
-    change({ phase: 'starting' });
-    await endSession(true);
-    sessionId = null;
-    await start();
-  }
-
-  async function resume(session: string, id: string): Promise<AgentSessionSnapshot | null> {
-    const shown = getState().snapshot?.display;
-    const request = { sessionId: session, itemId, creationId: id, projectContext: project };
-    return desktop.resumeAgentSession({ ...request, ...(shown && { shown }) });
+    if (!display?.turn) {
+      change({ phase: 'starting' });
+      await endSession(true);
+      life.replace(NOBODY);
+      return start();
+    }
+    const former = life.record();
+    if (await beginAnew(runtimeId)) return;
+    const { failure } = getState();
+    change({ chosen: changeChoices(runtimeId, {}, before) });
+    if (life.record().sessionId !== former.sessionId) {
+      life.replace(former);
+      await start();
+    }
+    if (getState().phase === 'open') change({ failure });
   }
 
   /** Prompts that no agent has taken existed only there: they go back to where they were written. */
@@ -320,14 +293,6 @@ export function createAgentConversation(options: AgentConversationOptions) {
     });
     words.noteSent(findUnfinished(snapshot));
     remember();
-  }
-
-  async function tell(wish: Wish, commandId: string = crypto.randomUUID()) {
-    const { session } = getState().snapshot ?? {};
-    if (!session) throw new Error('This conversation is not open.');
-    const { id, instanceId } = session;
-    const request = { ...wish, sessionId: id, instanceId, commandId, projectContext: project };
-    await desktop.dispatchAgentCommand(request);
   }
 
   /** Says what went wrong, and answers whether it went well. */
@@ -390,7 +355,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
       steeredTurnId === null
         ? { kind: 'start', prompt: draft.text, ...choices(), ...files }
         : { kind: 'steer', turnId: steeredTurnId, message: draft.text, ...files };
-    if (await attempt(() => tell(wish, commandId))) {
+    if (await attempt(() => life.tell(wish, commandId))) {
       references.finish(draft);
       return true;
     }
@@ -400,7 +365,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   async function compact(): Promise<void> {
-    await attempt(() => desktop.compactAgentSession(wholeSession()));
+    await attempt(life.compact);
   }
 
   return Object.freeze({
@@ -433,7 +398,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     /** A prompt that still waits goes back to where it was written; one that the agent has by now stays. */
     async takeBack(prompt: AgentPrompt) {
       const wish = { kind: 'withdraw', promptId: prompt.submissionId! } as const;
-      const isBack = await tell(wish).then(
+      const isBack = await life.tell(wish).then(
         () => true,
         () => false,
       );
@@ -463,36 +428,35 @@ export function createAgentConversation(options: AgentConversationOptions) {
     },
     /** Goes on with a turn that has ended before everything was done. */
     async recover(prompt: string, recoveryOfTurnId: string) {
-      await attempt(() => tell({ kind: 'start', prompt, recoveryOfTurnId, ...choices() }));
+      await attempt(() => life.tell({ kind: 'start', prompt, recoveryOfTurnId, ...choices() }));
     },
     choices,
     choose(next: AgentRoute) {
       const { runtimeId, chosen } = getState();
       change({ chosen: changeChoices(runtimeId, chosen, next) });
-      void attempt(() => moveTo(next.model));
+      void attempt(() => moveTo(next.model, chosen));
     },
     /** Answers whether the agent was told: then it stops, or is stopped. */
     async stop(): Promise<boolean> {
       const turnId = getState().snapshot?.display.runningTurnId;
-      return Boolean(turnId) && attempt(() => tell({ kind: 'interrupt', turnId: turnId! }));
+      return Boolean(turnId) && attempt(() => life.tell({ kind: 'interrupt', turnId: turnId! }));
     },
     async answerApproval({ requestId, turnId }: AgentApproval, decision: AgentApprovalDecision) {
-      await attempt(() => tell({ kind: 'approval', requestId, turnId, decision }));
+      await attempt(() => life.tell({ kind: 'approval', requestId, turnId, decision }));
     },
     /** A row for each question; null refuses to answer. */
     async answerQuestion(
       { requestId, turnId }: AgentQuestion,
       answers: readonly (readonly string[])[] | null,
     ) {
-      await attempt(() => tell({ kind: 'question', requestId, turnId, answers }));
+      await attempt(() => life.tell({ kind: 'question', requestId, turnId, answers }));
     },
     dismissFailure: () => change({ failure: null }),
     /** Ends the agent. */
     async close() {
       references.discard();
-      if (creationId !== null) {
-        await endCreation(creationId);
-      } else if (sessionId !== null) await endSession();
+      link?.close();
+      await life.close(getState().phase === 'open');
       storage.removeItem(storageKey);
       words.forget();
     },

@@ -1,4 +1,6 @@
+import { Globe, Monitor } from 'lucide-react';
 import type { ReactNode } from 'react';
+import type { MessageFormatter } from '#localization/message-formatter.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import type { AgentConversation, ConversationState } from '../conversation/agent-conversation.ts';
@@ -34,7 +36,7 @@ export function ComposerChoices({
       <OptionPicker
         label={t('agent.model.models')}
         value={model}
-        options={modelOptions(snapshot)}
+        options={modelOptions(snapshot, t)}
         disabled={disabled}
         onChoose={(id) => choose({ model: id })}
       />
@@ -63,17 +65,16 @@ export function ComposerChoices({
   );
 }
 
-/** Once something was said, a conversation stays with the connection that has its model. */
-function modelOptions({ models, session, display }: AgentSessionSnapshot): readonly PickerOption[] {
-  const connection = models.find(({ model }) => model === session.selectedModel)?.connectionId;
-  const isFree = display.turn === null;
-  return models
-    .filter(({ connectionId }) => isFree || connectionId === connection)
-    .map(({ model, displayName: name, description, provider }) => ({
-      id: model,
-      name,
-      description,
-      keywords: model,
-      group: provider,
-    }));
+/** Of a connection of the user's one sees where the model runs. */
+function modelOptions({ models }: AgentSessionSnapshot, t: MessageFormatter): readonly PickerOption[] {
+  return models.map(({ model, displayName: name, description, provider, isLocal }) => {
+    const common = { id: model, name, keywords: model, group: provider };
+    if (isLocal === undefined) return { ...common, description };
+    const Sign = isLocal ? Monitor : Globe;
+    return {
+      ...common,
+      description: t(`settings.modelConnections.source.${isLocal ? 'local' : 'api'}`),
+      icon: <Sign size={13} strokeWidth={1.75} aria-hidden />,
+    };
+  });
 }

@@ -156,15 +156,11 @@ function AddFiles({ references, onAdded }: AddFilesProps): ReactNode {
   const [isOpen, setOpen] = useState(false);
   const [hasFailed, setFailed] = useState(false);
   const label = t('agent.reference.addFromComputer');
-  const choose = (add: () => void) => () => {
+  const pick = (entryType: 'file' | 'directory') => () => {
     setOpen(false);
-    add();
+    setFailed(false);
+    references.pick(entryType).then(onAdded, () => setFailed(true));
   };
-  const pick = (entryType: 'file' | 'directory') =>
-    choose(() => {
-      setFailed(false);
-      references.pick(entryType).then(onAdded, () => setFailed(true));
-    });
   return (
     <>
       <IconButton
@@ -191,7 +187,10 @@ function AddFiles({ references, onAdded }: AddFilesProps): ReactNode {
         <DesktopMenuItem
           icon={<Paperclip size={15} strokeWidth={1.75} />}
           label={t('agent.composer.otherFiles')}
-          onClick={choose(() => chooser.current?.click())}
+          onClick={() => {
+            setOpen(false);
+            chooser.current?.click();
+          }}
         />
       </AnchoredMenu>
       <input

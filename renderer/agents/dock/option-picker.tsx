@@ -10,6 +10,7 @@ export interface PickerOption {
   readonly description?: string;
   /** Also found by these. */
   readonly keywords?: string;
+  readonly icon?: ReactNode;
   /** Those of one group stand together. */
   readonly group?: string;
 }
@@ -43,6 +44,7 @@ export function OptionPicker({ label, value, options, disabled, onChoose }: Opti
         disabled={disabled}
         onClick={() => setOpen(!isOpen)}
       >
+        {chosen?.icon}
         <bdi>{chosen?.name ?? value ?? label}</bdi>
         {!disabled && <ChevronDown size={12} strokeWidth={1.75} aria-hidden />}
       </button>
@@ -97,11 +99,12 @@ function Options({ value, options, onChoose }: Omit<OptionPickerProps, 'disabled
       )}
       {[...groups].map(([group, members]) => (
         <DesktopMenuSection key={group} label={groups.size > 1 ? <bdi>{group}</bdi> : undefined}>
-          {members.map(({ id, name, description }) => (
+          {members.map(({ id, name, description, icon }) => (
             <DesktopMenuItem
               key={id}
               role="menuitemradio"
               aria-checked={id === value}
+              icon={icon}
               label={<bdi>{name}</bdi>}
               detail={description ? <bdi title={description}>{description}</bdi> : undefined}
               trailing={id === value ? <Check size={14} strokeWidth={1.75} aria-hidden /> : undefined}

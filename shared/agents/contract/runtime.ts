@@ -44,6 +44,8 @@ export interface AgentModel {
   readonly defaultVariant: string | null;
   /** The connection of the user's that serves it. */
   readonly connectionId?: string;
+  /** It runs on this computer, as far as the connection tells. */
+  readonly isLocal?: boolean;
 }
 
 export interface AgentMode {

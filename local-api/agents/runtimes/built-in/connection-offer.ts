@@ -17,6 +17,7 @@ export function connectionOffer({ connections }: ModelConnectionSnapshot): Agent
     models: usable.map((each) => ({
       model: modelRoute(each.connection.id, each.model.id),
       connectionId: each.connection.id,
+      isLocal: each.connection.isLocal,
       displayName: each.model.name,
       description: '',
       provider: each.connection.name,
