@@ -329,6 +329,44 @@ test(
 );
 
 test(
+  'a file of the project is itself what the agent gets, however it was added',
+  {
+    timeout: 90_000,
+  },
+  async () => {
+    const { application, window, field, workspaceRoot, requests } = await talkToPi(
+      () => ({ text: 'Done.' }),
+      {
+        'notes.md': 'Beans',
+      },
+    );
+    const notes = path.join(workspaceRoot, 'notes.md');
+    const send = async () => {
+      await field.getByText('@notes.md').waitFor();
+      const count = requests.length;
+      await field.press('End');
+      await field.pressSequentially('add peas');
+      await expect.poll(() => field.press('Enter').then(() => requests.length)).toBeGreaterThan(count);
+      const prompt = JSON.stringify(requests.at(-1)!.messages.at(-1));
+      expect(prompt).toContain(notes);
+      expect(prompt).not.toContain('attachments');
+    };
+    application.answerDialog(notes);
+    await window.getByRole('button', { name: 'Add files' }).click();
+    await window.getByRole('menuitem', { name: 'Files of this project' }).click();
+    await send();
+
+    // As the system's dialog answers for files from anywhere.
+    const devTools = await window.context().newCDPSession(window);
+    const { root } = await devTools.send('DOM.getDocument');
+    const input = { nodeId: root.nodeId, selector: '.agent-composer input[type=file]' };
+    const { nodeId } = await devTools.send('DOM.querySelector', input);
+    await devTools.send('DOM.setFileInputFiles', { nodeId, files: [notes] });
+    await send();
+  },
+);
+
+test(
   'a prompt that had to wait and cannot be sent says why, and comes back whole',
   { timeout: 90_000 },
   async () => {

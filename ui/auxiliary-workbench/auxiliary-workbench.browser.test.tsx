@@ -38,8 +38,44 @@ function Note({ label, isFocused, focusRequest }: WorkbenchItemPresentation & { 
   return <input ref={field} aria-label={label} />;
 }
 
+test('a tab that can be opened again comes back with its project, unless it was closed', () => {
+  localStorage.clear();
+  const open = () =>
+    createAuxiliaryWorkbenchStore({
+      context: { projectId: 'p', generation: crypto.randomUUID(), rootPath: '/project' },
+      contributions: [notes],
+      storage: sessionStorage,
+    });
+  const titles = (store: ReturnType<typeof open>) =>
+    [...store.getSnapshot().items.values()].map(({ target, snapshot }) => [target, snapshot.title]);
+  const first = open();
+  for (const [recipeId, resourceId] of [
+    ['One', 'a'],
+    ['Two', 'b'],
+    ['Three', null],
+  ] as const) {
+    const id = first.create('note', recipeId)!;
+    const lasting = { resourceId, lastingRecipeId: resourceId && recipeId };
+    first
+      .itemContext(id)!
+      .updateSnapshot({ title: `My ${recipeId}`, status: 'idle', running: false, ...lasting });
+  }
+  first.setClosing(true);
+  first.dispose();
+
+  const second = open();
+  expect(titles(second)).toEqual([
+    ['a', 'My One'],
+    ['b', 'My Two'],
+  ]);
+  const [closed] = second.getSnapshot().items.keys();
+  second.dispatch({ type: 'close', itemId: closed! });
+  expect(titles(open())).toEqual([['b', 'My Two']]);
+});
+
 function start(width: number, ...others: readonly WorkbenchItemContribution[]) {
   sessionStorage.clear();
+  localStorage.clear();
   const context = { projectId: 'p', generation: crypto.randomUUID(), rootPath: '/project' };
   const store = createAuxiliaryWorkbenchStore({
     context,

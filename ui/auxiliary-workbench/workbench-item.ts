@@ -22,6 +22,8 @@ export interface WorkbenchItemSnapshot {
   readonly running: boolean;
   /** What it shows, such as a conversation, so that nobody opens that twice. */
   readonly resourceId?: string | null;
+  /** With which recipe its resource can be opened again when the project is; null while that is not possible. */
+  readonly lastingRecipeId?: string | null;
 }
 
 /** One way to begin: a shell, or an agent. */

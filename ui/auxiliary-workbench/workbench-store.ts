@@ -1,5 +1,6 @@
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import { fieldsOf, isFields, parseFields, usableText } from '#shared/fields.ts';
+import { createKeptEntries } from '../core/kept-entries.ts';
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
 import type {
   WorkbenchItemContext,
@@ -48,6 +49,15 @@ interface StoreOptions {
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 }
 
+/** A tab that comes back with its project. */
+interface KeptTab {
+  readonly kind: string;
+  readonly recipeId: string;
+  readonly target: string;
+  readonly title: string;
+}
+const keptTabs = createKeptEntries<readonly KeptTab[]>('marrovek.workbench-tabs', 50);
+
 export const LAUNCHER_KIND = 'launcher';
 const LAUNCHER_SNAPSHOT: WorkbenchItemSnapshot = { title: '', status: 'selecting', running: false };
 
@@ -56,10 +66,40 @@ export type AuxiliaryWorkbenchStore = ReturnType<typeof createAuxiliaryWorkbench
 export function createAuxiliaryWorkbenchStore({ context, contributions, storage }: StoreOptions) {
   const storageKey = `marrovek-auxiliary-workbench:${context.generation}`;
   const listeners = new Set<() => void>();
-  let state: AuxiliaryWorkbenchSnapshot = {
-    ...readStored(storage.getItem(storageKey), initialSnapshotOf),
-    closing: false,
-  };
+  const stored = storage.getItem(storageKey);
+  let state: AuxiliaryWorkbenchSnapshot = { ...readStored(stored, initialSnapshotOf), closing: false };
+  if (stored === null) bringBackTabs();
+
+  function bringBackTabs(): void {
+    const known = keptTabs.get(context.rootPath);
+    for (const { kind, recipeId, target, title } of Array.isArray(known) ? known : []) {
+      const id = contributionOf(kind) && create(kind, recipeId, { target });
+      const entry = id && state.items.get(id);
+      if (entry)
+        updateSnapshot(id, {
+          ...entry.snapshot,
+          title,
+          status: 'idle',
+          resourceId: target,
+          lastingRecipeId: recipeId,
+        });
+    }
+  }
+
+  /** What is closed with its project comes back with it. */
+  function keepTabs(): void {
+    if (state.closing) return;
+    const tabs = state.topology.items.flatMap(({ id, kind }): KeptTab[] => {
+      const { title = '', resourceId, lastingRecipeId } = state.items.get(id)?.snapshot ?? {};
+      return resourceId && lastingRecipeId
+        ? [{ kind, recipeId: lastingRecipeId, target: resourceId, title }]
+        : [];
+    });
+    const known = keptTabs.get(context.rootPath) ?? [];
+    if (JSON.stringify(known) !== JSON.stringify(tabs)) {
+      keptTabs.keep(context.rootPath, tabs.length > 0 ? tabs : undefined);
+    }
+  }
 
   function commit(next: Partial<AuxiliaryWorkbenchSnapshot>): void {
     state = { ...state, ...next };
@@ -72,6 +112,7 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
     } catch {
       // A full storage costs the layout after a reload, nothing else.
     }
+    keepTabs();
     for (const listener of listeners) listener();
   }
 

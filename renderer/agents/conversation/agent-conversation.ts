@@ -371,6 +371,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
   return Object.freeze({
     getState,
     subscribe,
+    /** It has begun in the page before this one. */
+    isUnderWay: stored['draft'] !== undefined,
     /** Begins, or goes on. */
     start,
     /** Ends this one and begins another in its place, also with another agent. The draft stays. */

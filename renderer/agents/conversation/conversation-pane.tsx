@@ -92,7 +92,10 @@ export function ConversationPane({
       conversation.dispose();
     };
   });
-  useEffect(() => begin(), []);
+  // One that has come back with its project waits until somebody looks: each is a program.
+  const [isAwake, setAwake] = useState(target === null || conversation.isUnderWay);
+  if (presentation.isVisible && !isAwake) setAwake(true);
+  useEffect(() => (isAwake ? begin() : undefined), [isAwake]);
 
   const hasOwnModels = runtimeId === BUILT_IN_AGENT && hasService(desktop, 'model-connections');
   useModelChanges(hasOwnModels ? desktop.modelConnections : null, () => {
@@ -105,7 +108,7 @@ export function ConversationPane({
   const { displayName: ownName, version = '' } = snapshot?.runtime ?? {};
   const agentName = agent?.label ?? ownName ?? context.snapshot.title;
   const { runningTurnId = null, turn = null } = snapshot?.display ?? {};
-  const { title: ownTitle = '' } = snapshot?.session ?? {};
+  const { title: ownTitle = '', isConfirmed = false } = snapshot?.session ?? {};
   const title = ['', `${ownName} session`].includes(ownTitle) ? agentName : ownTitle; // it has no title yet
   const iconKey = snapshot?.runtime.id;
   const isAsking = snapshot && snapshot.display.approvals.length + snapshot.display.questions.length > 0;
@@ -114,6 +117,7 @@ export function ConversationPane({
   const atRest = isUnread ? 'unread' : 'idle';
   const status = phase === 'open' ? (runningTurnId === null ? atRest : working) : statuses[phase];
   const report = useEffectEvent(() => {
+    if (!isAwake) return;
     context.updateSnapshot({
       ...context.snapshot,
       title,
@@ -122,10 +126,11 @@ export function ConversationPane({
       detail: status === 'waiting' ? t('agent.approval.waiting') : null,
       running: runningTurnId !== null && phase === 'open',
       resourceId: snapshot?.session.id ?? null,
+      lastingRecipeId: isConfirmed ? runtimeId : null,
     });
   });
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- these are what it reports
-  useEffect(() => report(), [title, iconKey, status]);
+  useEffect(() => report(), [isAwake, title, iconKey, status, isConfirmed]);
 
   const hindrance = phase === 'failed' ? hindranceOf(runtimeId, failure?.code) : null;
   useEffect(() => {
