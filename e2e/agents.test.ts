@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { installPi, installPrograms, preparePi } from '#local-api/agents/test-pi.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
-import { killBrowser } from './application.ts';
+import { killBrowser, startApplication } from './application.ts';
 import { connectModel } from './connect-model.ts';
 import { installOpenCode, talkTo } from './talk-to-agent.ts';
 
@@ -190,6 +190,25 @@ test('a new conversation has what was written in one that has gone unsaid', { ti
 
   const { field: next } = await talkTo('OpenCode', home, project, folder);
   await next.getByText('Half a thought').waitFor();
+});
+
+test('a conversation is there again after the next start, and goes on', { timeout: 120_000 }, async () => {
+  const [home, project, folder] = [makeTestFolder(), makeTestFolder(), makeTestFolder()];
+  installOpenCode(home);
+  const first = await talkTo('OpenCode', home, project, folder);
+  await first.field.fill('One');
+  await first.field.press('Enter');
+  await first.conversation.getByText('One').nth(1).waitFor();
+  await first.application.end();
+
+  const environment = { HOME: home, SHELL: '/bin/bash' };
+  const next = await startApplication({ folder, arguments: [project], environment });
+  const window = await next.window();
+  const conversation = window.getByRole('log', { name: 'Conversation' });
+  await conversation.getByText('One').nth(1).waitFor();
+  await window.getByRole('textbox', { name: /^Message/ }).fill('Two');
+  await window.keyboard.press('Enter');
+  await conversation.getByText('Two').nth(1).waitFor();
 });
 
 test('an open conversation and its draft outlive the browser', { timeout: 90_000 }, async () => {

@@ -10,7 +10,7 @@ import { redactSecretText } from '../agent-events/redaction.ts';
 import type { AgentPreparedReference } from '../runtimes/agent-adapter.ts';
 import { putPart } from '../transcript/parts.ts';
 import { showDelivery, withoutPrompt } from '../transcript/prompts.ts';
-import { closeRequests, findRequest, markAnswered } from '../transcript/requests.ts';
+import { closeRequests, findRequest, markAnswered, showAnswers } from '../transcript/requests.ts';
 import type { Choices } from './choices.ts';
 import { compilePrompt } from './compile-prompt.ts';
 import type { Conversation } from './conversation.ts';
@@ -62,9 +62,10 @@ export function createAgentTurns(conversation: Conversation) {
         return answer(request, async () => adapter.resolveApproval(request.requestId, request.decision));
       case 'question': {
         const rows = request.answers?.map((row) => row.filter((text) => text.trim() !== '')) ?? [];
-        return answer(request, async () =>
-          adapter.resolveQuestion(request.requestId, rows.length > 0 ? rows : null),
-        );
+        return answer(request, async () => {
+          await adapter.resolveQuestion(request.requestId, rows.length > 0 ? rows : null);
+          if (rows.length > 0) display.change((shown) => showAnswers(shown, request.requestId, rows));
+        });
       }
     }
   }

@@ -6,7 +6,7 @@ import { eventsOfTurn, type AgentEvent } from '../agent-events/agent-event.ts';
 import { createLiveDisplay, type LiveDisplay } from './live-display.ts';
 import { putPart } from './parts.ts';
 import { showDelivery } from './prompts.ts';
-import { closeRequests, markAnswered } from './requests.ts';
+import { closeRequests, markAnswered, showAnswers } from './requests.ts';
 
 const secret = 'sk-abcdefghijklmnop1234';
 const event = eventsOfTurn('t1');
@@ -194,6 +194,19 @@ test('a thought ends with what comes after it, and says how long it took', () =>
   const again = createLiveDisplay();
   again.applyHistory(events, null);
   expect(again.get().parts[1]).not.toHaveProperty('durationMs');
+});
+
+test('a question and its answer stay to be read, but a password does not', () => {
+  const display = createLiveDisplay();
+  const ask = { multiple: false, custom: true, header: '', options: [] };
+  const questions = [
+    { ...ask, question: 'Which database?' },
+    { ...ask, question: 'Its password?', masked: true },
+  ] as const;
+  say(display, event('turn.started', {}), event('question.requested', { requestId: 'q', questions }));
+  display.change((shown) => showAnswers(shown, 'q', [['PostgreSQL'], ['beans']]));
+  expect(JSON.stringify(display.get().parts)).toMatch(/Which database\?.*PostgreSQL/);
+  expect(JSON.stringify(display.get().parts)).not.toContain('beans');
 });
 
 test('a conversation that is opened again claims nothing to be running', () => {

@@ -1,4 +1,6 @@
 import type { AgentApproval, AgentDisplay, AgentQuestion } from '#shared/agents/contract/display.ts';
+import { redactConversationText } from '../agent-events/redaction.ts';
+import { putPart } from './parts.ts';
 import type { AgentEventOf } from '../agent-events/agent-event.ts';
 
 /* What an agent asks the user: for permission, or for an answer. Until it has one, it does not work. */
@@ -50,6 +52,21 @@ export function markAnswered(display: AgentDisplay, requestId: string, isAnswere
   const mark = <Kind extends Request>(request: Kind): Kind =>
     request.requestId === requestId ? { ...request, isAnswered } : request;
   return { ...display, approvals: display.approvals.map(mark), questions: display.questions.map(mark) };
+}
+
+/** A question and its answer stay to be read, but for what nobody else should see. */
+export function showAnswers(
+  display: AgentDisplay,
+  requestId: string,
+  rows: readonly (readonly string[])[],
+): AgentDisplay {
+  const request = findRequest(display, requestId);
+  if (!request || !('questions' in request)) return display;
+  const answers = request.questions.map(({ header, question, masked }, index) => ({
+    question: question || header,
+    answer: masked ? '•••' : redactConversationText((rows[index] ?? []).join(', ')),
+  }));
+  return putPart(display, { kind: 'answered', id: `answered:${requestId}`, turnId: request.turnId, answers });
 }
 
 /** Takes away those that can no longer be answered, or need no answer any longer. */

@@ -33,8 +33,6 @@ interface Beginning {
   readonly shown: AgentDisplay | undefined;
 }
 
-export type ConversationLife = ReturnType<typeof createConversationLife>;
-
 /** Of a conversation that nobody can open again. */
 export const NOT_KEPT = 'CONVERSATION_NOT_KEPT';
 

@@ -125,8 +125,8 @@ export function ConversationPane({
       status,
       detail: status === 'waiting' ? t('agent.approval.waiting') : null,
       running: runningTurnId !== null && phase === 'open',
-      resourceId: snapshot?.session.id ?? null,
-      lastingRecipeId: isConfirmed ? runtimeId : null,
+      resourceId: snapshot?.session.id ?? target,
+      lastingRecipeId: (snapshot ? isConfirmed : target !== null) ? runtimeId : null,
     });
   });
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- these are what it reports
@@ -149,6 +149,7 @@ export function ConversationPane({
           }
         : null,
       takeBack: (prompt: AgentPrompt) => void conversation.takeBack(prompt),
+      pictureUrl: conversation.references.previewUrl,
       openLink: (address: string) => void desktop.openExternalUrl(address).catch(() => {}),
       fileOpener(path: string) {
         const own = relativeHostPath(project.rootPath, path);

@@ -67,13 +67,13 @@ export function ComposerChoices({
 
 /** Of a connection of the user's one sees where the model runs. */
 function modelOptions({ models }: AgentSessionSnapshot, t: MessageFormatter): readonly PickerOption[] {
-  return models.map(({ model, displayName: name, description, provider, isLocal }) => {
+  return models.map(({ model, displayName: name, description, provider, sourceKind }) => {
     const common = { id: model, name, keywords: model, group: provider };
-    if (isLocal === undefined) return { ...common, description };
-    const Sign = isLocal ? Monitor : Globe;
+    if (sourceKind === undefined) return { ...common, description };
+    const Sign = sourceKind === 'local' ? Monitor : Globe;
     return {
       ...common,
-      description: t(`settings.modelConnections.source.${isLocal ? 'local' : 'api'}`),
+      description: t(`settings.modelConnections.source.${sourceKind}`),
       icon: <Sign size={13} strokeWidth={1.75} aria-hidden />,
     };
   });

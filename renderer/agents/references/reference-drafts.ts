@@ -41,7 +41,10 @@ export function createReferenceDrafts(options: ReferenceDraftsOptions) {
   const target = { projectContext: project };
   /** How each can be tried again; what came with the last page cannot. */
   const acquisitions = new Map<string, () => Promise<AgentDraftReference | undefined>>();
+  /** Also of pictures that were sent: the conversation shows them. */
   const previews = new Map<string, Preview>();
+  /** By the names of the main process. */
+  const ids = new Map<string, string>();
 
   /** It stands in the draft at once, and is ready when the main process has it. */
   function add(placeholder: DraftReference, acquire: () => Promise<AgentDraftReference | undefined>): void {
@@ -58,6 +61,7 @@ export function createReferenceDrafts(options: ReferenceDraftsOptions) {
       found = await acquisitions.get(id)!();
       if (!found) throw new Error('The selected attachment was not staged.');
       const { id: knownAs } = found;
+      ids.set(knownAs, id);
       replace(id, { ...found, id, knownAs, ...(source !== undefined && { source }) });
     } catch (error) {
       const current = readDraft().references.find((reference) => reference.id === id);
@@ -187,11 +191,11 @@ export function createReferenceDrafts(options: ReferenceDraftsOptions) {
       forget(removed);
       revoke(removed);
     },
-    previewUrl: (id: string) => previews.get(id)?.url ?? null,
+    previewUrl: (id: string) => previews.get(ids.get(id) ?? id)?.url ?? null,
     /** The agent has some of them; nobody needs the others. */
     finish(draft: PromptDraft) {
       const sent = visibleReferences(draft);
-      forget(draft.references);
+      forget(draft.references.filter((reference) => !sent.includes(reference) || !isPicture(reference)));
       revoke(draft.references.filter((reference) => !sent.includes(reference)));
     },
     /** The draft is given up. */
@@ -201,6 +205,9 @@ export function createReferenceDrafts(options: ReferenceDraftsOptions) {
       revoke(references);
     },
     /** The page goes; the next one has the draft. */
-    dispose: () => forget(readDraft().references),
+    dispose() {
+      for (const { release } of previews.values()) release();
+      previews.clear();
+    },
   });
 }

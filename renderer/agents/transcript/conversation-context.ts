@@ -8,6 +8,8 @@ interface ConversationContextValue {
   readonly askAgain: ((prompt: AgentPrompt) => void) | null;
   /** Takes a prompt that still waits back into the draft. */
   readonly takeBack: (prompt: AgentPrompt) => void;
+  /** Of a picture that was sent from here; null for any other. */
+  readonly pictureUrl: (referenceId: string) => string | null;
   /** Opens a link outside of the application. */
   readonly openLink: (address: string) => void;
   /** Opens a file of the project; null for what lies elsewhere. */
@@ -19,6 +21,7 @@ export const NO_CONVERSATION: ConversationContextValue = {
   agentName: '',
   askAgain: null,
   takeBack: () => {},
+  pictureUrl: () => null,
   openLink: () => {},
   fileOpener: () => null,
 };

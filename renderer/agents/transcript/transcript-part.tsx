@@ -46,6 +46,17 @@ export function TranscriptPart({ part }: { readonly part: AgentPart }): ReactNod
           <ActivityDetail activity={part} />
         </details>
       );
+    case 'answered':
+      return (
+        <dl className="agent-answered">
+          {part.answers.map(({ question, answer }) => (
+            <div key={question}>
+              <dt dir="auto">{question}</dt>
+              <dd dir="auto">{answer}</dd>
+            </div>
+          ))}
+        </dl>
+      );
     case 'turn-end': {
       const { outcome } = part;
       const isDegraded = outcome === 'degraded';
@@ -105,7 +116,15 @@ function UserMessage({ part }: { readonly part: AgentPrompt }): ReactNode {
 }
 
 function SentFile({ reference }: { readonly reference: AgentReferenceDisplay }): ReactNode {
-  const { kind, displayName: name, relativePath = name, mime } = reference;
+  const { id, kind, displayName: name, relativePath = name, mime } = reference;
+  const url = use(ConversationContext).pictureUrl(id);
+  if (url !== null) {
+    return (
+      <li title={relativePath}>
+        <img src={url} alt={name} />
+      </li>
+    );
+  }
   const isPicture = classifyAgentAttachment({ mime, name }) === 'image';
   const Sign = kind === 'workspace-directory' ? Folder : isPicture ? ImageIcon : FileText;
   return (

@@ -128,7 +128,7 @@ export interface AgentQuestionPrompt {
   readonly options: readonly { readonly label: string; readonly description: string }[];
 }
 
-export type AgentPart = AgentPrompt | AgentAnswer | AgentActivity | AgentTurnEnd;
+export type AgentPart = AgentPrompt | AgentAnswer | AgentActivity | AgentAnswered | AgentTurnEnd;
 
 interface Part<Kind> {
   readonly kind: Kind;
@@ -242,6 +242,11 @@ export interface AgentChangeBlock {
 export interface AgentPlanStep {
   readonly text: string;
   readonly status: 'pending' | 'running' | 'completed';
+}
+
+/** What the agent wanted to know, and what the user has said. */
+export interface AgentAnswered extends Part<'answered'> {
+  readonly answers: readonly { readonly question: string; readonly answer: string }[];
 }
 
 /** Stands below a turn that has not ended as it should. */

@@ -1,3 +1,5 @@
+import type { ModelConnection } from '../models/model-connections.ts';
+
 /* What a page knows of the agent that it talks to: who it is, what it can do, and what can be chosen. */
 
 /** Nothing else of its program reaches the page: no path, no command, no environment. */
@@ -44,8 +46,8 @@ export interface AgentModel {
   readonly defaultVariant: string | null;
   /** The connection of the user's that serves it. */
   readonly connectionId?: string;
-  /** It runs on this computer, as far as the connection tells. */
-  readonly isLocal?: boolean;
+  /** Where that has it. */
+  readonly sourceKind?: ModelConnection['sourceKind'];
 }
 
 export interface AgentMode {

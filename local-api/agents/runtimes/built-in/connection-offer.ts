@@ -17,7 +17,7 @@ export function connectionOffer({ connections }: ModelConnectionSnapshot): Agent
     models: usable.map((each) => ({
       model: modelRoute(each.connection.id, each.model.id),
       connectionId: each.connection.id,
-      isLocal: each.connection.isLocal,
+      sourceKind: each.connection.sourceKind,
       displayName: each.model.name,
       description: '',
       provider: each.connection.name,
