@@ -1,5 +1,5 @@
 import { defaultKeymap, indentWithTab } from '@codemirror/commands';
-import { bracketMatching, syntaxHighlighting } from '@codemirror/language';
+import { bracketMatching } from '@codemirror/language';
 import type { Extension } from '@codemirror/state';
 import { dropCursor, EditorView, keymap, placeholder } from '@codemirror/view';
 import { useLayoutEffect, useMemo, useState, type ReactNode } from 'react';
@@ -52,12 +52,12 @@ import { markdownFocusExtension } from '../live-preview/reveal-state.ts';
 import { getMarkdownFeatureComposition } from '../plans/feature-composition.ts';
 import { markdownAiEditExtension } from './agent-marks.ts';
 import { resolveMarkdownContentLanguage } from './content-language.ts';
-import { marroMarkdownHighlightStyle } from './highlight-style.ts';
 import { markdownLanguageExtension } from './language.ts';
 import { leaveWithTab } from './leave-with-tab.ts';
 import './markdown-editor.css';
 import { parseAhead } from './parse-ahead.ts';
 import { followMarkdownPreview } from './preview-status.ts';
+import { markdownSourceColours } from './source-colours.ts';
 
 interface MarkdownEditorProps extends TextViewProps {
   /** Draws the text as it reads; otherwise it is seen as it was typed. */
@@ -111,7 +111,7 @@ function createLivePreview(features: MarkdownFeatureComposition): Extension {
     markdownEmbeds,
     features.livePreviewExtensions,
     markdownProjectionExtension,
-    syntaxHighlighting(marroMarkdownHighlightStyle),
+    markdownSourceColours,
     markdownLinkOpening,
     markdownFormatHotkeys,
     markdownEmptiedFormats,

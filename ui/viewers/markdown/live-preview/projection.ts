@@ -58,6 +58,8 @@ export interface MarkdownProjection {
   /** Around blocks that stand in lists and quotes. */
   readonly wrappers: RangeSet<BlockWrapper>;
   readonly reading: MarkdownReading;
+  /** What the latest change has had drawn anew. */
+  readonly redrawn: readonly SourceRange[];
   /** What has been drawn before the parser came so far. */
   readonly unread: readonly SourceRange[];
   /** Then nothing is drawn, and the text can be written as source, until it is shown in another way. */
@@ -92,6 +94,7 @@ const NOTHING: MarkdownProjection = {
   links: Decoration.none,
   wrappers: RangeSet.empty,
   reading: { to: 0, earlier: null },
+  redrawn: [],
   unread: [],
   hasFailed: false,
 };
@@ -123,7 +126,7 @@ function drawChanges(previous: MarkdownProjection, transaction: Transaction): Ma
   const concerned = [...ranges, ...revealed, ...stale, ...requested, ...(isReadOn ? unread : [])];
   if (docChanged) countMarkdownWork('edits mapped');
   if (!docChanged && concerned.length === 0) {
-    return reading === previous.reading ? previous : { ...previous, reading };
+    return reading === previous.reading ? previous : { ...previous, reading, redrawn: [] };
   }
   let projection: MarkdownProjection = {
     inline: previous.inline.map(changes),
@@ -133,6 +136,7 @@ function drawChanges(previous: MarkdownProjection, transaction: Transaction): Ma
     links,
     wrappers: previous.wrappers.map(changes),
     reading,
+    redrawn: [],
     unread: isReadOn ? [] : unread,
     hasFailed: false,
   };
@@ -189,6 +193,7 @@ function redraw(state: EditorState, projection: MarkdownProjection, range: Sourc
     links: replace(projection.links, drawing.links),
     wrappers: replace(projection.wrappers, drawing.wrappers),
     reading: projection.reading,
+    redrawn: [...projection.redrawn, range],
     unread:
       range.to > parsedTo
         ? [...projection.unread, { from: Math.max(range.from, parsedTo), to: range.to }]
