@@ -140,9 +140,10 @@ export function createConversationCatalog(filePath: string, formerPath: string):
       const listed = [...(await records).values()]
         .filter((record) => record.workspaceRoot === rootPath && isListed(record, includeArchived))
         .toSorted(compare);
-      const rest = cursor ? listed.filter((record) => placeOf(record) > cursor) : listed;
+      const last = cursor ? readCursor(cursor) : null;
+      const rest = last ? listed.filter((record) => compare(record, last) > 0) : listed;
       const sessions = rest.slice(0, PAGE);
-      return { sessions, nextCursor: rest.length > PAGE ? placeOf(sessions.at(-1)!) : null };
+      return { sessions, nextCursor: rest.length > PAGE ? cursorOf(sessions.at(-1)!) : null };
     },
     keep({ isConfirmed, ...record }: ConversationRecord) {
       // Before the agent has stored it, it cannot be opened again.
@@ -252,14 +253,19 @@ function isSameNative(
   );
 }
 
-function compare(one: StoredConversation, other: StoredConversation): number {
-  return placeOf(one) < placeOf(other) ? -1 : 1;
+type Place = Pick<StoredConversation, 'updatedAt' | 'sessionId'>;
+
+/** The newest first; those of one moment by their ids. */
+function compare(one: Place, other: Place): number {
+  if (one.updatedAt !== other.updatedAt) return one.updatedAt > other.updatedAt ? -1 : 1;
+  return one.sessionId < other.sessionId ? -1 : Number(one.sessionId > other.sessionId);
 }
 
-const LATEST = 9_999_999_999_999;
+function cursorOf({ updatedAt, sessionId }: Place): string {
+  return `${updatedAt}/${sessionId}`;
+}
 
-/** Grows from the newest to the oldest, and tells apart those of one moment. */
-function placeOf({ updatedAt, sessionId }: StoredConversation): string {
-  const age = String(LATEST - Date.parse(updatedAt)).padStart(13, '0');
-  return `${age}/${sessionId}`;
+function readCursor(cursor: string): Place {
+  const [updatedAt = '', sessionId = ''] = cursor.split('/');
+  return { updatedAt, sessionId };
 }
