@@ -170,6 +170,8 @@ export interface Page extends Source<PageEvents> {
   claimKeys(keys: readonly KeyPress[], listener: (key: KeyPress) => void): Off;
   addStyle(css: string): Promise<Off>;
   hasUserActivation(): Promise<boolean>;
+  /** The page finds these files and folders of the machine in its file field of that name, and can give them to a drag. */
+  holdFiles(fieldName: string, paths: readonly string[]): Promise<void>;
   mute(muted: boolean): void;
   /** Destroys the page without asking it; kill ends its renderer process. */
   close(): void;

@@ -17,7 +17,7 @@ import { hideTransport, toTransportAddress } from '../transport-address.ts';
 import type { createKeyClaims } from './claimed-keys.ts';
 import { evaluate, type DevToolsSession, type Protocol } from './devtools-connection.ts';
 import type { DocumentLinks } from './document-links.ts';
-import type { BridgeContext } from './native-paths.ts';
+import { holdFiles, type BridgeContext } from './native-paths.ts';
 import { createPageFrames } from './page-frames.ts';
 import { followConsole } from './page-console.ts';
 import { createPageLoads, type PageLoads } from './page-loads.ts';
@@ -133,6 +133,7 @@ export function createBrowserPage(
       claimKeys(page, keys, listener),
     addStyle: async (css: string) => addStyleSheet(context(), css),
     hasUserActivation: () => run<boolean>('navigator.userActivation.isActive'),
+    holdFiles: async (fieldName: string, paths: readonly string[]) => holdFiles(context(), fieldName, paths),
     mute(value: boolean) {
       muted = value;
       inBackground(() => run(muteScript(muted)));

@@ -20,6 +20,23 @@ export function serveNativePaths({ requests }: DocumentLinks, bridgeOf: (page: P
   );
 }
 
+/** The page has no say in what lies in the field: only the main process names paths. */
+export async function holdFiles(
+  { session, contextId }: BridgeContext,
+  fieldName: string,
+  paths: readonly string[],
+): Promise<void> {
+  const { result } = await session.send('Runtime.evaluate', {
+    expression: `document.querySelector('input[type="file"][name=${JSON.stringify(fieldName)}]')`,
+    contextId,
+  });
+  const { objectId } = result;
+  if (objectId === undefined) throw new Error(`The page has no file field "${fieldName}".`);
+  await session
+    .send('DOM.setFileInputFiles', { objectId, files: [...paths] })
+    .finally(() => session.send('Runtime.releaseObject', { objectId }).catch(() => {})); // the page may be gone
+}
+
 async function readNativePaths({ session, contextId }: BridgeContext, batch: number): Promise<string[]> {
   const objectGroup = `files-${batch}`;
   try {

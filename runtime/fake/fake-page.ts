@@ -68,6 +68,8 @@ export interface FakePage {
   readonly styles: readonly string[];
   readonly pointerInputs: readonly PointerInput[];
   readonly edits: readonly EditCommand[];
+  /** By the names of their fields. */
+  readonly heldFiles: Readonly<Record<string, readonly string[]>>;
   /** What `capture` answers. */
   picture: Uint8Array | null;
 }
@@ -85,6 +87,7 @@ export function createFakePage(options: PageOptions, { id, session, requests }: 
   const received: PageMessage[] = [];
   const pointerInputs: PointerInput[] = [];
   const edits: EditCommand[] = [];
+  const heldFiles: Record<string, readonly string[]> = {};
   const styles = new Set<{ css: string }>();
   const keyClaims = new Set<{ keys: readonly KeyPress[]; listener: (key: KeyPress) => void }>();
   let frames: OwnFrame[] = [createFrame('about:blank', '', null)];
@@ -122,6 +125,9 @@ export function createFakePage(options: PageOptions, { id, session, requests }: 
       return () => void styles.delete(style);
     },
     hasUserActivation: async () => activated,
+    async holdFiles(fieldName: string, paths: readonly string[]) {
+      heldFiles[fieldName] = paths;
+    },
     mute: (value: boolean) => void (muted = value),
     close() {
       if (destroyed) return;
@@ -272,6 +278,7 @@ export function createFakePage(options: PageOptions, { id, session, requests }: 
     },
     pointerInputs,
     edits,
+    heldFiles,
     picture: null,
   };
   return fake;

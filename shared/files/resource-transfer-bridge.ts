@@ -48,6 +48,8 @@ interface ResourceDrop {
 /** What is sent of a drop: the paths of its files in place of the files. */
 type WithPaths<Drop> = Omit<Drop, 'files'> & { paths: readonly string[] };
 
+export const HELD_FILES_FIELD = 'marrovek-held-files';
+
 /** Files and folders that are dragged out of a window, into one, or from one to another. */
 export const resourceTransferBridge = {
   /** In the order of the request; it fails when one of them cannot be used. */
@@ -55,6 +57,8 @@ export const resourceTransferBridge = {
     ResourceRequest | { projectRootPath: string },
     readonly (ResolvedResource | ResolvedProjectRoot)[]
   >('resource-transfer:resolve'),
+  /** Puts the entries into the page's file field `HELD_FILES_FIELD`, for a drag that may begin. */
+  holdResources: request<ResourceRequest, void>('resource-transfer:hold'),
   /** True when the drag has begun. */
   startResourceDrag: request<ResourceRequest, boolean>('resource-transfer:start-drag'),
   startProjectRootDrag: request<{ path: string }, boolean>('resource-transfer:start-project-drag'),

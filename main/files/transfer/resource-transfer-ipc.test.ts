@@ -70,6 +70,14 @@ test('an entry is named by what it really is', async () => {
   ]);
 });
 
+test('entries that may be dragged into other programs lie in the page as real files, if they are the window’s own', async () => {
+  await ask('hold', { resources: [reference('read%20me.md')] });
+  const held = { 'marrovek-held-files': [path.join(garden, 'read me.md')] };
+  expect(page.heldFiles).toEqual(held);
+  await expect(ask('hold', { resources: [reference('out.txt')] })).rejects.toThrow('outside its owning');
+  expect(page.heldFiles).toEqual(held);
+});
+
 const UNQUALIFIED = 'A root-qualified resource reference is required.';
 
 test.each<[string, () => Wire, string]>([

@@ -3,6 +3,7 @@ import type { ResourceTransferBridge } from '#shared/files/resource-transfer-bri
 import { projectLocalResourcePath } from '#shared/files/workspace-resource-reference.ts';
 import type { DataNode } from '#ui/core/data-node.ts';
 import { useStableEventCallback } from '#ui/kit/hooks/use-stable-event-callback.ts';
+import type { HeldFiles } from './held-files.ts';
 import type { ResolvedWorkspaceResource } from '../workbench-data-port.ts';
 
 type Resolve = (resource: string) => Pick<ResolvedWorkspaceResource, 'folder' | 'providerPath'> | null;
@@ -11,12 +12,16 @@ type Resolve = (resource: string) => Pick<ResolvedWorkspaceResource, 'folder' | 
 export function useExplorerNativeDragExport(
   { resourceDragSessionSupported, startResourceDrag }: ResourceTransferBridge,
   resolve: Resolve,
+  heldFiles: HeldFiles,
   onExportFailedChange: (failed: boolean) => void,
 ): (nodes: readonly DataNode[], event: DragEvent) => void {
   return useStableEventCallback((nodes: readonly DataNode[], event: DragEvent) => {
     onExportFailedChange(false);
     try {
       buildResourceDragEntries(nodes, event, resolve);
+      const { dataTransfer } = event;
+      // A file manager would take them out of the project if it could.
+      if (heldFiles.addTo(dataTransfer, nodes.map(identifyNode))) dataTransfer.effectAllowed = 'copy';
     } catch (error) {
       console.error('The dragged entries could not be exported:', error);
       event.preventDefault();
@@ -25,27 +30,27 @@ export function useExplorerNativeDragExport(
     }
     if (!resourceDragSessionSupported) return;
     event.preventDefault(); // the system runs the drag instead
-    startResourceDrag({ resources: nodes.map(identify) }).then(
+    startResourceDrag({ resources: nodes.map(identifyNode) }).then(
       (started) => onExportFailedChange(!started),
       () => onExportFailedChange(true),
     );
   });
 }
 
-/** As text only: the browser does not pass on file URLs that a page puts into a drag. */
+/** As text, for fields that take one: the browser does not pass on file URLs that a page puts into a drag. */
 function buildResourceDragEntries(
   nodes: readonly DataNode[],
   { dataTransfer }: DragEvent,
   resolve: Resolve,
 ): void {
   const paths = nodes.map((node) => {
-    const target = resolve(identify(node));
+    const target = resolve(identifyNode(node));
     if (!target) throw new Error('The dragged resource is no longer available.');
     return projectLocalResourcePath(target.folder.workspace.path, target.providerPath ?? '.');
   });
   dataTransfer.setData('text/plain', paths.join('\n'));
 }
 
-function identify({ resourceUri, path }: DataNode): string {
+export function identifyNode({ resourceUri, path }: DataNode): string {
   return resourceUri ?? path;
 }

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import type { ResourceTransferBridge } from '#shared/files/resource-transfer-bridge.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import type { DataWorkspaceProps } from '#ui/explorer/workspace/data-workspace-props.ts';
@@ -7,11 +8,15 @@ import { resolveWorkspaceResource } from '../workbench-data-port.ts';
 import { claimDroppedFiles } from './dropped-files.ts';
 import { useResourceDragPreview } from './resource-drag-state.ts';
 import { useEditorPaneFileDrop } from './use-editor-pane-file-drop.ts';
-import { useExplorerNativeDragExport } from './use-explorer-native-drag-export.ts';
+import { HeldFiles } from './held-files.ts';
+import { identifyNode, useExplorerNativeDragExport } from './use-explorer-native-drag-export.ts';
 import { useFailureNotice } from './use-failure-notice.ts';
 
 interface ResourceDrags {
-  readonly explorer: Pick<DataWorkspaceProps, 'resourceDragEntries' | 'onExportNodes' | 'onResolveFileDrop'>;
+  readonly explorer: Pick<
+    DataWorkspaceProps,
+    'resourceDragEntries' | 'onAimAtNodes' | 'onExportNodes' | 'onResolveFileDrop'
+  >;
   readonly fileDrop: EditorPaneFileDrop;
 }
 
@@ -36,10 +41,12 @@ export function useResourceDrags(
       return null; // its folder has just been removed
     }
   };
-  const exportNodes = useExplorerNativeDragExport(desktop, resolve, setExportFailed);
+  const [heldFiles] = useState(() => new HeldFiles(desktop));
+  const exportNodes = useExplorerNativeDragExport(desktop, resolve, heldFiles, setExportFailed);
 
   const explorer: ResourceDrags['explorer'] = {
     resourceDragEntries: native?.entries ?? null,
+    onAimAtNodes: (nodes) => heldFiles.prepare(nodes.map(identifyNode)),
     onExportNodes(nodes, event) {
       exportNodes(nodes, event);
       if (!event.defaultPrevented) fileDrop.begin();

@@ -108,6 +108,7 @@ export function NodeActionMenu(props: NodeActionPopoverProps): ReactNode {
         )}
       {isSingle && renderItem(Pencil, t('workspace.node.rename'), rename('name'), { keys: 'F2' })}
       {isSingle && !isFolder && renderItem(FileType, t('workspace.node.changeType'), rename('type'))}
+      <DesktopMenuSeparator />
       {renderItem(Trash2, t('workspace.node.deleteItems', { count }), props.onDelete, { destructive: true })}
       {error !== null && (
         <p className="entry-action-error" role="alert" dir="auto">

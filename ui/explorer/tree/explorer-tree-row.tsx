@@ -32,6 +32,7 @@ export interface ExplorerSelectionIntent {
 /** All functions are the same for the whole life of the tree. */
 export interface TreeRowActions {
   selectNode(node: DataNode, intent?: ExplorerSelectionIntent): void;
+  aimAtNode(node: DataNode): void;
   /** The button of the mouse is down: the click follows within a tenth of a second. */
   pressNode(node: DataNode): void;
   enterDocument(node: DataNode): void;
@@ -141,6 +142,7 @@ export const TreeNodeRow = memo(
         }
         title={tooltip}
         style={{ '--depth': depth } as CSSProperties}
+        onPointerEnter={() => actions.aimAtNode(node)}
         onPointerDown={({ button }) => button === 0 && actions.pressNode(node)}
         onClick={onClick}
         onDoubleClick={() => !isFolder && actions.enterDocument(node)}

@@ -91,6 +91,8 @@ export interface ExplorerTreeProps
   readonly onSelectNode: (node: DataNode, intent?: ExplorerSelectionIntent) => void;
   /** Before the selection, which a drag may take the place of. */
   readonly onPressNode?: ((node: DataNode) => void) | undefined;
+  /** The pointer is on a row: these are what a drag would take along. */
+  readonly onAimAtNodes?: ((nodes: readonly DataNode[]) => void) | undefined;
   /** After the selection: the user wants to go on in the document itself. */
   readonly onEnterDocument?: ((node: DataNode) => void) | undefined;
   readonly onSelectAll?: (() => void) | undefined;
@@ -177,7 +179,10 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
     onMoveNodes: props.onMoveNodes ?? (onMoveNode && moveEach(onMoveNode)),
     onImportFiles: props.onImportFiles,
   });
-  const rowActions = useRowActions(props);
+  const rowActions = useRowActions(props, (node) => {
+    const isGroup = selectedPaths.has(node.path) && topLevelSelectedNodes.length > 0;
+    props.onAimAtNodes?.(isGroup ? topLevelSelectedNodes : [node]);
+  });
   const { renderNodeActions, renderFolderActions } = props;
   const renderActions = useCallback(
     (node: DataNode) =>
@@ -379,15 +384,16 @@ function moveEach(onMoveNode: NonNullable<ExplorerTreeProps['onMoveNode']>) {
 }
 
 /** The same functions for all renders: a host that passes new ones makes no row draw again. */
-function useRowActions({
-  onSelectNode,
-  onPressNode,
-  onEnterDocument,
-  onToggleFolder,
-  onNodeContextMenu,
-}: ExplorerTreeProps): TreeRowActions {
+function useRowActions(
+  { onSelectNode, onPressNode, onEnterDocument, onToggleFolder, onNodeContextMenu }: ExplorerTreeProps,
+  onAim: (node: DataNode) => void,
+): TreeRowActions {
   const selectNode = useStableEventCallback(onSelectNode);
-  const pressNode = useStableEventCallback((node: DataNode) => onPressNode?.(node));
+  const aimAtNode = useStableEventCallback(onAim);
+  const pressNode = useStableEventCallback((node: DataNode) => {
+    onPressNode?.(node);
+    onAim(node); // others may have been selected since the pointer came
+  });
   const enterDocument = useStableEventCallback((node: DataNode) => onEnterDocument?.(node));
   const toggleFolder = useStableEventCallback((node: DataNode, expanded: boolean) =>
     onToggleFolder?.(node, expanded),
@@ -396,7 +402,7 @@ function useRowActions({
     onNodeContextMenu?.(node, event),
   );
   return useMemo(
-    () => ({ selectNode, pressNode, enterDocument, toggleFolder, openContextMenu }),
-    [selectNode, pressNode, enterDocument, toggleFolder, openContextMenu],
+    () => ({ selectNode, aimAtNode, pressNode, enterDocument, toggleFolder, openContextMenu }),
+    [selectNode, aimAtNode, pressNode, enterDocument, toggleFolder, openContextMenu],
   );
 }

@@ -146,6 +146,8 @@ export function useExplorerDrag(options: ExplorerDragOptions): ExplorerDrag {
         valid = true;
         effect = 'copy';
       } else if (movesEnabled && isOwnDrag(event)) {
+        // What takes real files along may only be copied by others, and the browser allows nothing else here.
+        if (event.dataTransfer.effectAllowed === 'copy') effect = 'copy';
         // What another window drags cannot be read before it is dropped.
         valid = dragged.current.length === 0 || isValidMoveTargetForNodes(dragged.current, targetFolderPath);
       } else return false;

@@ -43,6 +43,7 @@ type TreeProps = Pick<
   ExplorerTreeProps,
   | 'fileIconTheme'
   | 'resourceDragEntries'
+  | 'onAimAtNodes'
   | 'onExportNodes'
   | 'onResolveFileDrop'
   | 'dragExportHint'

@@ -53,6 +53,7 @@ export function WorkspaceExplorer({ host, model }: WorkspaceExplorerProps): Reac
       dragWorkspaceId={host.workspace.id}
       dragExportHint={host.dragExportHint}
       resourceDragEntries={host.resourceDragEntries}
+      onAimAtNodes={host.onAimAtNodes}
       onExportNodes={host.onExportNodes}
       onResolveFileDrop={host.onResolveFileDrop}
       canMoveNodes={canMove}
