@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { getDelimitedTableDelimiter, getDocumentLabel } from './document-description.ts';
 import { resolveEditorAccess } from './editor-access.ts';
-import { formatJson } from './text/format-json.ts';
+import { TextViewDocumentModel } from '../documents/editing/text-view-document-model.ts';
+import { formatJson, layOutOneLineJson } from './text/format-json.ts';
 import type { EditorDocument } from './viewer-contract.ts';
 import { resolveEditorViewer } from './viewer-registry.ts';
 
@@ -38,6 +39,27 @@ test.each([
   [' \n', ' \n'],
 ])('%j is laid out without another change', (text, formatted) => {
   expect(formatJson(text)).toBe(formatted);
+});
+
+test.each([
+  `{"name":"a:b, c","list":[1,2,{}],"text":"${'word '.repeat(20)}"}`,
+  `{"name": "a:b, c", "list": [1, 2, {}], "text": "${'word '.repeat(20)}"}\n`,
+])('JSON in one line is edited in lines and saved in one: %s', (content) => {
+  const model = new TextViewDocumentModel(content, undefined, false, layOutOneLineJson);
+  const { doc } = model.editorState;
+  expect(doc.line(2).text).toBe('  "name": "a:b, c",');
+  expect(model.readSnapshot().content).toBe(content);
+  const edit = (from: number, expectedText: string, insert: string) =>
+    model.applyLocalEdits(
+      model.revision,
+      [{ from, to: from + expectedText.length, expectedText, insert }],
+      'one',
+    );
+  const name = doc.toString().indexOf('a:b');
+  edit(name, 'a', 'A');
+  expect(model.readSnapshot().content).toBe(content.replace('a:b', 'A:b'));
+  edit(name - 1, '"', ''); // no JSON any more, and nothing of it is lost
+  expect(model.readSnapshot().content).toBe(model.editorState.doc.toString());
 });
 
 test('a document is described by its name, and failing that by its type', () => {

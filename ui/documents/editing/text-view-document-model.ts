@@ -33,6 +33,15 @@ export interface DocumentTextEdit {
   readonly insert: string;
 }
 
+/** Shows a text in another way than its file holds it; null for one that is shown as it is. */
+export type TextLayout = (content: string) => LaidOutText | null;
+
+export interface LaidOutText {
+  readonly shown: string;
+  /** What the file gets, once the shown text has been edited. */
+  readonly write: (edited: string) => string;
+}
+
 /** Marks what comes from storage; it is no edit of the user. */
 export const externalDocumentUpdate = Annotation.define<boolean>();
 const localEditGroup = Annotation.define<string>();
@@ -59,6 +68,8 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
   readonly retainedSource = this;
   readonly #revisionOf: (text: Text) => string;
   readonly #preserveLineEndings: boolean;
+  readonly #layout: TextLayout;
+  #write: LaidOutText['write'] | undefined;
   readonly #core: Extension;
   readonly #historySlot = new Compartment();
   readonly #inputSlot = new Compartment();
@@ -80,8 +91,14 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
   #historyBytes = 0;
 
   /** With preserved line endings the text is exactly the file's, and a CR is a character like others. */
-  constructor(content: string, revisionOf = getTextViewDocumentRevision, preserveLineEndings = false) {
+  constructor(
+    content: string,
+    revisionOf = getTextViewDocumentRevision,
+    preserveLineEndings = false,
+    layout: TextLayout = () => null,
+  ) {
     this.#revisionOf = revisionOf;
+    this.#layout = layout;
     this.#preserveLineEndings = preserveLineEndings;
     const { text, form } = this.#read(content);
     this.#core = this.#createCore(form);
@@ -196,7 +213,7 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     const form = this.#form;
     if (this.#written.text !== doc || this.#written.form !== form) {
       const content = this.#preserveLineEndings ? doc.toString() : writeFileText(doc, form);
-      this.#written = { text: doc, form, content };
+      this.#written = { text: doc, form, content: this.#write?.(content) ?? content };
     }
     return { content: this.#written.content, revision: this.revision };
   };
@@ -290,7 +307,9 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
   }
 
   #read(content: string): ReturnType<typeof readFileText> {
-    if (!this.#preserveLineEndings) return readFileText(content);
+    const laidOut = this.#layout(content);
+    this.#write = laidOut?.write;
+    if (!this.#preserveLineEndings) return readFileText(laidOut?.shown ?? content);
     return { text: Text.of(content.split('\n')), form: readFileText('').form };
   }
 

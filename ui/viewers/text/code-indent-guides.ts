@@ -1,5 +1,5 @@
 import { getIndentUnit } from '@codemirror/language';
-import { RangeSetBuilder } from '@codemirror/state';
+import { RangeSetBuilder, type Text } from '@codemirror/state';
 import {
   Decoration,
   ViewPlugin,
@@ -54,14 +54,38 @@ export function getIndentGuideCharacterOffsets(
 function markGuides({ state, visibleRanges }: EditorView): DecorationSet {
   const builder = new RangeSetBuilder<Decoration>();
   const unit = getIndentUnit(state);
+  const findOffsets = (text: string) => getIndentGuideCharacterOffsets(text, unit, state.tabSize);
   for (const { from, to } of visibleRanges) {
+    let levelsAbove = 0;
     for (let position = from; position <= to;) {
       const line = state.doc.lineAt(position);
-      for (const offset of getIndentGuideCharacterOffsets(line.text, unit, state.tabSize)) {
-        builder.add(line.from + offset, line.from + offset + 1, guide);
+      const offsets = findOffsets(line.text);
+      if (line.length > 0) levelsAbove = offsets.length;
+      else if (levelsAbove > 0) {
+        const levels = Math.min(levelsAbove, findOffsets(findTextBelow(state.doc, line.number)).length);
+        if (levels > 0) builder.add(line.from, line.from, guidesAcross(levels * unit, unit));
       }
+      for (const offset of offsets) builder.add(line.from + offset, line.from + offset + 1, guide);
       position = line.to + 1;
     }
   }
   return builder.finish();
+}
+
+/** An empty line has no characters to mark, but the guides go on across it. */
+function guidesAcross(columns: number, unit: number): Decoration {
+  const style = `--guide-columns: ${columns}; --guide-unit: ${unit}`;
+  return Decoration.line({ class: 'codeIndentGuidesAcross', attributes: { style } });
+}
+
+/** More empty lines than that part what belongs together. */
+const MAX_EMPTY_LINES = 20;
+
+function findTextBelow(doc: Text, lineNumber: number): string {
+  const last = Math.min(doc.lines, lineNumber + MAX_EMPTY_LINES);
+  for (let below = lineNumber + 1; below <= last; below += 1) {
+    const { text } = doc.line(below);
+    if (text !== '') return text;
+  }
+  return '';
 }

@@ -1,3 +1,5 @@
+import type { LaidOutText } from '../../documents/editing/text-view-document-model.ts';
+
 const TOKEN = /"(?:[^"\\]+|\\.)*"|[[\]{},:]|[^\s"[\]{},:]+/g;
 
 /**
@@ -21,6 +23,39 @@ export function formatJson(text: string): string {
     return isOpening(tokens[index - 1]) ? token : newLine() + token;
   });
   return formatted.join('');
+}
+
+/** What is longer cannot be read in one line. */
+const MAX_LINE_LENGTH = 80;
+/** Laying out a longer text would be felt at every save. */
+const MAX_EDITED_LENGTH = 1024 * 1024;
+/** How programs write commas and colons in one line. */
+const SPACINGS = [
+  [',', ':'],
+  [', ', ': '],
+] as const;
+
+/** A JSON file without line breaks is edited in lines, and saved without them again: its other readers keep their form. */
+export function layOutOneLineJson(content: string): LaidOutText | null {
+  const line = content.trimEnd();
+  if (line.length <= MAX_LINE_LENGTH || line.length > MAX_EDITED_LENGTH || /[\r\n]/.test(line)) return null;
+  const formatted = formatJson(line);
+  const spacing = SPACINGS.find((each) => writeInOneLine(formatted, each) === line);
+  if (!spacing) return null;
+  return {
+    shown: formatted + content.slice(line.length),
+    write(edited) {
+      const text = edited.trimEnd();
+      return writeInOneLine(text, spacing) + edited.slice(text.length);
+    },
+  };
+}
+
+/** In the middle of an edit it may be no JSON. Then it stays as it is, so that nothing is lost. */
+function writeInOneLine(text: string, [comma, colon]: readonly [string, string]): string {
+  if (!isJson(text)) return text;
+  const tokens = text.match(TOKEN) ?? [];
+  return tokens.map((token) => (token === ',' ? comma : token === ':' ? colon : token)).join('');
 }
 
 function isJson(text: string): boolean {

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { layOutOneLineJson } from './format-json.ts';
 import { TextEditorFrame, type TextEditorControls } from './text-editor-frame.tsx';
 import { TextViewCodeEditor } from './text-view-code-editor.tsx';
 import { useConflictBanner } from './use-conflict-banner.tsx';
@@ -21,6 +22,7 @@ export default function TextFileViewer({
         nodeName={document.name}
         language={format.monacoLanguage ?? null}
         isProse={isProse}
+        layout={format.id === 'json' ? layOutOneLineJson : undefined}
         readOnly={!controls.canEdit}
         onSourceRevisionChange={controls.onSourceRevisionChange}
         onSnapshotPortChange={(port) => {

@@ -33,6 +33,7 @@ import {
   type CodeLanguageKey,
 } from './code-language-support.ts';
 import { drawnSelection } from './drawn-selection.ts';
+import { fadedEdges } from './faded-edges.ts';
 import { indentLikeText } from './indent-unit.ts';
 import { ownLineDirections } from './line-directions.ts';
 import { useTextLabel } from './use-text-label.ts';
@@ -63,6 +64,7 @@ const codeEditing: Extension = [
   highlightTrailingWhitespace(),
   indentLikeText,
   codeIndentGuides,
+  fadedEdges,
   syntaxHighlighting(marroCodeHighlightStyle),
   keymap.of([indentWithTab, ...closeBracketsKeymap, ...defaultKeymap, ...foldKeymap]),
 ];

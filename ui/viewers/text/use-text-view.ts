@@ -18,6 +18,7 @@ import {
   externalDocumentUpdate,
   getTextViewDocumentRevision,
   TextViewDocumentModel,
+  type TextLayout,
 } from '../../documents/editing/text-view-document-model.ts';
 import { finishInput } from '../../documents/editing/unfinished-input.ts';
 import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
@@ -36,6 +37,8 @@ export interface TextViewProps {
   readonly readOnly?: boolean;
   /** Belongs to another editor of the same document, which also disposes it. `content` then counts for nothing. */
   readonly model?: TextViewDocumentModel | undefined;
+  /** For a text whose editor shows it in another way than its file holds it. Read once. */
+  readonly layout?: TextLayout | undefined;
   /** Gets the whole new text. Only for hosts that need it after every key. */
   readonly onChange?: ((content: string) => void) | undefined;
   readonly onSourceRevisionChange?: (revision: EditorSourceRevision) => void;
@@ -106,7 +109,9 @@ export function useTextView(
     report('local-edit', shown);
     if (model.current) props.onChange?.(model.current.readSnapshot().content);
   });
-  const createModel = useEffectEvent(() => new TextViewDocumentModel(content));
+  const createModel = useEffectEvent(
+    () => new TextViewDocumentModel(content, undefined, false, props.layout),
+  );
   const configure = useEffectEvent(() => [
     find.extension, // its marks lie around all others
     editing,
