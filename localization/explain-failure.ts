@@ -19,6 +19,7 @@ const REASONS = {
 
 /** By the codes of our own failures, wherever they were thrown. */
 const TEXTS: Readonly<Record<string, PageMessageId>> = {
+  AGENT_RUNS: 'common.failure.agentRuns',
   CATALOG_UNAVAILABLE: 'common.failure.unreachable',
   CONFIG_DAMAGED: 'common.failure.damagedSettings',
   CREDENTIAL_REQUIRED: 'common.failure.modelKey',
@@ -41,9 +42,11 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   OPEN_ELSEWHERE: 'common.failure.openElsewhere',
   OTHER_PROJECT: 'common.failure.otherProject',
   PROGRAM_FORBIDDEN: 'common.failure.programForbidden',
+  PROJECT_CLOSE_FAILED: 'common.failure.projectRuns',
   SAVE_UNANSWERED: 'common.failure.noAnswer',
   SHELL_SILENT: 'common.failure.shellSilent',
   TERMINAL_AGENT_UNAVAILABLE: 'common.failure.noAgent',
+  TERMINAL_RUNS: 'common.failure.terminalRuns',
   TOO_LARGE_TO_EDIT: 'common.failure.tooLarge',
   TOO_LARGE_TO_SHOW: 'common.failure.tooLargeToShow',
   WRITE_PROTECTED: 'common.failure.writeProtected',

@@ -60,14 +60,16 @@ async function showApplication(): Promise<void> {
 
 function Application(): ReactNode {
   const { t } = useLocalization();
+  const texts = {
+    title: t('shell.renderFailure.title'),
+    description: t('shell.renderFailure.description'),
+    refreshLabel: t('shell.renderFailure.reload'),
+    unsavedWarning: t('shell.renderFailure.unsaved'),
+  };
+  if (!desktop || !workspaces) return <ApplicationFailure {...texts} />;
   return (
-    <ApplicationRenderBoundary
-      title={t('shell.renderFailure.title')}
-      description={t('shell.renderFailure.description')}
-      refreshLabel={t('shell.renderFailure.reload')}
-      unsavedWarning={t('shell.renderFailure.unsaved')}
-    >
-      {desktop && workspaces && <ApplicationRoot {...{ desktop, workspaces }} />}
+    <ApplicationRenderBoundary {...texts}>
+      <ApplicationRoot {...{ desktop, workspaces }} />
     </ApplicationRenderBoundary>
   );
 }

@@ -2,6 +2,8 @@ import { Eye, PencilLine } from 'lucide-react';
 import { useCallback, useSyncExternalStore, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { usePreference } from '../preferences/preference.ts';
+import { agentFileActivityIndicators } from '../preferences/preferences.ts';
 import './agent-file-presence-badge.css';
 import type { AgentFilePresenceStore } from './agent-file-presence.ts';
 
@@ -26,7 +28,8 @@ export function AgentFilePresenceBadge({
     [store, rootPath, path],
   );
   const presence = useSyncExternalStore(subscribe, () => store.get(rootPath, path));
-  if (!presence) return null;
+  const { enabled } = usePreference(agentFileActivityIndicators);
+  if (!presence || !enabled) return null;
   const { agent, kind, isOver, others } = presence;
   const text = t(`editor.presence.${kind}`, { name: bidiIsolate(agent) });
   const Icon = kind === 'reading' ? Eye : PencilLine;

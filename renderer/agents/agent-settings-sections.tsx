@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { hasService } from '#shared/has-service.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
+import { agentFileActivityIndicators } from '../preferences/preferences.ts';
 import type { SettingsSection } from '../window/window-feature.ts';
 
 const LocalAgentHooksSection = lazyComponent(
@@ -24,7 +25,14 @@ export function listAgentSettings(
       id: 'agents',
       labelId: 'settings.localAgentHooks.title',
       icon: Bot,
-      view: <LocalAgentHooksSection desktop={desktop}>{agentSetup}</LocalAgentHooksSection>,
+      view: (
+        <LocalAgentHooksSection
+          desktop={desktop}
+          onActivityIndicatorsEnabledChange={(enabled) => agentFileActivityIndicators.set({ enabled })}
+        >
+          {agentSetup}
+        </LocalAgentHooksSection>
+      ),
     });
   }
   if (hasService(desktop, 'model-connections')) {

@@ -16,9 +16,13 @@ interface WorkspaceOpenIntentOptions {
   readonly openDocument: (node: DataNode) => void;
   readonly onError: (failure: Failure) => void;
   readonly consume: (intentId: string) => void;
+  readonly revealAgentWorkbench: () => void;
 }
 
-/** Opens a first document once a project has been opened. */
+/**
+ * Opens a first document once a project has been opened. Whoever begins with a project also sees its agents; a window
+ * that comes back is as it was left.
+ */
 export function useWorkspaceOpenIntent(options: WorkspaceOpenIntentOptions): void {
   const { intent, dataPort, folders, editorHydrated } = options;
   const finish = useEffectEvent((opened: WorkspaceOpenIntent, node: DataNode | null) => {
@@ -32,6 +36,13 @@ export function useWorkspaceOpenIntent(options: WorkspaceOpenIntentOptions): voi
   const keepsEditors = useEffectEvent(
     ({ preferredOpenPath }: WorkspaceOpenIntent) => preferredOpenPath === undefined && options.hasOpenEditors,
   );
+
+  const isNew = intent?.kind === 'opened' || intent?.kind === 'created';
+  const reveal = useEffectEvent(() => options.revealAgentWorkbench());
+  const newId = isNew ? intent.id : null;
+  useEffect(() => {
+    if (newId !== null) reveal();
+  }, [newId]);
 
   useEffect(() => {
     if (!intent || !editorHydrated || folders.length === 0) return;

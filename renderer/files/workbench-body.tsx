@@ -15,6 +15,7 @@ import { getEditorStorageIdentity } from '#ui/documents/inputs/editor-storage-id
 import { invalidateDocumentInputs } from '#ui/documents/open-documents.ts';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { renderSlot, type DataWorkspaceState } from '#ui/explorer/workspace/data-workspace-props.ts';
+import { countPaneColumns } from '#ui/editor-area/panes/editor-pane-layout.ts';
 import { DataWorkspace } from '#ui/explorer/workspace/data-workspace.tsx';
 import { describeFileClipboardNotice } from '#ui/explorer/workspace/file-clipboard-notice.ts';
 import { isEmptyWorkspace } from '#ui/explorer/workspace/shown-nodes.ts';
@@ -26,7 +27,8 @@ import { FollowedEdits } from '../git/ai-changes/followed-edits.tsx';
 import { usePreference } from '../preferences/preference.ts';
 import { createNewMenuSettings, explorerPane, filesVisibilitySettings } from '../preferences/preferences.ts';
 import { useResourceDrags } from './transfer/use-resource-drags.ts';
-import { MIN_FILE_LIST_WIDTH, useSidePanes } from '../window/side-panes.ts';
+import { useRightSidebar } from '../window/right-sidebar/right-sidebar.tsx';
+import { documentColumns, MIN_FILE_LIST_WIDTH, useSidePanes } from '../window/side-panes.ts';
 import { usePlatformCapabilities } from '../window/titlebar/window-state.ts';
 import type { WorkspaceOpenIntent } from '../projects/window-workspaces.ts';
 import './workbench-body.css';
@@ -91,6 +93,8 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
       path: place?.providerPath ?? null,
     });
   }, [workspace, activePath]);
+  const columns = countPaneColumns(editors.paneLayout.root);
+  useEffect(() => documentColumns.replace(columns), [columns]);
   const closeVanished = useVanishedEditors(editors, port.resolveNode);
   const lastMove = useRef(Promise.resolve());
   const rootUriOf = (folderId: string) => folders.find(({ id }) => id === folderId)!.uri;
@@ -121,6 +125,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     return node !== null;
   }
 
+  const sidebar = useRightSidebar();
   const [openError, setOpenError] = useState<Failure | null>(null);
   useWorkspaceOpenIntent({
     intent: props.openIntent,
@@ -131,6 +136,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     openDocument: editors.openDocument,
     onError: setOpenError,
     consume: props.onIntentConsumed,
+    revealAgentWorkbench: () => sidebar.show('terminal'),
   });
 
   const clipboard = useFileClipboardController({
@@ -234,6 +240,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         {...entryActions.explorerProps}
         explorerNodeActionSlot={explorerNodeActionSlot}
         {...drags.explorer}
+        dragExportHint={t('workspace.drag.exportHint')}
         explorerCutPaths={clipboard.cutPaths}
         onCopyNodes={clipboard.copyNodes}
         onCutNodes={clipboard.cutNodes}

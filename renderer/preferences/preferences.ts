@@ -10,6 +10,13 @@ export const experimentalSettings = createPreference('experimentalSettings', par
 export const createNewMenuSettings = createPreference('createNewMenuSettings', parseCreateNewMenuSettings);
 export const filesVisibilitySettings = createPreference('filesVisibility', parseFilesVisibilitySettings);
 export const titlebarActionsSettings = createPreference('titlebarActions', parseTitlebarActionsSettings);
+/** The same choices for the tools beside the documents. */
+export const rightSidebarToolsSettings = createPreference('rightSidebarTools', parseTitlebarActionsSettings);
+
+/** Whether files show which agent works on them. */
+export const agentFileActivityIndicators = createPreference('agentFileActivityIndicators', (text) => ({
+  enabled: parseFields(text)?.['enabled'] !== false,
+}));
 
 export const agentPreferences = createPreference('agentPreferences', parseAgentPreferences);
 

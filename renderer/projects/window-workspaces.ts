@@ -1,3 +1,4 @@
+import { codedError, codeOf } from '#shared/coded-error.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type {
   CompositionResult,
@@ -63,20 +64,21 @@ export interface WindowWorkspaces {
   readonly consumeIntent: (intentId: string) => void;
 }
 
-type Navigation = Pick<
-  DesktopBridge,
-  | 'getInitialWorkspace'
-  | 'selectFolder'
-  | 'openWorkspaceInCurrentWindow'
-  | 'openDroppedWorkspaceInCurrentWindow'
-  | 'selectFolderToAttach'
-  | 'attachFolder'
-  | 'detachFolder'
-  | 'showHomepage'
-  | 'forgetLastWorkspace'
-  | 'removeRecentWorkspace'
-  | 'onWorkspaceOpenRequested'
->;
+type Navigation = Partial<Pick<DesktopBridge, 'readProjectSessions'>> &
+  Pick<
+    DesktopBridge,
+    | 'getInitialWorkspace'
+    | 'selectFolder'
+    | 'openWorkspaceInCurrentWindow'
+    | 'openDroppedWorkspaceInCurrentWindow'
+    | 'selectFolderToAttach'
+    | 'attachFolder'
+    | 'detachFolder'
+    | 'showHomepage'
+    | 'forgetLastWorkspace'
+    | 'removeRecentWorkspace'
+    | 'onWorkspaceOpenRequested'
+  >;
 
 export function createWindowWorkspaces(
   desktop: Navigation,
@@ -192,7 +194,16 @@ export function createWindowWorkspaces(
 
   function report(work: Promise<unknown>): void {
     showError(null);
-    work.catch(showError);
+    work.catch(async (reason: unknown) => showError(await nameWhatRuns(reason)));
+  }
+
+  /** Of a project that could not be closed. */
+  async function nameWhatRuns(reason: unknown): Promise<unknown> {
+    if (codeOf(reason) !== 'PROJECT_CLOSE_FAILED') return reason;
+    const sessions = await desktop.readProjectSessions?.().catch(() => null);
+    const running = new Set(sessions?.projects.flatMap(({ failures }) => failures));
+    const code = running.has('agent') ? 'AGENT_RUNS' : running.has('terminal') ? 'TERMINAL_RUNS' : null;
+    return code === null ? reason : codedError(code, 'Some of the project has not stopped.', reason);
   }
 
   const openRecent = async (folderPath: string) =>
@@ -217,7 +228,8 @@ export function createWindowWorkspaces(
     goHome: () => goHome(),
     showDocument(folderPath: string, preferredOpenPath: string) {
       if (state.phase !== 'open') return;
-      setState({ ...state, openIntent: createIntent(folderPath, 'opened', { preferredOpenPath }) });
+      // The project is known: only another of its documents is wanted.
+      setState({ ...state, openIntent: createIntent(folderPath, 'switched', { preferredOpenPath }) });
     },
     forgetProject,
     report,

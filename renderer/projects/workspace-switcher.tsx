@@ -167,8 +167,9 @@ function WorkspaceFolderRow({ folder }: { readonly folder: WorkspaceFolder }): R
 
 function ParentPath({ path }: { readonly path: string }): ReactNode {
   return (
-    <bdi dir="ltr" title={path}>
-      {formatProjectParentPath(path)}
+    // Cut at its beginning: the end tells projects apart.
+    <bdi dir="rtl" title={path}>
+      <bdi dir="ltr">{formatProjectParentPath(path)}</bdi>
     </bdi>
   );
 }

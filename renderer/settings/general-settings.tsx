@@ -4,27 +4,45 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
 import { Select } from '#ui/kit/controls/field.tsx';
+import { rightSidebarToolsSettings, titlebarActionsSettings } from '../preferences/preferences.ts';
 import type { TitlebarAction } from '../window/window-feature.ts';
 import { CopyButton } from '#ui/kit/controls/copy-button.tsx';
 import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from './settings-parts.tsx';
-import { TitlebarActionsRows } from './titlebar-actions-rows.tsx';
+import { ArrangementRows } from './titlebar-actions-rows.tsx';
 
 interface GeneralSettingsSectionProps {
   readonly desktop: DesktopBridge;
   readonly titlebarActions: readonly TitlebarAction[];
+  /** The buttons of the tools beside the documents. */
+  readonly sidebarTools: readonly TitlebarAction[];
   /** What else can be set. */
   readonly children: ReactNode;
 }
 
 export function GeneralSettingsSection(props: GeneralSettingsSectionProps): ReactNode {
-  const { desktop, titlebarActions, children } = props;
+  const { desktop, titlebarActions, sidebarTools, children } = props;
   const { t } = useLocalization();
   return (
     <SettingsPage title={t('settings.general.title')} detail={t('settings.general.detail')}>
       <LanguageSettingRow />
       <BuildVersionRow desktop={desktop} />
       {children}
-      {titlebarActions.length > 0 && <TitlebarActionsRows actions={titlebarActions} />}
+      {titlebarActions.length > 0 && (
+        <ArrangementRows
+          title={t('settings.titlebar.title')}
+          detail={t('settings.titlebar.detail')}
+          actions={titlebarActions}
+          preference={titlebarActionsSettings}
+        />
+      )}
+      {sidebarTools.length > 1 && (
+        <ArrangementRows
+          title={t('settings.sidebarTools.title')}
+          detail={t('settings.sidebarTools.detail')}
+          actions={sidebarTools}
+          preference={rightSidebarToolsSettings}
+        />
+      )}
     </SettingsPage>
   );
 }

@@ -64,7 +64,6 @@ export function LocalProjectSettingsSection({
       {children}
       <SettingsRow label={t('settings.localProject.recentWorkspace')} error={error}>
         <Button
-          tone="danger"
           title={t('settings.localProject.unlink.title')}
           disabled={step === 'removing'}
           leadingIcon={<FolderMinus size={14} strokeWidth={1.75} aria-hidden />}

@@ -56,6 +56,8 @@ function listOwnSections({
 }: SettingsContext): readonly SettingsSection[] {
   const rows = (pick: (rows: SettingsRows) => ReactNode) =>
     features.map(({ settingsRows = {} }, index) => <Fragment key={index}>{pick(settingsRows)}</Fragment>);
+  const titlebarActions = features.flatMap((feature) => feature.titlebarActions ?? []);
+  const toolIds = features.flatMap(({ sidebarTools = [] }) => sidebarTools.map(({ id }) => id));
   return [
     {
       group: 'application',
@@ -65,7 +67,8 @@ function listOwnSections({
       view: (
         <GeneralSettingsSection
           desktop={desktop}
-          titlebarActions={listOwnChoices(features.flatMap(({ titlebarActions = [] }) => titlebarActions))}
+          titlebarActions={listOwnChoices(titlebarActions)}
+          sidebarTools={titlebarActions.filter(({ id }) => toolIds.includes(id))}
         >
           {rows(({ general }) => general)}
         </GeneralSettingsSection>

@@ -192,11 +192,11 @@ test('the buttons of the title bar change places', async () => {
   );
   const changes = page.getByRole('combobox', { name: 'Changes' });
   const terminal = page.getByRole('combobox', { name: 'Terminal' });
-  await terminal.selectOptions('Position 1');
-  await expect.element(changes).toHaveDisplayValue('Position 2');
+  await terminal.selectOptions('First');
+  await expect.element(changes).toHaveDisplayValue('Second');
   await changes.selectOptions('Hidden');
   await expect.element(changes).toHaveDisplayValue('Hidden');
-  await expect.element(terminal).toHaveDisplayValue('Position 1');
+  await expect.element(terminal).toHaveDisplayValue('First');
 });
 
 test('a project tells what keeps it from committing its new files, and hears nothing of other projects', async () => {

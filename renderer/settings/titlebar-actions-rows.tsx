@@ -1,22 +1,28 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { usePreference } from '../preferences/preference.ts';
-import { titlebarActionsSettings } from '../preferences/preferences.ts';
-import { arrangeTitlebarActions, placeTitlebarAction } from '../preferences/titlebar-actions-settings.ts';
+import { usePreference, type Preference } from '../preferences/preference.ts';
+import {
+  arrangeTitlebarActions,
+  placeTitlebarAction,
+  type TitlebarActionsSettings,
+} from '../preferences/titlebar-actions-settings.ts';
 import type { TitlebarAction } from '../window/window-feature.ts';
 import { DesktopSettingsSubsection, SettingsSelectRow } from './settings-parts.tsx';
 
 const HIDDEN = 'hidden';
 
-/** Which buttons the title bar has, and in which order. */
-export function TitlebarActionsRows({
-  actions,
-}: {
+interface ArrangementRowsProps {
+  readonly title: string;
+  readonly detail: string;
   /** Only those that are available in this window. */
-  readonly actions: readonly TitlebarAction[];
-}): ReactNode {
+  readonly actions: readonly Pick<TitlebarAction, 'id' | 'label'>[];
+  readonly preference: Preference<TitlebarActionsSettings>;
+}
+
+/** Which of several things show, and in which order. */
+export function ArrangementRows({ title, detail, actions, preference }: ArrangementRowsProps): ReactNode {
   const { t } = useLocalization();
-  const settings = usePreference(titlebarActionsSettings);
+  const settings = usePreference(preference);
   const shownIds = arrangeTitlebarActions(actions, settings).map(({ id }) => id);
   const options = [
     ...shownIds.map((_, place) => ({
@@ -26,7 +32,7 @@ export function TitlebarActionsRows({
     { value: HIDDEN, label: t('settings.titlebar.hidden') },
   ];
   return (
-    <DesktopSettingsSubsection title={t('settings.titlebar.title')} detail={t('settings.titlebar.detail')}>
+    <DesktopSettingsSubsection title={title} detail={detail}>
       {actions.map(({ id, label }) => (
         <SettingsSelectRow
           key={id}
@@ -35,7 +41,7 @@ export function TitlebarActionsRows({
           options={options}
           onChange={(value) => {
             const place = value === HIDDEN ? null : Number(value);
-            titlebarActionsSettings.set(placeTitlebarAction(settings, { id, place, shownIds }));
+            preference.set(placeTitlebarAction(settings, { id, place, shownIds }));
           }}
         />
       ))}

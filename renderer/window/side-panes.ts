@@ -1,4 +1,6 @@
 import { useSyncExternalStore } from 'react';
+import { createStateStore } from '#ui/core/state-store.ts';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { usePreference } from '../preferences/preference.ts';
 import { explorerPane, rightSidebarPane } from '../preferences/preferences.ts';
 
@@ -6,6 +8,9 @@ export const MIN_TOOL_WIDTH = 320;
 export const MIN_FILE_LIST_WIDTH = 180;
 const MAX_FILE_LIST_WIDTH = 480;
 const MIN_DOCUMENT_WIDTH = 300;
+
+/** How many documents stand side by side: each of them needs its width. */
+export const documentColumns = createStateStore(1);
 
 export interface SidePanes {
   readonly fileList: { readonly width: number; readonly maxWidth: number; readonly collapsed: boolean };
@@ -21,7 +26,8 @@ export interface SidePanes {
 export function useSidePanes(): SidePanes {
   const { width: ownWidth, collapsed } = usePreference(explorerPane);
   const { tool } = usePreference(rightSidebarPane);
-  const room = useSyncExternalStore(followWindowWidth, () => innerWidth) - MIN_DOCUMENT_WIDTH;
+  const windowWidth = useSyncExternalStore(followWindowWidth, () => innerWidth);
+  const room = Math.max(MIN_TOOL_WIDTH, windowWidth - useStoreState(documentColumns) * MIN_DOCUMENT_WIDTH);
   const roomBesideTool = room - MIN_TOOL_WIDTH;
   const hasRoomForBoth = roomBesideTool >= MIN_FILE_LIST_WIDTH;
   const isHidden = collapsed || (tool !== null && !hasRoomForBoth);

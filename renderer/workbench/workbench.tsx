@@ -9,7 +9,11 @@ import { TOOLBAR_NAVIGATION_COMPOSITION } from '#ui/appearance/root-theme.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import { NavigationToolbarHostContext } from '../window/navigation/shell-navigation.tsx';
 import { usePreference } from '../preferences/preference.ts';
-import { experimentalSettings, titlebarActionsSettings } from '../preferences/preferences.ts';
+import {
+  experimentalSettings,
+  rightSidebarToolsSettings,
+  titlebarActionsSettings,
+} from '../preferences/preferences.ts';
 import { connectProjectEntry } from '../projects/entry/connect-project-entry.ts';
 import { ProjectEntryFlow, useProjectEntryFlow } from '../projects/entry/project-entry-flow.tsx';
 import { ProjectRail } from '../projects/rail/project-rail.tsx';
@@ -48,6 +52,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const [settingsSection, setSettingsSection] = useState('general');
   const projectEntry = useProjectEntryFlow();
   const { report } = workspaces;
+  const toolsSettings = usePreference(rightSidebarToolsSettings);
   /** The name of the project is there a moment before all that it holds. */
   const hasContent = useDeferredValue(true, false);
   const features = useWindowFeatures({
@@ -65,7 +70,9 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
       <div className="desktop-shell">
         <DesktopTitlebar
           actions={buildTitlebarActionGroups({
-            actions: features.flatMap(({ titlebarActions = [] }) => titlebarActions),
+            actions: features
+              .flatMap(({ titlebarActions = [] }) => titlebarActions)
+              .filter(({ id }) => toolsSettings.enabled[id] !== false),
             settings: usePreference(titlebarActionsSettings),
           })}
           context={

@@ -13,6 +13,7 @@ test.each([
   ['README.MD', null, null, 'markdown'],
   ['docs/data.json', null, null, 'json'],
   ['flow.zodiradoz', null, null, 'workflow'],
+  ['flow.marroflow', null, null, 'workflow'],
   ['budget.XLSM', null, null, 'excel'],
   ['table.csv', null, null, 'spreadsheet'],
   ['notes.md', 'folder', 'image/png', 'markdown'], // the name decides

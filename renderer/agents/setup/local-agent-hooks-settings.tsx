@@ -16,6 +16,8 @@ import { useRemoteState } from '../../settings/use-remote-state.ts';
 
 interface LocalAgentHooksSectionProps {
   readonly desktop: DesktopWith<'agent-activity' | 'local-agents'>;
+  /** Files show what agents do to them while one of the programs tells it. */
+  readonly onActivityIndicatorsEnabledChange: (enabled: boolean) => void;
   /** Stands above, and is told how often the user has refreshed the page. */
   readonly children: (refreshes: number) => ReactNode;
 }
@@ -26,7 +28,11 @@ interface LocalAgentHooks {
 }
 
 /** Which agent programs tell MarroVek what they do to files. */
-export function LocalAgentHooksSection({ desktop, children }: LocalAgentHooksSectionProps): ReactNode {
+export function LocalAgentHooksSection({
+  desktop,
+  onActivityIndicatorsEnabledChange,
+  children,
+}: LocalAgentHooksSectionProps): ReactNode {
   const { t } = useLocalization();
   const read = useCallback(
     async (request = {}): Promise<LocalAgentHooks> => {
@@ -55,7 +61,9 @@ export function LocalAgentHooksSection({ desktop, children }: LocalAgentHooksSec
     run(async () => {
       setFailedId(null);
       await desktop.setAgentActivityEnrollment({ providerId, enabled }).catch(() => setFailedId(providerId));
-      return read();
+      const next = await read();
+      onActivityIndicatorsEnabledChange(next.providers.some(({ enrollment }) => enrollment === 'enabled'));
+      return next;
     });
   }
 

@@ -36,9 +36,7 @@ const GETTING_STARTED = {
 
 export function CreateProjectDialog({ locations, onClose, onSubmit }: CreateProjectDialogProps): ReactNode {
   const { t, locale } = useLocalization();
-  const [name, setName] = useState(
-    () => `${t('onboarding.entry.create.defaultName')} ${crypto.randomUUID().slice(0, 4).toUpperCase()}`,
-  );
+  const [name, setName] = useState(() => t('onboarding.entry.create.defaultName'));
   const [refusal, setRefusal] = useState<ProjectRefusal | null>(null);
   const [submitting, setSubmitting] = useState(false);
   /** Kept for a retry: its `operationId` makes sure that nothing is created twice. */

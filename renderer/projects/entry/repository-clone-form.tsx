@@ -9,6 +9,7 @@ import {
 import { Button } from '#ui/kit/controls/button.tsx';
 import { Field, Input } from '#ui/kit/controls/field.tsx';
 import type { ProjectEntryActions } from './connect-project-entry.ts';
+import { ImportSourceMark } from './import-source-mark.tsx';
 import {
   assignRefusal,
   LocationField,
@@ -60,7 +61,11 @@ export function RepositoryCloneForm(props: RepositoryCloneFormProps): ReactNode 
     <form onSubmit={(event) => void submit(event)}>
       <div className="desktop-dialog-body desktop-dialog-fields">
         <Field
-          label={t('onboarding.entry.clone.urlLabel')}
+          label={
+            <>
+              <ImportSourceMark source={provider} /> {t('onboarding.entry.clone.urlLabel')}
+            </>
+          }
           hint={t('onboarding.entry.chooseLocationHint', { provider: label })}
           error={
             repositoryUrl !== '' && !isSupported

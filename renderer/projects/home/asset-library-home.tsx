@@ -6,20 +6,23 @@ import { useAppearanceRootProps } from '#ui/appearance/appearance-root-provider.
 import { useFolderDropZone } from '../entry/use-folder-drop-zone.ts';
 import type { RecentProjectItem } from '../recent/recent-projects.ts';
 import { WindowDragRegion } from '../../window/titlebar/window-drag-region.tsx';
+import { WindowInlineLoading } from '../../window/window-loaders.tsx';
 import './asset-library-home.css';
 import { RecentProjectCard } from './recent-project-card.tsx';
 import { useProjectOpening, type HomeProjectActions } from './use-project-opening.ts';
 
 interface AssetLibraryHomeProps extends HomeProjectActions {
   readonly projectItems: readonly RecentProjectItem[];
+  /** Of long work that the window does before a project can be opened. */
+  readonly operationStatus?: { readonly title: string; readonly detail?: string } | null;
 }
 
 /** The experimental home screen, with a card for every project. */
 export function AssetLibraryHome(props: AssetLibraryHomeProps): ReactNode {
-  const { projectItems } = props;
+  const { projectItems, operationStatus = null } = props;
   const { t } = useLocalization();
   const { opening, error, refuse, openProject, openFolder, openDropped } = useProjectOpening(props);
-  const busy = opening !== null;
+  const busy = opening !== null || operationStatus !== null;
   const { dragging, ...dropHandlers } = useFolderDropZone({
     disabled: busy,
     onDropFolder: openDropped,
@@ -34,6 +37,13 @@ export function AssetLibraryHome(props: AssetLibraryHomeProps): ReactNode {
       <WindowDragRegion className="asset-library-home-titlebar" />
       <section className="asset-library-home" aria-label={t('onboarding.projects.title')}>
         <h1>{t('onboarding.projects.title')}</h1>
+        {operationStatus !== null && (
+          <output className="asset-library-operation-status">
+            <WindowInlineLoading label={null} ariaLabel={t('onboarding.status.opening')} />
+            <strong>{operationStatus.title}</strong>
+            {operationStatus.detail}
+          </output>
+        )}
         {error !== null && (
           <div className="onboarding-home-error" role="alert">
             <CircleAlert size={15} strokeWidth={1.75} aria-hidden />

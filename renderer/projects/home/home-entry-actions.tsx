@@ -2,7 +2,6 @@ import { FolderOpen, Import, Plus } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
-import { ImportPreviewMarks } from '../entry/import-source-mark.tsx';
 import { WindowInlineLoading } from '../../window/window-loaders.tsx';
 
 interface HomeActionProps {
@@ -66,7 +65,6 @@ export function ImportFromAppsAction(action: HomeActionProps): ReactNode {
       leadingIcon={<Import size={14} strokeWidth={1.75} aria-hidden />}
     >
       {t('onboarding.action.importFromApps')}
-      <ImportPreviewMarks />
     </Button>
   );
 }

@@ -8,10 +8,12 @@ interface ProjectRailAvatarProps {
   /** Shown when the project has no icon. */
   readonly initial: string;
   readonly contextAssetKind: ContextAssetKind;
+  /** Without it, the name stands beside the avatar, which then only tells where the project lies. */
+  readonly compact: boolean;
 }
 
 export function ProjectRailAvatar(props: ProjectRailAvatarProps): ReactNode {
-  const { imageUrl, emoji, initial, contextAssetKind } = props;
+  const { imageUrl, emoji, initial, contextAssetKind, compact } = props;
   const [failedUrl, setFailedUrl] = useState<string | null>(null);
   const hasImage = imageUrl !== null && imageUrl !== failedUrl;
   const badgeClass = joinClassNames(
@@ -19,11 +21,21 @@ export function ProjectRailAvatar(props: ProjectRailAvatarProps): ReactNode {
     !hasImage && emoji !== null && 'desktop-project-switcher-rail-identity-badge-emoji',
     !hasImage && emoji === null && 'desktop-project-switcher-rail-initial',
   );
+  const context = (
+    <span
+      className={joinClassNames(
+        'desktop-project-switcher-rail-avatar desktop-project-switcher-rail-context-avatar',
+        compact && 'desktop-project-switcher-rail-compact-context-avatar',
+      )}
+      aria-hidden
+    >
+      <ContextAssetMark kind={contextAssetKind} />
+    </span>
+  );
+  if (!compact) return context;
   return (
     <span className="desktop-project-switcher-rail-avatar-stack" aria-hidden>
-      <span className="desktop-project-switcher-rail-avatar desktop-project-switcher-rail-context-avatar desktop-project-switcher-rail-compact-context-avatar">
-        <ContextAssetMark kind={contextAssetKind} />
-      </span>
+      {context}
       <bdi className={badgeClass}>
         {hasImage ? (
           <img

@@ -68,6 +68,7 @@ export function ProjectRail(props: ProjectRailProps): ReactNode {
             onDragStart={(event) => beginProjectRootDrag(event, name, path)}
           >
             <ProjectRailAvatar
+              compact
               imageUrl={icon?.kind === 'asset' ? icon.url : null}
               emoji={icon?.kind === 'emoji' ? icon.value : null}
               initial={String.fromCodePoint(name.trim().codePointAt(0) ?? 63).toLocaleUpperCase()}

@@ -41,12 +41,12 @@ export function getProjectDisplayLabel(
   return withoutTrailingSlashes(localPath).split('/').at(-1) || name || fallback;
 }
 
-/** The folder around the project, on macOS with the user's home as "~"; empty when the path tells nothing. */
+/** The folder around the project, with a user's home as "~"; empty when the path tells nothing. */
 export function formatProjectParentPath(path: string): string {
   const place = withoutTrailingSlashes(path.trim());
   const end = place.lastIndexOf('/');
   if (end < 0) return '';
-  return end === 0 ? '/' : place.slice(0, end).replace(/^\/Users\/[^/]+(?=\/|$)/, '~');
+  return end === 0 ? '/' : place.slice(0, end).replace(/^\/(?:Users|home)\/[^/]+(?=\/|$)/, '~');
 }
 
 const MINUTE = 60_000;

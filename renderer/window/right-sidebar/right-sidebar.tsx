@@ -1,6 +1,7 @@
 import { Fragment, useState, type ReactNode } from 'react';
 import { usePreference } from '../../preferences/preference.ts';
-import { rightSidebarPane } from '../../preferences/preferences.ts';
+import { rightSidebarPane, rightSidebarToolsSettings } from '../../preferences/preferences.ts';
+import { arrangeTitlebarActions } from '../../preferences/titlebar-actions-settings.ts';
 import { MIN_TOOL_WIDTH, useSidePanes } from '../side-panes.ts';
 import type { SidebarTool } from '../window-feature.ts';
 import { RightSidebarPanel } from './right-sidebar-panel.tsx';
@@ -30,7 +31,11 @@ export function useRightSidebar(): RightSidebarState {
 
 const MAX_WIDTH = 760;
 
-export function RightSidebar({ tools }: { readonly tools: readonly SidebarTool[] }): ReactNode {
+export function RightSidebar(props: { readonly tools: readonly SidebarTool[] }): ReactNode {
+  const settings = usePreference(rightSidebarToolsSettings);
+  const tools = arrangeTitlebarActions(props.tools, settings).filter(
+    ({ id }) => settings.enabled[id] !== false,
+  );
   const { width, tool } = usePreference(rightSidebarPane);
   const { toolRoom } = useSidePanes();
   // What was open last stays in sight while the pane closes, and comes back when it is pulled open.

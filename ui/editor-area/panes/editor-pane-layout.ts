@@ -55,6 +55,13 @@ export function getEditorPanes({ root }: EditorPaneLayoutState): readonly Editor
   return collectWorkbenchSplitLeaves(root);
 }
 
+/** As many panes as stand side by side somewhere. */
+export function countPaneColumns(node: EditorPaneLayoutNode): number {
+  if (node.kind === 'pane') return 1;
+  const [first, second] = [countPaneColumns(node.first), countPaneColumns(node.second)];
+  return node.direction === 'horizontal' ? first + second : Math.max(first, second);
+}
+
 export function getActiveEditorPane(state: EditorPaneLayoutState): EditorPaneLayoutLeaf {
   return findWorkbenchSplitLeaf(state.root, state.activePaneId) ?? getEditorPanes(state)[0]!;
 }

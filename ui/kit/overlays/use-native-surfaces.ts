@@ -76,9 +76,20 @@ export function useNativeSurfacePaneEdge(element: HTMLElement | null): void {
   }, [element]);
 }
 
+/** Of a thin line, the pointer also grabs what lies beside it. */
+const MIN_EDGE_THICKNESS = 9;
+
 /** The part of the edge that lies in the window, in whole pixels. */
 function measureEdge(element: HTMLElement) {
-  const bounds = element.getBoundingClientRect();
+  const line = element.getBoundingClientRect();
+  const beside = Math.max(0, (MIN_EDGE_THICKNESS - Math.min(line.width, line.height)) / 2);
+  const [besideX, besideY] = line.width < line.height ? [beside, 0] : [0, beside];
+  const bounds = {
+    left: line.left - besideX,
+    right: line.right + besideX,
+    top: line.top - besideY,
+    bottom: line.bottom + besideY,
+  };
   const x = Math.max(0, Math.floor(bounds.left));
   const y = Math.max(0, Math.floor(bounds.top));
   const width = Math.min(innerWidth, Math.ceil(bounds.right)) - x;

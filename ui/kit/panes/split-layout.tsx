@@ -15,6 +15,7 @@ import {
   type WorkbenchSplitNode,
 } from '../../core/split-tree/split-tree-model.ts';
 import './split-layout.css';
+import { useNativeSurfacePaneEdge } from '../overlays/use-native-surfaces.ts';
 import { clampRatio, useSplitResize } from './use-split-resize.ts';
 
 /** Which sides of the whole area a leaf reaches. */
@@ -73,6 +74,9 @@ function Splitter<Leaf extends WorkbenchSplitLeaf>({
   const commitWithin = (splitter: HTMLElement, next: number) =>
     commit(clampRatio(next, boundsIn(splitter.parentElement!)));
 
+  const [handle, setHandle] = useState<HTMLDivElement | null>(null);
+  useNativeSurfacePaneEdge(handle);
+
   const onKeyDown = (event: KeyboardEvent<HTMLElement>): void => {
     const [back, forward] = isHorizontal
       ? textDirection === 'rtl'
@@ -93,6 +97,7 @@ function Splitter<Leaf extends WorkbenchSplitLeaf>({
 
   return (
     <div
+      ref={setHandle}
       className="mv-splitter"
       data-direction={direction}
       role="separator"
