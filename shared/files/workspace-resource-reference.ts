@@ -52,6 +52,21 @@ export function projectLocalResourcePath(rootPath: string, relativePath: string)
   return [rootPath.replace(/[\\/]+$/, ''), ...names].join(separator);
 }
 
+/**
+ * An address that a page can load. A backslash in a name of Linux or macOS is no separator.
+ *
+ * @public for hosts whose pages load files themselves
+ */
+export function localResourceFileUrl(absolutePath: string): string {
+  assertAbsolutePath(absolutePath);
+  const encode = (path: string) => path.split('/').map(encodeURIComponent).join('/');
+  if (/^[a-z]:[\\/]/i.test(absolutePath)) {
+    return `file:///${absolutePath.slice(0, 2)}/${encode(absolutePath.slice(3).replaceAll('\\', '/'))}`;
+  }
+  if (absolutePath.startsWith('\\\\')) return `file://${encode(absolutePath.slice(2).replaceAll('\\', '/'))}`;
+  return `file://${encode(absolutePath)}`;
+}
+
 function assertAbsolutePath(path: string): void {
   if (!ABSOLUTE_PATH.test(path) || CONTROL_CHARACTER.test(path)) {
     throw new TypeError('An absolute local root is required.');

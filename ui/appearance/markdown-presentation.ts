@@ -46,6 +46,15 @@ export function parseMarkdownPresentationPreference(text: string | null): Markdo
   return fields['version'] === 2 ? parseMarkdownPresentation(fields) : parseEarlierPresentation(fields);
 }
 
+/**
+ * As `parseMarkdownPresentationPreference` reads it.
+ *
+ * @public for hosts that store the choice alone
+ */
+export function serializeMarkdownPresentationPreference(preference: MarkdownPresentationPreference): string {
+  return JSON.stringify({ version: 2, ...preference });
+}
+
 export function parseMarkdownPresentation(stored: Fields): MarkdownPresentationPreference {
   const { headingScale, strongColor, strongWeight } = stored;
   return Object.freeze({

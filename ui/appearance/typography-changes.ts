@@ -7,7 +7,7 @@ export interface TypographyChangeDetail {
   readonly phase: TypographyChangePhase;
 }
 
-const TYPOGRAPHY_CHANGE_EVENT = 'marrovek:typography-change';
+export const TYPOGRAPHY_CHANGE_EVENT = 'marrovek:typography-change';
 
 /** For code that measures text and has to measure it again. */
 export function dispatchTypographyChange(document: Document, detail: TypographyChangeDetail): void {

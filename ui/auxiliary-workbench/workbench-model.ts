@@ -108,7 +108,7 @@ export function getActiveAuxiliaryWorkbenchGroup(
   return findGroup(state, state.activeGroupId);
 }
 
-function findAuxiliaryWorkbenchItemGroup(
+export function findAuxiliaryWorkbenchItemGroup(
   state: AuxiliaryWorkbenchState,
   itemId: string,
 ): AuxiliaryWorkbenchGroup | null {

@@ -1,8 +1,9 @@
-import { looksLikeResourceUri } from '#shared/files/path-shapes.ts';
+import { isRootedFilesystemPath, looksLikeResourceUri } from '#shared/files/path-shapes.ts';
 import { isAtOrBelow, moveAlong } from '#shared/files/relative-paths.ts';
 import {
   canonicalizeResourceUri,
   createResourceUri,
+  createWorkspaceResourceUri,
   parseResourceUri,
   resourceIdentity,
   type ResourceUri,
@@ -42,6 +43,21 @@ export function assertValidDataResourceReference(value: Reference): void {
   if (isDamagedUri(value)) {
     throw new TypeError('Malformed Resource URI. Expected scheme://authority/path.');
   }
+}
+
+/** The URI of an entry in an attached folder. `value` may already be one. */
+export function qualifyDataResourcePath(rootUri: ResourceUri, value: string): ResourceUri {
+  if (isDataResourceUri(value)) {
+    if (resourceIdentity.isEqualOrParent(value, rootUri)) return canonicalizeResourceUri(value);
+    throw new Error('Resource URI is outside the selected Workspace Folder.');
+  }
+  assertValidDataResourceReference(value);
+  if (isRootedFilesystemPath(value)) {
+    throw new TypeError(
+      'Host filesystem paths must be converted to provider-relative paths before qualification.',
+    );
+  }
+  return createWorkspaceResourceUri(rootUri, value);
 }
 
 /** As plain names, beginning with the id of the attached folder where there are several. */

@@ -127,7 +127,7 @@ export function resolveFileFormat({ name, mimeType }: ResolveInput): FileFormat 
   return isText ? UNKNOWN_TEXT : UNKNOWN_FORMAT;
 }
 
-function isKnownFileFormat(format: FileFormat): boolean {
+export function isKnownFileFormat(format: FileFormat): boolean {
   return format.id !== UNKNOWN_FORMAT.id;
 }
 
@@ -175,7 +175,7 @@ export function getMatchedExtension(name: string): string | null {
 }
 
 /** The longest extension of the format that ends the name, with its dot. */
-function findOwnExtension(format: FileFormat, name: string): string | null {
+export function findOwnExtension(format: FileFormat, name: string): string | null {
   const lowerCaseName = name.toLowerCase();
   const endings = (format.extensions ?? [])
     .map((extension) => extension.toLowerCase())

@@ -3,10 +3,18 @@
  * logos.
  */
 export const RENDERER_ASSET_PATHS = {
+  brand: {
+    marro: {
+      /** For dark surfaces. */
+      dark: 'assets/brand/marro/marro-dark.svg',
+      lite: 'assets/brand/marro/marro-lite.svg',
+    },
+  },
   icons: {
     agents: {
       chatgpt: { light: 'assets/icons/agents/chatgpt.svg' },
       claude: { light: 'assets/icons/agents/claude.svg' },
+      codex: { light: 'assets/icons/agents/codex-light.svg', dark: 'assets/icons/agents/codex-dark.svg' },
       cursor: { light: 'assets/icons/agents/cursor.svg', dark: 'assets/icons/agents/cursor-dark.svg' },
       hermes: { light: 'assets/icons/agents/hermes.svg' },
       manus: { light: 'assets/icons/agents/manus.svg' },
@@ -34,6 +42,22 @@ export const RENDERER_ASSET_PATHS = {
       obsidian: 'assets/icons/integrations/obsidian.svg',
       slack: 'assets/icons/integrations/slack.svg',
       supabase: 'assets/icons/integrations/supabase.svg',
+    },
+    ui: {
+      folder: 'assets/icons/ui/folder.svg',
+    },
+  },
+  media: {
+    diagrams: {
+      agentFilesystemArchitectureComparison:
+        'assets/media/diagrams/agent-filesystem-architecture-comparison.svg',
+      integrationContentExport: 'assets/media/diagrams/integration-content-export.svg',
+    },
+    /** Of the application itself, with a project that was made for them. */
+    screenshots: {
+      csvAgentDark: 'assets/media/screenshots/csv-agent-dark.png',
+      editorAgentLight: 'assets/media/screenshots/editor-agent-light.png',
+      marrovekEditorOverview: 'assets/media/screenshots/marrovek-editor-overview.png',
     },
   },
 } as const;

@@ -10,7 +10,7 @@ import './external-viewer-adapter.css';
 import type { EditorDocument } from './viewer-contract.ts';
 import type { ExternalViewerSurfaceRenderer } from './viewer-pack-routing.ts';
 
-interface ExternalViewerAdapterProps {
+export interface ExternalViewerAdapterProps {
   readonly document: EditorDocument;
   readonly contribution: ViewerPackContribution;
   readonly renderSurface?: ExternalViewerSurfaceRenderer | null;

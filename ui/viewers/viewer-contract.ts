@@ -56,13 +56,13 @@ export const DEFAULT_EDITOR_INTERACTION_PREFERENCES: EditorInteractionPreference
 });
 
 /** Leads into another program's editor. */
-interface OfficeEditorAction {
+export interface OfficeEditorAction {
   readonly id: string;
   readonly label: string;
   readonly activate: () => void | Promise<void>;
 }
 
-type OfficeEditorActionResolver = (document: EditorDocument) => readonly OfficeEditorAction[];
+export type OfficeEditorActionResolver = (document: EditorDocument) => readonly OfficeEditorAction[];
 
 /** What lies around a document: its folder and the documents that it may link to. */
 export interface ViewerSurroundings {

@@ -30,7 +30,9 @@ export type ExternalViewerSurfaceRenderer = (view: {
 }) => ReactNode;
 
 /** For a document that no pack opens yet. */
-type ViewerExtensionInstallFallbackRenderer = (view: { readonly document: EditorDocument }) => ReactNode;
+export type ViewerExtensionInstallFallbackRenderer = (view: {
+  readonly document: EditorDocument;
+}) => ReactNode;
 
 export type ViewerRouteResult =
   | { readonly kind: 'core'; readonly viewerId: string; readonly capability: CoreViewerCapability }
@@ -47,7 +49,12 @@ export type ViewerRouteResult =
   | { readonly kind: 'install-cta'; readonly recommendations: readonly ViewerPackCatalogRecommendation[] }
   | { readonly kind: 'unsupported'; readonly reason: ViewerRoutePlaceholderReason };
 
-type ViewerRoutePlaceholderReason = 'cloud-source' | 'no-match' | 'disabled' | 'incompatible' | 'revoked';
+export type ViewerRoutePlaceholderReason =
+  | 'cloud-source'
+  | 'no-match'
+  | 'disabled'
+  | 'incompatible'
+  | 'revoked';
 
 interface PackSearch {
   readonly extensions: readonly string[];
@@ -123,7 +130,7 @@ export function resolveViewerSurfacePreparationForDocument(
  * The enabled packs that fit best. Any extension counts more than a media type, and a longer extension more than a
  * shorter one.
  */
-function findPackCandidates({
+export function findPackCandidates({
   extensions,
   mimeTypes,
   snapshot,

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { BrandMarkIcon } from '../brand-mark-icon.tsx';
+import { BrandMarkImage } from '../brand-mark-image.tsx';
 import './desktop-titlebar.css';
 import './windows-xp-titlebar.css';
 import {
@@ -39,7 +39,7 @@ export function DesktopTitlebar({ context, actions }: DesktopTitlebarProps): Rea
       <div className="desktop-titlebar-layout">
         <div className="desktop-titlebar-left">
           <span className="desktop-titlebar-brand" aria-hidden>
-            <BrandMarkIcon className="desktop-titlebar-brand-icon" size={16} />
+            <BrandMarkImage className="desktop-titlebar-brand-icon" tone="lite" />
             <span className="desktop-titlebar-brand-name">{t('shell.brand.name')}</span>
             <span className="desktop-titlebar-brand-separator">—</span>
           </span>

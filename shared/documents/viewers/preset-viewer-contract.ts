@@ -43,7 +43,7 @@ export const PRESET_VIEWER_CONTENT_SANDBOXES = Object.freeze(['none', 'sandboxed
 export type PresetViewerContentSandbox = (typeof PRESET_VIEWER_CONTENT_SANDBOXES)[number];
 
 export const PRESET_VIEWER_MEMORY_CLASSES = Object.freeze(['small', 'medium', 'large'] as const);
-type PresetViewerMemoryClass = (typeof PRESET_VIEWER_MEMORY_CLASSES)[number];
+export type PresetViewerMemoryClass = (typeof PRESET_VIEWER_MEMORY_CLASSES)[number];
 
 /** Style sheets go by the family and the traits. */
 export const VIEWER_SURFACE_FAMILIES = Object.freeze([

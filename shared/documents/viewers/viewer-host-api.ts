@@ -1,6 +1,6 @@
 import { inquiry, message, request, type MembersOf } from '../../bridge-member.ts';
 
-interface ViewerDocumentMeta {
+export interface ViewerDocumentMeta {
   readonly id: string;
   readonly name: string;
   readonly mimeType: string | null;
@@ -8,13 +8,13 @@ interface ViewerDocumentMeta {
   readonly revision: string | null;
 }
 
-interface ViewerResourceHandleMeta {
+export interface ViewerResourceHandleMeta {
   readonly handle: string;
   readonly sizeBytes: number;
   readonly supportsRange: true;
 }
 
-interface ViewerResourceRangeRequest {
+export interface ViewerResourceRangeRequest {
   readonly handle: string;
   readonly offset: number;
   readonly length: number;
@@ -26,7 +26,7 @@ interface ViewerHostUiState {
   readonly progress?: number;
 }
 
-interface ViewerThemeSnapshot {
+export interface ViewerThemeSnapshot {
   readonly mode: 'light' | 'dark';
   readonly tokens: Readonly<Record<string, string>>;
 }

@@ -1,4 +1,4 @@
-import type { AiEditFile, AiEditFileStatus } from './ai-edit-records.ts';
+import type { AiEditFile, AiEditFileStatus, AiEditRequest } from './ai-edit-records.ts';
 import { buildHunks } from './line-hunks.ts';
 
 export interface AiEditFileInput {
@@ -30,6 +30,15 @@ export function createAiEditFile(input: AiEditFileInput): AiEditFile {
     deletions: hunks.reduce((sum, { oldRange }) => sum + oldRange.lineCount, 0),
     hunks,
   };
+}
+
+type AiEditRequestInput = Omit<AiEditRequest, 'files'> & {
+  readonly files: readonly Omit<AiEditFileInput, 'requestId'>[];
+};
+
+export function createAiEditRequest({ files, ...request }: AiEditRequestInput): AiEditRequest {
+  const edited = files.map((file) => createAiEditFile({ ...file, requestId: request.id })).filter(isEdited);
+  return { ...request, files: edited };
 }
 
 /** Whether the user has anything to look at: line breaks of another kind are none. */

@@ -27,8 +27,8 @@ export interface AiEditFile {
   readonly hunks: readonly AiEditHunk[];
 }
 
-type AiEditHunkKind = 'added' | 'removed' | 'modified';
-type AiEditHunkState = 'pending' | 'accepted' | 'rejected' | 'stale' | 'conflicted';
+export type AiEditHunkKind = 'added' | 'removed' | 'modified';
+export type AiEditHunkState = 'pending' | 'accepted' | 'rejected' | 'stale' | 'conflicted';
 
 export interface AiEditHunk {
   readonly id: string;
@@ -42,9 +42,15 @@ export interface AiEditHunk {
 }
 
 /** Lines count from 1. A range without lines stands before its first line. */
-interface AiEditLineRange {
+export interface AiEditLineRange {
   readonly startLine: number;
   readonly lineCount: number;
+}
+
+export function getAiEditTotals(request: AiEditRequest | null | undefined) {
+  const files = request?.files ?? [];
+  const sum = (field: 'additions' | 'deletions') => files.reduce((total, file) => total + file[field], 0);
+  return { files: files.length, additions: sum('additions'), deletions: sum('deletions') };
 }
 
 /** The file that is now, or was before, at the path. */

@@ -61,7 +61,7 @@ export function isWorkbenchSplit<Leaf extends WorkbenchSplitLeaf>(
 }
 
 /** Calls `visit` for every node, a split before its children and the first child before the second. */
-function visitWorkbenchSplitNodes<Leaf extends WorkbenchSplitLeaf>(
+export function visitWorkbenchSplitNodes<Leaf extends WorkbenchSplitLeaf>(
   node: WorkbenchSplitNode<Leaf>,
   visit: (node: WorkbenchSplitNode<Leaf>) => void,
 ): void {
@@ -90,7 +90,7 @@ export function findWorkbenchSplitLeaf<Leaf extends WorkbenchSplitLeaf>(
 }
 
 /** The split whose two children are exactly these leaves, in either order. */
-function findDirectSiblingWorkbenchSplit<Leaf extends WorkbenchSplitLeaf>(
+export function findDirectSiblingWorkbenchSplit<Leaf extends WorkbenchSplitLeaf>(
   node: WorkbenchSplitNode<Leaf>,
   leafId: string,
   otherLeafId: string,
@@ -118,7 +118,7 @@ export function replaceWorkbenchSplitNode<Leaf extends WorkbenchSplitLeaf>(
 }
 
 /** Maps the children before their split, which `map` sees with its new children. */
-function mapWorkbenchSplitNodes<Leaf extends WorkbenchSplitLeaf>(
+export function mapWorkbenchSplitNodes<Leaf extends WorkbenchSplitLeaf>(
   node: WorkbenchSplitNode<Leaf>,
   map: (node: WorkbenchSplitNode<Leaf>) => WorkbenchSplitNode<Leaf>,
 ): WorkbenchSplitNode<Leaf> {

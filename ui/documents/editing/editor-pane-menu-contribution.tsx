@@ -4,7 +4,7 @@ import { createContext, useCallback, useContext, useMemo, useRef, type ReactNode
  * A pane has a menu. The viewer in it can add its own settings there instead of drawing them into the document.
  */
 
-interface EditorPaneMenuCommand {
+export interface EditorPaneMenuCommand {
   readonly kind: 'command';
   readonly id: string;
   readonly label: string;
@@ -12,7 +12,7 @@ interface EditorPaneMenuCommand {
   readonly run: () => void;
 }
 
-interface EditorPaneMenuToggle {
+export interface EditorPaneMenuToggle {
   readonly kind: 'toggle';
   readonly id: string;
   readonly label: string;
@@ -20,7 +20,7 @@ interface EditorPaneMenuToggle {
   readonly setChecked: (checked: boolean) => void;
 }
 
-interface EditorPaneMenuSegmentedOption {
+export interface EditorPaneMenuSegmentedOption {
   readonly id: string;
   readonly label: string;
   readonly icon: ReactNode;
@@ -37,7 +37,10 @@ export interface EditorPaneMenuSegmentedControl {
   readonly setValue: (optionId: string) => void;
 }
 
-type EditorPaneMenuItem = EditorPaneMenuCommand | EditorPaneMenuToggle | EditorPaneMenuSegmentedControl;
+export type EditorPaneMenuItem =
+  | EditorPaneMenuCommand
+  | EditorPaneMenuToggle
+  | EditorPaneMenuSegmentedControl;
 
 export interface EditorPaneMenuContribution {
   readonly documentId: string;

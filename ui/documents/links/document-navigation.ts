@@ -6,9 +6,9 @@ import {
   type MarkdownLinkSyntax,
 } from './document-references.ts';
 
-type DocumentWorkspaceReferenceStatus = 'resolved' | 'ambiguous' | 'missing';
+export type DocumentWorkspaceReferenceStatus = 'resolved' | 'ambiguous' | 'missing';
 
-interface DocumentWorkspaceReference {
+export interface DocumentWorkspaceReference {
   readonly kind: 'workspace';
   readonly syntax: DocumentReferenceSyntax;
   readonly raw: string;
@@ -20,9 +20,12 @@ interface DocumentWorkspaceReference {
   readonly candidatePaths: readonly string[];
 }
 
-type DocumentReference = DocumentExternalReference | DocumentWorkspaceReference | DocumentDeniedReference;
+export type DocumentReference =
+  | DocumentExternalReference
+  | DocumentWorkspaceReference
+  | DocumentDeniedReference;
 
-interface WorkspaceDocumentReferenceResolution {
+export interface WorkspaceDocumentReferenceResolution {
   readonly exists: boolean;
   readonly ambiguous: boolean;
   readonly path: string | null;

@@ -11,7 +11,7 @@ import {
 } from '../../core/resource-uri.ts';
 
 /** A resource of an attached folder. */
-interface EditorResourceDescriptor {
+export interface EditorResourceDescriptor {
   readonly rootUri: ResourceUri;
   /** Relative to the folder. */
   readonly resourcePath: string;

@@ -35,7 +35,7 @@ export interface EditorPaneLayoutState {
   readonly activePaneId: string;
 }
 
-interface EditorPaneSplitOptions {
+export interface EditorPaneSplitOptions {
   readonly editorId?: string | null;
   /** Where the new pane comes. */
   readonly placement?: EditorSplitPlacement;
@@ -203,7 +203,7 @@ export function parseEditorPaneLayoutState(
   return createLayout(root, active.id);
 }
 
-function clampEditorSplitRatio(ratio: number): number {
+export function clampEditorSplitRatio(ratio: number): number {
   if (!Number.isFinite(ratio)) return 0.5;
   const rounded = Math.round(ratio * 1000) / 1000;
   return Math.min(EDITOR_SPLIT_BOUNDS.maximum, Math.max(EDITOR_SPLIT_BOUNDS.minimum, rounded));

@@ -7,7 +7,7 @@ import { isDataResourceUri } from '../../core/data-resource-path.ts';
  */
 
 export const EXPLORER_REFERENCE_DRAG_TYPE = 'application/x-marrovek-workspace-entries+json';
-const EXPLORER_REFERENCE_DRAG_VERSION = 2;
+export const EXPLORER_REFERENCE_DRAG_VERSION = 2;
 export const EXPLORER_TREE_NODE_DRAG_TYPE = 'application/x-marrovek-data-node-path';
 
 const MAX_PAYLOAD_LENGTH = 550_000;

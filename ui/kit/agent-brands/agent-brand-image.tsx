@@ -40,7 +40,7 @@ export function AgentBrandImage({
 }
 
 /** Those whose signs are as clear in one colour. */
-const MONOCHROME_AGENT_BRAND_IDS = ['chatgpt', 'claude', 'codex', 'cursor', 'pi'] as const;
+export const MONOCHROME_AGENT_BRAND_IDS = ['chatgpt', 'claude', 'codex', 'cursor', 'pi'] as const;
 export type MonochromeAgentBrandId = (typeof MONOCHROME_AGENT_BRAND_IDS)[number];
 
 export function isMonochromeAgentBrandId(brandId: string): brandId is MonochromeAgentBrandId {

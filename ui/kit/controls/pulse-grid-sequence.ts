@@ -44,19 +44,19 @@ export interface PulseGridPlayback {
 const MEDIUM_BRIGHTNESS = 0.52;
 const SHORTEST_FRAME_MS = 16;
 
-const DEFAULT_PULSE_GRID_FRAME_DURATION_MS = 110;
+export const DEFAULT_PULSE_GRID_FRAME_DURATION_MS = 110;
 
 /** One point that runs clockwise along the edge. */
 export const PULSE_GRID_ORBIT_FRAMES: PulseGridFrames = [[0], [1], [2], [5], [8], [7], [6], [3]];
 
 // Repeated frames are pauses.
-const PULSE_GRID_A_FRAMES = readFrames(`
+export const PULSE_GRID_A_FRAMES = readFrames(`
   .oO/oo./o.o ooO/.o./.oo .o./ooO/o.o .o./oo./o.O .o./oo./oOo .o./.oo/O.o .o./Ooo/o.o
   Oo./.oo/o.o Ooo/.o./oo. .o./Ooo/o.o .o./.oo/O.o .o./.oo/oOo .o./oo./o.O .o./ooO/o.o`);
-const PULSE_GRID_B_FRAMES = readFrames(`
+export const PULSE_GRID_B_FRAMES = readFrames(`
   OoO/.o./o.o OoO/.o./.oo .o./Ooo/o.o .o./oo./O.o .o./OoO/o.o .o./.oo/o.O
   .o./ooO/o.o OoO/.o./o.o OoO/.o./oo. .o./OoO/o.o .o./Ooo/.oo .o./ooO/oo.`);
-const PULSE_GRID_C_FRAMES = readFrames(`
+export const PULSE_GRID_C_FRAMES = readFrames(`
   .o./Oo./.o. .o./.oO/o.. ..o/.oO/..o .o./.oo/.oO OoO/.o./... Ooo/..o/.o. ooO/o../.o.
   .o./OoO/.o. .o./.o./O.O .o./OoO/o.o .o./OoO/o.o .o./OoO/.oo .o./OoO/o.o .o./OoO/o.o`);
 
@@ -71,7 +71,7 @@ export type PulseGridPresetId = keyof typeof PULSE_GRID_PRESET_FRAMES;
 
 export const PULSE_GRID_PRESET_IDS = Object.keys(PULSE_GRID_PRESET_FRAMES) as readonly PulseGridPresetId[];
 export const DEFAULT_PULSE_GRID_PRESET_ID: PulseGridPresetId = 'grid-a';
-const PULSE_GRID_DEFAULT_FRAMES = PULSE_GRID_PRESET_FRAMES[DEFAULT_PULSE_GRID_PRESET_ID];
+export const PULSE_GRID_DEFAULT_FRAMES = PULSE_GRID_PRESET_FRAMES[DEFAULT_PULSE_GRID_PRESET_ID];
 
 /** The animation that all loaders inside play, unless they have frames of their own. */
 export const PulseGridPresetContext = createContext<PulseGridPresetId>(DEFAULT_PULSE_GRID_PRESET_ID);
@@ -83,7 +83,7 @@ function readFrames(text: string): PulseGridFrames {
   return frames.map((frame) => pulseGridFrame(...(frame.split('/') as Rows)));
 }
 
-function pulseGridFrame(
+export function pulseGridFrame(
   top: PulseGridSpriteRow,
   middle: PulseGridSpriteRow,
   bottom: PulseGridSpriteRow,

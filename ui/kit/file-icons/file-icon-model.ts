@@ -92,12 +92,12 @@ export function getFileVisualKind(name: string, type?: string | null): FileVisua
 }
 
 /** In small letters and without the dot; null for a name without one. */
-function getFileExtension(name: string): string | null {
+export function getFileExtension(name: string): string | null {
   return getMatchedExtension(name.trim());
 }
 
 /** The colour of a kind, as a CSS value. */
-function getFileAccent(kind: FileVisualKind): string {
+export function getFileAccent(kind: FileVisualKind): string {
   return KIND_ACCENT[kind];
 }
 

@@ -23,7 +23,7 @@ const LEGACY_FILE_ICON_THEME_ALIASES: Readonly<Record<string, FileIconThemeId>> 
   vscode: 'semantic',
 });
 
-function isFileIconThemeId(value: unknown): value is FileIconThemeId {
+export function isFileIconThemeId(value: unknown): value is FileIconThemeId {
   return typeof value === 'string' && Object.hasOwn(FILE_ICON_THEME_REGISTRY, value);
 }
 

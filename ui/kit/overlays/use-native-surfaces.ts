@@ -76,13 +76,13 @@ export function useNativeSurfacePaneEdge(element: HTMLElement | null): void {
   }, [element]);
 }
 
-/** Of a thin line, the pointer also grabs what lies beside it. */
-const MIN_EDGE_THICKNESS = 9;
+/** On each side of a mere line, which nobody could hit. */
+const GRABBED_BESIDE_LINE = 4;
 
 /** The part of the edge that lies in the window, in whole pixels. */
 function measureEdge(element: HTMLElement) {
   const line = element.getBoundingClientRect();
-  const beside = Math.max(0, (MIN_EDGE_THICKNESS - Math.min(line.width, line.height)) / 2);
+  const beside = Math.min(line.width, line.height) <= 1 ? GRABBED_BESIDE_LINE : 0;
   const [besideX, besideY] = line.width < line.height ? [beside, 0] : [0, beside];
   const bounds = {
     left: line.left - besideX,

@@ -7,12 +7,12 @@ export interface ScrollableStateOptions {
   readonly threshold?: number | undefined;
 }
 
-interface ScrollEdgeStateOptions extends ScrollableStateOptions {
+export interface ScrollEdgeStateOptions extends ScrollableStateOptions {
   /** After this many pixels a fade has its full strength. */
   readonly fadeDistance?: number | undefined;
 }
 
-interface ScrollEdgeState {
+export interface ScrollEdgeState {
   readonly atTop: boolean;
   readonly atBottom: boolean;
   readonly scrollable: boolean;

@@ -26,8 +26,8 @@ export interface VirtualSidebarWindow extends VirtualRows {
   readonly onScroll: () => void;
 }
 
-const SIDEBAR_VIRTUALIZATION_THRESHOLD = 200;
-const SIDEBAR_VIRTUALIZATION_MAX_MOUNTED_ROWS = 120;
+export const SIDEBAR_VIRTUALIZATION_THRESHOLD = 200;
+export const SIDEBAR_VIRTUALIZATION_MAX_MOUNTED_ROWS = 120;
 
 /** Whether a list is long enough to be worth a `VirtualSidebarList`. */
 export function shouldVirtualizeSidebarList(itemCount: number): boolean {

@@ -38,7 +38,7 @@ import { useActiveCell, useCellFocus } from './use-cell-focus.ts';
 import { useCsvDocument, type CsvDocumentProps } from './use-csv-document.ts';
 import { useCsvViewSettings } from './use-csv-view-settings.ts';
 
-interface CsvTableEditorProps extends CsvDocumentProps {
+export interface CsvTableEditorProps extends CsvDocumentProps {
   readonly nodeName: string;
   readonly readOnly: boolean;
   readonly documentNavigation: DocumentNavigationPort | null;

@@ -15,7 +15,7 @@ import { PlainTextEditor } from './plain-text-editor.tsx';
 import { createTextDraft } from './text-draft.ts';
 import './text-editor-frame.css';
 
-type EditorMode = 'live' | 'source';
+export type EditorMode = 'live' | 'source';
 type ViewItems = EditorPaneMenuContribution['viewItems'];
 
 const NO_ITEMS: ViewItems = [];

@@ -36,7 +36,7 @@ export function resolveMarkdownContentLanguage(
   return { language: isTraditional ? 'zh-Hant' : 'zh-Hans', source: 'document' };
 }
 
-function normalizeContentLanguage(tag: string): string {
+export function normalizeContentLanguage(tag: string): string {
   const language = tag.trim().replaceAll('_', '-');
   if (/^zh(?:-|$)/i.test(language)) {
     return /hant|-(?:tw|hk|mo)(?:-|$)/i.test(language) ? 'zh-Hant' : 'zh-Hans';
