@@ -17,12 +17,12 @@ test.each([
   [undefined, 'Enter a project name.'],
   ['a'.repeat(121), '120 characters or fewer'],
   ['文'.repeat(100), '120 characters or fewer'], // more bytes than a disk takes
-  ['con', 'reserved characters'],
-  ['LPT1.txt', 'reserved characters'],
-  ['notes.', 'trailing period'],
-  ['..', 'trailing period'],
-  ['a/b', 'without slashes'],
-  ['a:b', 'reserved characters'],
+  ['con', 'can’t contain'],
+  ['LPT1.txt', 'can’t contain'],
+  ['notes.', 'can’t contain'],
+  ['..', 'can’t contain'],
+  ['a/b', 'can’t contain'],
+  ['a:b', 'can’t contain'],
 ])('the name "%s" is refused', (typed, message) => {
   expect(() => requireProjectName(typed, t)).toThrow(message);
 });
@@ -63,7 +63,7 @@ test.each([
   ['https://github.com/ada/%2e%2e', INVALID],
   ['https://github.com/ada/..', INVALID],
   ['https://github.com/ada/.git', INVALID],
-  ['https://github.com/ada/con', 'reserved characters'],
+  ['https://github.com/ada/con', 'can’t contain'],
 ])('"%s" is refused', (typed, message) => {
   expect(() => requireGitRepository(typed, t, 'github')).toThrow(message);
 });

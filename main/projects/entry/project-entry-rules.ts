@@ -43,7 +43,8 @@ export function requireProjectName(value: unknown, t: NativeTranslator): string 
   if (name.length > PROJECT_NAME_MAX_LENGTH || isNameTooLong(name)) {
     throw refuse(t('native.projectEntry.nameTooLong', { limit: PROJECT_NAME_MAX_LENGTH }));
   }
-  if (!isPortableName(name)) throw refuse(t('native.projectEntry.nameInvalid'));
+  if (!isPortableName(name))
+    throw refuse(t('native.projectEntry.nameInvalid', { characters: '/ \\ : * ? " < > |' }));
   return name;
 }
 
