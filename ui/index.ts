@@ -617,3 +617,7 @@ export {
 } from './core/file-preview-kind.ts';
 export { FILE_TYPE_ICONS, getFileIcon } from './kit/file-icons/file-type-icons.tsx';
 export { useMeasuredElementWidth } from './kit/hooks/use-measured-element-width.ts';
+export {
+  getDocumentResourceOperations,
+  type DocumentResourceOperationResult,
+} from './documents/editing/resource-operation-results.ts';

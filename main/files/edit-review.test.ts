@@ -17,7 +17,7 @@ test('a folder is followed from the first page that asks for edits to the last o
   onTestFinished(watches.closeAll);
   let window: WindowCompanion = {};
   let project: Partial<ProjectCompanion> = {};
-  startEditReview({
+  const { follow } = startEditReview({
     ipc: fake.runtime.requests,
     windows: { join: (companion) => void (window = companion) },
     projects: { join: (companion) => void (project = companion) },
@@ -28,8 +28,8 @@ test('a folder is followed from the first page that asks for edits to the last o
   expect(watches.getWatcherCount()).toBe(0);
 
   const ask = { rootPath };
-  expect(await page.request('ai-edit-review:get-latest', ask)).toBeNull();
-  await other.request('ai-edit-review:get-latest', ask);
+  await follow(page.page, rootPath); // as a terminal does before its shell starts
+  expect(await other.request('ai-edit-review:get-latest', ask)).toBeNull();
   await writeFile(plan, 'by an agent');
   const review = { rootPath, request: { files: [{ path: 'plan.md', status: 'modified' }] } };
   await vi.waitFor(() => expect(other.received).toMatchObject([{ payload: review }]));

@@ -1,5 +1,5 @@
-import { Check, RotateCcw } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import { RotateCcw } from 'lucide-react';
+import { useEffect, useEffectEvent, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { Field, TextArea } from '#ui/kit/controls/field.tsx';
@@ -23,6 +23,11 @@ export function FilesSettingsSection(): ReactNode {
   if (basedOn !== current) setPending({ text: current, basedOn: current });
   const patterns = parseExcludePatterns(text);
   const save = (excludePatterns: readonly string[]) => filesVisibilitySettings.set({ excludePatterns });
+  const apply = (): void => {
+    if (patterns.join('\n') !== current) save(patterns);
+  };
+  const applyAtEnd = useEffectEvent(apply);
+  useEffect(() => () => applyAtEnd(), []); // whoever closes the settings has finished, too
 
   return (
     <SettingsPage
@@ -46,16 +51,10 @@ export function FilesSettingsSection(): ReactNode {
             value={text}
             spellCheck={false}
             onChange={({ target }) => setPending({ text: target.value, basedOn: current })}
+            onBlur={apply}
           />
         </Field>
         <div className="desktop-settings-pattern-editor-footer">
-          <Button
-            disabled={patterns.join('\n') === current}
-            leadingIcon={<Check size={13} strokeWidth={1.75} aria-hidden />}
-            onClick={() => save(patterns)}
-          >
-            {t('common.action.apply')}
-          </Button>
           <Button
             leadingIcon={<RotateCcw size={13} strokeWidth={1.75} aria-hidden />}
             onClick={() => {

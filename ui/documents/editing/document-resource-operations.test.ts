@@ -9,6 +9,7 @@ import {
   withEditorDocumentOperations,
 } from './document-resource-operations.ts';
 import { TextViewDocumentModel } from './text-view-document-model.ts';
+import { getDocumentResourceOperations } from './resource-operation-results.ts';
 
 afterEach(() => endOpenDocuments(getOpenDocuments()));
 
@@ -61,20 +62,23 @@ function type({ session }: EditedText, text: string): () => void {
 }
 
 test.each([
-  ['done', 'b.md', 'b.md'],
-  ['not done', 'taken.md', 'a.md'],
+  ['done', 'b.md', 'b.md', 'completed'],
+  ['not done', 'taken.md', 'a.md', 'failed'],
 ])(
   'a move without an answer keeps its document until the drive shows that it was %s',
-  async (_, to, path) => {
+  async (_, to, path, outcome) => {
+    const statusOfLast = () => getDocumentResourceOperations().at(-1)?.status;
     const { drive, port } = plugIn({ 'a.md': 'a', 'taken.md': 'b' });
     await openText(port, 'a.md');
     drive.isThere = false;
     await expect(port.moveNode!('a.md', to)).rejects.toThrow('does not answer');
+    expect(statusOfLast()).toBe('indeterminate');
     expect(openDocument(port, to)).toBeNull();
     await expect(closeDocumentWorkingCopiesUnderResource('drive', 'a.md')).rejects.toThrow('does not answer');
     drive.isThere = true;
     await reconcilePendingDocumentOperations();
     expect(openPaths()).toEqual([path]);
+    expect(statusOfLast()).toBe(outcome);
   },
 );
 

@@ -8,6 +8,11 @@ import type { OpenDocument } from '../open-document.ts';
 import { endOpenDocuments, getOpenDocuments, moveOpenDocuments } from '../open-documents.ts';
 import { retireEditorTasks } from '../tasks/retire-editor-tasks.ts';
 import { freezeClosingDocuments, freezeDocuments } from './freeze-documents.ts';
+import {
+  beginResourceOperation,
+  DocumentResourceOperationError,
+  noteResourceOperation,
+} from './resource-operation-results.ts';
 import { documentOperationQueue, overlap, type DocumentOperationScope } from './resource-operation-queue.ts';
 
 /*
@@ -28,6 +33,8 @@ interface ResourceChange extends ResourceOperation {
   readonly documents: readonly OpenDocument[];
   /** Open where the entry goes to, although their files are gone: storage allows no move over a file. */
   readonly replaced: readonly OpenDocument[];
+  /** Names what is known of it. */
+  readonly id: string;
   /** Lets everybody go on who waits for it. */
   release(): void;
 }
@@ -117,7 +124,8 @@ function changeResource(
     const documents = getOpenDocuments(storageIdentity, from);
     const there = to === null ? [] : getOpenDocuments(storageIdentity, to);
     const replaced = there.filter((document) => !documents.includes(document));
-    await carryOut({ ...operation, port, documents, replaced, release() {} }, mutate);
+    const { id } = beginResourceOperation(operation);
+    await carryOut({ ...operation, port, documents, replaced, id, release() {} }, mutate);
   };
   return documentOperationQueue.run(scopesOf(operation), work, { coalesceKey: keyOf(operation) });
 }
@@ -133,16 +141,18 @@ async function carryOut(change: ResourceChange, mutate: () => Promise<void>): Pr
     releases.push(await freezeDocuments(documents, 'document-switch', explain));
     await retireEditorTasks(storageIdentity, from);
   } catch (error) {
-    giveUp(change);
-    throw error;
+    throw giveUp(change, error);
   }
+  noteResourceOperation(change, 'committing');
   try {
     await mutate();
   } catch (error) {
     const happened = await hasHappened(change).catch(() => null);
-    if (happened === null) keepUnresolved(change);
-    if (happened === false) giveUp(change);
-    if (!happened) throw error;
+    if (happened === null) {
+      keepUnresolved(change);
+      throw new DocumentResourceOperationError(noteResourceOperation(change, 'indeterminate', error), error);
+    }
+    if (!happened) throw giveUp(change, error);
   }
   complete(change);
 }
@@ -167,9 +177,11 @@ function isSameName(one: string, other: string): boolean {
 /** Storage has done it, and the documents follow. */
 function complete(change: ResourceChange): void {
   const { storageIdentity, from, to, documents } = change;
+  noteResourceOperation(change, 'reconciling');
   if (to === null) endOpenDocuments(documents);
   else follow(storageIdentity, from, to);
   change.release();
+  noteResourceOperation(change, 'completed');
 }
 
 function follow(storageIdentity: DocumentStorageIdentity, from: string, to: string): void {
@@ -188,9 +200,10 @@ export async function followResourceMove(
 }
 
 /** Nothing has changed, and viewers whose work has been ended begin again. */
-function giveUp(change: ResourceChange): void {
+function giveUp(change: ResourceChange, reason: unknown): DocumentResourceOperationError {
   for (const { input } of change.documents) input.refresh();
   change.release();
+  return new DocumentResourceOperationError(noteResourceOperation(change, 'failed', reason), reason);
 }
 
 function keepUnresolved(change: ResourceChange): void {
@@ -234,7 +247,7 @@ function settleInTurn(change: ResourceChange): Promise<void> {
 async function settle(change: ResourceChange): Promise<boolean> {
   const happened = await hasHappened(change);
   if (happened) complete(change);
-  else giveUp(change);
+  else giveUp(change, new Error('Storage has not changed anything.'));
   return happened;
 }
 

@@ -84,8 +84,8 @@ function OfficeTile({
 }): ReactNode {
   return (
     <>
-      <rect x={0.9} y={4.8} width={8.6} height={8.6} rx={1.7} fill="currentColor" stroke="none" />
-      <path d={LETTERS[letter]} stroke="var(--mv-text-inverse)" strokeWidth={strokeWidth} />
+      <rect x={0.9} y={4.8} width={8.6} height={8.6} rx={1.7} fill="var(--mv-surface-panel)" />
+      <path d={LETTERS[letter]} strokeWidth={strokeWidth * 1.3} />
     </>
   );
 }
