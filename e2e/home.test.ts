@@ -86,7 +86,7 @@ test('a project that is removed in its settings is not offered any more', async 
   const window = await application.window();
   await window.getByRole('button', { name: 'Settings' }).click();
   await window.getByRole('dialog').getByRole('button', { name: 'orchard' }).click();
-  await window.getByRole('button', { name: 'Remove project' }).click();
+  await window.getByRole('button', { name: 'Remove from the list' }).click();
   await window.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click();
   await window.locator('[data-onboarding-state="empty"]').waitFor();
   expect(existsSync(project)).toBe(true);

@@ -45,7 +45,7 @@ test('a folder joins those of the window, can be reached by its address, and lea
 
   await window.getByRole('button', { name: 'Settings' }).click();
   await window.getByRole('dialog').getByRole('button', { name: 'kitchen' }).click();
-  await window.getByRole('button', { name: 'Remove project' }).click();
+  await window.getByRole('button', { name: 'Remove from the list' }).click();
   await window.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click();
   await window.keyboard.press('Escape');
   await window.getByRole('treeitem', { name: 'kitchen' }).waitFor({ state: 'detached' });
