@@ -17,18 +17,49 @@ test('a typed cell is in the file, and nothing else has changed, whoever adds ro
   await page.getByRole('treeitem', { name: 'plants' }).click();
   await page.getByRole('textbox', { name: 'Row 2, column 2' }).click();
   await page.keyboard.press('Control+End');
+  writeFileSync(file, before.replace('1,', '0,"new"\n1,'));
   let rows = '';
   for (const letter of ' and more') {
     await page.keyboard.type(letter, { delay: 50 });
     rows += '4,peas\r\n';
     appendFileSync(file, '4,peas\r\n');
   }
-  const after = before.replace('lines', 'lines and more') + rows;
+  const after = before.replace('1,', '0,"new"\n1,').replace('lines', 'lines and more') + rows;
   await vi.waitUntil(() => read() === after).catch(() => {});
   expect(read()).toBe(after);
 
   await vi.waitUntil(async () => {
     await page.keyboard.press('Control+z');
-    return read() === before;
+    return read().replace('0,"new"\n', '') === before;
+  });
+});
+
+test('rows and columns move, come and go, and undo brings the file back', async () => {
+  const project = makeTestFolder();
+  const file = path.join(project, 'plants.csv');
+  const before = 'id;name;"price"\n1;"beans";1,50\n2;peas;2,25\n';
+  writeFileSync(file, before);
+  const application = await startApplication({ arguments: [project] });
+  const page = await application.window();
+  const expectText = (text: string) => vi.waitUntil(() => readFileSync(file, 'utf8') === text);
+  const cell = (row: number, column: number) =>
+    page.getByRole('textbox', { name: `Row ${row}, column ${column}` });
+
+  await page.getByRole('treeitem', { name: 'plants' }).click();
+  await cell(2, 1).hover();
+  await page.getByRole('button', { name: 'Actions for row 2' }).click();
+  await page.getByRole('menuitem', { name: 'Move row up' }).click();
+  await expectText('id;name;"price"\n2;peas;2,25\n1;"beans";1,50\n');
+  await cell(1, 2).hover();
+  await page.getByRole('button', { name: 'Actions for column 2' }).dragTo(cell(1, 1), {
+    targetPosition: { x: 2, y: 2 },
+  });
+  await expectText('name;id;"price"\npeas;2;2,25\n"beans";1;1,50\n');
+  await page.getByRole('button', { name: 'Add row', exact: true }).click();
+  await page.keyboard.type('corn; sweet');
+  await expectText('name;id;"price"\npeas;2;2,25\n"beans";1;1,50\n"corn; sweet";;\n');
+  await vi.waitUntil(async () => {
+    await page.keyboard.press('Control+z');
+    return readFileSync(file, 'utf8') === before;
   });
 });

@@ -21,25 +21,17 @@ interface ScrollOffsets {
   readonly left: number;
 }
 
-/**
- * Scrolls the element to where it was when the editor was last shown.
- *
- * @public for the table editor
- */
+/** Scrolls the element to where it was when the editor was last shown. It has to have its full height at once. */
 export function useRetainedEditorScroll(role: string, element: RefObject<HTMLElement | null>): void {
   const owner = useDocumentModelOwner();
   useLayoutEffect(() => {
     const scroller = element.current;
     if (!owner || !scroller) return;
     const remember = () => owner.writeViewState(role, { top: scroller.scrollTop, left: scroller.scrollLeft });
-    // Not before the next frame: a table with many rows has its full height only then.
-    const frame = requestAnimationFrame(() => {
-      const offsets = owner.readViewState(role) as ScrollOffsets | undefined;
-      if (offsets) scroller.scrollTo(offsets);
-      scroller.addEventListener('scroll', remember, { passive: true });
-    });
+    const offsets = owner.readViewState(role) as ScrollOffsets | undefined;
+    if (offsets) scroller.scrollTo(offsets);
+    scroller.addEventListener('scroll', remember, { passive: true });
     return () => {
-      cancelAnimationFrame(frame);
       scroller.removeEventListener('scroll', remember);
       remember();
     };

@@ -65,7 +65,7 @@ export function CsvTableControls(props: CsvTableControlsProps): ReactNode {
       scrollport,
       signal,
       t,
-      getPlace,
+      getPlace: (cell) => getPlace(cell) ?? getRecordPlace(cell),
       getParts,
       getGripPoint: (axis, part) => findGripPoint(scrollport, table, axis, part),
       getRowNumber: (rowIndex) => rowIndex + 1 - known.current.headerRows,
@@ -105,15 +105,15 @@ export function CsvTableControls(props: CsvTableControlsProps): ReactNode {
       'contextmenu',
       (event) => {
         const cell = (event.target as Element).closest<HTMLElement>('td, th');
-        const record = Number(cell?.dataset['csvRecordIndex'] ?? NaN);
-        const place = cell && (getPlace(cell) ?? { rowIndex: record, columnIndex: 0 });
+        const record = cell && getRecordPlace(cell);
+        const place = record ?? (cell && getPlace(cell));
         const isHeader = place && place.rowIndex < known.current.headerRows;
-        if (!place || Number.isNaN(place.rowIndex) || (isHeader && record === 0)) return;
+        if (!cell || !place || (record && isHeader)) return;
         event.preventDefault();
         const { left, bottom } = cell.getBoundingClientRect();
         const isKey = event.clientX === 0 && event.clientY === 0;
         const point = isKey ? { clientX: left, clientY: bottom + MENU_GAP } : event;
-        const kind = record === place.rowIndex ? 'row' : isHeader ? 'column' : 'cell';
+        const kind = record ? 'row' : isHeader ? 'column' : 'cell';
         setMenu({ place, kind, point, onClose: () => {} });
       },
       { signal },
@@ -168,6 +168,12 @@ function getPlace({ dataset }: Element & { readonly dataset?: DOMStringMap }): E
   return csvRow === undefined || csvColumn === undefined
     ? null
     : { rowIndex: Number(csvRow), columnIndex: Number(csvColumn) };
+}
+
+/** The number of a row belongs to no column. */
+function getRecordPlace(cell: Element): EditableTablePlace | null {
+  const record = cell.getAttribute('data-csv-record-index');
+  return record === null ? null : { rowIndex: Number(record), columnIndex: -1 };
 }
 
 /** In the middle of what can be seen of the row or column, at its beginning. */

@@ -63,9 +63,11 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
   const gutterSize = Math.max(usualGutter, String(rows.length).length * DIGIT_WIDTH + 2 * DIGIT_WIDTH);
   const columnLayout = useMadeFor([model, documentPath], () => new CsvColumnLayoutModel(model, documentPath));
   const widths = useStoreState(columnLayout);
-  const gutterWidth = useRef(0);
   const { hasHeader, hasRowNumbers, items } = useCsvViewSettings(documentPath, state, {
-    fitToViewport: () => columnLayout.fitToViewport(scrollRef.current!.clientWidth - gutterWidth.current),
+    fitToViewport() {
+      const beside = surfaceRef.current!.offsetWidth - widths.reduce((sum, width) => sum + width, 0);
+      columnLayout.fitToViewport(scrollRef.current!.clientWidth - beside);
+    },
     resetColumnWidths: columnLayout.resetColumnWidths,
   });
   const hasPaneMenu = useEditorPaneMenuContributionPublisher() !== null;
@@ -77,6 +79,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
 
   const active = useActiveCell(model, state);
   const { place: activePlace } = active;
+  useRetainedEditorScroll('csv:scroll', scrollRef); // first: what is seen there is drawn at once
   const viewport = useTabularViewport({
     scrollRef,
     rowCount: rows.length - headerRows,
@@ -87,13 +90,10 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     pinnedRow: activePlace && activePlace.rowIndex >= headerRows ? activePlace.rowIndex - headerRows : null,
     pinnedColumn: activePlace && activePlace.columnIndex,
   });
-  useLayoutEffect(() => void (gutterWidth.current = hasRowNumbers ? gutterSize : 0));
-  useRetainedEditorScroll('csv:scroll', scrollRef);
-
   const focusCell = useCellFocus({ scrollRef, tableRef, state, active, viewport, headerRows });
   const [expansion, setExpansion] = useState<CsvTableExpansion | null>(null);
 
-  const find = useCsvFindAdapter(rows, tableRef, (match, focus) => {
+  const find = useCsvFindAdapter(state, tableRef, (match, focus) => {
     if (focus) focusCell(match);
     else viewport.revealCell(Math.max(0, match.rowIndex - headerRows), match.columnIndex);
   });
@@ -179,6 +179,9 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
       currentMatch={find.currentMatch?.rowIndex === rowIndex ? find.currentMatch.columnIndex : null}
     />
   );
+  const countDrawn = (all: typeof rowItems): number => all.filter(({ kind }) => kind === 'item').length;
+  const mountedRows = countDrawn(rowItems) + headerRows;
+  const mountedColumns = countDrawn(columnItems);
   const width = widths.reduce((sum, each) => sum + each, hasRowNumbers ? gutterSize : 0);
 
   return (
@@ -205,6 +208,13 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
             aria-label={nodeName}
             aria-rowcount={rows.length}
             aria-colcount={columns.length + (hasRowNumbers ? 1 : 0)}
+            data-csv-virtual-row-start={viewport.rows.start}
+            data-csv-virtual-row-end={viewport.rows.end}
+            data-csv-virtual-column-start={viewport.columns.start}
+            data-csv-virtual-column-end={viewport.columns.end}
+            data-csv-mounted-rows={mountedRows}
+            data-csv-mounted-columns={mountedColumns}
+            data-csv-mounted-cells={mountedRows * mountedColumns}
             data-mv-selection-scope="csv"
             onInput={onInput}
             onFocus={onFocus}

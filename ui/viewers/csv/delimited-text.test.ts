@@ -62,7 +62,9 @@ test('every text comes back letter for letter, and a changed cell changes itself
 
 test('a row of a very long text is read where somebody looks at it', () => {
   const content = `a,b\r\n${'1,"x\n,"\r\n'.repeat(400_000)}3,\r`;
-  const { rows, columnCount } = parseDelimitedText(content, ',');
+  const { rows, columnCount, findRows } = parseDelimitedText(content, ',');
+  expect([...findRows!('b')]).toEqual([0]);
+  expect([...findRows!('x\n,')]).toHaveLength(400_000);
   expect([rows.length, columnCount]).toEqual([400_002, 2]);
   expect(rows.slice(-2).map(({ cells, ending }) => [...cells, ending])).toEqual([
     ['1', 'x\n,', '\r\n'],

@@ -14,6 +14,8 @@ export interface DelimitedText {
   readonly rows: readonly CsvModelRow[];
   /** Ends new rows. */
   readonly lineEnding: string;
+  /** Of a long text the rows that may hold the words, in small letters, without looking at all the others. */
+  readonly findRows?: (words: string) => Iterable<number>;
 }
 
 interface Field {
@@ -111,7 +113,26 @@ export function parseDelimitedText(content: string, delimiter: DelimitedTextDeli
   const rows = isLong
     ? createListOnDemand(starts.length, (index) => createRow(index, -1 - index))
     : Array.from(starts, (_, index) => createRow(index));
-  return { mark, rows, lineEnding: rows[0]!.ending || '\n', columnCount };
+  return {
+    mark,
+    rows,
+    lineEnding: rows[0]!.ending || '\n',
+    columnCount,
+    ...(isLong && { findRows: (words: string) => findRowsWith(words, content, starts) }),
+  };
+}
+
+function* findRowsWith(words: string, content: string, starts: readonly number[]): Iterable<number> {
+  // A quotation mark may be written twice.
+  const parts = words.split('"').map((part) => RegExp.escape(part));
+  const pattern = new RegExp(parts.join('"{1,2}'), 'gi');
+  let row = 0;
+  for (let found = pattern.exec(content); found; found = pattern.exec(content)) {
+    while (row + 1 < starts.length && starts[row + 1]! <= found.index) row += 1;
+    yield row;
+    if (row + 1 === starts.length) return;
+    pattern.lastIndex = starts[row + 1]!;
+  }
 }
 
 const [QUOTE, LINE_FEED, RETURN] = [0x22, 0x0a, 0x0d];

@@ -12,7 +12,7 @@ interface TableProps {
 /** Marks every match with a dot, and the current one with a star. */
 function Table({ rows }: TableProps): ReactNode {
   const table = useRef<HTMLTableElement>(null);
-  const { adapter, currentMatch, isMatch } = useCsvFindAdapter(rows, table);
+  const { adapter, currentMatch, isMatch } = useCsvFindAdapter({ rows }, table);
   useRegisterEditorFindAdapter(adapter);
   const mark = (rowIndex: number, columnIndex: number): string => {
     if (currentMatch?.rowIndex === rowIndex && currentMatch.columnIndex === columnIndex) return '*';

@@ -18,6 +18,12 @@ interface CsvFindRow {
   readonly source?: string;
 }
 
+interface CsvFindRows {
+  readonly rows: readonly CsvFindRow[];
+  /** Where there are very many, it tells which of them may hold what is looked for. */
+  readonly findRows?: ((query: string) => Iterable<number>) | undefined;
+}
+
 interface CsvFind {
   readonly adapter: EditorFindAdapter;
   readonly currentMatch: CsvFindMatch | null;
@@ -27,7 +33,7 @@ interface CsvFind {
 
 /** Finds the cells of a table. One that draws only some of its rows shows a match itself, with `onReveal`. */
 export function useCsvFindAdapter(
-  rows: readonly CsvFindRow[],
+  table: CsvFindRows,
   tableRef: RefObject<HTMLElement | null>,
   onReveal?: (match: CsvFindMatch, focus: boolean) => void,
 ): CsvFind {
@@ -38,7 +44,8 @@ export function useCsvFindAdapter(
       else revealInput(tableRef.current, match, focus);
     });
   }, [adapter, tableRef, onReveal]);
-  useLayoutEffect(() => adapter.setRows(rows), [adapter, rows]);
+  const { rows, findRows } = table;
+  useLayoutEffect(() => adapter.setTable({ rows, findRows }), [adapter, rows, findRows]);
 
   const { matches, current, query } = useSyncExternalStore(adapter.subscribe, adapter.getFound);
   const isMatch = useMemo(
@@ -56,6 +63,8 @@ interface Found {
   readonly query: string;
 }
 
+/** Nobody looks through more. */
+const MAX_MATCHES = 100_000;
 const NO_MATCHES: Found = { matches: [], current: -1, query: '' };
 
 /** Without a match it only gives the focus to the table. */
@@ -63,7 +72,7 @@ type Reveal = (match: CsvFindMatch | null, focus: boolean) => void;
 
 class CsvFindAdapter implements EditorFindAdapter {
   #bringOnScreen: Reveal = () => {};
-  #rows: readonly CsvFindRow[] = [];
+  #table: CsvFindRows = { rows: [] };
   #found = NO_MATCHES;
   readonly #listeners = new Set<(result: EditorFindResult) => void>();
 
@@ -78,9 +87,8 @@ class CsvFindAdapter implements EditorFindAdapter {
     this.#bringOnScreen = reveal;
   }
 
-  setRows(rows: readonly CsvFindRow[]): void {
-    if (rows === this.#rows) return;
-    this.#rows = rows;
+  setTable(table: CsvFindRows): void {
+    this.#table = table;
     const { query, current } = this.#found;
     if (query !== '') this.#show(this.#search(query, current)); // whoever writes meanwhile stays where they are
   }
@@ -106,7 +114,7 @@ class CsvFindAdapter implements EditorFindAdapter {
   }
 
   #search(query: string, current: number): Found {
-    const matches = query === '' ? [] : findCells(this.#rows, query);
+    const matches = query === '' ? [] : findCells(this.#table, query);
     return { matches, current: matches[current] ? current : matches.length > 0 ? 0 : -1, query };
   }
 
@@ -126,14 +134,16 @@ class CsvFindAdapter implements EditorFindAdapter {
   }
 }
 
-function findCells(rows: readonly CsvFindRow[], query: string): readonly CsvFindMatch[] {
+function findCells({ rows, findRows }: CsvFindRows, query: string): readonly CsvFindMatch[] {
   const matches: CsvFindMatch[] = [];
-  for (const [rowIndex, row] of rows.entries()) {
+  for (const rowIndex of findRows?.(query) ?? rows.keys()) {
+    const row = rows[rowIndex]!;
     // A quotation mark may be written twice.
     const isPossible = query.includes('"') || row.source?.toLocaleLowerCase().includes(query) !== false;
     if (!isPossible) continue;
     for (const [columnIndex, cell] of row.cells.entries())
       if (cell.toLocaleLowerCase().includes(query)) matches.push({ rowIndex, columnIndex });
+    if (matches.length >= MAX_MATCHES) break;
   }
   return matches;
 }

@@ -27,6 +27,8 @@ interface TabularViewportOptions {
 }
 
 export interface TabularViewport {
+  readonly rows: TabularWindowRange;
+  readonly columns: TabularWindowRange;
   readonly rowItems: readonly TabularProjectionItem[];
   readonly columnItems: readonly TabularProjectionItem[];
   /** The first window has been drawn as large as it is. */
@@ -215,7 +217,7 @@ export function useTabularViewport(options: TabularViewportOptions): TabularView
       ),
     [offsets, columns, pinnedColumn],
   );
-  return { rowItems, columnItems, isMeasured, revealCell, scrollRows, getFirstRow };
+  return { rows, columns, rowItems, columnItems, isMeasured, revealCell, scrollRows, getFirstRow };
 }
 
 function isSameRange(one: TabularWindowRange, other: TabularWindowRange): boolean {
