@@ -39,6 +39,7 @@ export function createAgentStores({ appVersion, runtime, module, hosts, programs
     ask: (host: UtilityHost) => Promise<Answer>,
     onStarted: (end: () => void) => void = () => {},
   ): Promise<Answer> {
+    assertCurrent(); // the search for the program may have taken long
     const { ownerId, projectId } = context;
     const identity = { key: randomUUID(), ownerId, projectId, kind: 'agent' } as const;
     const host = await hosts.starts.run(async () => {
@@ -77,7 +78,7 @@ export function createAgentStores({ appVersion, runtime, module, hosts, programs
       beganAt: new Date().toISOString(),
       cursors: new Set(),
       ids: new Set(),
-      snapshotId: undefined,
+      snapshotId: cursor === null ? undefined : null, // else its beginning is missing
       end: () => {},
     };
     scans.set(key, scan);
