@@ -33,9 +33,9 @@ export function attemptOf(attempt: unknown, maxAttempts: unknown) {
   return { attempt: count(attempt), maxAttempts: count(maxAttempts) };
 }
 
-/** Whatever an agent has counted; what it leaves out, or says in another way, is not there. */
+/** Whatever an agent has counted. Nothing is what they say when they do not know: of a price, too. */
 export function usageOf(told: { readonly [Name in keyof AgentUsage]: unknown }): AgentUsage {
-  const counts = Object.entries(told).filter(([, count]) => Number.isFinite(count) && Number(count) >= 0);
+  const counts = Object.entries(told).filter(([, count]) => Number.isFinite(count) && Number(count) > 0);
   return Object.fromEntries(counts);
 }
 

@@ -138,8 +138,7 @@ export function createPiTurn({ turnId, namespace, label, contextWindow }: TurnOp
       const answer = { text, ...(truncated && { truncated }) };
       return [event('assistant.completed', answer, itemOf('assistant', index))];
     });
-    const usage = fieldsOf(given['usage']);
-    return usage['totalTokens'] ? [...said, tellUsage(usage)] : said; // some servers count nothing
+    return given['usage'] ? [...said, tellUsage(fieldsOf(given['usage']))] : said;
   }
 
   function tellUsage({ input, output, cacheRead, totalTokens, cost }: Fields): AgentEvent {
@@ -149,7 +148,7 @@ export function createPiTurn({ turnId, namespace, label, contextWindow }: TurnOp
       outputTokens: output,
       totalTokens,
       cachedTokens: cacheRead,
-      cost: total || undefined, // a price of nothing is one that nobody knows
+      cost: total,
       contextWindow,
       tokens: totalTokens,
     });
