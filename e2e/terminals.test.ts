@@ -76,6 +76,11 @@ test('an agent that is installed can be started, and gets what is typed before i
   await window.keyboard.type('water the plants\n');
   const heard = path.join(folder, 'garden/heard');
   await expect.poll(() => existsSync(heard) && readFileSync(heard, 'utf8')).toBe('water the plants\n');
+
+  writeFileSync(path.join(folder, 'bin/opencode'), '#!/bin/sh\n', { mode: 0o755 });
+  await window.getByRole('button', { name: 'New tab' }).click();
+  const agents = window.getByRole('region', { name: 'Talk to an agent' });
+  await agents.getByRole('button', { name: 'OpenCode' }).waitFor();
 });
 
 test('a terminal keeps its last line in sight, takes over the text size, and survives whatever is printed', async () => {

@@ -8,6 +8,7 @@ import type {
   WorkbenchItemContribution,
 } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
+import { endUnseenExecution } from '../item-hosts/end-execution.ts';
 import { selectAgents, type InstalledAgents } from './installed-agents.ts';
 import type { ConversationPaneProps } from './conversation/conversation-pane.tsx';
 import type { AgentConversation } from './conversation/agent-conversation.ts';
@@ -95,8 +96,9 @@ export function createAgentContribution(
             },
           }
         : { kind: 'close' },
-    async close({ item }) {
-      await conversations.get(item.id)?.close();
+    async close({ item, project }) {
+      const conversation = conversations.get(item.id);
+      await (conversation ? conversation.close() : endUnseenExecution(desktop, project, item.id));
       return true;
     },
   };

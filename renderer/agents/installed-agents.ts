@@ -18,6 +18,8 @@ export interface InstalledAgents {
   /** The others too; null until somebody has looked. */
   readonly getLook: () => AgentLook | null;
   readonly getPhase: () => LookPhase;
+  /** Finds what was installed a moment ago. */
+  readonly look: () => void;
   /** Also asks the user's shell, and so finds what was installed into a new folder. */
   readonly refresh: () => void;
   readonly subscribe: (listener: () => void) => Unsubscribe;
@@ -114,6 +116,7 @@ export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAge
     getSnapshot: () => getState().agents,
     getLook: () => getState().look,
     getPhase: () => getState().phase,
+    look: () => void lookAgain(false),
     refresh: () => void lookAgain(true),
     subscribe,
     noteStart(runtimeId, start) {

@@ -40,3 +40,13 @@ export async function endItemExecution(
   }
   return cleanup === 'confirmed' ? { kind: 'released' } : { kind: 'handed-off', receipt };
 }
+
+/** Of a tab that could not be drawn, since nobody else would end it. */
+export async function endUnseenExecution(
+  desktop: Pick<MembersOf<typeof itemExecutionBridge>, 'listItemExecutions' | 'terminateItemExecution'>,
+  projectContext: ProjectSessionContext,
+  itemId: string,
+): Promise<void> {
+  const execution = await findItemExecution(desktop, projectContext, itemId);
+  if (execution) await endItemExecution(desktop, execution);
+}

@@ -8,7 +8,7 @@ import type {
   WorkbenchItemContribution,
 } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
-import { endItemExecution, findItemExecution } from '../item-hosts/end-execution.ts';
+import { endUnseenExecution, findItemExecution } from '../item-hosts/end-execution.ts';
 import type { TerminalSession } from './terminal-session.ts';
 
 /** A terminal draws itself; that takes much code, which a window without one does not load. */
@@ -68,9 +68,7 @@ export function createTerminalContribution(
     },
     async close({ item, project }) {
       const session = sessions.get(item.id);
-      const unseen = session ? undefined : await findItemExecution(desktop, project, item.id);
-      if (unseen) await endItemExecution(desktop, unseen);
-      await session?.end();
+      await (session ? session.end() : endUnseenExecution(desktop, project, item.id));
       return true;
     },
   };

@@ -1,4 +1,4 @@
-import { useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
@@ -22,6 +22,7 @@ export function AgentSetupPanel({ setup, installed }: AgentSetupPanelProps): Rea
   const { t } = useLocalization();
   const state = useStoreState(setup);
   const look = useSyncExternalStore(installed.subscribe, installed.getLook);
+  useEffect(() => installed.look(), [installed]); // each new tab lists what there is now
   const preferences = usePreference(agentPreferences);
   const [now] = useState(Date.now);
   const [openId, setOpenId] = useState<LocalAgentInstallationId | null>(null);
