@@ -66,6 +66,7 @@ export function createAgentContribution(
         return recipes.subscribe(listener);
       },
     },
+    refresh: { label: 'agent.launcher.scanAgain', run: installed.refresh },
     history: {
       title: 'agent.history.title',
       renderBrowser: (history) => (

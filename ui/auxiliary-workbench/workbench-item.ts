@@ -96,6 +96,8 @@ export interface WorkbenchItemContribution {
     readonly subscribe: (listener: () => void) => Unsubscribe;
     readonly getSnapshot: () => readonly WorkbenchCreationRecipe[];
   };
+  /** Looks for ways to begin that have come since. */
+  readonly refresh?: { readonly label: PageMessageId; readonly run: () => void };
   readonly history?: WorkbenchHistory;
   /** Stands at the end of the launcher: how to get further ways to begin. */
   renderSetup?(): ReactNode;

@@ -9,6 +9,8 @@ import { nameActivity } from './name-activity.ts';
 interface RunStatusProps {
   readonly display: AgentDisplay;
   readonly agentName: string;
+  /** A prompt is on its way to the agent. */
+  readonly isSending: boolean;
 }
 
 /** Shorter work needs no clock. */
@@ -17,16 +19,17 @@ const SHOWN_FROM_MS = 5_000;
 const SILENT_MS = 3_000;
 
 /** Says what the agent does while nothing else shows it. */
-export function RunStatus({ display, agentName }: RunStatusProps): ReactNode {
+export function RunStatus({ display, agentName, isSending }: RunStatusProps): ReactNode {
   const localization = useLocalization();
   const { t } = localization;
   const { connectionStatus, turn } = display;
+  const isRunning = display.runningTurnId !== null;
   const last = display.parts.findLast(
     ({ turnId, kind }) => turnId === display.runningTurnId && kind !== 'user',
   );
   const isSilent = useSilence(last?.kind === 'assistant' && last.streaming ? last : null);
-  const work = findWork(display, last, isSilent);
-  const elapsed = useWorkingTime(work && turn);
+  const work = findWork(display, last, isSilent) ?? (isSending && !isRunning ? SENDING : null);
+  const elapsed = useWorkingTime(isRunning && work ? turn : null);
   const agent = bidiIsolate(agentName);
   if (connectionStatus) return <ConnectionStatus status={connectionStatus} agent={agent} />;
   if (!work) return null;
@@ -86,6 +89,7 @@ interface Work {
   readonly call?: AgentActivity;
 }
 
+const SENDING: Work = { kind: 'thinking', id: 'sending', thought: '' };
 const MAX_THOUGHT = 2_048;
 
 /** What the running turn does, as long as nothing else shows it. */

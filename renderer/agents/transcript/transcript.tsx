@@ -62,6 +62,9 @@ function VisibleTranscript({
   const { isCut, historyGap, turn } = display;
   const plan = findFollowedPlan(display);
   const isRunning = display.runningTurnId !== null;
+  const isSending =
+    sent !== null ||
+    display.parts.some((part) => part.kind === 'user' && part.deliveryStatus === 'dispatching');
   return (
     <div className="agent-transcript-frame">
       <div
@@ -88,7 +91,7 @@ function VisibleTranscript({
             />
           ))}
           {plan && <PlanSteps steps={plan.steps ?? []} />}
-          <RunStatus display={display} agentName={agentName} />
+          <RunStatus display={display} agentName={agentName} isSending={isSending} />
           {endSlot}
         </div>
       </div>

@@ -1,6 +1,7 @@
-import { History } from 'lucide-react';
+import { History, RefreshCw } from 'lucide-react';
 import { Fragment, useEffect, useEffectEvent, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { IconButton } from '../../kit/controls/button.tsx';
 import { WorkbenchItemGlyph } from '../tabs/workbench-item-glyph.tsx';
 import type { WorkbenchHistory, WorkbenchItemContribution } from '../workbench-item.ts';
 import type { AuxiliaryWorkbenchStore } from '../workbench-store.ts';
@@ -65,12 +66,21 @@ interface LauncherSectionProps {
 
 function LauncherSection({ contribution, canCreate, onChoose, onBrowse }: LauncherSectionProps): ReactNode {
   const { t } = useLocalization();
-  const { kind, launcherTitle, history } = contribution;
+  const { kind, launcherTitle, refresh, history } = contribution;
   const recipes = useSyncExternalStore(contribution.recipes.subscribe, contribution.recipes.getSnapshot);
   if (recipes.length === 0) return null;
   return (
     <section aria-label={t(launcherTitle)}>
-      <h2>{t(launcherTitle)}</h2>
+      <header>
+        <h2>{t(launcherTitle)}</h2>
+        {refresh && (
+          <IconButton
+            label={t(refresh.label)}
+            icon={<RefreshCw size={13} strokeWidth={1.75} aria-hidden />}
+            onClick={refresh.run}
+          />
+        )}
+      </header>
       {recipes.map(({ id, label, detail, description, iconKey = null, unavailable }) => (
         <button
           key={id}
