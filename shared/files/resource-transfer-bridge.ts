@@ -58,7 +58,7 @@ export const resourceTransferBridge = {
     readonly (ResolvedResource | ResolvedProjectRoot)[]
   >('resource-transfer:resolve'),
   /** Puts the entries into the page's file field `HELD_FILES_FIELD`, for a drag that may begin. */
-  holdResources: request<ResourceRequest, void>('resource-transfer:hold'),
+  holdResources: request<ResourceRequest | { projectRootPath: string }, void>('resource-transfer:hold'),
   /** True when the drag has begun. */
   startResourceDrag: request<ResourceRequest, boolean>('resource-transfer:start-drag'),
   startProjectRootDrag: request<{ path: string }, boolean>('resource-transfer:start-project-drag'),

@@ -3,6 +3,7 @@ import type { RequestEvent } from '#runtime/port.ts';
 import {
   HELD_FILES_FIELD,
   resourceTransferBridge,
+  type ResolvedProjectRoot,
   type ResolvedResource,
 } from '#shared/files/resource-transfer-bridge.ts';
 import { isWorkspaceResourceReference } from '#shared/files/workspace-resource-reference.ts';
@@ -42,13 +43,18 @@ export function registerResourceTransferIpcHandlers(
     return Promise.all(resources.map((resource) => resolveWorkspaceResource(event, resource, owner)));
   }
 
+  async function resolveReferences(
+    event: RequestEvent,
+    { projectRootPath, ...request }: UncheckedRequest & { readonly projectRootPath?: unknown },
+  ): Promise<readonly (ResolvedResource | ResolvedProjectRoot)[]> {
+    if (projectRootPath === undefined) return resolveAll(event, request);
+    return [{ absolutePath: await requireRecentWorkspacePath(projectRootPath), entryType: 'directory' }];
+  }
+
   answerRequests(ipc, resourceTransferBridge, {
-    async resolveResourceReferences(event, { projectRootPath, ...request }) {
-      if (projectRootPath === undefined) return resolveAll(event, request);
-      return [{ absolutePath: await requireRecentWorkspacePath(projectRootPath), entryType: 'directory' }];
-    },
+    resolveResourceReferences: resolveReferences,
     async holdResources(event, request) {
-      const entries = await resolveAll(event, request);
+      const entries = await resolveReferences(event, request);
       const paths = entries.map(({ absolutePath }) => absolutePath);
       await event.page.holdFiles(HELD_FILES_FIELD, paths);
     },

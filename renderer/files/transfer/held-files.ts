@@ -7,7 +7,7 @@ const REST_MS = 50;
  * Other programs take only files that the browser knows to be real ones, and a page can't make them. So the main process
  * puts them into a field of the page when the pointer rests on an entry, and a drag that begins takes them from there.
  */
-export class HeldFiles {
+class HeldFiles {
   readonly #desktop: Pick<ResourceTransferBridge, 'holdResources'>;
   readonly #field = Object.assign(document.createElement('input'), {
     type: 'file',
@@ -23,16 +23,16 @@ export class HeldFiles {
     this.#desktop = desktop;
   }
 
-  /** These may be dragged in a moment. */
-  prepare(resources: readonly string[]): void {
-    const wanted = resources.join('\n');
+  /** These may be dragged in a moment: entries of the window's folders, or the folder of a known project. */
+  prepare(request: Parameters<ResourceTransferBridge['holdResources']>[0]): void {
+    const wanted = 'resources' in request ? request.resources.join('\n') : request.projectRootPath;
     if (wanted === this.#wanted) return;
     this.#wanted = wanted;
     this.#held = '';
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => {
       document.body.append(this.#field);
-      this.#desktop.holdResources({ resources }).then(
+      this.#desktop.holdResources(request).then(
         () => {
           if (this.#wanted === wanted) this.#held = wanted;
         },
@@ -49,3 +49,8 @@ export class HeldFiles {
     return true;
   }
 }
+
+const desktop = globalThis.marrovekDesktop;
+
+/** Null where there is no main process. */
+export const heldFiles = desktop ? new HeldFiles(desktop) : null;

@@ -3,7 +3,7 @@ import type { ResourceTransferBridge } from '#shared/files/resource-transfer-bri
 import { projectLocalResourcePath } from '#shared/files/workspace-resource-reference.ts';
 import type { DataNode } from '#ui/core/data-node.ts';
 import { useStableEventCallback } from '#ui/kit/hooks/use-stable-event-callback.ts';
-import type { HeldFiles } from './held-files.ts';
+import { heldFiles } from './held-files.ts';
 import type { ResolvedWorkspaceResource } from '../workbench-data-port.ts';
 
 type Resolve = (resource: string) => Pick<ResolvedWorkspaceResource, 'folder' | 'providerPath'> | null;
@@ -12,7 +12,6 @@ type Resolve = (resource: string) => Pick<ResolvedWorkspaceResource, 'folder' | 
 export function useExplorerNativeDragExport(
   { resourceDragSessionSupported, startResourceDrag }: ResourceTransferBridge,
   resolve: Resolve,
-  heldFiles: HeldFiles,
   onExportFailedChange: (failed: boolean) => void,
 ): (nodes: readonly DataNode[], event: DragEvent) => void {
   return useStableEventCallback((nodes: readonly DataNode[], event: DragEvent) => {
@@ -21,7 +20,7 @@ export function useExplorerNativeDragExport(
       buildResourceDragEntries(nodes, event, resolve);
       const { dataTransfer } = event;
       // A file manager would take them out of the project if it could.
-      if (heldFiles.addTo(dataTransfer, nodes.map(identifyNode))) dataTransfer.effectAllowed = 'copy';
+      if (heldFiles?.addTo(dataTransfer, nodes.map(identifyNode))) dataTransfer.effectAllowed = 'copy';
     } catch (error) {
       console.error('The dragged entries could not be exported:', error);
       event.preventDefault();

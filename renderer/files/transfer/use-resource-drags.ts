@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import type { ResourceTransferBridge } from '#shared/files/resource-transfer-bridge.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import type { DataWorkspaceProps } from '#ui/explorer/workspace/data-workspace-props.ts';
@@ -8,7 +7,7 @@ import { resolveWorkspaceResource } from '../workbench-data-port.ts';
 import { claimDroppedFiles } from './dropped-files.ts';
 import { useResourceDragPreview } from './resource-drag-state.ts';
 import { useEditorPaneFileDrop } from './use-editor-pane-file-drop.ts';
-import { HeldFiles } from './held-files.ts';
+import { heldFiles } from './held-files.ts';
 import { identifyNode, useExplorerNativeDragExport } from './use-explorer-native-drag-export.ts';
 import { useFailureNotice } from './use-failure-notice.ts';
 
@@ -41,12 +40,11 @@ export function useResourceDrags(
       return null; // its folder has just been removed
     }
   };
-  const [heldFiles] = useState(() => new HeldFiles(desktop));
-  const exportNodes = useExplorerNativeDragExport(desktop, resolve, heldFiles, setExportFailed);
+  const exportNodes = useExplorerNativeDragExport(desktop, resolve, setExportFailed);
 
   const explorer: ResourceDrags['explorer'] = {
     resourceDragEntries: native?.entries ?? null,
-    onAimAtNodes: (nodes) => heldFiles.prepare(nodes.map(identifyNode)),
+    onAimAtNodes: (nodes) => heldFiles?.prepare({ resources: nodes.map(identifyNode) }),
     onExportNodes(nodes, event) {
       exportNodes(nodes, event);
       if (!event.defaultPrevented) fileDrop.begin();

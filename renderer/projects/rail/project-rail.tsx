@@ -9,7 +9,7 @@ import { workspaceContextKind } from '../../window/titlebar/context-asset-mark.t
 import { ProjectIconMenu } from './project-icon-menu.tsx';
 import { ProjectRailAvatar } from './project-rail-avatar.tsx';
 import './project-rail.css';
-import { beginProjectRootDrag } from '../project-root-drag.ts';
+import { beginProjectRootDrag, prepareProjectRootDrag } from '../project-root-drag.ts';
 import { useProjectAppearanceMap } from './use-project-appearance-map.ts';
 
 interface ProjectRailProps {
@@ -65,6 +65,7 @@ export function ProjectRail(props: ProjectRailProps): ReactNode {
             draggable
             onClick={() => !isShown && onOpen(path)}
             onContextMenu={(event) => openMenu(event, project)}
+            onPointerEnter={() => prepareProjectRootDrag(path)}
             onDragStart={(event) => beginProjectRootDrag(event, name, path)}
           >
             <ProjectRailAvatar

@@ -3,6 +3,7 @@ import { useRef, type DragEvent, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
+import { prepareProjectRootDrag } from '../project-root-drag.ts';
 import { WindowInlineLoading } from '../../window/window-loaders.tsx';
 import { DesktopMenuIconButton, DesktopMenuItem } from '#ui/kit/overlays/desktop-menu.tsx';
 import { useScrollEdgeState } from '#ui/kit/scrolling/use-scroll-edge-state.ts';
@@ -71,6 +72,7 @@ export function RecentProjectList(props: RecentProjectListProps): ReactNode {
               title={localPath}
               draggable={!busy}
               onClick={() => props.onOpen(localPath)}
+              onPointerEnter={() => prepareProjectRootDrag(localPath)}
               onDragStart={(event) => props.onDragStart(event, item)}
               onDragEnd={props.onDragEnd}
             />

@@ -2,7 +2,7 @@ import type { MouseEvent, ReactNode } from 'react';
 import type { Failure } from '#shared/coded-error.ts';
 import type { AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
-import type { DataNode, DataNodeStatus, DocumentDataNode } from '../../core/data-node.ts';
+import type { DataNode, DataNodeStatus, DocumentDataNode, FileContent } from '../../core/data-node.ts';
 import type { DataCapabilities, DataPort } from '../../core/data-port.ts';
 import type { FilePreviewProps } from '../../editor-area/document-view/file-preview.tsx';
 import type { FilesVisibilitySettings } from '../tree/files-visibility.ts';
@@ -23,6 +23,13 @@ export interface DataWorkspaceState {
   /** Where a new entry goes; null is the top level. */
   readonly currentFolderPath: string | null;
   readonly selectedFile: DocumentDataNode | null;
+  /** Of that file, as far as it has been read by now. Nothing draws again for it: the file's own view follows it. */
+  readonly fileContent: FileContent | null;
+  readonly fileLoading: boolean;
+  readonly fileError: Failure | null;
+  readonly fileUrl: string | null;
+  readonly fileUrlLoading: boolean;
+  readonly fileUrlError: Failure | null;
   /** The first of the folders that are being listed; `ROOT_FOLDER_KEY` is the top level. */
   readonly loadingPath: string | null;
   readonly loadError: Failure | null;

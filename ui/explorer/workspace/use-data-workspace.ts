@@ -6,6 +6,10 @@ import { withEditorDocumentOperations } from '../../documents/editing/document-r
 import { buildExplorerVisibleModel } from '../tree/explorer-visible-model.ts';
 import type { ViewerEnvironment } from '../../viewers/viewer-contract.ts';
 import type { DataWorkspaceProps, DataWorkspaceState } from './data-workspace-props.ts';
+import type { DataPort } from '../../core/data-port.ts';
+import type { DocumentInputState } from '../../documents/inputs/document-input-runtime.ts';
+import { getEditorStorageIdentity } from '../../documents/inputs/editor-storage-identity.ts';
+import { getOpenDocuments } from '../../documents/open-documents.ts';
 import { listLoadedNodes } from './loaded-nodes.ts';
 import { getShownNodes, markStatuses } from './shown-nodes.ts';
 import { useWorkspaceNavigation, type WorkspaceNavigation } from './use-workspace-navigation.ts';
@@ -90,6 +94,24 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
       },
       currentFolderPath: activeNode?.type === 'folder' ? activePath : getDataResourceParent(activePath),
       selectedFile: isDocumentDataNode(activeNode) ? activeNode : null,
+      get fileContent() {
+        return readOpenFile(dataPort, activeNode)?.content ?? null;
+      },
+      get fileLoading() {
+        return readOpenFile(dataPort, activeNode)?.loading ?? false;
+      },
+      get fileError() {
+        return readOpenFile(dataPort, activeNode)?.error ?? null;
+      },
+      get fileUrl() {
+        return readOpenFile(dataPort, activeNode)?.fileUrl ?? null;
+      },
+      get fileUrlLoading() {
+        return readOpenFile(dataPort, activeNode)?.fileUrlLoading ?? false;
+      },
+      get fileUrlError() {
+        return readOpenFile(dataPort, activeNode)?.fileUrlError ?? null;
+      },
       loadingPath,
       loadError,
       rootLoading,
@@ -126,4 +148,10 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
       }
     },
   };
+}
+
+function readOpenFile(port: DataPort, node: DataNode | null): DocumentInputState | null {
+  if (!isDocumentDataNode(node)) return null;
+  const [opened] = getOpenDocuments(getEditorStorageIdentity(port), node.path);
+  return opened?.input.getSnapshot() ?? null;
 }
