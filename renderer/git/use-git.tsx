@@ -131,6 +131,7 @@ export function useGit(context: WindowContext): WindowFeature | null {
             git={git}
             onOpenFile={(path) => onOpenDocument(folder.path, path)}
             onShowFailure={() => setIsFailureShown(true)}
+            onOpenAddress={(address) => void desktop.openExternalUrl(address).catch(() => {})}
           />
         ),
       },

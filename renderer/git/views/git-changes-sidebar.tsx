@@ -21,10 +21,16 @@ interface GitChangesSidebarProps {
   /** Relative to the folder. */
   readonly onOpenFile: (path: string) => void;
   readonly onShowFailure: () => void;
+  readonly onOpenAddress: (address: string) => void;
 }
 
 /** The changes of the project, or one of them in detail. */
-export function GitChangesSidebar({ git, onOpenFile, onShowFailure }: GitChangesSidebarProps): ReactNode {
+export function GitChangesSidebar({
+  git,
+  onOpenFile,
+  onShowFailure,
+  onOpenAddress,
+}: GitChangesSidebarProps): ReactNode {
   const { t } = useLocalization();
   const { controller, selectedChange, history } = git;
   const state = useStoreState(controller);
@@ -51,7 +57,10 @@ export function GitChangesSidebar({ git, onOpenFile, onShowFailure }: GitChanges
       <div className="git-pane-list" hidden={isOpen}>
         <header className="git-pane-header">
           <h2>{t('source-control.label.changes')}</h2>
-          <RepositoryHome identity={state.status?.effectiveHosting.identity ?? null} />
+          <RepositoryHome
+            identity={state.status?.effectiveHosting.identity ?? null}
+            onOpenAddress={onOpenAddress}
+          />
           <IconButton
             label={t('source-control.history.title')}
             icon={<History size={15} strokeWidth={1.75} />}
@@ -82,7 +91,7 @@ function SelectedChangeView({
   selection,
   onOpenFile,
   onShowFailure,
-}: GitChangesSidebarProps & {
+}: Omit<GitChangesSidebarProps, 'onOpenAddress'> & {
   readonly selection: WorkingFileSelection;
 }): ReactNode {
   const { t } = useLocalization();

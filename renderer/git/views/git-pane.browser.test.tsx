@@ -34,7 +34,7 @@ async function show(repository: Parameters<typeof createFakeGit>[0]) {
   render(
     <Window>
       <div style={{ display: 'flex', width: 420, height: 600 }}>
-        <GitPane git={git} onOpenFile={() => {}} onShowFailure={() => {}} />
+        <GitPane git={git} onOpenFile={() => {}} onShowFailure={() => {}} onOpenAddress={() => {}} />
       </div>
     </Window>,
   );

@@ -9,6 +9,8 @@ interface GitPaneProps {
   /** Relative to the folder. */
   readonly onOpenFile: (path: string) => void;
   readonly onShowFailure: () => void;
+  /** In the system's browser. */
+  readonly onOpenAddress: (address: string) => void;
 }
 
 /** All of source control beside the documents. */
