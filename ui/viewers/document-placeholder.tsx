@@ -7,7 +7,7 @@ import { definePresetViewer } from './preset-viewer.ts';
 import type { PresetViewerRenderContext } from './viewer-contract.ts';
 
 /** Stands for a document that no viewer can show. */
-export function DocumentPlaceholder({ document, openExternalFile }: PresetViewerRenderContext): ReactNode {
+function DocumentPlaceholder({ document, openExternalFile }: PresetViewerRenderContext): ReactNode {
   const { t } = useLocalization();
   return (
     <EmptyState

@@ -1,4 +1,3 @@
-import { DocumentPlaceholder } from './document-placeholder.tsx';
 import { definePresetViewer } from './preset-viewer.ts';
 import { textFileViewer } from './text/text-viewers.tsx';
 import type { PresetViewerRenderContext } from './viewer-contract.ts';
@@ -10,7 +9,6 @@ import type { PresetViewerRenderContext } from './viewer-contract.ts';
 
 const renderSource = (context: PresetViewerRenderContext) => <textFileViewer.Viewer {...context} />;
 const loadSource = () => import('./text/text-file-viewer.tsx');
-const loadPlaceholder = async () => ({ default: DocumentPlaceholder });
 const isEditable = () => true;
 
 export const contextMapViewerContribution = definePresetViewer({
@@ -32,10 +30,4 @@ export const zodirAdozViewerContribution = definePresetViewer({
   match: ({ format }) => format.id === 'zodiradoz',
   isEditable,
   load: loadSource,
-});
-
-export const officeViewerContribution = definePresetViewer({
-  id: 'office-preview',
-  match: ({ format }) => format.defaultViewer === 'office-preview',
-  load: loadPlaceholder,
 });

@@ -23,11 +23,11 @@ import {
   pdfViewerContribution,
   videoViewerContribution,
 } from './media/media-viewers.tsx';
+import { officeViewerContribution } from './office/office-viewer-contribution.ts';
 import { normalizePresetViewerContribution } from './preset-viewer.ts';
 import {
   appPreviewViewerContribution,
   contextMapViewerContribution,
-  officeViewerContribution,
   zodirAdozViewerContribution,
 } from './stand-in-viewers.tsx';
 import { jsonViewerContribution, textViewerContribution } from './text/text-viewers.tsx';

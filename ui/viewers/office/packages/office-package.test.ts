@@ -42,7 +42,6 @@ test('gives the files of a package, and knows no others', async () => {
 test.each<[string, Readonly<Record<string, string>>, string]>([
   ['that leads out of the folder', { 'word/../../evil': 'x' }, 'Unsafe ZIP entry path'],
   ['that leads to a drive', { 'C:evil': 'x' }, 'Unsafe ZIP entry path'],
-  ['of nothing but zeros', { 'word/a.xml': '0'.repeat(900_000) }, 'compression ratio'],
   ['that is too long', { 'word/a.xml': makeText(1_000_001) }, 'per-entry preview limit'],
   [
     'beside another, both too long together',
@@ -80,6 +79,14 @@ test.each<[string, (archive: Buffer) => unknown, string]>([
   const archive = await pack({ 'word/other000.xml': 'Another text' });
   change(archive);
   await expect(openOfficePackage(archive, LIMITS)).rejects.toThrow(reason);
+});
+
+test('refuses a large file of nothing but zeros, though a small one is let through', async () => {
+  const limits = { ...LIMITS, maxEntryBytes: 32 * 1024 ** 2, maxTotalBytes: 64 * 1024 ** 2 };
+  const read = async (length: number) =>
+    openOfficePackage(await pack({ 'word/a.xml': '0'.repeat(length) }), limits);
+  await expect(read(17 * 1024 ** 2)).rejects.toThrow('compression ratio');
+  await expect(read(900_000)).resolves.toBeDefined();
 });
 
 test('refuses what is no whole package', async () => {

@@ -1,4 +1,9 @@
-import { preflightOoxmlPackage, type ZipEntry, type ZipLimits } from './zip-preflight.ts';
+import {
+  preflightOfficePackage,
+  type OfficePackageKind,
+  type ZipEntry,
+  type ZipLimits,
+} from './zip-preflight.ts';
 
 export interface OfficePackageLimits extends ZipLimits {
   /** Of all parts of a Word document together: each costs a parser many times its length. */
@@ -6,8 +11,12 @@ export interface OfficePackageLimits extends ZipLimits {
 }
 
 export interface OfficePackage {
+  /** Of its files, without the folders. */
+  readonly names: readonly string[];
   /** Null when there is no such file in the package. */
   readonly readText: (name: string) => Promise<string | null>;
+  /** The same in pieces, for what is too long to be held; whoever has enough may stop. */
+  readonly readPieces: (name: string) => AsyncGenerator<string>;
 }
 
 class OfficePackageValidationError extends Error {
@@ -27,8 +36,9 @@ class OfficePackageValidationError extends Error {
 export async function openOfficePackage(
   archive: Uint8Array<ArrayBuffer>,
   limits: OfficePackageLimits,
+  kind: OfficePackageKind = 'ooxml',
 ): Promise<OfficePackage> {
-  const entries = preflightOoxmlPackage(archive, limits);
+  const entries = preflightOfficePackage(archive, kind, limits);
   let startTags = 0;
   for (const entry of entries) {
     const countTags = /^word\/.*\.xml$/is.test(entry.name) ? createStartTagCounter() : null;
@@ -43,14 +53,22 @@ export async function openOfficePackage(
       }
     }
   }
+  const files = new Map(entries.filter(({ isFolder }) => !isFolder).map((entry) => [entry.name, entry]));
+  async function* readPieces(name: string): AsyncGenerator<string> {
+    const entry = files.get(name);
+    if (!entry) return;
+    const decoder = new TextDecoder();
+    for await (const chunk of expand(archive, entry)) yield decoder.decode(chunk, { stream: true });
+    yield decoder.decode();
+  }
   return {
+    names: [...files.keys()],
+    readPieces,
     async readText(name) {
-      const entry = entries.find((candidate) => candidate.name === name && !candidate.isFolder);
-      if (!entry) return null;
-      const decoder = new TextDecoder();
+      if (!files.has(name)) return null;
       let text = '';
-      for await (const chunk of expand(archive, entry)) text += decoder.decode(chunk, { stream: true });
-      return text + decoder.decode();
+      for await (const piece of readPieces(name)) text += piece;
+      return text;
     },
   };
 }

@@ -20,8 +20,9 @@ export interface ZipLimits {
 }
 
 const MAX_ENTRIES = 4096;
-/** Holds for each entry and for all together. Documents stay far below it. */
+/** For each entry and for all together, once they are large: the tables of a small document shrink to nearly nothing. */
 const MAX_COMPRESSION_RATIO = 100;
+const DENSE_FROM_BYTES = 16 * 1024 * 1024;
 
 class ZipPreflightError extends Error {
   override name = 'ZipPreflightError';
@@ -48,18 +49,29 @@ const FLAGS = {
 const STORED = 0;
 const DEFLATED = 8;
 
-const REQUIRED_ENTRIES = ['[Content_Types].xml', '_rels/.rels'];
+/** The packages of Word, Excel and PowerPoint, and the open formats. Each has certain entries. */
+export type OfficePackageKind = 'ooxml' | 'opendocument';
 
-/** The same for a package of Word, Excel or PowerPoint, which has certain entries. */
-export function preflightOoxmlPackage(archive: Uint8Array, limits: ZipLimits): readonly ZipEntry[] {
+const REQUIRED_ENTRIES: Readonly<Record<OfficePackageKind, readonly string[]>> = {
+  ooxml: ['[Content_Types].xml', '_rels/.rels'],
+  opendocument: ['mimetype', 'content.xml'],
+};
+
+export function preflightOfficePackage(
+  archive: Uint8Array,
+  kind: OfficePackageKind,
+  limits: ZipLimits,
+): readonly ZipEntry[] {
   const entries = preflightZip(archive, limits);
   const names = new Set(entries.map(({ name }) => name));
-  const missing = REQUIRED_ENTRIES.find((name) => !names.has(name));
-  if (missing === undefined) return entries;
-  throw new ZipPreflightError(
-    'missing-ooxml-entry',
-    `The archive is not a complete OOXML package: missing ${missing}.`,
-  );
+  const missing = REQUIRED_ENTRIES[kind].find((name) => !names.has(name));
+  if (missing !== undefined) {
+    throw new ZipPreflightError(
+      'missing-office-entry',
+      `The archive is not a complete Office package: missing ${missing}.`,
+    );
+  }
+  return entries;
 }
 
 function preflightZip(archive: Uint8Array, { maxEntryBytes, maxTotalBytes }: ZipLimits): readonly ZipEntry[] {
@@ -279,7 +291,7 @@ function isSafeName(name: string): boolean {
 }
 
 function isTooDense({ compressed, uncompressed }: Pick<Header, 'compressed' | 'uncompressed'>): boolean {
-  return uncompressed > MAX_COMPRESSION_RATIO * compressed;
+  return uncompressed > DENSE_FROM_BYTES && uncompressed > MAX_COMPRESSION_RATIO * compressed;
 }
 
 function malformedDirectory(message: string): ZipPreflightError {

@@ -1,0 +1,42 @@
+import { codedError } from '#shared/coded-error.ts';
+
+/** Reads a file into a buffer that can never grow past the limit. A file of the machine is asked for its size first. */
+export async function fetchOfficeArrayBuffer(
+  fileUrl: string,
+  maxBytes: number,
+  signal: AbortSignal,
+): Promise<ArrayBuffer> {
+  if (URL.parse(fileUrl)?.protocol === 'marrovek-local:') {
+    const probe = await request(fileUrl, { headers: { Range: 'bytes=0-0' }, signal });
+    const [, total] = /^\s*bytes\s+\d+-\d+\/(\d+)\s*$/i.exec(probe.headers.get('content-range') ?? '') ?? [];
+    void probe.body?.cancel().catch(() => {});
+    if (Number(total ?? 0) > maxBytes) throw tooLarge();
+  }
+  const response = await request(fileUrl, { signal });
+  const declared = Number(response.headers.get('content-length') ?? 0);
+  if (declared > maxBytes) {
+    void response.body?.cancel().catch(() => {});
+    throw tooLarge();
+  }
+  const buffer = new ArrayBuffer(Math.max(declared, 1), { maxByteLength: maxBytes });
+  let length = 0;
+  for await (const chunk of response.body ?? []) {
+    signal.throwIfAborted();
+    const end = length + chunk.length;
+    if (end > maxBytes) throw tooLarge(); // leaving the loop ends the request
+    if (end > buffer.byteLength) buffer.resize(Math.min(maxBytes, Math.max(end, 2 * buffer.byteLength)));
+    new Uint8Array(buffer).set(chunk, length);
+    length = end;
+  }
+  return buffer.transferToFixedLength(length); // others refuse one that can still grow
+}
+
+async function request(fileUrl: string, options: RequestInit): Promise<Response> {
+  const response = await fetch(fileUrl, options);
+  if (!response.ok) throw new Error(`Office resource request failed with HTTP ${response.status}.`);
+  return response;
+}
+
+function tooLarge(): Error {
+  return codedError('OFFICE_FILE_TOO_LARGE', 'The file is larger than the limit of the Office preview.');
+}

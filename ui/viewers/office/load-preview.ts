@@ -1,0 +1,181 @@
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
+import type { MessageFormatter } from '#localization/message-formatter.ts';
+import { codeOf, codedError, failureOf, type Failure } from '#shared/coded-error.ts';
+import type { OfficeDocumentConverter } from '../../core/data-port.ts';
+import { acquireEditorHostLease } from '../../documents/tasks/editor-host-leases.ts';
+import { runEditorWorker } from '../../documents/tasks/editor-workers.ts';
+import { getEditorTaskSignalOwner } from '../../documents/tasks/task-signal-owners.ts';
+import { fetchOfficeArrayBuffer } from './fetch-file.ts';
+// oxlint-disable-next-line import/default -- the bundler makes the address
+import script from './office-text.worker.ts?worker&url';
+import type { OfficeAnswer, OfficeQuestion } from './office-text.worker.ts';
+import type { OpenDocumentText, PresentationText } from './read-slide-texts.ts';
+
+/** What a file is, whatever its name says. */
+export type OfficeKind = 'word' | 'spreadsheet' | 'presentation' | 'opendocument';
+
+export type OfficePreviewResult =
+  /** The bytes have been checked, and belong to whoever draws them. */
+  | { readonly kind: 'word' | 'presentation'; readonly bytes: ArrayBuffer }
+  /** Its worker checks what it reads. */
+  | { readonly kind: 'spreadsheet'; readonly bytes: ArrayBuffer }
+  | ({ readonly kind: 'opendocument'; readonly title: string } & OpenDocumentText)
+  | OfficeUnsupportedResult;
+
+export interface OfficeUnsupportedResult {
+  readonly kind: 'unsupported';
+  readonly code:
+    | 'conversionFailed'
+    | 'legacyPresentation'
+    | 'resourceRejected'
+    | 'protected'
+    | 'unsafePackage'
+    | 'format'
+    | 'legacyWord'
+    | 'richTextConverter';
+  readonly failure?: Failure;
+}
+
+const KINDS: Readonly<Record<string, OfficeKind>> = {
+  docx: 'word',
+  ...fill('xlsx xls xlsm xlsb ods ots', 'spreadsheet'),
+  ...fill('pptx ppsx', 'presentation'),
+  ...fill('odt odp ott otp', 'opendocument'),
+};
+const MIB = 1024 ** 2;
+/** What the workers take. */
+const MAX_BYTES = 26 * MIB;
+const LIMITS = {
+  word: { maxEntryBytes: 32 * MIB, maxTotalBytes: 128 * MIB, maxWordStartTags: 250_000 },
+  presentation: { maxEntryBytes: 64 * MIB, maxTotalBytes: 192 * MIB, maxWordStartTags: 250_000 },
+  opendocument: { maxEntryBytes: 16 * MIB, maxTotalBytes: 64 * MIB, maxWordStartTags: 250_000 },
+} as const;
+const CHECK_MS = 15_000;
+
+interface OfficePreviewRequest {
+  readonly path: string;
+  readonly name: string;
+  readonly extension: string;
+  readonly fileUrl: string | null;
+  readonly maxSourceBytes: number;
+  /** Null where the system converts no such file. */
+  readonly convert: OfficeDocumentConverter | null;
+  readonly signal: AbortSignal;
+}
+
+/** Fetches an office file and has it checked before anything else reads it. What the user can act on is a result. */
+export async function loadOfficePreview(request: OfficePreviewRequest): Promise<OfficePreviewResult> {
+  const { extension, name, signal } = request;
+  if (extension === 'ppt' || extension === 'pps') return unsupported('legacyPresentation');
+  const isOldText = extension === 'doc' || extension === 'rtf';
+  const noConverter = unsupported(extension === 'doc' ? 'legacyWord' : 'richTextConverter');
+  if (isOldText && !request.convert) return noConverter;
+  const kind = isOldText ? 'word' : KINDS[extension];
+  if (!kind) return unsupported('format');
+
+  let bytes: ArrayBuffer;
+  try {
+    bytes = isOldText ? await convertToWord(request) : await fetchFile(request);
+  } catch (error) {
+    if (signal.aborted) throw error;
+    if (codeOf(error) === 'CONVERSION_UNSUPPORTED') return noConverter;
+    if (isOldText) return unsupported('conversionFailed', error);
+    if (codeOf(error) === 'OFFICE_FILE_TOO_LARGE') return unsupported('resourceRejected', error);
+    throw error;
+  }
+  if (kind === 'spreadsheet') return { kind, bytes };
+  // Documents with a password, and those from before 2007 under a new name.
+  if (startsWith(bytes, [0xd0, 0xcf, 0x11, 0xe0])) return unsupported('protected');
+  try {
+    const text = kind === 'opendocument' ? kind : null;
+    const checked = await checkOfficePackage(bytes, kind, text, signal);
+    return kind === 'opendocument'
+      ? { kind, title: name, ...(checked.text as OpenDocumentText) }
+      : { kind, bytes: checked.bytes };
+  } catch (error) {
+    if (signal.aborted) throw error;
+    return unsupported('unsafePackage', error);
+  }
+}
+
+/**
+ * The text of a presentation that can't be drawn. Takes the bytes.
+ *
+ * @public for the viewer of presentations
+ */
+export async function readPresentationText(
+  bytes: ArrayBuffer,
+  signal: AbortSignal,
+): Promise<PresentationText> {
+  const { text } = await checkOfficePackage(bytes, 'presentation', 'presentation', signal);
+  return text as PresentationText;
+}
+
+function checkOfficePackage(
+  bytes: ArrayBuffer,
+  kind: keyof typeof LIMITS,
+  text: OfficeQuestion['text'],
+  signal: AbortSignal,
+): Promise<Exclude<OfficeAnswer, { failure: Failure }>> {
+  const question: OfficeQuestion = {
+    bytes,
+    kind: kind === 'opendocument' ? kind : 'ooxml',
+    limits: LIMITS[kind],
+    text,
+  };
+  return runEditorWorker(text ? 'office-text' : 'office-validation', {
+    script,
+    signal,
+    inputBytes: bytes.byteLength,
+    timeoutMs: CHECK_MS,
+    message: question,
+    transfer: [bytes],
+    decode(data) {
+      const answer = data as OfficeAnswer;
+      if ('failure' in answer) throw codedError(answer.failure.code ?? '', answer.failure.message);
+      return answer;
+    },
+  });
+}
+
+function fetchFile({ fileUrl, maxSourceBytes, signal }: OfficePreviewRequest): Promise<ArrayBuffer> {
+  return fetchOfficeArrayBuffer(fileUrl!, Math.min(maxSourceBytes, MAX_BYTES), signal);
+}
+
+/** By a program of the system, which ends with the view. */
+async function convertToWord({ path, convert, signal }: OfficePreviewRequest): Promise<ArrayBuffer> {
+  const owner = getEditorTaskSignalOwner(signal) ?? { scope: 'renderer', instance: path, generation: 0 };
+  const lease = acquireEditorHostLease(
+    owner,
+    async (stopped) => ({ value: await convert!(path, { signal: stopped }), async release() {} }),
+    signal,
+  );
+  try {
+    return (await lease.ready).arrayBuffer;
+  } finally {
+    await lease.close();
+  }
+}
+
+export function formatOfficeUnsupported(
+  { code, failure }: OfficeUnsupportedResult,
+  extension: string,
+  t: MessageFormatter,
+): string {
+  const detail = failure ? bidiIsolate(explainFailure(failure, t)) : t('editor.office.unknownError');
+  return t(`editor.office.unsupported.${code}`, { detail, extension: bidiIsolate(`.${extension}`) });
+}
+
+function unsupported(code: OfficeUnsupportedResult['code'], error?: unknown): OfficeUnsupportedResult {
+  return { kind: 'unsupported', code, ...(error !== undefined && { failure: failureOf(error) }) };
+}
+
+function startsWith(bytes: ArrayBuffer, start: readonly number[]): boolean {
+  const first = new Uint8Array(bytes, 0, Math.min(start.length, bytes.byteLength));
+  return start.every((byte, index) => first[index] === byte);
+}
+
+function fill(extensions: string, kind: OfficeKind): Record<string, OfficeKind> {
+  return Object.fromEntries(extensions.split(' ').map((extension) => [extension, kind]));
+}

@@ -1,0 +1,99 @@
+import { useEffect, useState, type ReactNode } from 'react';
+import { explainFailure } from '#localization/explain-failure.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { failureOf, type Failure } from '#shared/coded-error.ts';
+import { useEditorTaskController } from '../../documents/open-document-context.tsx';
+import { DocumentSurfacePending } from '../surface/document-surface-pending.tsx';
+import { EditorUnavailableState } from '../surface/editor-unavailable-state.tsx';
+import type { PresetViewerRenderContext } from '../viewer-contract.ts';
+import { useViewerServices } from '../viewer-services.tsx';
+import { EditorActions } from './editor-actions.tsx';
+import { formatOfficeUnsupported, loadOfficePreview, type OfficePreviewResult } from './load-preview.ts';
+import './office-viewer.css';
+import { OpenDocumentPage } from './open-document-page.tsx';
+
+/** Shows documents, workbooks and presentations of office programs, to read. */
+export default function OfficeViewer(context: PresetViewerRenderContext): ReactNode {
+  const {
+    document,
+    resolvedExtension,
+    fileUrl = null,
+    fileUrlLoading,
+    fileUrlError,
+    openExternalFile,
+  } = context;
+  const { t } = useLocalization();
+  const extension = resolvedExtension ?? /\.([^.]+)$/.exec(document.name)?.[1]?.toLowerCase() ?? '';
+  const state = useOfficePreview(context, extension);
+  const unavailable = (message: string): ReactNode => (
+    <EditorUnavailableState
+      message={message}
+      documentPath={document.path}
+      openExternalFile={openExternalFile}
+    />
+  );
+
+  function draw(): ReactNode {
+    if (fileUrlError) return unavailable(explainFailure(fileUrlError, t));
+    if (fileUrl === null && !fileUrlLoading) return unavailable(t('editor.office.resourceUnavailable'));
+    if (state === null) return <DocumentSurfacePending label={t('editor.preview.loading')} />;
+    if ('failure' in state) return unavailable(explainFailure(state.failure, t));
+    return (
+      <OfficePreviewContent
+        context={context}
+        result={state}
+        unavailable={unavailable}
+        extension={extension}
+      />
+    );
+  }
+  return (
+    <div className="office-preview">
+      {draw()}
+      <EditorActions actions={context.officeEditorActions ?? []} />
+    </div>
+  );
+}
+
+/** Null until there is something to show. A newer file takes its place when it has been read. */
+function useOfficePreview(
+  { document: { path, name }, fileUrl = null, resourcePolicy: { maxSourceBytes } }: PresetViewerRenderContext,
+  extension: string,
+): OfficePreviewResult | { readonly failure: Failure } | null {
+  const { convertOfficeDocument: convert } = useViewerServices();
+  const createController = useEditorTaskController();
+  const [state, setState] = useState<OfficePreviewResult | { readonly failure: Failure } | null>(null);
+  useEffect(() => {
+    if (fileUrl === null) return;
+    const request = createController();
+    const { signal } = request;
+    loadOfficePreview({ path, name, extension, fileUrl, maxSourceBytes, convert, signal }).then(
+      (result) => !signal.aborted && setState(result),
+      (error: unknown) => !signal.aborted && setState({ failure: failureOf(error) }),
+    );
+    return () => request.abort();
+  }, [createController, convert, path, name, extension, fileUrl, maxSourceBytes]);
+  return state;
+}
+
+interface OfficePreviewContentProps {
+  readonly context: PresetViewerRenderContext;
+  readonly result: OfficePreviewResult;
+  readonly extension: string;
+  readonly unavailable: (message: string) => ReactNode;
+}
+
+function OfficePreviewContent({ result, extension, unavailable }: OfficePreviewContentProps): ReactNode {
+  const { t } = useLocalization();
+  switch (result.kind) {
+    case 'opendocument':
+      return <OpenDocumentPage {...result} />;
+    case 'unsupported':
+      return unavailable(formatOfficeUnsupported(result, extension, t));
+    // Each of them becomes a view of its own.
+    case 'word':
+    case 'spreadsheet':
+    case 'presentation':
+      return unavailable(t('editor.preview.binaryFile'));
+  }
+}

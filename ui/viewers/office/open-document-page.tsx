@@ -1,0 +1,29 @@
+import type { ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { MAX_OPEN_DOCUMENT_TEXT_LINES, type OpenDocumentText } from './read-slide-texts.ts';
+
+/** The plain text of a document whose look nobody here can draw. */
+export function OpenDocumentPage({
+  title,
+  lines,
+  truncatedLines,
+}: OpenDocumentText & { readonly title: string }): ReactNode {
+  const { t } = useLocalization();
+  return (
+    <div className="office-document-preview" data-mv-scrollbar="content">
+      <article className="office-document-page">
+        <h1 dir="auto">{title}</h1>
+        {lines.length === 0 && <p>{t('editor.office.noReadableText')}</p>}
+        {lines.map((line, index) => (
+          // oxlint-disable-next-line react/no-array-index-key -- the lines of one text
+          <p key={index} dir="auto">
+            {line}
+          </p>
+        ))}
+        {truncatedLines && (
+          <p role="note">{t('editor.office.firstExtractedLines', { count: MAX_OPEN_DOCUMENT_TEXT_LINES })}</p>
+        )}
+      </article>
+    </div>
+  );
+}

@@ -1,0 +1,106 @@
+import { SaxesParser } from 'saxes';
+import type { OfficePackage } from './packages/office-package.ts';
+
+export interface PresentationSlide {
+  /** From 1. */
+  readonly index: number;
+  readonly title: string | null;
+  readonly lines: readonly string[];
+}
+
+export interface PresentationText {
+  readonly slides: readonly PresentationSlide[];
+  /** So many more are left out. */
+  readonly truncatedSlideCount: number;
+}
+
+export interface OpenDocumentText {
+  readonly lines: readonly string[];
+  readonly truncatedLines: boolean;
+}
+
+const MAX_SLIDES = 300;
+const MAX_LINES_PER_SLIDE = 1_000;
+const MAX_TOTAL_LINES = 20_000;
+export const MAX_OPEN_DOCUMENT_TEXT_LINES = 400;
+const MAX_DEPTH = 256;
+const MAX_START_TAGS = 250_000;
+
+/** What is written on each slide. */
+export async function extractPresentationText({
+  names,
+  readPieces,
+}: OfficePackage): Promise<PresentationText> {
+  const found = names
+    .flatMap((name) => {
+      const [, number] = /^ppt\/slides\/slide(\d+)\.xml$/i.exec(name) ?? [];
+      return number === undefined ? [] : [{ name, number: Number(number) }];
+    })
+    .toSorted((one, other) => one.number - other.number);
+  if (found.length === 0) throw new Error('The presentation package does not contain readable slide XML.');
+  const slides: PresentationSlide[] = [];
+  let total = 0;
+  for (const { name } of found.slice(0, MAX_SLIDES)) {
+    // oxlint-disable-next-line no-await-in-loop -- never more than one is expanded
+    const [title = null, ...lines] = await readLines(readPieces(name), MAX_LINES_PER_SLIDE + 1);
+    total += Math.max(1, lines.length + 1);
+    if (lines.length >= MAX_LINES_PER_SLIDE || total > MAX_TOTAL_LINES) {
+      throw new Error('The presentation text fallback exceeds its total output line budget.');
+    }
+    slides.push({ index: slides.length + 1, title, lines });
+  }
+  return { slides, truncatedSlideCount: found.length - slides.length };
+}
+
+/** The text of a document or presentation in an open format. */
+export async function extractOpenDocumentText({ readPieces }: OfficePackage): Promise<OpenDocumentText> {
+  const lines = await readLines(readPieces('content.xml'), MAX_OPEN_DOCUMENT_TEXT_LINES + 1);
+  return {
+    lines: lines.slice(0, MAX_OPEN_DOCUMENT_TEXT_LINES),
+    truncatedLines: lines.length > MAX_OPEN_DOCUMENT_TEXT_LINES,
+  };
+}
+
+/** Whoever has enough lines throws this to leave the parser. */
+const ENOUGH = new Error('Enough has been read.');
+
+/** The paragraphs, or where a text has none, its runs. Repetitions and empty ones are left out. */
+async function readLines(pieces: AsyncIterable<string>, most: number): Promise<readonly string[]> {
+  const found = { p: [] as string[], t: [] as string[] };
+  const open: { readonly kind: 'p' | 't' | null; text: string }[] = [];
+  let hasParagraphs = false;
+  let count = 0;
+  const parser = new SaxesParser();
+  const addText = (text: string): void => {
+    for (const element of open) if (element.kind) element.text += text;
+  };
+  parser.on('doctype', () => {
+    throw new Error('Office XML must not declare a document type.');
+  });
+  parser.on('error', (error) => {
+    throw error;
+  });
+  parser.on('text', addText);
+  parser.on('cdata', addText);
+  parser.on('opentag', ({ name }) => {
+    count += 1;
+    if (count > MAX_START_TAGS || open.length === MAX_DEPTH) throw new Error('Office XML is too complex.');
+    const local = name.slice(name.lastIndexOf(':') + 1);
+    hasParagraphs ||= local === 'p';
+    open.push({ kind: local === 'p' || local === 't' ? local : null, text: '' });
+  });
+  parser.on('closetag', () => {
+    const { kind, text } = open.pop()!;
+    const line = text.replace(/\s+/g, ' ').trim();
+    if (!kind || line === '' || line === found[kind].at(-1)) return;
+    if (found[kind].length < most) found[kind].push(line);
+    if (found.p.length === most) throw ENOUGH;
+  });
+  try {
+    for await (const piece of pieces) parser.write(piece);
+    parser.close();
+  } catch (error) {
+    if (error !== ENOUGH) throw error;
+  }
+  return hasParagraphs ? found.p : found.t;
+}
