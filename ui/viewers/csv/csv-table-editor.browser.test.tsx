@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { EditorSourceSnapshotPort } from '../../documents/editing/editor-source.ts';
+import { render } from '../../fixtures/render.tsx';
+import '../../kit/styles/index.css';
+import { CsvTableEditor } from './csv-table-editor.tsx';
+
+let documents = 0;
+
+function open(content: string): EditorSourceSnapshotPort {
+  let port: EditorSourceSnapshotPort | null = null;
+  documents += 1; // what was chosen for one does not count for the next
+  render(
+    <div style={{ position: 'relative', width: 600, height: 400 }}>
+      <CsvTableEditor
+        documentPath={`plants ${documents}.csv`}
+        nodeName="plants.csv"
+        content={content}
+        delimiter=","
+        readOnly={false}
+        documentNavigation={null}
+        onSourceRevisionChange={() => {}}
+        onSnapshotPortChange={(next) => void (port = next)}
+        onViewItemsChange={() => {}}
+      />
+    </div>,
+  );
+  return port!;
+}
+
+const cell = (row: number, column: number) =>
+  page.getByRole('textbox', { name: `Row ${row.toLocaleString('en')}, column ${column}`, exact: true });
+const scroller = () => document.querySelector('.csv-table-editor__scroll')!;
+const frames = async (count = 3): Promise<void> => {
+  for (let frame = 0; frame < count; frame += 1) await new Promise(requestAnimationFrame);
+};
+
+test('whoever writes in a cell stays at their letter and in their place, whatever others change', async () => {
+  const rows = Array.from({ length: 1000 }, (_, index) => `${index + 1},"one\r\ntwo",x`);
+  const port = open(`id,note,more\n${rows.join('\n')}`);
+  scroller().scrollTop = 15_000;
+  await frames();
+  await userEvent.click(cell(490, 2));
+  await userEvent.keyboard('{Control>}{Home}{/Control}{End}!');
+  const field = document.activeElement as HTMLTextAreaElement;
+  const { top } = field.getBoundingClientRect();
+
+  const { content } = port.readSnapshot();
+  port.replaceContent(content.replace('\n1,', '\n0,,\n00,,\n1,').replace('one!', 'number one!'));
+  await frames();
+  await userEvent.keyboard('?{Enter}');
+  expect(document.activeElement).toBe(field);
+  expect(field.getBoundingClientRect().top).toBeCloseTo(top);
+  expect(port.readSnapshot().content).toContain('\n490,"number one!?\r\ntwo",x\n');
+
+  port.replaceContent(port.readSnapshot().content.replace(/^490,[^x]*x\n/m, ''));
+  await frames();
+  await userEvent.keyboard('lost');
+  expect(port.readSnapshot().content).not.toContain('lost');
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(port.readSnapshot().content).toContain('\n490,"number one!?\r\ntwo",x\n');
+});
+
+test('of a million rows the last can be reached, and few are drawn', async () => {
+  open('1,2\n'.repeat(1_000_000));
+  scroller().scrollTop = scroller().scrollHeight;
+  await expect.element(cell(1_000_000, 2)).toBeInTheDocument();
+  expect(document.querySelectorAll('textarea').length).toBeLessThan(200);
+  const edge = scroller().getBoundingClientRect().bottom;
+  expect(cell(1_000_000, 2).element().getBoundingClientRect().bottom).toBeLessThanOrEqual(edge);
+});
+
+test('where no pane has a menu, the table offers its settings itself', async () => {
+  open('id,name\n1,beans\n2,peas\n');
+  await userEvent.click(page.getByRole('button', { name: 'Table view' }));
+  await userEvent.click(page.getByRole('menuitemcheckbox', { name: 'Header row' }));
+  await expect.element(cell(3, 2)).toHaveValue('peas');
+});
