@@ -69,12 +69,12 @@ test('two windows that write in the same file keep what both have typed, whoever
 
 test('texts in another encoding and long ones can be read, but not edited', async () => {
   const project = makeTestFolder();
-  writeFileSync(path.join(project, 'table.csv'), Buffer.from('\uFEFFMüller;1', 'utf16le'));
+  writeFileSync(path.join(project, 'letter.txt'), Buffer.from('\uFEFFDear Müller', 'utf16le'));
   writeFileSync(path.join(project, 'server.log'), 'first line\n'.repeat(1_000_000));
   const application = await startApplication({ arguments: [project] });
   const page = await application.window();
   for (const [name, text] of [
-    ['table', 'Müller;1'],
+    ['letter', 'Dear Müller'],
     ['server', 'first line'],
   ] as const) {
     await page.getByRole('treeitem', { name }).click();
