@@ -87,15 +87,18 @@ export function ConversationPane({
   const begin = useEffectEvent(() => {
     conversations.set(item.id, conversation);
     void conversation.start();
-    return () => {
-      conversations.delete(item.id);
-      conversation.dispose();
-    };
   });
+  const leave = useEffectEvent(() => {
+    conversations.delete(item.id);
+    conversation.dispose();
+  });
+  useEffect(() => () => leave(), []);
   // One that has come back with its project waits until somebody looks: each is a program.
   const [isAwake, setAwake] = useState(target === null || conversation.isUnderWay);
   if (presentation.isVisible && !isAwake) setAwake(true);
-  useEffect(() => (isAwake ? begin() : undefined), [isAwake]);
+  useEffect(() => {
+    if (isAwake) begin();
+  }, [isAwake]);
 
   const hasOwnModels = runtimeId === BUILT_IN_AGENT && hasService(desktop, 'model-connections');
   useModelChanges(hasOwnModels ? desktop.modelConnections : null, () => {
@@ -109,7 +112,8 @@ export function ConversationPane({
   const agentName = agent?.label ?? ownName ?? context.snapshot.title;
   const { runningTurnId = null, turn = null } = snapshot?.display ?? {};
   const { title: ownTitle = '', isConfirmed = false } = snapshot?.session ?? {};
-  const title = ['', `${ownName} session`].includes(ownTitle) ? agentName : ownTitle; // it has no title yet
+  const firstTitle = snapshot || target === null ? agentName : context.snapshot.title;
+  const title = ['', `${ownName} session`].includes(ownTitle) ? firstTitle : ownTitle; // it has no title yet
   const iconKey = snapshot?.runtime.id;
   const isAsking = snapshot && snapshot.display.approvals.length + snapshot.display.questions.length > 0;
   const working = isAsking ? 'waiting' : 'running';
