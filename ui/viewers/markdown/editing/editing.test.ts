@@ -83,6 +83,7 @@ test.each([
   ['> a\n> |', ['Enter'], '> a\n\n|'],
   ['> - a\n> - |', ['Enter', 'Enter'], '> - a\n>\n|'],
   ['1. a|\n2. b\n\ntext\n\n1. x\n1. y', ['Enter'], '1. a\n2. |\n3. b\n\ntext\n\n1. x\n1. y'],
+  ['1. a|\n\n   ```\n   b\n   ```\n2. c', ['Enter'], '1. a\n2. |\n\n   ```\n   b\n   ```\n3. c'],
   ['```\n1. a|\n```', ['Enter'], '```\n1. a|\n```'],
   ['|- a', ['Enter'], '|- a'],
   ['In\n2024. it was|', ['Enter'], 'In\n2024. it was|'],

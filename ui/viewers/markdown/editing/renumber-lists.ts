@@ -1,4 +1,11 @@
-import type { ChangeSpec, EditorState, TransactionSpec } from '@codemirror/state';
+import {
+  ChangeSet,
+  type ChangeDesc,
+  type ChangeSpec,
+  type EditorState,
+  type Text,
+  type TransactionSpec,
+} from '@codemirror/state';
 import type { SyntaxNode } from '@lezer/common';
 import { closestNode, readTreeAround } from '../syntax/closest-node.ts';
 
@@ -12,24 +19,34 @@ export function withOrderedNumbers(
   firstNumber?: number,
 ): TransactionSpec {
   const edited = state.update(edit);
-  const changes: ChangeSpec[] = [];
+  const written = writeOn(edited.newDoc, edited.newSelection.main.head);
+  const changes = edited.changes.compose(written);
+  const { state: next } = state.update({ changes, filter: false });
+  const { doc } = next;
+  const numbers: ChangeSpec[] = [];
   const seen = new Set<number>();
-  edited.changes.iterChangedRanges((_, __, from, to) => {
-    const { doc } = edited.state;
+  changes.iterChangedRanges((_, __, from, to) => {
     for (const position of [from, to, Math.min(doc.length, doc.lineAt(to).to + 1)]) {
-      const list = findOrderedList(edited.state, position);
+      const list = findOrderedList(next, position);
       if (!list || seen.has(list.from)) continue;
       seen.add(list.from);
-      changes.push(...getOrderedListRenumberChanges(edited.state, list, firstNumber));
+      numbers.push(...getOrderedListRenumberChanges(doc, list, written.invertedDesc, firstNumber));
     }
   });
-  if (changes.length === 0) return edit;
-  const numbering = edited.state.changes(changes);
+  if (numbers.length === 0) return edit;
+  const numbering = ChangeSet.of(numbers, edited.newDoc.length);
   return {
     ...edit,
     changes: edited.changes.compose(numbering),
     selection: edited.newSelection.map(numbering, 1),
   };
+}
+
+/** An item without a text takes over nothing of what stands below it; with the first letter it would. */
+function writeOn(doc: Text, caret: number): ChangeSet {
+  const { text, to } = doc.lineAt(caret);
+  const isItem = caret === to && /[-*+.)\]]\s+$/.test(text);
+  return ChangeSet.of(isItem ? { from: caret, insert: 'x' } : [], doc.length);
 }
 
 /** The innermost one around the position. */
@@ -40,9 +57,11 @@ function findOrderedList(state: EditorState, position: number): SyntaxNode | nul
   );
 }
 
+/** @param origin Leads back to the text that gets the numbers. */
 function getOrderedListRenumberChanges(
-  state: EditorState,
+  doc: Text,
   list: SyntaxNode,
+  origin: ChangeDesc,
   firstNumber?: number,
 ): readonly ChangeSpec[] {
   const changes: ChangeSpec[] = [];
@@ -50,11 +69,11 @@ function getOrderedListRenumberChanges(
   for (const item of list.getChildren('ListItem')) {
     const mark = item.getChild('ListMark');
     if (!mark) continue;
-    const digits = state.doc.sliceString(mark.from, mark.to - 1);
+    const digits = doc.sliceString(mark.from, mark.to - 1);
     number = number === null ? Number.parseInt(digits) : number + 1;
-    if (Number.parseInt(digits) !== number) {
-      changes.push({ from: mark.from, to: mark.to - 1, insert: String(number) });
-    }
+    if (Number.parseInt(digits) === number) continue;
+    const [from, to] = [mark.from, mark.to - 1].map((position) => origin.mapPos(position));
+    changes.push({ from: from!, to: to!, insert: String(number) });
   }
   return changes;
 }
