@@ -1,5 +1,5 @@
 import { syntaxTree } from '@codemirror/language';
-import type { Range } from '@codemirror/state';
+import { Prec, type Range } from '@codemirror/state';
 import {
   Decoration,
   ViewPlugin,
@@ -67,6 +67,7 @@ class SourceColours {
   }
 }
 
-export const markdownSourceColours = ViewPlugin.fromClass(SourceColours, {
-  decorations: ({ decorations }) => decorations,
-});
+/** Within all other marks, which would be cut in pieces otherwise. */
+export const markdownSourceColours = Prec.high(
+  ViewPlugin.fromClass(SourceColours, { decorations: ({ decorations }) => decorations }),
+);
