@@ -3,6 +3,7 @@ import path from 'node:path';
 import { codedError } from '#shared/coded-error.ts';
 import { copyWorkspaceTree, listWorkspaceTree } from '../files/copy-tree.ts';
 import { explained } from '../files/explained-failure.ts';
+import { inHeldFolder } from '../files/held-folder.ts';
 import {
   isSameOrInsidePath,
   joinRelativePath,
@@ -60,7 +61,7 @@ export async function copyWorkspaceEntryBetweenRoots(
   const tree = await listWorkspaceTree('copy', source);
 
   /** Each name is claimed by the rename itself, so two copies at the same time end with two names. */
-  async function publish(copyPath: string): Promise<string> {
+  async function publish(copyPath: string, heldFolder: string): Promise<string> {
     // Copying took time. Where a folder above has become a link, the bytes went or came from elsewhere.
     if ((await resolveExistingWorkspacePath(sourceRootPath, fromPath)) !== source) {
       throw new Error('Copy source changed while it was being copied.');
@@ -71,7 +72,7 @@ export async function copyWorkspaceEntryBetweenRoots(
     for (let index = firstIndex; index <= MAX_COPY_INDEX; index += 1) {
       const name = createKeepBothCopyName(preferredName, index, isFolder);
       try {
-        await renameWithoutReplacing(copyPath, path.join(folder, name));
+        await renameWithoutReplacing(copyPath, path.join(heldFolder, name));
         return name;
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
@@ -81,6 +82,9 @@ export async function copyWorkspaceEntryBetweenRoots(
   }
 
   const target = path.join(folder, preferredName);
-  const name = await explained('Unable to copy entry', copyWorkspaceTree(tree, target, publish));
+  const copying = inHeldFolder(target, (place) =>
+    copyWorkspaceTree(tree, place, (copyPath) => publish(copyPath, path.dirname(place))),
+  );
+  const name = await explained('Unable to copy entry', copying);
   return { path: joinRelativePath(folderPath, name) };
 }

@@ -4,6 +4,7 @@ import { codedError } from '#shared/coded-error.ts';
 import { copyWorkspaceTree, listWorkspaceTree } from '../files/copy-tree.ts';
 import { allowMissing } from '../files/allow-missing.ts';
 import { explained } from '../files/explained-failure.ts';
+import { inHeldFolder } from '../files/held-folder.ts';
 import {
   isSameOrInsidePath,
   joinRelativePath,
@@ -62,7 +63,9 @@ export async function importWorkspaceEntries(
 
   for (const { source, target } of planned) {
     const imported = listWorkspaceTree('import', source).then((tree) =>
-      copyWorkspaceTree(tree, target, (copyPath) => renameWithoutReplacing(copyPath, target)),
+      inHeldFolder(target, (place) =>
+        copyWorkspaceTree(tree, place, (copyPath) => renameWithoutReplacing(copyPath, place)),
+      ),
     );
     await explained(`Unable to import ${path.basename(source)}`, imported);
   }
