@@ -117,11 +117,11 @@ syncBuiltinESMExports();
 const { createManagedInstaller } = await import(process.argv[2]);
 const [homedir, recipe, archive] = JSON.parse(process.argv[3]);
 const fetch = async () => new Response(Buffer.from(archive, 'base64'));
-const progress = { signal: new AbortController().signal, onInstalled() {} };
+const progress = { signal: new AbortController().signal, onInstalled() {}, onDownloaded() {} };
 await createManagedInstaller({ homedir, fetch, verify: async () => {} }).install('codex', recipe, progress);
 `;
 
-test('wherever an installation is killed, the next one ends well', { timeout: 60_000 }, async () => {
+test('wherever an installation is killed, the next one ends well', async () => {
   const archive = await makeArchive(PROGRAM);
   const module = pathToFileURL(path.resolve('main/agents/activation/managed-installer.ts')).href;
   let steps = 0;

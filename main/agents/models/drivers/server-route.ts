@@ -18,9 +18,10 @@ export async function findServerRoute(
   readEnvironment: ReadEnvironment,
 ): Promise<https.RequestOptions> {
   const { protocol, hostname } = new URL(address);
-  if (protocol !== 'https:' || isLoopbackHost(hostname)) return { agent: false };
+  if (protocol !== 'https:') return { agent: false };
   const environment = await readEnvironment();
-  const proxyEnv = Object.fromEntries(Object.entries(environment).filter(([name]) => PROXY.test(name)));
+  const proxies = Object.entries(environment).filter(([name]) => PROXY.test(name));
+  const proxyEnv = isLoopbackHost(hostname) ? {} : Object.fromEntries(proxies);
   const further = environment['NODE_EXTRA_CA_CERTS'];
   const own = further ? await readFile(further, 'utf8').catch(() => null) : null;
   const ca = [
