@@ -15,6 +15,7 @@ import { offersFeature } from './launch/release-features.ts';
 import { startLaunches } from './launch/launches.ts';
 import { startLocalization } from './localization/localization.ts';
 import { startPlatform } from './platform/platform.ts';
+import { startApps } from './previews/apps/apps.ts';
 import { startDatabases } from './previews/databases/databases.ts';
 import { startDiagrams } from './previews/diagrams/diagrams.ts';
 import { startWebEmbeds } from './previews/web-embeds/web-embeds.ts';
@@ -101,6 +102,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     onThemesOffered: (offered) => menu.setThemeState(offered),
   });
   startDatabases({ runtime, ipc, windows, projects });
+  startApps({ runtime, ipc, userDataPath, locale, platform, windows, projects });
   startDiagrams({ runtime, ipc });
   startWebEmbeds({
     runtime,

@@ -12,6 +12,8 @@ export interface ProgramOptions {
   readonly mercyMs?: number;
   /** When it ends by itself, what it has started may go on: a keeper of passwords, for instance. */
   readonly leavesOthers?: boolean;
+  /** Also ends it when this process is killed, which takes a shell beside it. */
+  readonly isGuarded?: boolean;
   /** What only this program may know. It reads it from its descriptor 3. */
   readonly privateInput?: string | undefined;
 }
@@ -55,6 +57,7 @@ export function startProgram(
     environment = process.env,
     mercyMs = MERCY_MS,
     leavesOthers = false,
+    isGuarded = false,
     privateInput,
   }: ProgramOptions = {},
 ): RunningProgram {
@@ -73,6 +76,7 @@ export function startProgram(
   }
   if (privateInput !== undefined) (child.stdio[3] as Writable).end(privateInput);
 
+  const endGuard = isGuarded ? guard(child, mercyMs) : () => {};
   const reportEnd = child.pid === undefined ? () => {} : reportStart(child.pid);
   const closed = new Promise((resolve) => void child.once('close', resolve));
   const forced = Promise.withResolvers<void>();
@@ -102,6 +106,7 @@ export function startProgram(
       return { code, signal };
     } finally {
       state = 'ended'; // its id may soon belong to another program
+      endGuard();
       clearTimeout(mercy);
       child.stdout.destroy();
       child.stderr.destroy();
@@ -140,6 +145,19 @@ export function endWithoutWaiting(child: ChildProcess, mercyMs: number): void {
   signalFamily(child, 'SIGTERM');
   if (child.pid === undefined || process.platform === 'win32') return;
   startAside('/bin/sh', ['-c', 'sleep "$0"; kill -KILL "-$1"', String(mercyMs / 1000), String(child.pid)]);
+}
+
+/** Leaves a shell that hears when this process ends, however it does: then nobody holds its input open any more. */
+function guard({ pid }: ChildProcess, mercyMs: number): () => void {
+  if (pid === undefined || process.platform === 'win32') return () => {};
+  const script = 'read -r _; kill -TERM "-$1"; sleep "$0"; kill -KILL "-$1"';
+  const shell = spawn('/bin/sh', ['-c', script, String(mercyMs / 1000), String(pid)], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  });
+  shell.on('error', () => {});
+  shell.stdin.on('error', () => {});
+  return () => void shell.kill('SIGKILL');
 }
 
 function startAside(file: string, args: readonly string[]): void {

@@ -1,5 +1,6 @@
 import path from 'node:path';
 import type { DesktopRuntime } from '#runtime/port.ts';
+import { APPS_HOST } from '#shared/previews/app-host.ts';
 import { configureDesktopTextRasterization } from '../platform/text-rasterization.ts';
 
 const DEVELOPMENT_SWITCH = 'remote-debugging-port=9222';
@@ -11,6 +12,8 @@ export function startPageEngine(
 ): void {
   const switches = [
     configureDesktopTextRasterization().switch,
+    // Apps belong to the site of the windows. Only this gives them a process of their own, without the windows' secrets.
+    `isolate-origins=http://[*.]${APPS_HOST}`,
     developmentServer ? DEVELOPMENT_SWITCH : null,
   ].filter((name) => name !== null);
   void runtime.start({

@@ -42,7 +42,10 @@ export function createWorkbenchDataPort(
     return { ...place, path };
   }
 
-  const appPreview = composeWorkbenchAppPreviewController(ports, findEntry);
+  const appPreview = composeWorkbenchAppPreviewController(ports, findEntry, (folderId, path) => {
+    const { uri } = workspace.folders.find(({ id }) => id === folderId)!;
+    return createWorkspaceResourceUri(uri, path);
+  });
   return Object.freeze({
     ...(appPreview && { appPreview }),
     documentPersistence: {

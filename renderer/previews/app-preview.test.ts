@@ -137,7 +137,8 @@ test('the window runs the apps of all its folders, where the main process can ru
   const onState = vi.fn();
   const unsubscribe = apps.subscribeRuntime!(onState);
   for (const listener of listeners) listener(state);
-  expect(onState).toHaveBeenCalledExactlyOnceWith(state); // by the folder that it belongs to
+  const shownPath = 'marrovek-local://workspace/garden/a.marrovekapp';
+  expect(onState).toHaveBeenCalledExactlyOnceWith({ ...state, path: shownPath }); // as the viewer knows it
   unsubscribe();
   expect(listeners).toEqual([]);
 });

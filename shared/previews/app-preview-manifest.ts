@@ -80,7 +80,7 @@ export function normalizeAppPreviewManifest(
   const { launch = null, permissions = {} } = manifest;
   return {
     id: usableText(manifest['id'])?.slice(0, 160) ?? null,
-    name: usableText(manifest['name'])?.slice(0, 120) ?? nameOfFile(appPath),
+    name: usableText(manifest['name'])?.slice(0, 120) ?? nameOfAppFile(appPath),
     type: 'marrovek.app',
     version: 1,
     launch: launch === null ? null : normalizeLaunch(requireFields(launch, 'App manifest launch config')),
@@ -210,7 +210,8 @@ function isText(value: unknown): value is string {
   return typeof value === 'string' && value.trim() !== '' && !value.includes('\0');
 }
 
-function nameOfFile(path: string): string {
+/** The name of an app that gives itself none, or whose file is damaged. */
+export function nameOfAppFile(path: string): string {
   const [name = ''] = path.split(/[/\\]/).slice(-1);
   return name.replace(/\.marrovekapp$/i, '');
 }

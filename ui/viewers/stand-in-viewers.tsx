@@ -1,13 +1,10 @@
 import { definePresetViewer } from './preset-viewer.ts';
-import { textFileViewer } from './text/text-viewers.tsx';
-import type { PresetViewerRenderContext } from './viewer-contract.ts';
 
 /*
  * The viewers that have no view of their own yet: texts open as their source, everything else as a placeholder.
  * Whoever builds a view takes its contribution from here into a file beside it.
  */
 
-const renderSource = (context: PresetViewerRenderContext) => <textFileViewer.Viewer {...context} />;
 const loadSource = () => import('./text/text-file-viewer.tsx');
 const isEditable = () => true;
 
@@ -16,13 +13,6 @@ export const contextMapViewerContribution = definePresetViewer({
   match: ({ format }) => format.id === 'context-map',
   isEditable,
   load: loadSource,
-});
-
-export const appPreviewViewerContribution = definePresetViewer({
-  id: 'app-preview',
-  match: ({ document, format }) => document.type === 'app' || format.defaultViewer === 'app-preview',
-  render: renderSource,
-  waitsFor: textFileViewer,
 });
 
 export const zodirAdozViewerContribution = definePresetViewer({

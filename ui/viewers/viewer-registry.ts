@@ -12,6 +12,7 @@ import {
   UNKNOWN_FORMAT,
 } from '../core/file-formats.ts';
 import type { DocumentInputNeeds } from '../documents/inputs/document-input-runtime.ts';
+import { appPreviewViewerContribution } from './app-preview/app-preview-contribution.tsx';
 import { csvTableViewerContribution } from './csv/csv-viewer-contribution.tsx';
 import { databaseViewerContribution } from './database/database-viewer-contribution.ts';
 import { fallbackViewerContribution } from './document-placeholder.tsx';
@@ -25,11 +26,7 @@ import {
 } from './media/media-viewers.tsx';
 import { officeViewerContribution } from './office/office-viewer-contribution.ts';
 import { normalizePresetViewerContribution } from './preset-viewer.ts';
-import {
-  appPreviewViewerContribution,
-  contextMapViewerContribution,
-  zodirAdozViewerContribution,
-} from './stand-in-viewers.tsx';
+import { contextMapViewerContribution, zodirAdozViewerContribution } from './stand-in-viewers.tsx';
 import { jsonViewerContribution, textViewerContribution } from './text/text-viewers.tsx';
 import type {
   EditorDocument,

@@ -5,7 +5,7 @@ import { definePresetViewer } from '../preset-viewer.ts';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 
 /** Nearly every text opens in this editor. It is large, so the page starts without it. */
-export const textFileViewer = createLazyViewer(() => import('./text-file-viewer.tsx'));
+const textFileViewer = createLazyViewer(() => import('./text-file-viewer.tsx'));
 
 /** Laying out a longer text would be felt. */
 const MAX_FORMATTED_LENGTH = 1024 * 1024;

@@ -1,0 +1,42 @@
+import { createHash } from 'node:crypto';
+import { APPS_HOST } from '#shared/previews/app-host.ts';
+
+/**
+ * The host under which the windows show an app. The port of an app that has ended may be given to the next one: by this
+ * name it finds nothing that the other has stored, nor a service worker that answers in its place.
+ */
+export function appHostOf(rootPath: string, appPath: string): string {
+  const hash = createHash('sha256').update(`${rootPath}\n${appPath}`).digest('hex');
+  return `a${hash.slice(0, 16)}.${APPS_HOST}`;
+}
+
+/** The same address by the app's own host. Null where a certificate names the host. */
+export function withHost(address: string, host: string): string | null {
+  const url = new URL(address);
+  if (url.protocol !== 'http:') return null;
+  url.hostname = host;
+  return url.href;
+}
+
+/** The port is all that a manifest can ask for. */
+export function fillPort(text: string, port: number): string {
+  return text.replaceAll('${port}', String(port));
+}
+
+export function buildLocalUrl(template: string, port: number): string {
+  const url = new URL(fillPort(template, port));
+  if (!/^https?:$/.test(url.protocol)) throw new Error('App preview URL must use http or https.');
+  if (!['127.0.0.1', 'localhost'].includes(url.hostname)) {
+    throw new Error('App preview URL must bind to localhost.');
+  }
+  if (url.port !== String(port) || url.username !== '' || url.password !== '') {
+    throw new Error('App preview URL must use the allocated localhost port without credentials.');
+  }
+  return url.href;
+}
+
+export function buildHealthUrl(address: string, path: string): string {
+  const url = new URL(path, address);
+  if (url.origin === new URL(address).origin) return url.href;
+  throw new Error('App preview health URL must use the app preview origin.');
+}

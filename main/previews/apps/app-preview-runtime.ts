@@ -1,0 +1,181 @@
+import type { Page } from '#runtime/port.ts';
+import { createKeyedQueue } from '#shared/keyed-queue.ts';
+import type { AppPreviewResult } from '#shared/previews/app-preview-result.ts';
+import { loadAppPreviewContext, normalizeAppPath, type AppContext } from './app-context.ts';
+import { createAppSession, type AppSession, type AppSessionSetup } from './app-session.ts';
+import type { AppTrust } from './app-trust.ts';
+
+/** An app by the folder that the page may use, and the path of the file that describes it. */
+export interface AppRequest {
+  readonly rootPath: string;
+  readonly path: unknown;
+}
+
+/** Runs apps, each once for all windows that show it. */
+export interface AppPreviewRuntime {
+  /** Joins the app where it runs already. Fails when it can't be started, or the user refuses. */
+  start(page: Page, request: AppRequest): Promise<AppPreviewResult>;
+  restart(page: Page, request: AppRequest): Promise<AppPreviewResult>;
+  stop(page: Page, request: AppRequest): Promise<AppPreviewResult>;
+  getLogs(page: Page, request: AppRequest): string;
+  /** Starts the app where it does not run, and opens its address in the system's browser. */
+  openExternal(page: Page, request: AppRequest): Promise<void>;
+  /** An app ends with the last window that shows it. */
+  closeSessionsForWindow(ownerId: number): Promise<void>;
+  closeSessionsForWorkspaceRoot(ownerId: number, rootPath: string): Promise<void>;
+  closeAll(): Promise<void>;
+}
+
+interface AppPreviewRuntimeSetup extends Pick<AppSessionSetup, 'scriptRuntime' | 'readEnvironment'> {
+  readonly trust: AppTrust;
+  openAddress(address: string): Promise<unknown>;
+  onStateChange(change: {
+    readonly rootPath: string;
+    readonly ownerPageIds: readonly number[];
+    readonly result: AppPreviewResult;
+  }): void;
+}
+
+export function createAppPreviewRuntime(setup: AppPreviewRuntimeSetup): AppPreviewRuntime {
+  const sessions = new Map<string, AppSession>();
+  const generations = new Map<string, number>();
+  /** A start waits for its turn and for the user, while its window may go. */
+  const starts = new Set<{ ownerId: number; rootPath: string; ending: AbortController }>();
+  const queue = createKeyedQueue<string>();
+
+  function find(rootPath: string, path: unknown) {
+    const appPath = normalizeAppPath(path);
+    const key = `${rootPath}\n${appPath}`;
+    return { appPath, key, session: sessions.get(key) };
+  }
+
+  function findOwn({ id }: Page, { rootPath, path }: AppRequest) {
+    const found = find(rootPath, path);
+    if (!found.session || found.session.owners.has(id)) return found;
+    throw new Error('App preview session belongs to another window.');
+  }
+
+  async function run(page: Page, { rootPath, path }: AppRequest, anew: boolean): Promise<AppSession> {
+    const { appPath, key } = find(rootPath, path);
+    const start = { ownerId: page.id, rootPath, ending: new AbortController() };
+    starts.add(start);
+    try {
+      return await queue.run(key, () => runNow(page, rootPath, appPath, key, anew, start.ending.signal));
+    } finally {
+      starts.delete(start);
+    }
+  }
+
+  async function runNow(
+    page: Page,
+    rootPath: string,
+    appPath: string,
+    key: string,
+    anew: boolean,
+    signal: AbortSignal,
+  ): Promise<AppSession> {
+    const load = () => loadAppPreviewContext(rootPath, appPath);
+    let context = await load();
+    const isSame = ({ result, context: { fingerprint } }: AppSession) =>
+      result().status === 'running' && fingerprint === context.fingerprint;
+    signal.throwIfAborted();
+    const running = sessions.get(key);
+    if (running && !anew && isSame(running)) {
+      running.owners.add(page.id);
+      return running;
+    }
+
+    // The user may take any time to answer, and something else may stand in the files by then.
+    while (await setup.trust.ensureTrusted(page, context)) context = await load();
+    const earlier = sessions.get(key);
+    earlier?.owners.add(page.id);
+    await earlier?.stop('restart');
+    signal.throwIfAborted();
+
+    const session = createSession(key, page.id, context);
+    await session.start();
+    return session;
+  }
+
+  function createSession(key: string, owner: number, context: AppContext): AppSession {
+    const generation = (generations.get(key) ?? 0) + 1;
+    const session = createAppSession({
+      ...setup,
+      context,
+      owner,
+      generation,
+      onChange({ owners, result }) {
+        const { rootPath } = context;
+        setup.onStateChange({ rootPath, ownerPageIds: [...owners], result: result() });
+      },
+    });
+    generations.set(key, generation);
+    sessions.set(key, session);
+    return session;
+  }
+
+  async function stop(page: Page, request: AppRequest): Promise<AppPreviewResult> {
+    const { session, appPath } = findOwn(page, request);
+    if (!session) return describeStopped(request.rootPath, appPath);
+    await session.stop('stop');
+    return session.result();
+  }
+
+  async function openExternal(page: Page, request: AppRequest): Promise<void> {
+    const address = (await run(page, request, false)).address();
+    if (address === null) throw new Error('App Preview URL is unavailable.');
+    await setup.openAddress(address);
+  }
+
+  /** Never fails: whoever closes something can't do anything about it. */
+  async function leave(
+    reason: 'window closed' | 'workspace removed' | 'quit',
+    isLeft: (ownerId: number, rootPath: string) => boolean,
+  ): Promise<void> {
+    for (const { ownerId, rootPath, ending } of starts) {
+      if (isLeft(ownerId, rootPath)) ending.abort(new Error('App preview was cancelled.'));
+    }
+    const left = [...sessions].filter(([, { owners, context }]) => {
+      const leaving = [...owners].filter((id) => isLeft(id, context.rootPath));
+      for (const id of leaving) owners.delete(id);
+      return owners.size === 0;
+    });
+    await Promise.allSettled(
+      left.map(async ([key, session]) => {
+        await session.stop(reason);
+        if (sessions.get(key) === session) sessions.delete(key);
+      }),
+    );
+  }
+
+  return Object.freeze({
+    start: async (page: Page, request: AppRequest) => (await run(page, request, false)).result(),
+    restart: async (page: Page, request: AppRequest) => (await run(page, request, true)).result(),
+    stop,
+    getLogs: (page: Page, request: AppRequest) => findOwn(page, request).session?.result().logs ?? '',
+    openExternal,
+    closeSessionsForWindow: (ownerId: number) => leave('window closed', (id) => id === ownerId),
+    closeSessionsForWorkspaceRoot: (ownerId: number, rootPath: string) =>
+      leave('workspace removed', (id, root) => id === ownerId && root === rootPath),
+    closeAll: () => leave('quit', () => true),
+  });
+}
+
+function describeStopped(rootPath: string, appPath: string): AppPreviewResult {
+  return {
+    runtimeId: null,
+    appId: `${rootPath}:${appPath}`,
+    name: (appPath.split('/').at(-1) ?? '').replace(/\.marrovekapp$/, ''),
+    status: 'stopped',
+    path: appPath,
+    url: null,
+    port: null,
+    command: null,
+    cwd: null,
+    message: null,
+    logs: '',
+    sequence: 0,
+    reason: null,
+    exitCode: null,
+  };
+}
