@@ -190,7 +190,7 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
       const record = await catalog.find(sessionId, operation.context.rootPath);
       if (!record) return;
       if (deleteNative) await stores.changeCopy('delete', record, operation); // when that fails, it stays listed
-      catalog.remove(sessionId);
+      catalog.remove(sessionId, deleteNative);
     }),
     pickAgentWorkspaceReferences: answer('agent:reference-pick-workspace', references.pick),
     resolveAgentWorkspaceReferences: answer('agent:reference-resolve-workspace', references.resolve),
@@ -205,5 +205,5 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
 
 function describeSession(record: StoredConversation): AgentSessionListItem {
   const { sessionId, runtimeId, title, updatedAt, archivedAt, isDeletable = false } = record;
-  return { id: sessionId, runtimeId, title, updatedAt, isArchived: archivedAt !== undefined, isDeletable };
+  return { id: sessionId, runtimeId, title, updatedAt, isArchived: Boolean(archivedAt), isDeletable };
 }

@@ -44,10 +44,11 @@ const titlesOf = async (catalog: ConversationCatalog, includeArchived = false) =
 test('a removed conversation stays away, and one that went on elsewhere comes first', async () => {
   const first = openCatalog();
   const [removed, , last] = await first.addFound('aster', '/project', found([3, 2, 1].map(dayOf)));
-  first.remove(removed!.sessionId);
+  first.remove(removed!.sessionId, false);
   await first.addFound('aster', '/project', found([9, 2, 8].map(dayOf)));
   await first.flush();
   expect(await titlesOf(openCatalog())).toEqual(['Title 2', 'Title 1']);
+  expect(readFileSync(file, 'utf8')).not.toContain('Title 0');
 
   // It is opened here, under the name that it has here.
   first.keep({ ...record('9'), ...last!, sessionId: 'open', title: 'Opened', updatedAt: dayOf(1) });

@@ -35,7 +35,8 @@ export interface ConversationCatalog {
   ): Promise<readonly StoredConversation[]>;
   /** Going on with it, or finding it again, does not bring it back. */
   archive(sessionId: string, isArchived: boolean): void;
-  remove(sessionId: string): void;
+  /** With `isDeleted` its agent has nothing of it any more, either. */
+  remove(sessionId: string, isDeleted: boolean): void;
   /** Its agent no longer has it: it is listed again when the agent tells of it. */
   miss(sessionId: string): void;
   /** Completes when all is on the disk. */
@@ -206,7 +207,10 @@ export function createConversationCatalog(filePath: string, formerPath: string):
     },
     archive: (sessionId: string, isArchived: boolean) =>
       mark(sessionId, { archivedAt: isArchived ? new Date().toISOString() : undefined }),
-    remove: (sessionId: string) => mark(sessionId, { removedAt: new Date().toISOString() }),
+    remove(sessionId: string, isDeleted: boolean) {
+      if (isDeleted) change(() => known.delete(sessionId));
+      else mark(sessionId, { title: '', removedAt: new Date().toISOString() });
+    },
     miss: (sessionId: string) =>
       mark(sessionId, { availability: 'unavailable', unavailableAt: new Date().toISOString() }),
     flush: async () => (isWritten ? writing : write()),
