@@ -18,7 +18,7 @@ const getCells = ({ cells }: CsvModelRow): readonly string[] => cells;
  */
 export class CsvColumnLayoutModel implements StateSource<readonly number[]> {
   readonly #model: CsvDocumentModel;
-  readonly #documentId: string | null;
+  #documentId: string;
   /** Both by the name of the column. */
   readonly #estimated = new Map<number, number>();
   readonly #chosen = new Map<number, number>();
@@ -29,8 +29,7 @@ export class CsvColumnLayoutModel implements StateSource<readonly number[]> {
   #columns: readonly number[] | null = null;
   #hadSource = false;
 
-  /** @param documentId Null for a document of which nothing is kept. */
-  constructor(model: CsvDocumentModel, documentId: string | null) {
+  constructor(model: CsvDocumentModel, documentId: string) {
     this.#model = model;
     this.#documentId = documentId;
     this.#recall();
@@ -40,6 +39,13 @@ export class CsvColumnLayoutModel implements StateSource<readonly number[]> {
   readonly getState = (): readonly number[] => this.#widths.getState();
 
   readonly subscribe = (listener: () => void): (() => void) => this.#widths.subscribe(listener);
+
+  /** The document has another name. */
+  readonly moveTo = (documentId: string): void => {
+    if (documentId === this.#documentId) return;
+    this.#documentId = documentId;
+    if (this.#chosen.size > 0) this.#remember();
+  };
 
   readonly setColumnWidth = (column: number, width: number): void => {
     this.#choose([[this.#columns![column]!, clampEditableTableColumnWidth(width)]]);

@@ -61,7 +61,8 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
   const rowSize = useCssPixelCustomProperty(scrollRef, '--mv-editable-table-row-min-height', ROW_SIZE);
   const usualGutter = useCssPixelCustomProperty(scrollRef, '--csv-table-record-index-width', GUTTER_WIDTH);
   const gutterSize = Math.max(usualGutter, String(rows.length).length * DIGIT_WIDTH + 2 * DIGIT_WIDTH);
-  const columnLayout = useMadeFor([model, documentPath], () => new CsvColumnLayoutModel(model, documentPath));
+  const columnLayout = useMadeFor([model], () => new CsvColumnLayoutModel(model, documentPath));
+  useLayoutEffect(() => columnLayout.moveTo(documentPath), [columnLayout, documentPath]);
   const widths = useStoreState(columnLayout);
   const { hasHeader, hasRowNumbers, items } = useCsvViewSettings(documentPath, state, {
     fitToViewport() {

@@ -28,7 +28,7 @@ export function useCsvViewSettings(
 ): CsvViewSettings {
   const { t } = useLocalization();
   // Read once the table holds something; what is typed then changes nothing.
-  const store = useMadeFor([documentId, hasSource], () => {
+  const store = useMadeFor([hasSource], () => {
     const { firstRecordAsHeader = suggestedHeader, showRowNumbers = true } =
       readCsvViewPreferences(documentId);
     return createStateStore({ hasHeader: firstRecordAsHeader, hasRowNumbers: showRowNumbers });
@@ -36,7 +36,12 @@ export function useCsvViewSettings(
   const { hasHeader, hasRowNumbers } = useStoreState(store);
   useLayoutEffect(() => {
     if (!hasSource || readCsvViewPreferences(documentId).firstRecordAsHeader !== undefined) return;
-    writeCsvViewPreferences(documentId, { firstRecordAsHeader: store.getState().hasHeader });
+    const { hasHeader: firstRecordAsHeader, hasRowNumbers: isNumbered } = store.getState();
+    // A document that has got another name keeps what was chosen for it.
+    writeCsvViewPreferences(documentId, {
+      firstRecordAsHeader,
+      ...(!isNumbered && { showRowNumbers: false }),
+    });
   }, [documentId, hasSource, store]);
 
   const fitToViewport = useStableEventCallback(actions.fitToViewport);

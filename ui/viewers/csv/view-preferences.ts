@@ -17,11 +17,10 @@ export interface CsvColumnLayout {
 
 const preferences = createKeptEntries<CsvViewPreferences>('marrovek.editor.csv-view-preferences.v1', 200);
 
-/** @param documentId Null for a document that has no place of its own. */
-export function readCsvViewPreferences(documentId: string | null): CsvViewPreferences {
-  return (documentId !== null && preferences.get(documentId)) || {};
+export function readCsvViewPreferences(documentId: string): CsvViewPreferences {
+  return preferences.get(documentId) ?? {};
 }
 
-export function writeCsvViewPreferences(documentId: string | null, changed: CsvViewPreferences): void {
-  if (documentId !== null) preferences.keep(documentId, { ...preferences.get(documentId), ...changed });
+export function writeCsvViewPreferences(documentId: string, changed: CsvViewPreferences): void {
+  preferences.keep(documentId, { ...preferences.get(documentId), ...changed });
 }
