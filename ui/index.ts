@@ -621,3 +621,8 @@ export {
   getDocumentResourceOperations,
   type DocumentResourceOperationResult,
 } from './documents/editing/resource-operation-results.ts';
+export {
+  FileOpenRequestCoordinator,
+  type FileOpenRequestToken,
+} from './documents/inputs/file-open-request-coordinator.ts';
+export { putBoundedFileContent } from './documents/inputs/file-content-cache.ts';
