@@ -6,7 +6,8 @@ import type {
 } from '#shared/agents/installed/installation-snapshot.ts';
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
 import { createStateStore } from '#ui/core/state-store.ts';
-import { agentPreferences } from '../preferences/preferences.ts';
+import type { AgentPreferences } from '../preferences/agent-preferences.ts';
+import type { Preference } from '../preferences/preference.ts';
 import type { AgentHindrance } from './setup/hindrance.ts';
 
 /**
@@ -59,7 +60,10 @@ interface Known {
 
 const NO_START: AgentStart = { hindrance: null, version: '' };
 
-export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAgentBridge>>): InstalledAgents {
+export function createInstalledAgents(
+  desktop: Partial<MembersOf<typeof localAgentBridge>>,
+  preferences: Pick<Preference<AgentPreferences>, 'get' | 'subscribe'>,
+): InstalledAgents {
   const starts = new Map<string | null, AgentStart>();
   const { getState, subscribe, set } = createStateStore<Known>(
     { phase: 'looking', agents: [], look: null },
@@ -80,7 +84,7 @@ export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAge
   }
 
   function present(results: readonly LocalAgentInstallationResult[]): readonly InstalledAgent[] {
-    const { hiddenTerminalAgentIds: hidden } = agentPreferences.get();
+    const { hiddenTerminalAgentIds: hidden } = preferences.get();
     return results
       .filter(({ status }) => status === 'found' || status === 'retained')
       .map((agent) => ({
@@ -107,7 +111,7 @@ export function createInstalledAgents(desktop: Partial<MembersOf<typeof localAge
     if (look) take(look);
   }
 
-  agentPreferences.subscribe(update);
+  preferences.subscribe(update);
   desktop.onLocalAgentInstallationsChanged?.(accept);
   desktop.onLocalAgentInstallationProgress?.((results) => {
     if (!getState().look) set({ agents: present(results) });

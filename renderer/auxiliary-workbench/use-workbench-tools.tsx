@@ -11,6 +11,7 @@ import { listAgentSettings } from '../agents/agent-settings-sections.tsx';
 import { createInstalledAgents } from '../agents/installed-agents.ts';
 import { AgentSetupSettings } from '../agents/setup/agent-setup-settings.tsx';
 import { createAgentSetup } from '../agents/setup/agent-setup.ts';
+import { agentPreferences } from '../preferences/preferences.ts';
 import { createTerminalContribution } from '../terminals/terminal-contribution.tsx';
 import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 
@@ -20,7 +21,10 @@ export function useWorkbenchTools(context: WindowContext): WindowFeature {
   const projectRoot = workspace.folders[0]!.workspace.path;
   const { t } = useLocalization();
   const [{ workbenches, agentSetup }] = useState(() => {
-    const installed = createInstalledAgents(hasService(desktop, 'local-agents') ? desktop : {});
+    const installed = createInstalledAgents(
+      hasService(desktop, 'local-agents') ? desktop : {},
+      agentPreferences,
+    );
     const setup = hasService(desktop, 'local-agent-setup') ? createAgentSetup(desktop) : null;
     const contributions = [
       createAgentContribution(desktop, installed, setup, t, {

@@ -24,7 +24,10 @@ async function suggest(
     ...(reason && { reasonCode: reason }),
   }));
   const snapshot = { generation: 1, completedAt: Date.now(), results };
-  const installed = createInstalledAgents({ discoverLocalAgentInstallations: async () => snapshot });
+  const installed = createInstalledAgents(
+    { discoverLocalAgentInstallations: async () => snapshot },
+    { get: () => parseAgentPreferences(null), subscribe: () => () => {} },
+  );
   await new Promise<void>((resolve) => installed.subscribe(resolve));
   const offers = results.map(({ agentId, displayName }) => ({
     setupId: agentId,
@@ -51,4 +54,26 @@ test.each<[string, Parameters<typeof suggest>, readonly string[]]>([
   ],
 ])('%s', async (_, place, expected) => {
   expect(await suggest(...place)).toEqual(expected);
+});
+
+test('an agent that the user has hidden is known, and marked as such at once', async () => {
+  const result = { displayName: 'Codex', runtimeId: 'codex', terminal: true, status: 'found' } as const;
+  const results = [{ ...result, agentId: LOCAL_AGENT_INSTALLATION_IDS[0] }];
+  let hidden: readonly string[] = [];
+  let tell = () => {};
+  const installed = createInstalledAgents(
+    { discoverLocalAgentInstallations: async () => ({ generation: 1, completedAt: 0, results }) },
+    {
+      get: () => parseAgentPreferences(JSON.stringify({ hiddenTerminalAgentIds: hidden })),
+      subscribe(listener) {
+        tell = listener;
+        return () => {};
+      },
+    },
+  );
+  await new Promise<void>((resolve) => installed.subscribe(resolve));
+  expect(installed.getSnapshot().map(({ isHidden }) => isHidden)).toEqual([false]);
+  hidden = [results[0]!.agentId];
+  tell();
+  expect(installed.getSnapshot().map(({ isHidden }) => isHidden)).toEqual([true]);
 });
