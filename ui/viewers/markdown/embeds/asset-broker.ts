@@ -174,8 +174,13 @@ async function findAsset(
     }
     return null;
   }
+  const unwanted = new Promise<null>((end) => {
+    signal.addEventListener('abort', () => end(null), { once: true });
+  });
   const found = await inTurn(() =>
-    waitAtMost(search(), MAX_SEARCH_MS, 'The storage doesn’t answer.').catch(() => null),
+    waitAtMost(Promise.race([search(), unwanted]), MAX_SEARCH_MS, 'The storage doesn’t answer.').catch(
+      () => null,
+    ),
   );
   isOver = true;
   if (!found) return show(null, null);

@@ -154,12 +154,14 @@ test('storage that does not answer is asked for eight pictures at a time, and th
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const pictureOf = (index: number) => `![picture ${index}](${index}.png) `;
-  const { asked } = await open(Array.from({ length: 12 }, (_, index) => pictureOf(index)).join(''));
+  const { view, asked } = await open(Array.from({ length: 12 }, (_, index) => pictureOf(index)).join(''));
   await expect.poll(() => asked.length).toBe(8);
+  view.dispatch({ changes: { from: 0, to: pictureOf(0).length } }); // which makes room for the next
+  await expect.poll(() => asked.length).toBeGreaterThan(8);
+  expect(document.querySelectorAll('.is-loading')).toHaveLength(11);
   await vi.advanceTimersByTimeAsync(15_000);
-  await expect.poll(() => asked.length).toBe(12);
-  await expect.element(page.getByText('picture 7')).toBeVisible();
-  expect(document.querySelectorAll('.is-loading')).toHaveLength(4);
+  await expect.poll(() => document.querySelectorAll('.is-loading').length).toBe(3);
+  await expect.element(page.getByText('picture 2')).toBeVisible();
 });
 
 test('a page of this network is not offered, and its source is a click away', async () => {
