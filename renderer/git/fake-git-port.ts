@@ -30,6 +30,7 @@ export function createFakeGit(initial: FakeRepository) {
   /** The next request with this name fails. */
   const failures = new Map<string, string>();
   let invalidate = (): void => {};
+  let tellFocus = (_focus: { readonly focused: boolean }): void => {};
 
   function answer(name: string, edit: (now: Required<FakeRepository>) => FakeRepository = (now) => now) {
     return async (): Promise<GitChangeAnswer> => {
@@ -87,7 +88,10 @@ export function createFakeGit(initial: FakeRepository) {
     startGitRepositoryWatch: async () => ({ subscriptionId: 'watch', rootPath: '/garden', repository: true }),
     stopGitRepositoryWatch: async () => ({ ok: true }),
     onGitRepositoryInvalidated: () => () => {},
-    onGitRepositoryWindowFocus: () => () => {},
+    onGitRepositoryWindowFocus(listener: typeof tellFocus) {
+      tellFocus = listener;
+      return () => {};
+    },
     watchWorkspace(_rootPath: string, listener: () => void) {
       invalidate = listener;
       return { stop: () => {}, ready: Promise.resolve() };
@@ -97,6 +101,8 @@ export function createFakeGit(initial: FakeRepository) {
     port: requests as unknown as GitPort,
     calls,
     failures,
+    /** As the window system tells of the keyboard. */
+    setFocused: (focused: boolean) => tellFocus({ focused }),
     /** What a program does outside the application. */
     change(edit: FakeRepository): void {
       repository = { ...repository, ...edit };

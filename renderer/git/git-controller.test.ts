@@ -3,7 +3,7 @@ import { createFakeGit } from './fake-git-port.ts';
 import { createGitController } from './git-controller.ts';
 
 function start(repository: Parameters<typeof createFakeGit>[0]) {
-  const { port, calls, failures } = createFakeGit(repository);
+  const { port, calls, failures, change, setFocused } = createFakeGit(repository);
   const controller = createGitController({
     rootPath: '/garden',
     port,
@@ -21,7 +21,7 @@ function start(repository: Parameters<typeof createFakeGit>[0]) {
   });
   const stop = controller.start();
   const readCalls = () => calls.splice(0).filter((call) => call !== 'status');
-  return { controller, calls, readCalls, failures, stop };
+  return { controller, calls, readCalls, failures, change, setFocused, stop };
 }
 
 test('what was typed last is on disk before it is committed', async () => {
@@ -33,6 +33,15 @@ test('what was typed last is on disk before it is committed', async () => {
   expect(readCalls()).toEqual(['save', 'stage all', 'commit Move the pond']);
   expect(controller.getState().message).toBe('The next one');
   expect(controller.getState().status?.sourceControl.remote.ahead).toBe(1);
+});
+
+test('the list follows whoever types, also when the window system never says that the keyboard is back', async () => {
+  const { controller, change, setFocused } = start({});
+  await vi.waitFor(() => expect(controller.getState().status).not.toBeNull());
+  setFocused(false);
+  change({ changed: ['notes.md'] });
+  controller.noticeFocus();
+  await vi.waitFor(() => expect(controller.getState().status?.entries).toHaveLength(1));
 });
 
 test('files are staged one after the other, however fast the buttons are pressed', async () => {
