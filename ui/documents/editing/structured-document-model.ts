@@ -1,10 +1,11 @@
 import { DOCUMENT_HISTORY_POLICY } from './document-history-policy.ts';
 import type { EditorSourceSnapshot, EditorSourceSnapshotPort } from './editor-source.ts';
+import { withoutMark, writeInFormOf } from './json-text-form.ts';
 import { mergeJsonTexts } from './merge-records.ts';
 
 export interface StructuredDocumentSnapshot<Document> {
   readonly document: Document;
-  /** Why the text could not be read; the document is then what the format shows instead. */
+  /** Why the text could not be read; the document is then what the format shows instead, and only a reset changes it. */
   readonly error: string | null;
   readonly content: string;
   readonly revision: string;
@@ -12,6 +13,8 @@ export interface StructuredDocumentSnapshot<Document> {
 
 type Parse<Document> = (content: string) => { readonly document: Document; readonly error: string | null };
 type Stack<Document> = readonly StructuredDocumentSnapshot<Document>[];
+
+const PAUSE_MS = 500;
 
 /** A document that its editor changes as a tree, with a history of whole states. */
 export class StructuredDocumentModel<Document> implements EditorSourceSnapshotPort {
@@ -24,6 +27,7 @@ export class StructuredDocumentModel<Document> implements EditorSourceSnapshotPo
   #state: StructuredDocumentSnapshot<Document>;
   #undo: Stack<Document> = [];
   #redo: Stack<Document> = [];
+  #lastStep: { readonly name: string; readonly time: number } | null = null;
   #sequence = 0;
   #inputEnabled = true;
   #retired = false;
@@ -37,7 +41,7 @@ export class StructuredDocumentModel<Document> implements EditorSourceSnapshotPo
     this.kind = kind;
     this.#parse = parse;
     this.#serialize = serialize;
-    this.#state = this.#createState({ ...parse(content), content });
+    this.#state = this.#createState(this.#read(content));
   }
 
   readonly getSnapshot = (): StructuredDocumentSnapshot<Document> => this.#state;
@@ -56,23 +60,31 @@ export class StructuredDocumentModel<Document> implements EditorSourceSnapshotPo
   readonly replaceContent = (content: string): EditorSourceSnapshot => {
     const hasHistory = this.#undo.length + this.#redo.length > 0;
     this.#keep(hasHistory ? [...this.#undo, this.#state] : [], []);
-    this.#publish({ ...this.#parse(content), content });
+    this.#publish(this.#read(content));
     return this.readSnapshot();
   };
 
-  /** False when nothing has changed. */
-  readonly edit = (document: Document): boolean => {
-    if (!this.#inputEnabled) return false;
-    const content = this.#serialize(document);
-    if (content === this.#state.content) return false;
-    this.#keep([...this.#undo, this.#state], []);
-    this.#publish({ document, content, error: null });
+  /**
+   * False when nothing has changed, as with a text that can't be read: nobody has seen what would be lost. Edits with the
+   * same name are taken back together, until somebody pauses.
+   */
+  readonly edit = (document: Document, stepName?: string): boolean => {
+    if (document === this.#state.document || this.#state.error !== null) return false;
+    const last = this.#lastStep;
+    const time = performance.now();
+    const continues = last !== null && last.name === stepName && time - last.time < PAUSE_MS;
+    if (!this.#write(document, continues)) return false;
+    this.#lastStep = stepName === undefined ? null : { name: stepName, time };
     return true;
   };
 
+  /** The same also for a text that can't be read, since a person has asked for it. */
+  readonly reset = (document: Document): boolean => this.#write(document, false);
+
+  /** Takes back only what has been seen: a text that came from elsewhere and can't be read stays. */
   readonly undo = (): boolean => {
     const previous = this.#undo.at(-1);
-    if (!this.#inputEnabled || !previous) return false;
+    if (!this.#inputEnabled || !previous || this.#state.error !== null) return false;
     this.#keep(this.#undo.slice(0, -1), [...this.#redo, this.#state]);
     this.#publish(previous);
     return true;
@@ -98,7 +110,33 @@ export class StructuredDocumentModel<Document> implements EditorSourceSnapshotPo
     this.#redo = [];
   };
 
+  #write(document: Document, continuesStep: boolean): boolean {
+    if (!this.#inputEnabled) return false;
+    const content = writeInFormOf(this.#state.content, this.#serialize(document));
+    if (content === this.#state.content) return false;
+    this.#keep(continuesStep ? this.#undo : [...this.#undo, this.#state], []);
+    this.#publish({ document, content, error: null });
+    return true;
+  }
+
+  #read(content: string): Omit<StructuredDocumentSnapshot<Document>, 'revision'> {
+    const { document, error } = this.#parse(withoutMark(content));
+    return { document, error: error ?? this.#findWriteError(document), content };
+  }
+
+  /** JSON can be nested so deeply that it can be read, but not written again. */
+  #findWriteError(document: Document): string | null {
+    try {
+      this.#serialize(document);
+      return null;
+    } catch (error) {
+      return error instanceof RangeError ? 'It is nested too deeply.' : String(error);
+    }
+  }
+
+  /** What comes now is a step of its own. */
   #keep(undo: Stack<Document>, redo: Stack<Document>): void {
+    this.#lastStep = null;
     const budget = { bytes: DOCUMENT_HISTORY_POLICY.maxBytes };
     this.#undo = this.#newestWithin(budget, undo);
     this.#redo = this.#newestWithin(budget, redo);

@@ -19,7 +19,7 @@ function Counter(): ReactNode {
   });
   const [zoom, setZoom, restored] = useRetainedEditorViewState('counter:zoom', 1);
   const grow = (): void => {
-    edit(state.document + 1);
+    edit((count) => count + 1);
     setZoom(zoom + 1);
   };
   return (

@@ -16,7 +16,13 @@ interface StructuredDocumentOptions<Document> {
 interface StructuredDocument<Document> {
   readonly model: StructuredDocumentModel<Document>;
   readonly state: StructuredDocumentSnapshot<Document>;
-  edit(document: Document): void;
+  /**
+   * Edits the newest document, so that one change builds on the other; one that returns the same document changes nothing.
+   * Edits with the same step name are taken back together, until somebody pauses.
+   */
+  edit(change: (document: Document) => Document, stepName?: string): void;
+  /** The only way to change a document whose text can't be read. */
+  reset(document: Document): void;
   /** Undo and redo for the element that has the focus. */
   onHistoryKeyDown(event: ReactKeyboardEvent): void;
 }
@@ -58,8 +64,11 @@ export function useStructuredDocumentModel<Document>({
   return {
     model,
     state,
-    edit(document) {
-      if (canEdit && model.edit(document)) reportEdit();
+    edit(change, stepName) {
+      if (canEdit && model.edit(change(model.getSnapshot().document), stepName)) reportEdit();
+    },
+    reset(document) {
+      if (canEdit && model.reset(document)) reportEdit();
     },
     onHistoryKeyDown(event) {
       if (!canEdit || event.nativeEvent.isComposing || event.altKey) return;
