@@ -49,6 +49,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   TERMINAL_RUNS: 'common.failure.terminalRuns',
   TOO_LARGE_TO_EDIT: 'common.failure.tooLarge',
   TOO_LARGE_TO_SHOW: 'common.failure.tooLargeToShow',
+  TOO_MANY_PAGES: 'common.failure.tooManyPages',
   WRITE_PROTECTED: 'common.failure.writeProtected',
 };
 

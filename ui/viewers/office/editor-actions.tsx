@@ -13,7 +13,7 @@ interface EditorActionsProps {
 /** Over the document: ways into other programs' editors, where the host knows some. */
 export function EditorActions({ actions, children = null }: EditorActionsProps): ReactNode {
   const [failure, setFailure] = useState<string | null>(null);
-  if (actions.length === 0 && children === null) return null;
+  if (actions.length === 0 && !children) return null;
   const run = async (activate: () => void | Promise<void>): Promise<void> => {
     setFailure(null);
     try {

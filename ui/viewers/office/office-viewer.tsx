@@ -3,6 +3,7 @@ import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { failureOf, type Failure } from '#shared/coded-error.ts';
 import { useEditorTaskController } from '../../documents/open-document-context.tsx';
+import { lazyComponent } from '../../kit/lazy-component.tsx';
 import { DocumentSurfacePending } from '../surface/document-surface-pending.tsx';
 import { EditorUnavailableState } from '../surface/editor-unavailable-state.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
@@ -11,6 +12,12 @@ import { EditorActions } from './editor-actions.tsx';
 import { formatOfficeUnsupported, loadOfficePreview, type OfficePreviewResult } from './load-preview.ts';
 import './office-viewer.css';
 import { OpenDocumentPage } from './open-document-page.tsx';
+import { WordZoomControls } from './word/word-zoom-controls.tsx';
+import type { WordPreviewZoom } from './word/word-zoom.ts';
+
+const WordDocumentPreview = lazyComponent(
+  async () => (await import('./word/word-preview.tsx')).WordDocumentPreview,
+);
 
 /** Shows documents, workbooks and presentations of office programs, to read. */
 export default function OfficeViewer(context: PresetViewerRenderContext): ReactNode {
@@ -25,6 +32,8 @@ export default function OfficeViewer(context: PresetViewerRenderContext): ReactN
   const { t } = useLocalization();
   const extension = resolvedExtension ?? /\.([^.]+)$/.exec(document.name)?.[1]?.toLowerCase() ?? '';
   const state = useOfficePreview(context, extension);
+  const [zoom, setZoom] = useState<WordPreviewZoom>('fit');
+  const [scale, setScale] = useState<number | null>(null);
   const unavailable = (message: string): ReactNode => (
     <EditorUnavailableState
       message={message}
@@ -44,13 +53,18 @@ export default function OfficeViewer(context: PresetViewerRenderContext): ReactN
         result={state}
         unavailable={unavailable}
         extension={extension}
+        zoom={zoom}
+        onScaleChange={setScale}
       />
     );
   }
+  const isWord = state !== null && 'kind' in state && state.kind === 'word';
   return (
     <div className="office-preview">
       {draw()}
-      <EditorActions actions={context.officeEditorActions ?? []} />
+      <EditorActions actions={context.officeEditorActions ?? []}>
+        {isWord && scale !== null && <WordZoomControls zoom={zoom} scale={scale} onZoom={setZoom} />}
+      </EditorActions>
     </div>
   );
 }
@@ -81,17 +95,36 @@ interface OfficePreviewContentProps {
   readonly result: OfficePreviewResult;
   readonly extension: string;
   readonly unavailable: (message: string) => ReactNode;
+  readonly zoom: WordPreviewZoom;
+  /** Null while no pages are shown. */
+  readonly onScaleChange: (scale: number | null) => void;
 }
 
-function OfficePreviewContent({ result, extension, unavailable }: OfficePreviewContentProps): ReactNode {
+function OfficePreviewContent({
+  context,
+  result,
+  extension,
+  unavailable,
+  zoom,
+  onScaleChange,
+}: OfficePreviewContentProps): ReactNode {
   const { t } = useLocalization();
   switch (result.kind) {
     case 'opendocument':
       return <OpenDocumentPage {...result} />;
     case 'unsupported':
       return unavailable(formatOfficeUnsupported(result, extension, t));
-    // Each of them becomes a view of its own.
     case 'word':
+      return (
+        <WordDocumentPreview
+          bytes={result.bytes}
+          zoom={zoom}
+          onScaleChange={onScaleChange}
+          openExternalUrl={context.markdownEnvironment?.linkCommands.openExternalUrl}
+          unavailable={unavailable}
+        />
+      );
+    // Each of them becomes a view of its own.
     case 'spreadsheet':
     case 'presentation':
       return unavailable(t('editor.preview.binaryFile'));

@@ -1,0 +1,53 @@
+import { parseAsync, renderDocument, type Options } from 'docx-preview';
+import { assertDocxDomWithinBudget, sanitizeDocxDom, WORD_PAGE_CLASS } from './sanitize-word.ts';
+import { prepareWordModel, type WordModel, type WordTabStop } from './word-model.ts';
+
+export interface WordPages {
+  /** Styles, then the pages in one element. Nothing in it can run or load anything. */
+  readonly content: DocumentFragment;
+  readonly tabStops: readonly (readonly WordTabStop[])[];
+  /** In points. */
+  readonly defaultTabStop: number;
+}
+
+const OPTIONS: Partial<Options> = {
+  className: WORD_PAGE_CLASS,
+  ignoreLastRenderedPageBreak: false,
+  renderAltChunks: false,
+  useBase64URL: true,
+  // It would measure and write one tab after the other: a long price list would stop the window for a minute.
+  experimental: false,
+};
+
+/** Draws a checked document outside the page. */
+export async function renderWordPages(bytes: ArrayBuffer, signal: AbortSignal): Promise<WordPages> {
+  const model = (await parseAsync(bytes.slice(0), OPTIONS)) as WordModel; // it may change what it reads
+  signal.throwIfAborted();
+  const tabStops = prepareWordModel(model);
+  const content = document.createDocumentFragment();
+  content.append(...(await renderDocument(model, { ...OPTIONS, h: createQuietNodes() })));
+  assertDocxDomWithinBudget(content);
+  sanitizeDocxDom(content);
+  const defaultTabStop = Number.parseFloat(model.settingsPart?.settings?.defaultTabStop ?? '36');
+  return { content, tabStops, defaultTabStop };
+}
+
+/** Makes the nodes in a document that loads nothing: a picture of this one would load before anybody has judged it. */
+function createQuietNodes(): Options['h'] {
+  const quiet = document.implementation.createHTMLDocument();
+  return function create(part): Node {
+    if (part instanceof Node) return part;
+    if (typeof part === 'string') return quiet.createTextNode(part);
+    const { ns = 'http://www.w3.org/1999/xhtml', tagName, className, style, children = [], ...rest } = part;
+    if (tagName === '#comment') return quiet.createComment('');
+    const element = quiet.createElementNS(ns, tagName) as HTMLElement;
+    if (className) element.setAttribute('class', className);
+    if (typeof style === 'string') element.setAttribute('style', style);
+    else Object.assign(element.style, style);
+    for (const [name, value] of Object.entries(rest)) {
+      if (value !== undefined) Object.assign(element, { [name]: value as unknown });
+    }
+    element.append(...children.map(create));
+    return element;
+  };
+}

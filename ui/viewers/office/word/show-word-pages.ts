@@ -1,0 +1,131 @@
+import type { WordPages } from './render-word.ts';
+import {
+  CONTROLLED_DOCX_EXTERNAL_HREF_ATTRIBUTE,
+  getControlledDocxExternalHref,
+  WORD_PAGE_CLASS,
+} from './sanitize-word.ts';
+import { alignWordTabs, numberWordPages } from './word-model.ts';
+import { resolveWordPreviewScale, type WordPreviewZoom } from './word-zoom.ts';
+
+export interface ShownWordPages {
+  /** The reader stays on the same page. */
+  replace(pages: WordPages): void;
+  setZoom(zoom: WordPreviewZoom): void;
+  dispose(): void;
+}
+
+interface WordReader {
+  readonly onScale: (scale: number) => void;
+  readonly openHref: (href: string) => void;
+}
+
+/** Between the pages and the edges of the pane, in pixels. */
+const SIDE_ALLOWANCE = 32;
+const WRAPPER_CLASS = `${WORD_PAGE_CLASS}-wrapper`;
+
+/** Sheets of paper, whatever the theme. Letters and sizes of the window end at the host. */
+const STYLES = `
+  :host { all: initial; display: block; color-scheme: light; }
+  .office-docx-body { display: flex; font-size: 10pt; }
+  .office-docx-body > .${WRAPPER_CLASS} {
+    display: block; width: max-content; margin: 0 auto; padding: 20px ${SIDE_ALLOWANCE / 2}px 0; background: none;
+  }
+  .office-docx-body > .${WRAPPER_CLASS} > section.${WORD_PAGE_CLASS} {
+    margin: 0 auto 20px; border: 1px solid rgb(0 0 0 / 14%); background: white; color: #1b1b1b;
+    box-shadow: 0 1px 6px rgb(0 0 0 / 16%);
+  }
+  .${WORD_PAGE_CLASS} a[${CONTROLLED_DOCX_EXTERNAL_HREF_ATTRIBUTE}] {
+    text-decoration: underline; cursor: var(--mv-clickable-cursor, default);
+  }
+  a[href^="#"] { cursor: var(--mv-clickable-cursor, default); }
+  :focus-visible { outline: 2px solid #2563eb; outline-offset: 1px; }
+`;
+
+/** Puts the pages into an element that lies in one that scrolls. */
+export function showWordPages(host: HTMLElement, reader: WordReader): ShownWordPages {
+  const root = host.shadowRoot ?? host.attachShadow({ mode: 'open' });
+  const scroller = host.parentElement!;
+  let zoom: WordPreviewZoom = 'fit';
+  let pageWidth = 0;
+
+  const follow = (event: Event): void => {
+    const key = event instanceof KeyboardEvent ? event.key : null;
+    const target = event.target instanceof Element ? event.target : null;
+    const link = target?.closest(`[${CONTROLLED_DOCX_EXTERNAL_HREF_ATTRIBUTE}], [href^="#"]`);
+    if (!link || (key !== null && key !== 'Enter' && key !== ' ')) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const place = link.getAttribute('href');
+    const href = getControlledDocxExternalHref(link);
+    if (place !== null) findPlace(root, place)?.scrollIntoView();
+    else if (href !== null) reader.openHref(href);
+  };
+  root.addEventListener('click', follow);
+  root.addEventListener('keydown', follow);
+  const resized = new ResizeObserver(() => fit());
+  resized.observe(scroller);
+
+  function replace({ content, tabStops, defaultTabStop }: WordPages): void {
+    keepPlace(() => {
+      const base = document.createElement('style');
+      base.textContent = STYLES;
+      const body = document.createElement('div');
+      body.className = 'office-docx-body';
+      body.append(content);
+      root.replaceChildren(base, ...body.querySelectorAll(':scope > style'), body);
+      const pages = [...root.querySelectorAll(`.${WORD_PAGE_CLASS}`)];
+      numberWordPages(pages);
+      pageWidth = pages[0]?.getBoundingClientRect().width ?? 0;
+      alignWordTabs(root, tabStops, defaultTabStop);
+      scale();
+    });
+  }
+
+  function fit(): void {
+    if (pageWidth > 0) keepPlace(scale);
+  }
+
+  function scale(): void {
+    const availableWidth = host.clientWidth - SIDE_ALLOWANCE;
+    const next = resolveWordPreviewScale(zoom, { availableWidth, pageWidth });
+    root.querySelector<HTMLElement>(`.${WRAPPER_CLASS}`)?.style.setProperty('zoom', String(next));
+    reader.onScale(next);
+  }
+
+  /** Whoever reads page 12 still does so when the pages have grown, or another program has saved the file. */
+  function keepPlace(change: () => void): void {
+    const top = scroller.getBoundingClientRect().top;
+    const boxes = () =>
+      [...root.querySelectorAll(`.${WORD_PAGE_CLASS}`)].map((page) => page.getBoundingClientRect());
+    const before = boxes();
+    const index = before.findIndex(({ bottom }) => bottom > top);
+    const isAtTop = scroller.scrollTop === 0;
+    change();
+    const page = boxes()[index];
+    if (!page || isAtTop) return;
+    const read = (top - before[index]!.top) / before[index]!.height;
+    scroller.scrollTop += page.top + read * page.height - top;
+  }
+
+  return {
+    replace,
+    setZoom(next) {
+      zoom = next;
+      fit();
+    },
+    dispose() {
+      resized.disconnect();
+      root.removeEventListener('click', follow);
+      root.removeEventListener('keydown', follow);
+      root.replaceChildren();
+    },
+  };
+}
+
+function findPlace(root: ShadowRoot, href: string): Element | null {
+  try {
+    return root.getElementById(decodeURIComponent(href.slice(1)));
+  } catch {
+    return null; // a broken address
+  }
+}

@@ -1,0 +1,93 @@
+import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { explainFailure } from '#localization/explain-failure.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { failureOf, type Failure } from '#shared/coded-error.ts';
+import { DocumentSurfacePending } from '../../surface/document-surface-pending.tsx';
+import { ensureOfficeFontCompatibilityStyles } from '../fonts.ts';
+import { renderWordPages } from './render-word.ts';
+import { showWordPages, type ShownWordPages } from './show-word-pages.ts';
+import './word-preview.css';
+import type { WordPreviewZoom } from './word-zoom.ts';
+
+interface WordDocumentPreviewProps {
+  /** Of a document that has been checked. */
+  readonly bytes: ArrayBuffer;
+  readonly zoom: WordPreviewZoom;
+  /** Null while there are no pages. */
+  readonly onScaleChange: (scale: number | null) => void;
+  readonly openExternalUrl?: ((href: string) => void | Promise<void>) | undefined;
+  /** Stands in the place of pages that can't be drawn. */
+  readonly unavailable: (message: string) => ReactNode;
+}
+
+/** The pages of a Word document, to read. Those of newer bytes take their place when they have been drawn. */
+export function WordDocumentPreview(props: WordDocumentPreviewProps): ReactNode {
+  const { bytes, zoom, unavailable } = props;
+  const { t } = useLocalization();
+  const host = useRef<HTMLDivElement>(null);
+  const pages = useRef<ShownWordPages>(null);
+  const [state, setState] = useState<'loading' | 'ready' | Failure>('loading');
+  const [linkFailure, setLinkFailure] = useState<Failure | null>(null);
+
+  const latest = useRef(props);
+  useLayoutEffect(() => {
+    latest.current = props;
+  });
+  useLayoutEffect(() => {
+    const openHref = async (href: string): Promise<void> => {
+      setLinkFailure(null);
+      try {
+        await latest.current.openExternalUrl?.(href);
+      } catch (error) {
+        setLinkFailure(failureOf(error));
+      }
+    };
+    const shown = showWordPages(host.current!, {
+      onScale: (scale) => latest.current.onScaleChange(scale),
+      openHref: (href) => void openHref(href),
+    });
+    pages.current = shown;
+    return () => shown.dispose();
+  }, []);
+  useLayoutEffect(() => pages.current!.setZoom(zoom), [zoom]);
+
+  useEffect(() => {
+    const run = new AbortController();
+    ensureOfficeFontCompatibilityStyles();
+    renderWordPages(bytes, run.signal).then(
+      (drawn) => {
+        if (run.signal.aborted) return;
+        pages.current!.replace(drawn);
+        setState('ready');
+      },
+      (error: unknown) => {
+        if (run.signal.aborted) return;
+        latest.current.onScaleChange(null);
+        setState(failureOf(error));
+      },
+    );
+    return () => run.abort();
+  }, [bytes]);
+
+  const failure = typeof state === 'object' ? state : null;
+  return (
+    <>
+      {failure &&
+        unavailable(t('editor.office.docxFailed', { detail: bidiIsolate(explainFailure(failure, t)) }))}
+      {state === 'loading' && <DocumentSurfacePending label={t('editor.office.renderingWord')} />}
+      {linkFailure && (
+        <p className="office-link-failure" role="alert" dir="auto">
+          {explainFailure(linkFailure, t)}
+        </p>
+      )}
+      <div
+        className="office-document-preview office-document-preview--docx"
+        data-mv-scrollbar="content"
+        hidden={failure !== null}
+      >
+        <div ref={host} className="office-docx-host" />
+      </div>
+    </>
+  );
+}
