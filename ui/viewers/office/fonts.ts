@@ -80,3 +80,54 @@ function isMissing(family: string): boolean {
   };
   return ['serif', 'monospace'].every((other) => measure(`"${family}", ${other}`) === measure(other));
 }
+
+const STACKS = {
+  korean: stack('Apple SD Gothic Neo', 'Malgun Gothic', 'Noto Sans CJK KR'),
+  japanese: stack('Hiragino Sans', 'Yu Gothic', 'Meiryo', 'Noto Sans CJK JP'),
+  traditional: stack('PingFang TC', 'Heiti TC', 'Microsoft JhengHei', 'Noto Sans CJK TC'),
+  simplified: stack('PingFang SC', 'Heiti SC', 'Microsoft YaHei', 'Noto Sans CJK SC'),
+};
+
+const EAST_ASIAN =
+  /[\u2e80-\u2eff\u3000-\u30ff\u31f0-\u31ff\u3400-\u4dbf\u4e00-\u9fff\uac00-\ud7af\uf900-\ufaff]/;
+const KANA = /[\u3040-\u30ff\u31f0-\u31ff]/;
+const HANGUL = /[\uac00-\ud7af]/;
+const JAPANESE_FONT =
+  /meiryo|yu\s+gothic|yu\s+mincho|ms\s+p?gothic|ms\s+p?mincho|hiragino|游ゴシック|游明朝|メイリオ/i;
+const KOREAN_FONT = /malgun|batang|gulim|dotum|apple\s+sd\s+gothic|applemyungjo|맑은\s*고딕|바탕|굴림|돋움/i;
+const TRADITIONAL_FONT =
+  /jhenghei|mingliu|dfkai|pingfang\s+tc|songti\s+tc|kaiti\s+tc|微軟正黑體|新細明體|細明體|標楷體/i;
+const OTHER_EAST_ASIAN_FONT =
+  /pingfang|heiti|songti|kaiti|fangsong|yahei|dengxian|simhei|simsun|黑体|宋体|楷体|仿宋|等线|微软雅黑|noto\s+(?:sans|serif)\s+cjk|source\s+han|arial\s+unicode/i;
+const EAST_ASIAN_FONTS = [JAPANESE_FONT, KOREAN_FONT, TRADITIONAL_FONT, OTHER_EAST_ASIAN_FONT];
+
+/**
+ * Text in Chinese, Japanese or Korean under a family without such letters gets one of its language behind it.
+ *
+ * @public for presentations
+ */
+export function applyOfficeCjkFontFallbacks(root: HTMLElement | SVGElement): void {
+  const selector = '[style], [font-family]';
+  const elements = root.querySelectorAll<HTMLElement | SVGElement>(selector);
+  for (const element of root.matches(selector) ? [root, ...elements] : elements) {
+    const text = element.textContent;
+    if (!EAST_ASIAN.test(text)) continue;
+    const inline = element.style.fontFamily.trim();
+    const declared = inline || (element.getAttribute('font-family')?.trim() ?? '');
+    if (declared === '' || EAST_ASIAN_FONTS.some((fonts) => fonts.test(declared))) continue;
+    const language = element.closest('[lang]')?.getAttribute('lang')?.toLowerCase() ?? '';
+    const family = `${declared}, ${STACKS[findScript(text, language)]}`;
+    if (inline === '') element.setAttribute('font-family', family);
+    else element.style.setProperty('font-family', family, element.style.getPropertyPriority('font-family'));
+  }
+}
+
+function findScript(text: string, language: string): keyof typeof STACKS {
+  if (language.startsWith('ko') || HANGUL.test(text)) return 'korean';
+  if (language.startsWith('ja') || KANA.test(text)) return 'japanese';
+  return /^zh-(?:hant|tw|hk)/.test(language) ? 'traditional' : 'simplified';
+}
+
+function stack(...families: readonly string[]): string {
+  return [...families, 'Arial Unicode MS'].map((family) => `"${family}"`).join(', ') + ', sans-serif';
+}
