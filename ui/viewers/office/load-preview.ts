@@ -99,11 +99,7 @@ export async function loadOfficePreview(request: OfficePreviewRequest): Promise<
   }
 }
 
-/**
- * The text of a presentation that can't be drawn. Takes the bytes.
- *
- * @public for the viewer of presentations
- */
+/** The text of a presentation that can't be drawn. Takes the bytes. */
 export async function readPresentationText(
   bytes: ArrayBuffer,
   signal: AbortSignal,

@@ -18,6 +18,9 @@ import type { WordPreviewZoom } from './word/word-zoom.ts';
 const WordDocumentPreview = lazyComponent(
   async () => (await import('./word/word-preview.tsx')).WordDocumentPreview,
 );
+const PptxPresentationPreview = lazyComponent(
+  async () => (await import('./slides/slides-preview.tsx')).PptxPresentationPreview,
+);
 
 /** Shows documents, workbooks and presentations of office programs, to read. */
 export default function OfficeViewer(context: PresetViewerRenderContext): ReactNode {
@@ -114,6 +117,8 @@ function OfficePreviewContent({
       return <OpenDocumentPage {...result} />;
     case 'unsupported':
       return unavailable(formatOfficeUnsupported(result, extension, t));
+    case 'presentation':
+      return <PptxPresentationPreview bytes={result.bytes} unavailable={unavailable} />;
     case 'word':
       return (
         <WordDocumentPreview
@@ -124,9 +129,8 @@ function OfficePreviewContent({
           unavailable={unavailable}
         />
       );
-    // Each of them becomes a view of its own.
+    // This becomes a view of its own.
     case 'spreadsheet':
-    case 'presentation':
       return unavailable(t('editor.preview.binaryFile'));
   }
 }
