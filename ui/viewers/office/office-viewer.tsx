@@ -118,7 +118,13 @@ function OfficePreviewContent({
     case 'unsupported':
       return unavailable(formatOfficeUnsupported(result, extension, t));
     case 'presentation':
-      return <PptxPresentationPreview bytes={result.bytes} unavailable={unavailable} />;
+      return (
+        <PptxPresentationPreview
+          bytes={result.bytes}
+          openExternalUrl={context.markdownEnvironment?.linkCommands.openExternalUrl}
+          unavailable={unavailable}
+        />
+      );
     case 'word':
       return (
         <WordDocumentPreview

@@ -28,7 +28,7 @@ export function PptxThumbnail({ deck, slide, enqueue }: PptxThumbnailProps): Rea
       const width = Math.max(MIN_WIDTH, place.clientWidth || DEFAULT_WIDTH);
       place.style.setProperty('--office-slide-scale', `${width / deck.width}`);
       try {
-        drawn = deck.drawSlide(slide, () => {});
+        drawn = deck.drawSlide(slide);
         place.replaceChildren(drawn.element);
         drawn.ready.then(
           () => setState('ready'),

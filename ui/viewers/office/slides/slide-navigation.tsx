@@ -1,7 +1,8 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
-import { useEffect, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
+import { useEffect, useLayoutEffect, useRef, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { IconButton } from '../../../kit/controls/button.tsx';
+import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import {
   createPresentationWheelGestureState,
   getPresentationNavigationTarget,
@@ -29,7 +30,7 @@ export function SlideRail({ children, ...selection }: SlideRailProps): ReactNode
     const tab = rail.current!.children[activeSlide] as HTMLElement | undefined;
     tab?.scrollIntoView({ block: 'nearest' });
     if (rail.current!.contains(document.activeElement)) tab?.focus({ preventScroll: true });
-  }, [activeSlide, slideCount]);
+  }, [activeSlide]);
   return (
     <div
       ref={rail}
@@ -38,7 +39,6 @@ export function SlideRail({ children, ...selection }: SlideRailProps): ReactNode
       aria-label={t('editor.office.slides')}
       aria-orientation="vertical"
       data-mv-scrollbar="content"
-      onKeyDown={(event) => handlePresentationNavigationKeyDown(event, selection)}
     >
       {Array.from({ length: slideCount }, (_, slide) => (
         <button
@@ -49,6 +49,7 @@ export function SlideRail({ children, ...selection }: SlideRailProps): ReactNode
           aria-selected={slide === activeSlide}
           tabIndex={slide === activeSlide ? 0 : -1}
           onClick={() => onSelect(slide)}
+          onKeyDown={(event) => handlePresentationNavigationKeyDown(event, selection)}
         >
           <span className="office-slide-number">{formatNumber(slide + 1)}</span>
           {children(slide)}
@@ -58,16 +59,15 @@ export function SlideRail({ children, ...selection }: SlideRailProps): ReactNode
   );
 }
 
-interface SlideStageProps extends SlideSelection {
-  /** What the slides come from. */
-  readonly source: unknown;
-  readonly children: ReactNode;
-}
-
 /** The place of one slide. Keys, and swipes over it, lead to the others. */
-export function SlideStage({ source, children, ...selection }: SlideStageProps): ReactNode {
+export function SlideStage({
+  children,
+  ...selection
+}: SlideSelection & { readonly children: ReactNode }): ReactNode {
   const { t } = useLocalization();
-  const stage = useWheelNavigation(selection, source);
+  const stage = useRef<HTMLDivElement>(null);
+  const getSelection = useStableEventCallback(() => selection);
+  useEffect(() => listenForSteps(stage.current!, getSelection), [getSelection]);
   return (
     <div
       ref={stage}
@@ -76,12 +76,40 @@ export function SlideStage({ source, children, ...selection }: SlideStageProps):
       aria-label={t('editor.office.slides')}
       // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- it takes the keys
       tabIndex={0}
-      onKeyDown={(event) => handlePresentationNavigationKeyDown(event, selection)}
     >
       {children}
       {selection.slideCount > 0 && <PresentationNavigation {...selection} />}
     </div>
   );
+}
+
+/** One swipe over the stage, or one notch of a wheel, leads one slide further, and so does a key. */
+function listenForSteps(stage: HTMLElement, getSelection: () => SlideSelection): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  let gesture = createPresentationWheelGestureState();
+  stage.addEventListener('keydown', (event) => handlePresentationNavigationKeyDown(event, getSelection()), {
+    signal,
+  });
+  stage.addEventListener(
+    'wheel',
+    (event) => {
+      if (event.ctrlKey || event.metaKey || event.shiftKey) return;
+      const { activeSlide, slideCount, onSelect } = getSelection();
+      const { handled, state, target } = reducePresentationWheelGesture(
+        gesture,
+        event,
+        activeSlide,
+        slideCount,
+      );
+      gesture = state;
+      if (handled) event.preventDefault();
+      if (target !== null) onSelect(target);
+    },
+    // React listens passively, and could not keep the page from scrolling.
+    { signal, capture: true, passive: false },
+  );
+  return () => listening.abort();
 }
 
 /** Steps back and forth, with the place between them. */
@@ -107,7 +135,7 @@ function PresentationNavigation({ activeSlide, slideCount, onSelect }: SlideSele
 }
 
 function handlePresentationNavigationKeyDown(
-  event: KeyboardEvent,
+  event: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'preventDefault'>,
   { activeSlide, slideCount, onSelect }: SlideSelection,
 ): void {
   // Those belong to the window.
@@ -116,30 +144,4 @@ function handlePresentationNavigationKeyDown(
   if (target === null) return;
   event.preventDefault();
   if (target !== activeSlide) onSelect(target);
-}
-
-/** One swipe over the element, or one notch of a wheel, leads one slide further. */
-function useWheelNavigation(selection: SlideSelection, source: unknown) {
-  const element = useRef<HTMLDivElement>(null);
-  const latest = useRef(selection);
-  useLayoutEffect(() => {
-    latest.current = selection;
-  });
-  const { slideCount } = selection;
-  useEffect(() => {
-    const place = element.current!;
-    let state = createPresentationWheelGestureState();
-    const move = (event: WheelEvent): void => {
-      if (event.ctrlKey || event.metaKey || event.shiftKey) return;
-      const { activeSlide, onSelect } = latest.current;
-      const result = reducePresentationWheelGesture(state, event, activeSlide, slideCount);
-      state = result.state;
-      if (result.handled) event.preventDefault();
-      if (result.target !== null) onSelect(result.target);
-    };
-    // React listens passively, and could not keep the page from scrolling.
-    place.addEventListener('wheel', move, { capture: true, passive: false });
-    return () => place.removeEventListener('wheel', move, { capture: true });
-  }, [slideCount, source]);
-  return element;
 }

@@ -37,7 +37,7 @@ export function PresentationTextPreview({
       </p>
       <div className="office-slides">
         <SlideRail {...selection}>{(index) => <bdi>{nameOf(index)}</bdi>}</SlideRail>
-        <SlideStage {...selection} source={slides}>
+        <SlideStage {...selection}>
           <article className="office-slide-text" data-mv-scrollbar="content">
             <h1 dir="auto">{nameOf(activeSlide)}</h1>
             {slide.lines.length === 0 ? (

@@ -4,11 +4,13 @@ import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { failureOf, type Failure } from '#shared/coded-error.ts';
 import { useEditorTaskController } from '../../../documents/open-document-context.tsx';
+import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import { DocumentSurfacePending } from '../../surface/document-surface-pending.tsx';
+import { ensureOfficeFontCompatibilityStyles } from '../fonts.ts';
 import { readPresentationText } from '../load-preview.ts';
 import type { PresentationText } from '../read-slide-texts.ts';
 import { createFrameQueue } from './frame-queue.ts';
-import { openDeck, type Deck } from './open-deck.ts';
+import { openDeck, type Deck, type SlideLinks } from './open-deck.ts';
 import { PptxThumbnail } from './pptx-thumbnail.tsx';
 import { SlideRail, SlideStage } from './slide-navigation.tsx';
 import { getPresentationFitZoomPercent, settlePresentationFonts } from './slide-steps.ts';
@@ -18,12 +20,17 @@ import './slides-preview.css';
 interface PptxPresentationPreviewProps {
   /** Of a package that has been checked. */
   readonly bytes: ArrayBuffer;
+  readonly openExternalUrl?: ((href: string) => void | Promise<void>) | undefined;
   /** Stands in the place of slides of which not even the text can be read. */
   readonly unavailable: (message: string) => ReactNode;
 }
 
 /** A presentation, to read: one slide at a time beside small pictures of all. Newer bytes show the same slide. */
-export function PptxPresentationPreview({ bytes, unavailable }: PptxPresentationPreviewProps): ReactNode {
+export function PptxPresentationPreview({
+  bytes,
+  openExternalUrl,
+  unavailable,
+}: PptxPresentationPreviewProps): ReactNode {
   const { t } = useLocalization();
   const opened = useOpenedPresentation(bytes);
   const [wantedSlide, setWantedSlide] = useState(0);
@@ -31,7 +38,7 @@ export function PptxPresentationPreview({ bytes, unavailable }: PptxPresentation
   if ('deck' in opened) {
     const { deck } = opened;
     const activeSlide = Math.max(0, Math.min(wantedSlide, deck.slideCount - 1));
-    return <Slides deck={deck} activeSlide={activeSlide} onSelect={setWantedSlide} />;
+    return <Slides {...{ deck, activeSlide, openExternalUrl }} onSelect={setWantedSlide} />;
   }
   const detail = bidiIsolate(explainFailure(opened.failure, t));
   if ('text' in opened) {
@@ -52,8 +59,8 @@ function useOpenedPresentation(bytes: ArrayBuffer): OpenedPresentation | null {
   const [opened, setOpened] = useState<OpenedPresentation | null>(null);
   useEffect(() => {
     const run = createController();
-    void openPresentation(bytes, run.signal).then((next) => {
-      if (!run.signal.aborted) setOpened(next);
+    void openPresentation(bytes, run.signal).then((presentation) => {
+      if (!run.signal.aborted) setOpened(presentation);
     });
     return () => run.abort();
   }, [createController, bytes]);
@@ -64,6 +71,7 @@ function useOpenedPresentation(bytes: ArrayBuffer): OpenedPresentation | null {
 }
 
 async function openPresentation(bytes: ArrayBuffer, signal: AbortSignal): Promise<OpenedPresentation> {
+  ensureOfficeFontCompatibilityStyles();
   try {
     return { deck: await openDeck(bytes, signal) };
   } catch (error) {
@@ -77,40 +85,49 @@ async function openPresentation(bytes: ArrayBuffer, signal: AbortSignal): Promis
   }
 }
 
-interface SlidesProps {
+interface SlidesProps extends Pick<PptxPresentationPreviewProps, 'openExternalUrl'> {
   readonly deck: Deck;
   readonly activeSlide: number;
   readonly onSelect: (slide: number) => void;
 }
 
-function Slides({ deck, activeSlide, onSelect }: SlidesProps): ReactNode {
+function Slides({ deck, activeSlide, openExternalUrl, onSelect }: SlidesProps): ReactNode {
   const { t } = useLocalization();
   const selection = { activeSlide, slideCount: deck.slideCount, onSelect };
   const [enqueue] = useState(createFrameQueue);
+  const [linkFailure, setLinkFailure] = useState<Failure | null>(null);
+  const openHref = useStableEventCallback((href: string) => {
+    setLinkFailure(null);
+    Promise.try(() => openExternalUrl?.(href)).catch((error: unknown) => setLinkFailure(failureOf(error)));
+  });
   return (
     <div className="office-slides">
       <SlideRail {...selection}>
         {(slide) => <PptxThumbnail deck={deck} slide={slide} enqueue={enqueue} />}
       </SlideRail>
-      <SlideStage {...selection} source={deck}>
+      <SlideStage {...selection}>
+        {linkFailure && (
+          <p className="office-slide-note" role="alert" dir="auto">
+            {explainFailure(linkFailure, t)}
+          </p>
+        )}
         {deck.slideCount === 0 ? (
           <p className="office-slide-note">{t('editor.office.emptyPresentation')}</p>
         ) : (
-          <FittedSlide deck={deck} slide={activeSlide} onSelect={onSelect} />
+          <FittedSlide deck={deck} slide={activeSlide} showSlide={onSelect} openHref={openHref} />
         )}
       </SlideStage>
     </div>
   );
 }
 
-interface FittedSlideProps {
+interface FittedSlideProps extends SlideLinks {
   readonly deck: Deck;
   readonly slide: number;
-  readonly onSelect: (slide: number) => void;
 }
 
 /** As large as its place allows. */
-function FittedSlide({ deck, slide, onSelect }: FittedSlideProps): ReactNode {
+function FittedSlide({ deck, slide, showSlide, openHref }: FittedSlideProps): ReactNode {
   const { t } = useLocalization();
   const room = useRef<HTMLDivElement>(null);
   const place = useRef<HTMLDivElement>(null);
@@ -138,9 +155,7 @@ function FittedSlide({ deck, slide, onSelect }: FittedSlideProps): ReactNode {
     const drawn = new DisposableStack();
     const draw = (): void => {
       try {
-        const { element, dispose } = deck.drawSlide(slide, ({ slideIndex }) => {
-          if (slideIndex !== undefined) onSelect(slideIndex);
-        });
+        const { element, dispose } = deck.drawSlide(slide, { showSlide, openHref });
         drawn.defer(dispose);
         place.current!.replaceChildren(element);
         setFailure(null);
@@ -160,7 +175,7 @@ function FittedSlide({ deck, slide, onSelect }: FittedSlideProps): ReactNode {
       run.abort();
       drawn.dispose();
     };
-  }, [deck, slide, onSelect]);
+  }, [deck, slide, showSlide, openHref]);
 
   return (
     <>

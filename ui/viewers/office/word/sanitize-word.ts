@@ -82,11 +82,7 @@ export function getControlledDocxExternalHref(element: Element): string | null {
   return link.kind === 'external' ? link.href : null;
 }
 
-/**
- * Links may lead to places of the document, to the web and to mail addresses.
- *
- * @public for the links of presentations
- */
+/** Links may lead to places of the document, to the web and to mail addresses. */
 export function classifyDocxLink(raw: string): DocxLinkPolicy {
   const value = raw.trim();
   if (CONTROL_CHARACTER.test(value)) return { kind: 'remove' };
