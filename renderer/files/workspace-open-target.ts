@@ -19,7 +19,10 @@ export async function resolveWorkspaceOpenTarget(
   }
   for (const { uri } of [chosen, ...folders.filter((folder) => folder !== chosen)]) {
     const entries = await dataPort.listChildren(uri).catch(() => []);
-    const documents = entries.filter((node) => isDocumentDataNode(node) && !node.name.startsWith('.'));
+    // Apps run something, so they wait until the user opens them.
+    const documents = entries.filter(
+      (node) => isDocumentDataNode(node) && node.type !== 'app' && !node.name.startsWith('.'),
+    );
     const [first] = documents.toSorted(compareWorkspaceEntriesForOpening);
     if (first) return first;
   }
