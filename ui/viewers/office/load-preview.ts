@@ -11,6 +11,8 @@ import { fetchOfficeArrayBuffer } from './fetch-file.ts';
 import script from './office-text.worker.ts?worker&url';
 import type { OfficeAnswer, OfficeQuestion } from './office-text.worker.ts';
 import type { OpenDocumentText, PresentationText } from './read-slide-texts.ts';
+import { parseSpreadsheetInWorker } from './workbook/parse-in-worker.ts';
+import type { SpreadsheetPreviewResult } from './workbook/workbook-model.ts';
 
 /** What a file is, whatever its name says. */
 export type OfficeKind = 'word' | 'spreadsheet' | 'presentation' | 'opendocument';
@@ -18,8 +20,7 @@ export type OfficeKind = 'word' | 'spreadsheet' | 'presentation' | 'opendocument
 export type OfficePreviewResult =
   /** The bytes have been checked, and belong to whoever draws them. */
   | { readonly kind: 'word' | 'presentation'; readonly bytes: ArrayBuffer }
-  /** Its worker checks what it reads. */
-  | { readonly kind: 'spreadsheet'; readonly bytes: ArrayBuffer }
+  | { readonly kind: 'spreadsheet'; readonly workbook: SpreadsheetPreviewResult }
   | ({ readonly kind: 'opendocument'; readonly title: string } & OpenDocumentText)
   | OfficeUnsupportedResult;
 
@@ -30,6 +31,7 @@ export interface OfficeUnsupportedResult {
     | 'legacyPresentation'
     | 'resourceRejected'
     | 'protected'
+    | 'password'
     | 'unsafePackage'
     | 'format'
     | 'legacyWord'
@@ -61,12 +63,14 @@ interface OfficePreviewRequest {
   readonly maxSourceBytes: number;
   /** Null where the system converts no such file. */
   readonly convert: OfficeDocumentConverter | null;
+  /** Of the reader: numbers and dates in workbooks follow it. */
+  readonly locale: string;
   readonly signal: AbortSignal;
 }
 
 /** Fetches an office file and has it checked before anything else reads it. What the user can act on is a result. */
 export async function loadOfficePreview(request: OfficePreviewRequest): Promise<OfficePreviewResult> {
-  const { extension, name, signal } = request;
+  const { extension, name, locale, signal } = request;
   if (extension === 'ppt' || extension === 'pps') return unsupported('legacyPresentation');
   const isOldText = extension === 'doc' || extension === 'rtf';
   const noConverter = unsupported(extension === 'doc' ? 'legacyWord' : 'richTextConverter');
@@ -84,7 +88,15 @@ export async function loadOfficePreview(request: OfficePreviewRequest): Promise<
     if (codeOf(error) === 'OFFICE_FILE_TOO_LARGE') return unsupported('resourceRejected', error);
     throw error;
   }
-  if (kind === 'spreadsheet') return { kind, bytes };
+  if (kind === 'spreadsheet') {
+    try {
+      return { kind, workbook: await parseSpreadsheetInWorker(bytes, locale, signal) };
+    } catch (error) {
+      if (signal.aborted) throw error;
+      if (codeOf(error) === 'WORKBOOK_PASSWORD') return unsupported('password');
+      return codeOf(error) === 'NO_WORKBOOK' ? unsupported('format') : unsupported('unsafePackage', error);
+    }
+  }
   // Documents with a password, and those from before 2007 under a new name.
   if (startsWith(bytes, [0xd0, 0xcf, 0x11, 0xe0])) return unsupported('protected');
   try {

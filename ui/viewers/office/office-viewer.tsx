@@ -21,6 +21,9 @@ const WordDocumentPreview = lazyComponent(
 const PptxPresentationPreview = lazyComponent(
   async () => (await import('./slides/slides-preview.tsx')).PptxPresentationPreview,
 );
+const WorkbookPreview = lazyComponent(
+  async () => (await import('./workbook/workbook-preview.tsx')).WorkbookPreview,
+);
 
 /** Shows documents, workbooks and presentations of office programs, to read. */
 export default function OfficeViewer(context: PresetViewerRenderContext): ReactNode {
@@ -78,18 +81,19 @@ function useOfficePreview(
   extension: string,
 ): OfficePreviewResult | { readonly failure: Failure } | null {
   const { convertOfficeDocument: convert } = useViewerServices();
+  const { locale } = useLocalization();
   const createController = useEditorTaskController();
   const [state, setState] = useState<OfficePreviewResult | { readonly failure: Failure } | null>(null);
   useEffect(() => {
     if (fileUrl === null) return;
     const request = createController();
     const { signal } = request;
-    loadOfficePreview({ path, name, extension, fileUrl, maxSourceBytes, convert, signal }).then(
+    loadOfficePreview({ path, name, extension, fileUrl, maxSourceBytes, convert, locale, signal }).then(
       (result) => !signal.aborted && setState(result),
       (error: unknown) => !signal.aborted && setState({ failure: failureOf(error) }),
     );
     return () => request.abort();
-  }, [createController, convert, path, name, extension, fileUrl, maxSourceBytes]);
+  }, [createController, convert, path, name, extension, fileUrl, maxSourceBytes, locale]);
   return state;
 }
 
@@ -135,8 +139,7 @@ function OfficePreviewContent({
           unavailable={unavailable}
         />
       );
-    // This becomes a view of its own.
     case 'spreadsheet':
-      return unavailable(t('editor.preview.binaryFile'));
+      return <WorkbookPreview key={context.document.path} workbook={result.workbook} />;
   }
 }

@@ -1,0 +1,87 @@
+import { read, utils, type CellObject, type WorkBook, type WorkSheet } from '@e965/xlsx';
+import { codedError } from '#shared/coded-error.ts';
+import { describeError } from '#shared/describe-error.ts';
+import { readRgb } from './read-look.ts';
+import {
+  DEFAULT_VIEW,
+  type SourceCell,
+  type SourceRow,
+  type SourceSheet,
+  type SourceWorkbook,
+} from './source-workbook.ts';
+import { MAX_SPREADSHEET_ROWS, type SpreadsheetCellStyle } from './workbook-model.ts';
+
+/** Workbooks from before 2007, binary ones, and whatever else has been saved under their names. */
+export function readBinaryWorkbook(bytes: Uint8Array): SourceWorkbook {
+  const { SheetNames, Sheets, Workbook } = parse(bytes);
+  const styles: SpreadsheetCellStyle[] = [{}];
+  const known = new Map<string, number>();
+  /** Of the look, nothing but the colour behind a cell is told. */
+  function findStyle({ s: look }: CellObject): number {
+    const { patternType, fgColor } = (look ?? {}) as { patternType?: string; fgColor?: { rgb?: string } };
+    const backgroundColor = patternType === 'solid' ? readRgb(fgColor?.rgb) : null;
+    if (backgroundColor === null) return 0;
+    const style = known.get(backgroundColor) ?? styles.push({ backgroundColor }) - 1;
+    known.set(backgroundColor, style);
+    return style;
+  }
+  return {
+    styles,
+    countsFrom1904: Workbook?.WBProps?.date1904 ?? false,
+    sheets: SheetNames.map((name, index) => ({
+      name,
+      isHidden: (Workbook?.Sheets?.[index]?.Hidden ?? 0) !== 0,
+      read: async () => convertSheet(Sheets[name] ?? {}, findStyle),
+    })),
+  };
+}
+
+function parse(bytes: Uint8Array): WorkBook {
+  try {
+    return read(bytes, {
+      type: 'array',
+      dense: true,
+      sheetRows: MAX_SPREADSHEET_ROWS,
+      cellStyles: true,
+      cellNF: true,
+      cellText: false,
+    });
+  } catch (error) {
+    if (!/password|encrypt/i.test(describeError(error))) throw error;
+    throw codedError('WORKBOOK_PASSWORD', 'The workbook is protected with a password.');
+  }
+}
+
+function convertSheet(sheet: WorkSheet, findStyle: (cell: CellObject) => number): SourceSheet {
+  const reference: string | undefined = sheet['!fullref'] ?? sheet['!ref'];
+  const range = reference === undefined ? null : utils.decode_range(reference);
+  const rowInfos = sheet['!rows'] ?? [];
+  const rows = new Map<number, SourceRow>();
+  const data: readonly (readonly CellObject[] | undefined)[] = sheet['!data'] ?? [];
+  for (let index = 0; index < Math.max(data.length, rowInfos.length); index += 1) {
+    const { hidden = false, hpx, hpt } = rowInfos[index] ?? {};
+    const cells = new Map<number, SourceCell>();
+    data[index]?.forEach((cell, column) => cells.set(column, convertCell(cell, findStyle)));
+    rows.set(index, { isHidden: hidden, height: hpx ?? (hpt === undefined ? null : (hpt * 4) / 3), cells });
+  }
+  const toAddress = ({ r, c }: { r: number; c: number }) => ({ rowIndex: r, columnIndex: c });
+  return {
+    ...DEFAULT_VIEW,
+    rows,
+    // A width in letters is what the file has; the one in pixels is guessed.
+    columns: (sheet['!cols'] ?? []).flatMap((column, index) => {
+      const { hidden = false, width, wpx } = column ?? {};
+      return { first: index, last: index, isHidden: hidden, width: width ? width * 7 : (wpx ?? null) };
+    }),
+    merges: (sheet['!merges'] ?? []).map(({ s, e }) => ({ start: toAddress(s), end: toAddress(e) })),
+    range: range && { start: toAddress(range.s), end: toAddress(range.e) },
+    hiddenRowCount: rowInfos.filter((row) => row?.hidden).length,
+  };
+}
+
+function convertCell(cell: CellObject, findStyle: (cell: CellObject) => number): SourceCell {
+  const { t: type, v: value, f: formula = null, z: format = 0 } = cell;
+  const common = { format, formula, style: findStyle(cell) };
+  if (type === 'e') return { ...common, value: utils.format_cell(cell), isError: true };
+  return { ...common, value: type === 'z' || value instanceof Date ? null : (value ?? null) };
+}

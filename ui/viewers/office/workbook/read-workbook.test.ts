@@ -1,0 +1,95 @@
+import { utils, write, type BookType } from '@e965/xlsx';
+import { expect, test } from 'vitest';
+import { packWorkbook } from '../../../fixtures/workbook.ts';
+import { parseSpreadsheetPreview } from './read-workbook.ts';
+
+const FORMATS = ['dd.mm.yyyy', '0.0 %', '#,##0.00 €', 'mmmm yyyy', '0 m²', 'General'];
+const STYLES = `<numFmts>${FORMATS.map((code, index) => `<numFmt numFmtId="${164 + index}" formatCode="${code}"/>`).join('')}</numFmts>
+  <fonts><font><sz val="11"/><name val="Calibri"/><color theme="1"/></font><font><b/></font></fonts>
+  <fills><fill/><fill><patternFill patternType="solid"><fgColor theme="4" tint="0.5"/></patternFill></fill></fills>
+  <cellXfs><xf numFmtId="14"/>${FORMATS.map((_, index) => `<xf numFmtId="${164 + index}"/>`).join('')}
+  <xf fontId="1" fillId="1"/></cellXfs>`;
+
+async function read(bytes: ArrayBuffer, locale = 'en') {
+  return parseSpreadsheetPreview(new Uint8Array(bytes), locale);
+}
+
+test.each([
+  ['en', ['1/2/2026', '02.01.2026', '2.5%', '-1,234.50 €', 'January 2026', '12.5', '0.5']],
+  ['de', ['02.01.2026', '02.01.2026', '2,5%', '-1.234,50 €', 'Januar 2026', '12,5', '0,5']],
+])('cells follow their formats, and the language of %s', async (locale, texts) => {
+  const values = [46_024, 46_024, 0.025, -1234.5, 46_024, 12.5, 0.5];
+  const cells = values.map((value, style) => `<c s="${style}"><v>${value}</v></c>`).join('');
+  const workbook = await packWorkbook({
+    sheets: { One: `<sheetData><row>${cells}</row></sheetData>` },
+    styles: STYLES,
+  });
+  const { sheets } = await read(workbook, locale);
+  expect(sheets[0]!.rows[0]!.values).toEqual(texts);
+});
+
+test('what is hidden stays hidden, what is one cell stays one, and formulas read as in their own cell', async () => {
+  const workbook = await packWorkbook({
+    hidden: ['Secret'],
+    strings: ['Title', 'Text'],
+    styles: STYLES,
+    sheets: {
+      Secret: '<sheetData><row><c><v>1</v></c></row></sheetData>',
+      Open: `<sheetViews><sheetView showGridLines="0" zoomScale="200" rightToLeft="1">
+          <pane xSplit="1" ySplit="3" state="frozen"/><selection activeCell="D4"/></sheetView></sheetViews>
+        <cols><col min="2" max="2" hidden="1"/><col min="3" max="4" width="10"/></cols><sheetData>
+        <row r="1" ht="30"><c r="A1" s="7" t="s"><v>0</v></c><c r="B1"/><c r="C1"/></row>
+        <row r="2" hidden="1"><c r="A2"><v>2</v></c></row>
+        <row r="3"><c r="A3"><f t="shared" si="0">$A1+B1*SUM(C$1:C1)&amp;"A1"</f><v>3</v></c></row>
+        <row r="4"><c r="C4"><f t="shared" si="0"/></c><c r="D4" t="e"><v>#DIV/0!</v></c></row>
+        </sheetData><mergeCells><mergeCell ref="A1:C2"/></mergeCells>`,
+    },
+  });
+  const { sheets, styles, ...rest } = await read(workbook);
+  expect(rest).toMatchObject({ hiddenSheetCount: 1, totalVisibleSheets: 1, defaultFontFamily: 'Calibri' });
+  expect(sheets).toHaveLength(1);
+  const [sheet] = sheets;
+  expect(sheet).toMatchObject({
+    showGridLines: false,
+    displayScale: 2,
+    rightToLeft: true,
+    frozenRows: 2,
+    frozenColumns: 1,
+    initialSelection: { rowIndex: 3, columnIndex: 3 },
+    hiddenRowCount: 1,
+    hiddenColumnCount: 1,
+    columns: [
+      { columnIndex: 0, width: 96 },
+      { columnIndex: 2, width: 70 },
+      { columnIndex: 3, width: 70 },
+    ],
+    merges: [{ startRow: 0, endRow: 0, startColumn: 0, endColumn: 1, value: 'Title' }],
+  });
+  expect(sheet!.rows.map(({ rowIndex }) => rowIndex)).toEqual([0, 2, 3]);
+  expect(sheet!.rows[0]!.height).toBe(40);
+  expect(sheet!.rows[1]!.formulas[0]).toBe('$A1+B1*SUM(C$1:C1)&"A1"');
+  expect(sheet!.rows[2]!.values).toEqual(['', '=$A2+D2*SUM(E$1:E2)&"A1"', '#DIV/0!']);
+  expect(styles[sheet!.merges[0]!.styleId]).toEqual({ bold: true, backgroundColor: '#a2b9e2' });
+});
+
+test('of a long sheet the first rows are read, and the others counted', async () => {
+  const rows = Array.from({ length: 6000 }, (_, index) => `<row><c><v>${index}</v></c></row>`).join('');
+  const { sheets } = await read(await packWorkbook({ sheets: { Long: `<sheetData>${rows}</sheetData>` } }));
+  expect(sheets[0]!.rows).toHaveLength(5000);
+  expect(sheets[0]!.totalVisibleRows).toBe(6000);
+});
+
+test.each<BookType>(['biff8', 'xlsb', 'xlml'])('a workbook of the kind %s opens too', async (bookType) => {
+  const book = utils.book_new();
+  utils.book_append_sheet(book, utils.aoa_to_sheet([['Plant', 2.5]]), 'Garden & <b>');
+  utils.book_append_sheet(book, utils.aoa_to_sheet([[1]]), 'Secret');
+  book.Workbook = { Sheets: [{}, { Hidden: 1 }] };
+  const { sheets } = await read(write(book, { bookType, type: 'array' }));
+  expect(sheets[0]).toMatchObject({ name: 'Garden & <b>', rows: [{ values: ['Plant', '2.5'] }] });
+});
+
+test('a package that would grow without end is refused by what it says of itself', async () => {
+  const blanks = ' '.repeat(17_000_000);
+  const bomb = await packWorkbook({ sheets: { One: `<sheetData>${blanks}</sheetData>` } });
+  await expect(read(bomb)).rejects.toThrow('compression ratio');
+});

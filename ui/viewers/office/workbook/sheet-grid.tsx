@@ -1,0 +1,362 @@
+import {
+  memo,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type CSSProperties,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+} from 'react';
+import { flushSync } from 'react-dom';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
+import { createTabularOffsets } from '../../table-kit/tabular-window.ts';
+import { createSpreadsheetCellCssStyle } from './cell-css.ts';
+import { spreadsheetColumnLabel } from './cell-reference.ts';
+import {
+  findMerge,
+  findSpreadsheetCellPosition,
+  getSpreadsheetNavigationTarget,
+  getSpreadsheetRenderRows,
+  getSpreadsheetVisibleRowWindow,
+  type SpreadsheetRenderRow,
+  type SpreadsheetRowWindow,
+} from './grid-model.ts';
+import { createSpreadsheetPreviewNotes } from './preview-notes.ts';
+import type {
+  SpreadsheetCellPosition,
+  SpreadsheetPreviewResult,
+  SpreadsheetSheet,
+} from './workbook-model.ts';
+
+const SPREADSHEET_COLUMN_HEADER_HEIGHT = 32;
+const SPREADSHEET_ROW_HEADER_WIDTH = 44;
+const SPREADSHEET_OVERSCAN_ROWS = 12;
+const PAGE_ROW_HEIGHT = 28;
+const UNMEASURED_HEIGHT = 60 * PAGE_ROW_HEIGHT;
+
+interface SheetGridProps {
+  readonly workbook: SpreadsheetPreviewResult;
+  readonly sheet: SpreadsheetSheet;
+}
+
+/** One sheet, with the chosen cell above it and what is missing below. */
+export function SheetGrid({ workbook, sheet }: SheetGridProps): ReactNode {
+  const { t, formatList, formatNumber } = useLocalization();
+  const { rows, columns, merges, displayScale: scale, rightToLeft } = sheet;
+  const scroller = useRef<HTMLDivElement>(null);
+  const [chosen, setChosen] = useState<SpreadsheetCellPosition | null>(null);
+  const isThere = chosen && chosen.rowPosition < rows.length && chosen.columnPosition < columns.length;
+  const selection = useMemo(
+    () => (isThere ? chosen : findSpreadsheetCellPosition(sheet, sheet.initialSelection)),
+    [isThere, chosen, sheet],
+  );
+  const rowOffsets = useMemo(() => createTabularOffsets(rows.map(({ height }) => height)), [rows]);
+  const columnOffsets = useMemo(() => createTabularOffsets(columns.map(({ width }) => width)), [columns]);
+  const styles = useMemo(() => workbook.styles.map(createSpreadsheetCellCssStyle), [workbook.styles]);
+  const { startRow, endRow, topSpacerHeight, bottomSpacerHeight } = useRowWindow(scroller, sheet, rowOffsets);
+  const frozenRows = useMemo(() => getSpreadsheetRenderRows(sheet, 0, sheet.frozenRows), [sheet]);
+  const windowRows = useMemo(
+    () => getSpreadsheetRenderRows(sheet, startRow, endRow),
+    [sheet, startRow, endRow],
+  );
+
+  function reveal({ rowPosition, columnPosition }: SpreadsheetCellPosition): void {
+    const { scrollTop, scrollLeft, clientHeight, clientWidth } = scroller.current!;
+    const fit = (
+      offsets: readonly number[],
+      position: number,
+      frozen: number,
+      header: number,
+      scroll: number,
+      room: number,
+    ): number => {
+      const before = (header + offsets[frozen]!) * scale;
+      const start = (header + offsets[position]!) * scale;
+      const end = (header + offsets[position + 1]!) * scale;
+      if (position < frozen) return scroll;
+      if (start < scroll + before) return start - before;
+      return end > scroll + room ? end - room : scroll;
+    };
+    const left = fit(
+      columnOffsets,
+      columnPosition,
+      sheet.frozenColumns,
+      SPREADSHEET_ROW_HEADER_WIDTH,
+      Math.abs(scrollLeft), // below zero where the first column is on the right
+      clientWidth,
+    );
+    scroller.current!.scrollTo({
+      top: fit(
+        rowOffsets,
+        rowPosition,
+        sheet.frozenRows,
+        SPREADSHEET_COLUMN_HEADER_HEIGHT,
+        scrollTop,
+        clientHeight,
+      ),
+      left: rightToLeft ? -left : left,
+    });
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (!selection || event.ctrlKey || event.metaKey || event.altKey) return;
+    const { clientHeight } = scroller.current!;
+    const target = getSpreadsheetNavigationTarget({
+      key: findKey(event, rightToLeft),
+      selection,
+      rowCount: rows.length,
+      columnCount: columns.length,
+      pageRows: Math.floor((clientHeight / scale || 10 * PAGE_ROW_HEIGHT) / PAGE_ROW_HEIGHT),
+      merges,
+    });
+    if (!target) return;
+    // At the end of a row the key leads on to what follows the sheet.
+    if (event.key === 'Tab' && target.columnPosition === selection.columnPosition) return;
+    event.preventDefault();
+    setChosen(target);
+    reveal(target);
+  }
+
+  function onClick({ target }: MouseEvent): void {
+    const cell = (target as Element).closest<HTMLElement>('[data-row-position]');
+    if (!cell) return;
+    const { rowPosition, columnPosition } = cell.dataset;
+    setChosen({ rowPosition: Number(rowPosition), columnPosition: Number(columnPosition) });
+    scroller.current!.focus({ preventScroll: true });
+  }
+
+  const drawRow = (row: SpreadsheetRenderRow): ReactNode => (
+    <SheetRow
+      key={row.rowPosition}
+      row={row}
+      sheet={sheet}
+      styles={styles}
+      number={formatNumber(rows[row.rowPosition]!.rowIndex + 1)}
+      top={row.rowPosition < sheet.frozenRows ? rowOffsets[row.rowPosition]! : null}
+      columnOffsets={columnOffsets}
+      selection={row.isMerged || row.rowPosition === selection?.rowPosition ? selection : null}
+    />
+  );
+  const notes = createSpreadsheetPreviewNotes(workbook, sheet, t, formatList);
+  return (
+    <>
+      <FormulaBar sheet={sheet} selection={selection} />
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- they move the selection */}
+      <div
+        ref={scroller}
+        className="office-workbook__grid"
+        role="region"
+        aria-label={sheet.name}
+        tabIndex={0}
+        dir={rightToLeft ? 'rtl' : 'ltr'}
+        data-mv-scrollbar="content"
+        onKeyDown={onKeyDown}
+        onClick={onClick}
+      >
+        <table
+          // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-to-interactive-role -- a cell can be selected
+          role="grid"
+          aria-readonly
+          aria-rowcount={rows.length + 1}
+          aria-colcount={columns.length + 1}
+          data-display-scale={scale}
+          data-show-grid-lines={sheet.showGridLines}
+          style={{ zoom: scale, width: SPREADSHEET_ROW_HEADER_WIDTH + columnOffsets.at(-1)! }}
+        >
+          <caption className="mv-visually-hidden">{sheet.name}</caption>
+          <colgroup>
+            <col style={{ width: SPREADSHEET_ROW_HEADER_WIDTH }} />
+            {columns.map(({ columnIndex, width }) => (
+              <col key={columnIndex} style={{ width }} />
+            ))}
+          </colgroup>
+          <thead>
+            <tr style={{ height: SPREADSHEET_COLUMN_HEADER_HEIGHT }}>
+              <th aria-hidden />
+              {columns.map(({ columnIndex }, position) => (
+                <th
+                  key={columnIndex}
+                  scope="col"
+                  aria-colindex={position + 2}
+                  data-selected={position === selection?.columnPosition || undefined}
+                  {...freezeColumn(position, sheet, columnOffsets)}
+                >
+                  {spreadsheetColumnLabel(columnIndex)}
+                </th>
+              ))}
+            </tr>
+          </thead>
+          <tbody>
+            {frozenRows.map(drawRow)}
+            <Spacer height={topSpacerHeight} span={columns.length + 1} />
+            {windowRows.map(drawRow)}
+            <Spacer height={bottomSpacerHeight} span={columns.length + 1} />
+          </tbody>
+        </table>
+      </div>
+      {notes.length > 0 && (
+        <p className="office-workbook__note" role="note">
+          {notes.join(' ')}
+        </p>
+      )}
+    </>
+  );
+}
+
+function findKey({ key, shiftKey }: KeyboardEvent, rightToLeft: boolean): string {
+  if (key === 'Tab') return shiftKey ? 'ArrowLeft' : key;
+  if (!rightToLeft) return key;
+  return { ArrowLeft: 'ArrowRight', ArrowRight: 'ArrowLeft' }[key] ?? key;
+}
+
+/** The rows that can be seen, and some around them. */
+function useRowWindow(
+  scroller: RefObject<HTMLElement | null>,
+  { frozenRows, displayScale }: SpreadsheetSheet,
+  rowOffsets: readonly number[],
+): SpreadsheetRowWindow {
+  const [{ scrollTop, viewportHeight }, setViewport] = useState({ scrollTop: 0, viewportHeight: 0 });
+  const findWindow = (top: number, height: number): SpreadsheetRowWindow =>
+    getSpreadsheetVisibleRowWindow({
+      rowOffsets,
+      scrollTop: top,
+      viewportHeight: height || UNMEASURED_HEIGHT,
+      frozenRows,
+      overscanRows: SPREADSHEET_OVERSCAN_ROWS,
+    });
+  const shown = findWindow(scrollTop, viewportHeight);
+  const measure = useStableEventCallback((): void => {
+    const { scrollTop: top, clientHeight } = scroller.current!;
+    const next = { scrollTop: top / displayScale, viewportHeight: clientHeight / displayScale };
+    const { startRow, endRow } = findWindow(next.scrollTop, next.viewportHeight);
+    if (startRow !== shown.startRow || endRow !== shown.endRow) setViewport(next);
+  });
+  useLayoutEffect(() => {
+    const element = scroller.current!;
+    // Before the next frame, or there would be nothing to see in it.
+    const onScroll = (): void => flushSync(measure);
+    element.addEventListener('scroll', onScroll, { passive: true });
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => {
+      element.removeEventListener('scroll', onScroll);
+      observer.disconnect();
+    };
+  }, [scroller, measure]);
+  return shown;
+}
+
+function FormulaBar({
+  sheet: { rows, columns, merges },
+  selection,
+}: {
+  readonly sheet: SpreadsheetSheet;
+  readonly selection: SpreadsheetCellPosition | null;
+}): ReactNode {
+  const { t } = useLocalization();
+  const label = t('editor.office.formulaBar');
+  const row = selection && rows[selection.rowPosition];
+  const column = selection?.columnPosition ?? 0;
+  const address = row ? `${spreadsheetColumnLabel(columns[column]!.columnIndex)}${row.rowIndex + 1}` : '';
+  const merge = selection && findMerge(merges, selection.rowPosition, column);
+  const { value, formula } = merge ?? {
+    value: row?.values[column] ?? '',
+    formula: row?.formulas[column] ?? null,
+  };
+  return (
+    <div className="office-workbook__formula" role="group" aria-label={label} aria-live="polite">
+      <output aria-label={`${label}: ${address}`}>{address}</output>
+      <span aria-hidden>ƒx</span>
+      <output dir="auto">{formula === null ? value : `=${formula}`}</output>
+    </div>
+  );
+}
+
+function Spacer({ height, span }: { readonly height: number; readonly span: number }): ReactNode {
+  return (
+    height > 0 && (
+      <tr aria-hidden data-spacer>
+        <td aria-hidden colSpan={span} style={{ height }} />
+      </tr>
+    )
+  );
+}
+
+interface SheetRowProps {
+  readonly row: SpreadsheetRenderRow;
+  readonly sheet: SpreadsheetSheet;
+  readonly styles: readonly CSSProperties[];
+  readonly number: string;
+  /** Where it stays while the others move; null for the others. */
+  readonly top: number | null;
+  readonly columnOffsets: readonly number[];
+  /** Null where it is surely in another row. */
+  readonly selection: SpreadsheetCellPosition | null;
+}
+
+const SheetRow = memo(
+  function SheetRow({ row, sheet, styles, number, top, columnOffsets, selection }: SheetRowProps) {
+    const { rowPosition, cells } = row;
+    return (
+      <tr
+        aria-rowindex={rowPosition + 2}
+        data-frozen-row={top !== null || undefined}
+        style={
+          {
+            '--office-sheet-row-height': `${sheet.rows[rowPosition]!.height}px`,
+            ...(top !== null && {
+              '--office-sheet-frozen-top': `${SPREADSHEET_COLUMN_HEADER_HEIGHT + top}px`,
+            }),
+          } as CSSProperties
+        }
+      >
+        <th scope="row" aria-colindex={1} data-selected={rowPosition === selection?.rowPosition || undefined}>
+          {number}
+        </th>
+        {cells.map(({ rowPosition: ownRow, columnPosition, value, kind, styleId, colSpan, rowSpan }) => {
+          const frozen = freezeColumn(columnPosition, sheet, columnOffsets);
+          const isSelected = ownRow === selection?.rowPosition && columnPosition === selection.columnPosition;
+          return (
+            <td
+              key={columnPosition}
+              colSpan={colSpan}
+              rowSpan={rowSpan}
+              aria-colindex={columnPosition + 2}
+              aria-selected={isSelected || undefined}
+              data-cell-kind={kind}
+              data-row-position={ownRow}
+              data-column-position={columnPosition}
+              data-selected={isSelected || undefined}
+              {...frozen}
+              style={{ ...styles[styleId], ...frozen.style }}
+              title={value || undefined}
+            >
+              {value !== '' && <span dir="auto">{value}</span>}
+            </td>
+          );
+        })}
+      </tr>
+    );
+  },
+  (before, after) =>
+    !before.row.isMerged &&
+    !after.row.isMerged &&
+    before.sheet === after.sheet &&
+    before.row.rowPosition === after.row.rowPosition &&
+    before.selection === after.selection &&
+    before.styles === after.styles &&
+    before.number === after.number,
+);
+
+function freezeColumn(position: number, sheet: SpreadsheetSheet, columnOffsets: readonly number[]) {
+  if (position >= sheet.frozenColumns) return {};
+  const left = SPREADSHEET_ROW_HEADER_WIDTH + columnOffsets[position]!;
+  return {
+    'data-frozen-column': true,
+    style: { '--office-sheet-frozen-left': `${left}px` } as CSSProperties,
+  };
+}
