@@ -75,6 +75,8 @@ test('what a hook adds to the commit is not staged to be taken back; what the us
   expect(git('status', '--porcelain')).toBe('A  mine.md');
 });
 
+const ANOTHER_APPLICATION = JSON.stringify({ owner_token: crypto.randomUUID(), pid: process.ppid });
+
 test.each<[obstacle: string, prepare: () => void]>([
   ['user-staged-changes', () => (write('old.md', 'staged'), git('add', 'old.md'))],
   ['operation-in-progress', () => write('.git/MERGE_HEAD', git('rev-parse', 'HEAD'))],
@@ -86,6 +88,7 @@ test.each<[obstacle: string, prepare: () => void]>([
   ['too-many-new-files', () => Array.from({ length: 100 }, (_, index) => write(`many/${index}`))],
   ['too-many-new-files', () => write('film', 'x'.repeat(10 * 1024 * 1024))],
   ['commit-rejected', () => hook('pre-commit', 'exit 1')],
+  ['busy', () => write('.git/marrovek/auto-commit.lease.json', ANOTHER_APPLICATION)],
 ])('%s: nothing is committed, staged or left behind', async (reason, prepare) => {
   write('new.md');
   prepare();

@@ -8,7 +8,7 @@ import { changeGit } from '../change-git.ts';
 import { getGitErrorOutput, GitFailure } from '../git-failure.ts';
 import { readGitOperationKind } from '../git-operation.ts';
 import type { GitRepository } from '../repository-identity.ts';
-import { finishAutoCommit, recoverWorkspaceGitAutoCommit } from './finish-auto-commit.ts';
+import { alone, finishAutoCommit, recoverAlone } from './finish-auto-commit.ts';
 import { listStagedFiles } from './index-files.ts';
 import { autoCommitJournal, type AutoCommitEntry } from './journal.ts';
 import { findNewFiles } from './new-files.ts';
@@ -25,7 +25,14 @@ export async function runWorkspaceGitAutoCommit(
   /** Asked at the last moment before the commit. */
   isStillWanted: () => boolean | Promise<boolean>,
 ): Promise<AutoCommitOutcome> {
-  const recovered = await recoverWorkspaceGitAutoCommit(repository);
+  return alone(repository, () => runAlone(repository, isStillWanted));
+}
+
+async function runAlone(
+  repository: GitRepository,
+  isStillWanted: () => boolean | Promise<boolean>,
+): Promise<AutoCommitOutcome> {
+  const recovered = await recoverAlone(repository);
   if (recovered) return recovered;
   const { branch, head } = await readHead(repository);
   const [obstacle, newFiles] = await Promise.all([
@@ -38,7 +45,6 @@ export async function runWorkspaceGitAutoCommit(
   const entry: AutoCommitEntry = {
     schema_version: 1,
     operation_id: randomUUID(),
-    pid: process.pid,
     branch_ref: branch,
     expected_head: head,
     paths: newFiles,

@@ -1,28 +1,41 @@
 import { writeFile } from 'node:fs/promises';
 import type { AutoCommitOutcome } from '#shared/git/auto-commit.ts';
-import { isAlive } from '../../programs/is-alive.ts';
 import { askGit, findHead } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
+import { acquireRepositoryLease } from '../operation-lease.ts';
 import type { GitRepository } from '../repository-identity.ts';
 import { listCommittedFiles, listStagedFiles } from './index-files.ts';
 import { autoCommitJournal, type AutoCommitEntry } from './journal.ts';
 import { removeTemporaryIndex, temporaryIndexPath, trailerOf } from './temporary-index.ts';
 
-/** After that, another program has the id of the process. */
-const LONGEST_RUN_MS = 5 * GIT_MUTATION_TIMEOUT_MS;
-
 /** Finishes what an application that was killed has left halfway; null when the way is free. */
 export async function recoverWorkspaceGitAutoCommit(
   repository: GitRepository,
 ): Promise<AutoCommitOutcome | null> {
+  if (!(await autoCommitJournal.read(repository))) return null; // most folders have no reason to hold the lease
+  return alone(repository, () => recoverAlone(repository));
+}
+
+/** One application at a time: two releases may run side by side, each with the folder open. */
+export async function alone<Result>(
+  repository: GitRepository,
+  run: () => Promise<Result>,
+): Promise<Result | AutoCommitOutcome> {
+  const lease = await acquireRepositoryLease(repository, 'auto-commit.lease.json');
+  if (!lease) return { commitId: null, reason: 'busy' };
+  try {
+    return await run();
+  } finally {
+    await lease.release();
+  }
+}
+
+/** The same for whoever holds the lease. */
+export async function recoverAlone(repository: GitRepository): Promise<AutoCommitOutcome | null> {
   const entry = await autoCommitJournal.read(repository);
   if (!entry) return null;
   const age = Date.now() - Date.parse(entry.created_at);
-  const isYounger = (limitMs: number) => age >= 0 && age < limitMs; // somebody may have set the clock back
-  // Within one process, a repository has one change at a time, so an entry with the own id is of an earlier process.
-  if (isYounger(LONGEST_RUN_MS) && entry.pid !== process.pid && isAlive(entry.pid))
-    return { commitId: null, reason: 'busy' };
   if (await findCommit(repository, entry)) {
     const outcome = await finishAutoCommit(repository, entry);
     await removeTemporaryIndex(repository, entry);
@@ -31,7 +44,8 @@ export async function recoverWorkspaceGitAutoCommit(
   // Git outlives the application while a hook runs. Without its index it would commit that all files are gone; with one
   // that it cannot read it commits nothing. So these few bytes stay.
   await writeFile(temporaryIndexPath(repository, entry), 'ended');
-  if (isYounger(GIT_MUTATION_TIMEOUT_MS)) return { commitId: null, reason: 'busy' };
+  const isYoung = age >= 0 && age < GIT_MUTATION_TIMEOUT_MS; // somebody may have set the clock back
+  if (isYoung) return { commitId: null, reason: 'busy' };
   return finishAutoCommit(repository, entry);
 }
 

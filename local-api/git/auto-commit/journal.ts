@@ -6,8 +6,6 @@ export interface AutoCommitEntry {
   readonly schema_version: 1;
   /** Stands in the message of the commit, too. */
   readonly operation_id: string;
-  /** The process that makes it: another one keeps its hands off while that lives. */
-  readonly pid: number;
   readonly branch_ref: string;
   /** Null before the first commit of the branch. */
   readonly expected_head: string | null;
@@ -26,10 +24,9 @@ const FORMS: Readonly<Record<string, RegExp>> = {
 
 function parseEntry(value: unknown): AutoCommitEntry {
   const fields = fieldsOf(value);
-  const { schema_version: version, pid, expected_head: head, paths } = fields;
+  const { schema_version: version, expected_head: head, paths } = fields;
   const isEntry =
     version === 1 &&
-    Number.isSafeInteger(pid) &&
     Object.entries(FORMS).every(([name, form]) => isText(fields[name], form)) &&
     (head === null || isText(head, /^[\da-f]{40,64}$/)) &&
     Array.isArray(paths) &&

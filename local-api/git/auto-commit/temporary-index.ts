@@ -1,12 +1,12 @@
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
-import { operationFolder } from '../operation-journal.ts';
+import { operationFolder } from '../operation-folder.ts';
 import type { GitRepository } from '../repository-identity.ts';
 import type { AutoCommitEntry } from './journal.ts';
 
 /** From here the commit is made, so that the checkout's own index stays the user's. */
 export function temporaryIndexPath(repository: GitRepository, entry: AutoCommitEntry): string {
-  return path.join(operationFolder(repository), `auto-commit-index.${entry.operation_id}`);
+  return path.join(operationFolder(repository.gitDir), `auto-commit-index.${entry.operation_id}`);
 }
 
 /** Only once git has read it for the last time. */

@@ -90,7 +90,6 @@ test('what an application that was killed has left staged is free again once the
   const entry = {
     schema_version: 1,
     operation_id: crypto.randomUUID(),
-    pid: 2 ** 30,
     branch_ref: 'refs/heads/main',
     expected_head: null,
     paths: ['new.md'],
