@@ -113,7 +113,7 @@ export function createAppSession(setup: AppSessionSetup): AppSession {
     const environment = await setup.readEnvironment();
     const port = await allocatePort();
     const local = buildLocalUrl(url, port);
-    const healthUrl = buildHealthUrl(local, health.path);
+    const healthUrl = health.path === '/' ? local : buildHealthUrl(local, health.path); // what will be shown
     ending.signal.throwIfAborted();
 
     address = local;
