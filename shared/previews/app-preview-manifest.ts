@@ -88,6 +88,11 @@ export function normalizeAppPreviewManifest(
   };
 }
 
+/** The file of a new app. */
+export function createUnconfiguredAppPreviewManifestContent(): string {
+  return `${JSON.stringify({ type: 'marrovek.app', version: 1 }, null, 2)}\n`;
+}
+
 /** A path that cannot leave the folder of the manifest, on any platform. */
 function normalizePortableRelativePath(value: unknown, label: string): string {
   const path = isText(value) ? value.trim().replaceAll('\\', '/') : '';

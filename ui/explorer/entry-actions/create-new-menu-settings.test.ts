@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { parseCreateNewMenuSettings, placeInCreateNewMenu } from './create-new-menu-settings.ts';
 
-const DEFAULT_MENU = [['markdown', 'csv', 'slides', 'customFiles'], ['text', 'html', 'json'], []];
+const DEFAULT_MENU = [['markdown', 'csv', 'slides', 'customFiles'], ['text', 'html', 'json', 'app'], []];
 
 test.each([
   ['nothing', null, DEFAULT_MENU],
@@ -9,17 +9,17 @@ test.each([
   [
     'a kind in two lists',
     '{"version":5,"main":["csv","customFiles","gone","markdown"],"submenu":["text","csv"],"hidden":["html"]}',
-    [['csv', 'customFiles', 'markdown'], ['text'], ['html', 'slides', 'json']],
+    [['csv', 'customFiles', 'markdown'], ['text'], ['html', 'slides', 'json', 'app']],
   ],
   [
     'lists that are none',
     '{"version":5,"main":7,"submenu":["customFiles","text"]}',
-    [['customFiles'], ['text'], ['markdown', 'csv', 'slides', 'html', 'json']],
+    [['customFiles'], ['text'], ['markdown', 'csv', 'slides', 'html', 'json', 'app']],
   ],
   [
     'the earlier form',
     '{"items":[{"kind":"json","placement":"main"},{"kind":"csv","enabled":false},{"kind":"json"},null]}',
-    [['json', 'customFiles'], [], ['csv', 'markdown', 'slides', 'text', 'html']],
+    [['json', 'customFiles'], [], ['csv', 'markdown', 'slides', 'text', 'html', 'app']],
   ],
   ['an earlier form without a known kind', '{"items":[{"kind":"gone"}]}', DEFAULT_MENU],
 ])('the menu is whole after %s', (_what, stored, expected) => {
@@ -32,7 +32,7 @@ test('a kind moves to the end of its new place, before the submenu', () => {
   expect(moved.main).toEqual(['markdown', 'csv', 'slides', 'json', 'customFiles']);
   expect(placeInCreateNewMenu(moved, { kind: 'csv', placement: 'hidden' })).toMatchObject({
     main: ['markdown', 'slides', 'json', 'customFiles'],
-    submenu: ['text', 'html'],
+    submenu: ['text', 'html', 'app'],
     hidden: ['csv'],
   });
 });

@@ -19,6 +19,7 @@ export const CREATE_ENTRY_KIND_CATALOG: readonly CreateEntryKindDescriptor[] = [
   { kind: 'text', defaultPlacement: 'submenu', order: 1, defaultEnabled: true, example: 'a.txt' },
   { kind: 'html', defaultPlacement: 'submenu', order: 2, defaultEnabled: true, example: 'a.html' },
   { kind: 'json', defaultPlacement: 'submenu', order: 3, defaultEnabled: true, example: 'a.json' },
+  { kind: 'app', defaultPlacement: 'submenu', order: 4, defaultEnabled: true, example: 'a.marrovekapp' },
 ];
 
 /** How a kind appears in menus and dialogs. */

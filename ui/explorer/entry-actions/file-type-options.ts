@@ -15,6 +15,7 @@ const FILE_TYPES = [
   { id: 'csv', extension: '.csv' },
   { id: 'html', extension: '.html' },
   { id: 'json', extension: '.json' },
+  { id: 'app', extension: '.marrovekapp' },
 ] as const;
 
 /** The types to choose from, and the current type if it is another one. */

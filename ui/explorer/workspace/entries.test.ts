@@ -13,6 +13,7 @@ test.each<[EntryKind, string, string]>([
   ['csv', 'rows.json', 'rows.json.csv'],
   ['html', 'page.htm', 'page.htm'],
   ['slides', 'Talk.marrovekapp', 'Talk'],
+  ['app', 'Shop', 'Shop.marrovekapp'],
   ['folder', ' My plans ', 'My plans'],
 ])('a new %s called %j becomes %j', (kind, typed, name) => {
   expect(validateEntryName(kind, typed)).toBe(name);

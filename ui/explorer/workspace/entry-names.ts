@@ -2,9 +2,10 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import type { Failure } from '#shared/coded-error.ts';
+import { createUnconfiguredAppPreviewManifestContent } from '#shared/previews/app-preview-manifest.ts';
 
 /** What a user can create. Kinds whose files need a format of their own come with that format. */
-export type EntryKind = 'folder' | 'markdown' | 'text' | 'json' | 'csv' | 'html' | 'slides';
+export type EntryKind = 'folder' | 'markdown' | 'text' | 'json' | 'csv' | 'html' | 'app' | 'slides';
 
 /** The texts of new files that a user reads. */
 export interface NewFileTemplates {
@@ -44,6 +45,7 @@ const ENDINGS: Partial<Record<EntryKind, { readonly known: RegExp; readonly defa
   json: { known: /\.jsonl?$/i, default: '.json' },
   csv: { known: /\.(?:csv|tsv)$/i, default: '.csv' },
   html: { known: /\.x?html?$/i, default: '.html' },
+  app: { known: /\.marrovekapp$/i, default: '.marrovekapp' },
 };
 
 /** The whole name of a new entry. */
@@ -73,6 +75,7 @@ const NEW_HTML = `<!doctype html>
 export function createNewFileContent(kind: EntryKind, { csvHeaders }: NewFileTemplates): string {
   if (kind === 'json') return '{}\n';
   if (kind === 'html') return NEW_HTML;
+  if (kind === 'app') return createUnconfiguredAppPreviewManifestContent();
   if (kind !== 'csv') return '';
   const emptyRow = ','.repeat(Math.max(0, csvHeaders.length - 1));
   return [csvHeaders.join(','), emptyRow, emptyRow, ''].join('\n');
