@@ -46,10 +46,10 @@ const RELATIVES: readonly (readonly [families: readonly string[], fonts: readonl
   ],
   [
     ['Calibri', 'Aptos'],
-    ['Aptos', 'Calibri', 'Arial'],
+    ['Aptos', 'Calibri', 'Arial', 'Liberation Sans'],
   ],
-  [['Aptos Display'], ['Aptos Display', 'Avenir Next', 'Arial']],
-  [['Cambria'], ['Cambria', 'Georgia', 'Times New Roman']],
+  [['Aptos Display'], ['Aptos Display', 'Avenir Next', 'Arial', 'Liberation Sans']],
+  [['Cambria'], ['Cambria', 'Georgia', 'Times New Roman', 'Liberation Serif']],
 ];
 
 const STYLE_ID = 'marrovek-office-font-compatibility';

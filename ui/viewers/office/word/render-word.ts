@@ -1,16 +1,34 @@
 import { parseAsync, renderDocument, type Options } from 'docx-preview';
 import { assertDocxDomWithinBudget, sanitizeDocxDom, WORD_PAGE_CLASS } from './sanitize-word.ts';
-import { prepareWordModel, type WordModel, type WordTabStop } from './word-model.ts';
+import { completeWordXml } from './complete-word-xml.ts';
+import { markWordFields } from './word-fields.ts';
+import { readWordFonts } from './word-fonts.ts';
+import { numberWordLists } from './word-lists.ts';
+import {
+  createWordStyleLookup,
+  findWordRoots,
+  type WordModel,
+  type WordSection,
+  type WordTabStop,
+} from './word-model.ts';
+import { markWordNotes, numberWordNotes } from './word-notes.ts';
+import { divideIntoWordPages } from './word-pages.ts';
+import { markWordTabs } from './word-tabs.ts';
 
 export interface WordPages {
   /** Styles, then the pages in one element. Nothing in it can run or load anything. */
   readonly content: DocumentFragment;
+  readonly fonts: readonly FontFace[];
+  readonly sections: readonly WordSection[];
+  /** By the numbers of the tabs. */
   readonly tabStops: readonly (readonly WordTabStop[])[];
   /** In points. */
   readonly defaultTabStop: number;
 }
 
-const OPTIONS: Partial<Options> = {
+const OPTIONS: Partial<Options> & { readonly keepOrigin: true } = {
+  keepOrigin: true, // for `completeWordXml`
+  ignoreFonts: true, // `readWordFonts` takes them
   className: WORD_PAGE_CLASS,
   ignoreLastRenderedPageBreak: false,
   renderAltChunks: false,
@@ -23,13 +41,22 @@ const OPTIONS: Partial<Options> = {
 export async function renderWordPages(bytes: ArrayBuffer, signal: AbortSignal): Promise<WordPages> {
   const model = (await parseAsync(bytes.slice(0), OPTIONS)) as WordModel; // it may change what it reads
   signal.throwIfAborted();
-  const tabStops = prepareWordModel(model);
+  completeWordXml(model);
+  const findProperties = createWordStyleLookup(model);
+  const sections = divideIntoWordPages(model, findProperties);
+  const roots = findWordRoots(model);
+  numberWordLists(model, roots, findProperties);
+  roots.forEach(markWordFields);
+  roots.forEach(markWordNotes);
+  const fonts = await readWordFonts(model, roots);
+  const tabStops = markWordTabs(roots, findProperties);
   const content = document.createDocumentFragment();
   content.append(...(await renderDocument(model, { ...OPTIONS, h: createQuietNodes() })));
+  numberWordNotes([...content.querySelectorAll(`.${WORD_PAGE_CLASS}`)], model);
   assertDocxDomWithinBudget(content);
   sanitizeDocxDom(content);
   const defaultTabStop = Number.parseFloat(model.settingsPart?.settings?.defaultTabStop ?? '36');
-  return { content, tabStops, defaultTabStop };
+  return { content, fonts, sections, tabStops, defaultTabStop };
 }
 
 /** Makes the nodes in a document that loads nothing: a picture of this one would load before anybody has judged it. */

@@ -4,7 +4,8 @@ import {
   getControlledDocxExternalHref,
   WORD_PAGE_CLASS,
 } from './sanitize-word.ts';
-import { alignWordTabs, numberWordPages } from './word-model.ts';
+import { numberWordPages } from './word-fields.ts';
+import { alignWordTabs } from './word-tabs.ts';
 import { resolveWordPreviewScale, type WordPreviewZoom } from './word-zoom.ts';
 
 export interface ShownWordPages {
@@ -47,6 +48,7 @@ export function showWordPages(host: HTMLElement, reader: WordReader): ShownWordP
   const scroller = host.parentElement!;
   let zoom: WordPreviewZoom = 'fit';
   let pageWidth = 0;
+  let shown: WordPages | null = null;
 
   const follow = (event: Event): void => {
     const key = event instanceof KeyboardEvent ? event.key : null;
@@ -65,20 +67,38 @@ export function showWordPages(host: HTMLElement, reader: WordReader): ShownWordP
   const resized = new ResizeObserver(() => fit());
   resized.observe(scroller);
 
-  function replace({ content, tabStops, defaultTabStop }: WordPages): void {
+  let ownFonts: readonly FontFace[] = [];
+  const takeFonts = (fonts: readonly FontFace[]): void => {
+    for (const face of ownFonts) document.fonts.delete(face);
+    for (const face of fonts) document.fonts.add(face);
+    ownFonts = fonts;
+  };
+
+  function replace(drawn: WordPages): void {
+    shown = drawn;
     keepPlace(() => {
+      takeFonts(drawn.fonts);
       const base = document.createElement('style');
       base.textContent = STYLES;
       const body = document.createElement('div');
       body.className = 'office-docx-body';
-      body.append(content);
+      body.append(drawn.content);
       root.replaceChildren(base, ...body.querySelectorAll(':scope > style'), body);
-      const pages = [...root.querySelectorAll(`.${WORD_PAGE_CLASS}`)];
-      numberWordPages(pages);
-      pageWidth = pages[0]?.getBoundingClientRect().width ?? 0;
-      alignWordTabs(root, tabStops, defaultTabStop);
-      scale();
+      numberWordPages([...findPages()], drawn.sections);
+      fitDrawings(root);
+      layOut(drawn);
     });
+    if (document.fonts.status === 'loaded') return;
+    void document.fonts.ready.then(() => {
+      if (shown === drawn) keepPlace(() => layOut(drawn)); // the letters have other widths now
+    });
+  }
+
+  function layOut({ tabStops, defaultTabStop }: WordPages): void {
+    setScale(1);
+    pageWidth = findPages()[0]?.getBoundingClientRect().width ?? 0;
+    alignWordTabs(root, tabStops, defaultTabStop);
+    scale();
   }
 
   function fit(): void {
@@ -88,15 +108,22 @@ export function showWordPages(host: HTMLElement, reader: WordReader): ShownWordP
   function scale(): void {
     const availableWidth = host.clientWidth - SIDE_ALLOWANCE;
     const next = resolveWordPreviewScale(zoom, { availableWidth, pageWidth });
-    root.querySelector<HTMLElement>(`.${WRAPPER_CLASS}`)?.style.setProperty('zoom', String(next));
+    setScale(next);
     reader.onScale(next);
+  }
+
+  function setScale(next: number): void {
+    root.querySelector<HTMLElement>(`.${WRAPPER_CLASS}`)?.style.setProperty('zoom', String(next));
+  }
+
+  function findPages(): NodeListOf<Element> {
+    return root.querySelectorAll(`.${WORD_PAGE_CLASS}`);
   }
 
   /** Whoever reads page 12 still does so when the pages have grown, or another program has saved the file. */
   function keepPlace(change: () => void): void {
     const top = scroller.getBoundingClientRect().top;
-    const boxes = () =>
-      [...root.querySelectorAll(`.${WORD_PAGE_CLASS}`)].map((page) => page.getBoundingClientRect());
+    const boxes = () => Array.from(findPages(), (page) => page.getBoundingClientRect());
     const before = boxes();
     const index = before.findIndex(({ bottom }) => bottom > top);
     const isAtTop = scroller.scrollTop === 0;
@@ -114,12 +141,26 @@ export function showWordPages(host: HTMLElement, reader: WordReader): ShownWordP
       fit();
     },
     dispose() {
+      shown = null;
       resized.disconnect();
       root.removeEventListener('click', follow);
       root.removeEventListener('keydown', follow);
       root.replaceChildren();
+      takeFonts([]);
     },
   };
+}
+
+/** Old drawings are as large as what is in them, which shows only now. */
+function fitDrawings(root: ShadowRoot): void {
+  const sizes = Array.from(root.querySelectorAll<SVGSVGElement>(`.${WORD_PAGE_CLASS} svg`), (drawing) => {
+    const content = drawing.firstElementChild;
+    return [drawing, content instanceof SVGGraphicsElement ? content.getBBox() : new DOMRect()] as const;
+  });
+  for (const [drawing, { x, y, width, height }] of sizes) {
+    drawing.setAttribute('width', String(Math.ceil(x + width)));
+    drawing.setAttribute('height', String(Math.ceil(y + height)));
+  }
 }
 
 function findPlace(root: ShadowRoot, href: string): Element | null {

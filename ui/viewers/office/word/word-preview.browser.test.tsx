@@ -1,0 +1,195 @@
+import { expect, test, vi } from 'vitest';
+import contract from '../../../fixtures/contract.docx?url';
+import { render } from '../../../fixtures/render.tsx';
+import { makeWordDocument } from '../../../fixtures/word-document.ts';
+import '../office-viewer.css';
+import { WordDocumentPreview } from './word-preview.tsx';
+import type { WordPreviewZoom } from './word-zoom.ts';
+
+const RELATIONS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const NAMESPACES = `xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${RELATIONS}"`;
+const PAPER =
+  '<w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:top="1400" w:bottom="1400" w:left="1400" w:right="1400"/>';
+
+/** A document with other parts: the kind of each, and what is in it. */
+function makeDocument(body: string, parts: Readonly<Record<string, string>> = {}, links = '') {
+  const names = Object.keys(parts);
+  const relation = (name: string) =>
+    `<Relationship Id="${name}" Type="${RELATIONS}/${name.replace(/\d/, '')}" Target="${name}.xml"/>`;
+  return makeWordDocument(body.replaceAll('r:id', `xmlns:r="${RELATIONS}" r:id`), {
+    ...Object.fromEntries(
+      names.map((name) => {
+        const root = { header: 'hdr', footer: 'ftr' }[name.replace(/\d/, '')] ?? name;
+        return [`word/${name}.xml`, `<w:${root} ${NAMESPACES}>${parts[name]}</w:${root}>`];
+      }),
+    ),
+    'word/_rels/document.xml.rels': `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${names.map(relation).join('')}${links}</Relationships>`,
+  });
+}
+
+const text = (words: string) => `<w:r><w:t xml:space="preserve">${words}</w:t></w:r>`;
+const paragraph = (content: string, properties = '') => `<w:p><w:pPr>${properties}</w:pPr>${content}</w:p>`;
+
+async function show(
+  bytes: Uint8Array<ArrayBuffer> | ArrayBuffer,
+  openExternalUrl = vi.fn<(href: string) => void>(),
+) {
+  const onScaleChange = vi.fn<(scale: number | null) => void>();
+  const view = (document: Uint8Array<ArrayBuffer> | ArrayBuffer, zoom: WordPreviewZoom) => (
+    <div style={{ display: 'flex', flexDirection: 'column', width: 900, height: 600 }}>
+      <WordDocumentPreview
+        bytes={document instanceof ArrayBuffer ? document : document.buffer}
+        zoom={zoom}
+        onScaleChange={onScaleChange}
+        openExternalUrl={openExternalUrl}
+        unavailable={(message) => <p role="alert">{message}</p>}
+      />
+    </div>
+  );
+  const draw = render(view(bytes, 'fit'));
+  const root = document.querySelector('.office-docx-host')!.shadowRoot!;
+  const pages = () =>
+    [...root.querySelectorAll<HTMLElement>('section')].map((page) =>
+      page.innerText.replace(/\s+/g, ' ').trim(),
+    );
+  await vi.waitFor(() => expect(pages()).not.toHaveLength(0));
+  return {
+    root,
+    pages,
+    openExternalUrl,
+    onScaleChange,
+    redraw: (document = bytes, zoom: WordPreviewZoom = 'fit') => draw(view(document, zoom)),
+  };
+}
+
+test('a contract has its numbers, its notes and a header on each page', async () => {
+  const { pages } = await show(await (await fetch(contract)).arrayBuffer());
+  expect(pages()).toEqual([
+    expect.stringMatching(
+      /^Header of section 1 A contract .* I\. one I\.a\) below one II\. two .*The first footnote.* Page 1 of 2$/,
+    ),
+    expect.stringMatching(/^Header of section 2 .* Page 2 of 2$/),
+  ]);
+});
+
+test('pages end where the word processor ended them, and no text is left out', async () => {
+  const list = (id: number, level: number) =>
+    `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${id}"/></w:numPr>`;
+  const level = (number: number, format: string, label: string) =>
+    `<w:lvl w:ilvl="${number}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${label}"/></w:lvl>`;
+  const next = '<w:lastRenderedPageBreak/>';
+  const row = (cell: string, properties = '') =>
+    `<w:tr><w:trPr>${properties}</w:trPr><w:tc><w:sdt><w:sdtContent>${paragraph(cell)}</w:sdtContent></w:sdt></w:tc></w:tr>`;
+  const { pages } = await show(
+    await makeDocument(
+      [
+        paragraph(
+          text('Preface'),
+          `<w:sectPr><w:headerReference w:type="default" r:id="header1"/><w:pgNumType w:fmt="lowerRoman" w:start="3"/>${PAPER}</w:sectPr>`,
+        ),
+        paragraph(text('Terms'), list(1, 0)),
+        paragraph(text('first'), list(1, 1)),
+        paragraph(text('of another list'), list(2, 1)),
+        paragraph(text('anew'), list(3, 0)),
+        paragraph(text('bullet'), list(4, 0)),
+        paragraph(`${text('A long one')}<w:r>${next}<w:t>goes on</w:t></w:r>`, list(1, 1)),
+        paragraph('<w:r><w:br w:type="page"/></w:r>'),
+        paragraph(
+          `<w:r>${next}<w:t>Figure </w:t></w:r><w:fldSimple w:instr=" SEQ Figure ">${text('7')}</w:fldSimple><w:r><w:t>: e</w:t><w:noBreakHyphen/><w:t>mail</w:t></w:r>`,
+        ),
+        `<w:tbl>${row(text('Head'), '<w:tblHeader/>')}${row(text('one'))}${row(`<w:r>${next}<w:t>two</w:t></w:r>`)}</w:tbl>`,
+        `<w:sectPr><w:pgNumType w:start="1"/>${PAPER}</w:sectPr>`,
+      ].join(''),
+      {
+        header1: paragraph(`<w:fldSimple w:instr=" PAGE ">${text('?')}</w:fldSimple>`),
+        numbering: `<w:abstractNum w:abstractNumId="0">${level(0, 'upperRoman', '%1.')}${level(1, 'decimal', '%1.%2')}</w:abstractNum><w:abstractNum w:abstractNumId="1">${level(0, 'bullet', '\uf0b7')}</w:abstractNum>${[
+          0, 0, 0, 1,
+        ]
+          .map(
+            (kind, index) =>
+              `<w:num w:numId="${index + 1}"><w:abstractNumId w:val="${kind}"/>${index === 2 ? '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride>' : ''}</w:num>`,
+          )
+          .join('')}`,
+      },
+    ),
+  );
+  expect(pages()).toEqual([
+    'iii Preface',
+    '1 I. Terms I.1 first I.2 of another list I. anew • bullet I.1 A long one',
+    '2 goes on',
+    '3 Figure 7: e‑mail Head one',
+    '4 Head two',
+  ]);
+});
+
+test('a hostile document sends nothing, and only links to the web and to mail open', async () => {
+  const spy = `${location.origin}/spy`;
+  const addresses = [
+    'javascript:alert(1)',
+    'file:///etc/passwd',
+    'https://name:word@example.org/',
+    'mailto:a@example.org',
+    'https://example.org/a b',
+  ];
+  const links = addresses.map(
+    (address, index) =>
+      `<Relationship Id="link${index}" Type="${RELATIONS}/hyperlink" Target="${address}" TargetMode="External"/>`,
+  );
+  const style = (id: string, color: string) =>
+    `<w:style w:type="character" w:styleId="${id}"><w:rPr><w:color w:val="${color}"/></w:rPr></w:style>`;
+  for (const css of [
+    `background:url(${spy})`,
+    `background:\\75 rl(${spy})`,
+    `content:'/*';background:url(${spy});content:'*/'`,
+    `background:image-set('${spy}' 1x)`,
+  ]) {
+    // oxlint-disable-next-line no-await-in-loop -- one after the other
+    const { root, openExternalUrl } = await show(
+      await makeDocument(
+        addresses
+          .map((_, index) =>
+            paragraph(`<w:hyperlink r:id="link${index}">${text(`link ${index}`)}</w:hyperlink>`),
+          )
+          .join(''),
+        { styles: style('Spy', `000} section {${css}} x{`) },
+        links.join(''),
+      ),
+    );
+    expect([...root.querySelectorAll('style')].map((sheet) => sheet.textContent).join()).not.toContain(spy);
+    for (const link of root.querySelectorAll<HTMLElement>('a')) link.click();
+    expect(openExternalUrl.mock.calls.flat()).toEqual(['mailto:a@example.org', 'https://example.org/a%20b']);
+  }
+  expect(performance.getEntriesByType('resource').filter(({ name }) => name.startsWith(spy))).toEqual([]);
+});
+
+test('a newer file is read on at the same page and size, and a damaged one says so', async () => {
+  const pagesOf = (word: string) =>
+    makeDocument(
+      `${Array.from({ length: 6 }, (_, page) => paragraph(`${text(`${word} ${page}`)}<w:r><w:br w:type="page"/></w:r>`)).join('')}<w:sectPr>${PAPER}</w:sectPr>`,
+    );
+  const old = await pagesOf('Old');
+  const { root, redraw, pages, onScaleChange } = await show(old);
+  redraw(old, 1.5);
+  const scroller = document.querySelector('.office-document-preview--docx')!;
+  const findTop = () => {
+    const { top } = scroller.getBoundingClientRect();
+    return [...root.querySelectorAll('section')].findIndex(
+      (page) => page.getBoundingClientRect().bottom > top + 1,
+    );
+  };
+  root.querySelectorAll('section')[3]!.scrollIntoView();
+  expect(findTop()).toBe(3);
+  redraw(old, 0.5);
+  expect(findTop()).toBe(3);
+
+  redraw(await pagesOf('New'), 0.5);
+  await vi.waitFor(() => expect(pages()[0]).toBe('New 0'));
+  expect(findTop()).toBe(3);
+  expect(onScaleChange).toHaveBeenLastCalledWith(0.5);
+
+  redraw(new TextEncoder().encode('no package'), 0.5);
+  await vi.waitFor(() => expect(document.querySelector('[role=alert]')).not.toBeNull());
+  redraw(old, 0.5);
+  await vi.waitFor(() => expect(pages()[0]).toBe('Old 0'));
+  expect(document.querySelector('[role=alert]')).toBeNull();
+});
