@@ -515,6 +515,24 @@ export {
   SIDEBAR_VIRTUALIZATION_THRESHOLD,
 } from './kit/sidebar/use-virtual-sidebar-window.ts';
 export { VirtualSidebarList, type VirtualSidebarListProps } from './kit/sidebar/virtual-sidebar-list.tsx';
+export {
+  CONTEXT_MAP_DOCUMENT_VERSION,
+  CONTEXT_MAP_FILE_EXTENSION,
+  CONTEXT_MAP_MIME_TYPE,
+  createDefaultContextMapDocument,
+  createDefaultContextMapDocumentContent,
+  isContextMapFilename,
+  parseContextMapDocument,
+  serializeContextMapDocument,
+  type ContextMapDocument,
+  type ContextMapNodeOffset,
+  type ParsedContextMapDocument,
+} from './viewers/context-map/document/context-map-document.ts';
+export {
+  fromContextMapRelativePath,
+  getContextMapScopePath,
+  toContextMapRelativePath,
+} from './viewers/context-map/document/map-paths.ts';
 export type { DocumentSourceKind } from './viewers/document-source-kind.ts';
 export {
   ExternalViewerAdapter,

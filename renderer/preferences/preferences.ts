@@ -1,6 +1,6 @@
 import { parseFields } from '#shared/fields.ts';
 import { parseCreateNewMenuSettings } from '#ui/explorer/entry-actions/create-new-menu-settings.ts';
-import { parseFilesVisibilitySettings } from '#ui/explorer/tree/files-visibility.ts';
+import { parseFilesVisibilitySettings } from '#ui/core/files-visibility.ts';
 import { parseAgentPreferences, parseAgentRoutes } from './agent-preferences.ts';
 import { parseExperimentalSettings } from './experimental-settings.ts';
 import { createPreference } from './preference.ts';

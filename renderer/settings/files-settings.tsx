@@ -5,7 +5,7 @@ import { Button } from '#ui/kit/controls/button.tsx';
 import { Field, TextArea } from '#ui/kit/controls/field.tsx';
 import { placeInCreateNewMenu } from '#ui/explorer/entry-actions/create-new-menu-settings.ts';
 import { CREATE_ENTRY_KIND_CATALOG } from '#ui/explorer/entry-actions/entry-kind-catalog.ts';
-import { DEFAULT_EXCLUDE_PATTERNS, parseExcludePatterns } from '#ui/explorer/tree/files-visibility.ts';
+import { DEFAULT_EXCLUDE_PATTERNS, parseExcludePatterns } from '#ui/core/files-visibility.ts';
 import { usePreference } from '../preferences/preference.ts';
 import { createNewMenuSettings, filesVisibilitySettings } from '../preferences/preferences.ts';
 import {

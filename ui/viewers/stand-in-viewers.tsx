@@ -8,13 +8,6 @@ import { definePresetViewer } from './preset-viewer.ts';
 const loadSource = () => import('./text/text-file-viewer.tsx');
 const isEditable = () => true;
 
-export const contextMapViewerContribution = definePresetViewer({
-  id: 'context-map',
-  match: ({ format }) => format.id === 'context-map',
-  isEditable,
-  load: loadSource,
-});
-
 export const zodirAdozViewerContribution = definePresetViewer({
   id: 'zodiradoz',
   match: ({ format }) => format.id === 'zodiradoz',

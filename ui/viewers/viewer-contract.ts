@@ -5,6 +5,7 @@ import type { PresetViewerDefinition } from '#shared/documents/viewers/parse-pre
 import type { PresetViewerResourcePolicy } from '#shared/documents/viewers/preset-viewer-contract.ts';
 import type { DocumentDataNodeKind, ReadOnlyText } from '../core/data-node.ts';
 import type { FileFormat } from '../core/file-formats.ts';
+import type { FilesVisibilitySettings } from '../core/files-visibility.ts';
 import type { DocumentNavigationPort } from '../documents/links/document-navigation.ts';
 import type { FileIconThemeId } from '../kit/file-icons/file-icon-model.ts';
 import type { DocumentSourceKind } from './document-source-kind.ts';
@@ -75,6 +76,8 @@ interface ViewerHostServices {
   /** Follows links that a viewer finds in its document. */
   readonly documentNavigation?: DocumentNavigationPort | null | undefined;
   readonly openExternalFile?: ((path: string) => Promise<void>) | undefined;
+  /** Which entries of a folder the user wants to see; all of them unless given. */
+  readonly filesVisibility?: FilesVisibilitySettings | undefined;
 }
 
 /** What the host offers to every viewer, whatever the document. */

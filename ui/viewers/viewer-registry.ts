@@ -13,6 +13,7 @@ import {
 } from '../core/file-formats.ts';
 import type { DocumentInputNeeds } from '../documents/inputs/document-input-runtime.ts';
 import { appPreviewViewerContribution } from './app-preview/app-preview-contribution.tsx';
+import { contextMapViewerContribution } from './context-map/context-map-viewer-contribution.ts';
 import { csvTableViewerContribution } from './csv/csv-viewer-contribution.tsx';
 import { databaseViewerContribution } from './database/database-viewer-contribution.ts';
 import { fallbackViewerContribution } from './document-placeholder.tsx';
@@ -26,7 +27,7 @@ import {
 } from './media/media-viewers.tsx';
 import { officeViewerContribution } from './office/office-viewer-contribution.ts';
 import { normalizePresetViewerContribution } from './preset-viewer.ts';
-import { contextMapViewerContribution, zodirAdozViewerContribution } from './stand-in-viewers.tsx';
+import { zodirAdozViewerContribution } from './stand-in-viewers.tsx';
 import { jsonViewerContribution, textViewerContribution } from './text/text-viewers.tsx';
 import type {
   EditorDocument,

@@ -6,8 +6,6 @@ export const isFields = (value: unknown): value is Fields =>
 /**
  * What is written of a record: the fields that this version knows, and after them those of a newer one. So that they are
  * still there, a reader keeps the whole record that it has read (`{ ...record, title }`), and every change copies it.
- *
- * @public for the editors of maps and flows
  */
 export function writeFields(known: Fields, record: object): Fields {
   const others = Object.entries(record).filter(([name]) => !Object.hasOwn(known, name));

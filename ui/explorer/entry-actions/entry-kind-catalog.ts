@@ -16,6 +16,13 @@ export const CREATE_ENTRY_KIND_CATALOG: readonly CreateEntryKindDescriptor[] = [
   { kind: 'markdown', defaultPlacement: 'main', order: 1, defaultEnabled: true, example: 'a.md' },
   { kind: 'csv', defaultPlacement: 'main', order: 2, defaultEnabled: true, example: 'a.csv' },
   { kind: 'slides', defaultPlacement: 'main', order: 3, defaultEnabled: true, example: 'a.pptx' },
+  {
+    kind: 'contextMap',
+    defaultPlacement: 'main',
+    order: 4,
+    defaultEnabled: true,
+    example: 'a.contextmap',
+  },
   { kind: 'text', defaultPlacement: 'submenu', order: 1, defaultEnabled: true, example: 'a.txt' },
   { kind: 'html', defaultPlacement: 'submenu', order: 2, defaultEnabled: true, example: 'a.html' },
   { kind: 'json', defaultPlacement: 'submenu', order: 3, defaultEnabled: true, example: 'a.json' },

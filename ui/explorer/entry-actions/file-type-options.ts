@@ -16,6 +16,7 @@ const FILE_TYPES = [
   { id: 'html', extension: '.html' },
   { id: 'json', extension: '.json' },
   { id: 'app', extension: '.marrovekapp' },
+  { id: 'contextMap', extension: '.contextmap' },
 ] as const;
 
 /** The types to choose from, and the current type if it is another one. */

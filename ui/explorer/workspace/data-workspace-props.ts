@@ -5,7 +5,7 @@ import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { DataNode, DataNodeStatus, DocumentDataNode, FileContent } from '../../core/data-node.ts';
 import type { DataCapabilities, DataPort } from '../../core/data-port.ts';
 import type { FilePreviewProps } from '../../editor-area/document-view/file-preview.tsx';
-import type { FilesVisibilitySettings } from '../tree/files-visibility.ts';
+import type { FilesVisibilitySettings } from '../../core/files-visibility.ts';
 import type { ExplorerNodeAction } from '../tree/explorer-tree-keys.ts';
 import type { ExplorerTreeProps } from '../tree/explorer-tree.tsx';
 import type { MarkdownWorkspaceEnvironment } from '../../viewers/markdown-workspace.ts';

@@ -14,6 +14,7 @@ test.each<[EntryKind, string, string]>([
   ['html', 'page.htm', 'page.htm'],
   ['slides', 'Talk.marrovekapp', 'Talk'],
   ['app', 'Shop', 'Shop.marrovekapp'],
+  ['contextMap', 'Overview', 'Overview.contextmap'],
   ['folder', ' My plans ', 'My plans'],
 ])('a new %s called %j becomes %j', (kind, typed, name) => {
   expect(validateEntryName(kind, typed)).toBe(name);

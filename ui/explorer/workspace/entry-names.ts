@@ -3,9 +3,22 @@ import { explainFailure } from '#localization/explain-failure.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import type { Failure } from '#shared/coded-error.ts';
 import { createUnconfiguredAppPreviewManifestContent } from '#shared/previews/app-preview-manifest.ts';
+import {
+  CONTEXT_MAP_FILE_EXTENSION,
+  createDefaultContextMapDocumentContent,
+} from '../../viewers/context-map/document/context-map-document.ts';
 
 /** What a user can create. Kinds whose files need a format of their own come with that format. */
-export type EntryKind = 'folder' | 'markdown' | 'text' | 'json' | 'csv' | 'html' | 'app' | 'slides';
+export type EntryKind =
+  | 'folder'
+  | 'markdown'
+  | 'text'
+  | 'json'
+  | 'csv'
+  | 'html'
+  | 'app'
+  | 'slides'
+  | 'contextMap';
 
 /** The texts of new files that a user reads. */
 export interface NewFileTemplates {
@@ -46,6 +59,7 @@ const ENDINGS: Partial<Record<EntryKind, { readonly known: RegExp; readonly defa
   csv: { known: /\.(?:csv|tsv)$/i, default: '.csv' },
   html: { known: /\.x?html?$/i, default: '.html' },
   app: { known: /\.marrovekapp$/i, default: '.marrovekapp' },
+  contextMap: { known: /\.contextmap$/i, default: CONTEXT_MAP_FILE_EXTENSION },
 };
 
 /** The whole name of a new entry. */
@@ -76,6 +90,7 @@ export function createNewFileContent(kind: EntryKind, { csvHeaders }: NewFileTem
   if (kind === 'json') return '{}\n';
   if (kind === 'html') return NEW_HTML;
   if (kind === 'app') return createUnconfiguredAppPreviewManifestContent();
+  if (kind === 'contextMap') return createDefaultContextMapDocumentContent();
   if (kind !== 'csv') return '';
   const emptyRow = ','.repeat(Math.max(0, csvHeaders.length - 1));
   return [csvHeaders.join(','), emptyRow, emptyRow, ''].join('\n');

@@ -1,6 +1,6 @@
 import type { DataNode, DataNodeStatus } from '../../core/data-node.ts';
 import { collectDataResourceAncestors } from '../../core/data-resource-path.ts';
-import { createFilesVisibilityTest, type FilesVisibilitySettings } from '../tree/files-visibility.ts';
+import { createFilesVisibilityTest, type FilesVisibilitySettings } from '../../core/files-visibility.ts';
 import type { WorkspaceTree } from './workspace-tree.ts';
 
 /** The rows of the explorer. The only folder of a window has none of its own: its entries are the top level. */

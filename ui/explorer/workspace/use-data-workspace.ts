@@ -71,6 +71,7 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
       editorInteractionPreferences,
       htmlTrustMode,
       resolveOfficeEditorActions,
+      filesVisibility,
     }),
     [
       documentNavigation,
@@ -79,6 +80,7 @@ export function useDataWorkspace(props: DataWorkspaceProps): DataWorkspaceModel 
       editorInteractionPreferences,
       htmlTrustMode,
       resolveOfficeEditorActions,
+      filesVisibility,
     ],
   );
   const rootLoading = pending || loadingPaths.has(ROOT_FOLDER_KEY);
