@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { EditorSourceSnapshotPort } from '../../documents/editing/editor-source.ts';
 import { render } from '../../fixtures/render.tsx';
@@ -63,8 +63,10 @@ test('whoever writes in a cell stays at their letter and in their place, whateve
 
 test('of a million rows the last can be reached, and few are drawn', async () => {
   open('1,2\n'.repeat(1_000_000));
-  scroller().scrollTop = scroller().scrollHeight;
-  await expect.element(cell(1_000_000, 2)).toBeInTheDocument();
+  await vi.waitUntil(() => {
+    scroller().scrollTop = scroller().scrollHeight; // again, in case the rows were not measured yet
+    return cell(1_000_000, 2).query();
+  });
   expect(document.querySelectorAll('textarea').length).toBeLessThan(200);
   const edge = scroller().getBoundingClientRect().bottom;
   expect(cell(1_000_000, 2).element().getBoundingClientRect().bottom).toBeLessThanOrEqual(edge);
