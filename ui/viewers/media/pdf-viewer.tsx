@@ -116,18 +116,21 @@ function PdfPreviewSurface({
       resource: () => t('editor.resource.unavailable', { kind: t('editor.resource.kind.pdf') }),
     }[reason]();
     return (
-      <EditorUnavailableState
-        message={message}
-        documentPath={document.path}
-        openExternalFile={openExternalFile}
-        onRetry={onRetry}
-      />
+      <div className="pdf-preview" data-pdf-failure={reason}>
+        <EditorUnavailableState
+          message={message}
+          documentPath={document.path}
+          openExternalFile={openExternalFile}
+          onRetry={onRetry}
+        />
+      </div>
     );
   }
   return (
     <div
       className="pdf-preview"
       data-preview-state={phase}
+      data-pdf-parse-state="unknown" // only the browser's viewer learns it
       data-document-surface-ready={phase === 'embedded'}
       aria-busy={phase !== 'embedded'}
     >
