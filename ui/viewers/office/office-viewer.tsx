@@ -52,7 +52,7 @@ export default function OfficeViewer(context: PresetViewerRenderContext): ReactN
     if (fileUrlError) return unavailable(explainFailure(fileUrlError, t));
     if (fileUrl === null && !fileUrlLoading) return unavailable(t('editor.office.resourceUnavailable'));
     if (state === null) return <DocumentSurfacePending label={t('editor.preview.loading')} />;
-    if ('failure' in state) return unavailable(explainFailure(state.failure, t));
+    if (!('kind' in state)) return unavailable(explainFailure(state.failure, t));
     return (
       <OfficePreviewContent
         context={context}

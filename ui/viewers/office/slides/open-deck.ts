@@ -37,14 +37,16 @@ export async function openDeck(bytes: ArrayBuffer, signal: AbortSignal): Promise
   signal.throwIfAborted();
   disarmColours(files);
   const presentation = buildPresentation(files, { lazySlides: true });
-  const hrefs = takeOutsideTargets(presentation);
+  const { width, height, slides } = presentation;
+  if (!(width > 0 && height > 0)) throw new Error('The slides have no size.');
+  const hrefs = replaceTargets(presentation);
   const mediaUrlCache = new Map<string, string>();
   return {
-    width: presentation.width,
-    height: presentation.height,
-    slideCount: presentation.slides.length,
+    width,
+    height,
+    slideCount: slides.length,
     drawSlide(index, links) {
-      const slide = renderSlide(presentation, presentation.slides[index]!, {
+      const slide = renderSlide(presentation, slides[index]!, {
         mediaUrlCache,
         pdfjs: false,
         onNavigate({ slideIndex, url }) {
@@ -79,22 +81,33 @@ function disarmColours(files: PptxFiles): void {
   }
 }
 
+/** Stands for pictures that lie elsewhere, or in a format that no browser knows. */
+const MISSING_PICTURE = {
+  path: 'ppt/media/missing-picture.svg',
+  content: `<svg xmlns="http://www.w3.org/2000/svg" viewBox="-48 -48 96 96" fill="none" stroke="#8a8a8a" stroke-width="2">
+<rect x="-4800" y="-4800" width="9600" height="9600" fill="#ededed" stroke="none"/>
+<rect x="-16" y="-12" width="32" height="24" rx="3"/><circle cx="-7" cy="-4" r="2.5"/><path d="m-12 12 14-13 14 12"/></svg>`,
+};
+
 /**
  * What lies outside would be fetched as soon as its slide is drawn, and tell a stranger who reads this; even the target
  * of a link, if it also stands for a picture. So the renderer gets stand-ins, which it takes for links alone. Returns
  * what they stand for.
  */
-function takeOutsideTargets(presentation: PresentationData): ReadonlyMap<string, string> {
-  const { slides, layouts, masters } = presentation;
+function replaceTargets({ slides, layouts, masters, media }: PresentationData): ReadonlyMap<string, string> {
+  media.set(MISSING_PICTURE.path, new TextEncoder().encode(MISSING_PICTURE.content));
   const hrefs = new Map<string, string>();
   for (const { rels } of [...slides, ...layouts.values(), ...masters.values()]) {
-    for (const [id, relationship] of rels) {
-      if (relationship.targetMode?.trim().toLowerCase() !== 'external') continue;
-      const link = classifyDocxLink(relationship.target);
-      const target = `mailto:link-${hrefs.size}`;
-      if (link.kind === 'external') hrefs.set(target, link.href);
-      if (link.kind === 'external') rels.set(id, { ...relationship, target });
-      else rels.delete(id);
+    for (const [id, { type, target, targetMode }] of rels) {
+      const isOutside = targetMode?.trim().toLowerCase() === 'external';
+      const link = isOutside && type.endsWith('/hyperlink') ? classifyDocxLink(target) : null;
+      if (link?.kind === 'external') {
+        const name = `mailto:link-${hrefs.size}`;
+        hrefs.set(name, link.href);
+        rels.set(id, { type, target: name, targetMode: 'External' });
+      } else if (type.endsWith('/image') && (isOutside || /\.wmf$/i.test(target))) {
+        rels.set(id, { type, target: MISSING_PICTURE.path });
+      } else if (isOutside) rels.delete(id);
     }
   }
   return hrefs;
