@@ -10,6 +10,7 @@ import { fetchOfficeArrayBuffer } from './fetch-file.ts';
 // oxlint-disable-next-line import/default -- the bundler makes the address
 import script from './office-text.worker.ts?worker&url';
 import type { OfficeAnswer, OfficeQuestion } from './office-text.worker.ts';
+import type { OfficePackage } from './packages/office-package.ts';
 import type { OpenDocumentText, PresentationText } from './read-slide-texts.ts';
 import { parseSpreadsheetInWorker } from './workbook/parse-in-worker.ts';
 import type { SpreadsheetPreviewResult } from './workbook/workbook-model.ts';
@@ -19,10 +20,17 @@ export type OfficeKind = 'word' | 'spreadsheet' | 'presentation' | 'opendocument
 
 export type OfficePreviewResult =
   /** The bytes have been checked, and belong to whoever draws them. */
-  | { readonly kind: 'word' | 'presentation'; readonly bytes: ArrayBuffer }
+  | { readonly kind: 'word'; readonly bytes: ArrayBuffer }
+  | ({ readonly kind: 'presentation' } & CheckedPresentation)
   | { readonly kind: 'spreadsheet'; readonly workbook: SpreadsheetPreviewResult }
   | ({ readonly kind: 'opendocument'; readonly title: string } & OpenDocumentText)
   | OfficeUnsupportedResult;
+
+/** An open package. What is no text is still as it was packed. */
+export interface CheckedPresentation extends Pick<OfficePackage, 'entries'> {
+  readonly bytes: ArrayBuffer;
+  readonly texts: ReadonlyMap<string, string>;
+}
 
 export interface OfficeUnsupportedResult {
   readonly kind: 'unsupported';
@@ -102,9 +110,9 @@ export async function loadOfficePreview(request: OfficePreviewRequest): Promise<
   try {
     const text = kind === 'opendocument' ? kind : null;
     const checked = await checkOfficePackage(bytes, kind, text, signal);
-    return kind === 'opendocument'
-      ? { kind, title: name, ...(checked.text as OpenDocumentText) }
-      : { kind, bytes: checked.bytes };
+    if (kind === 'opendocument') return { kind, title: name, ...(checked.text as OpenDocumentText) };
+    const { kept: texts, entries } = checked;
+    return kind === 'word' ? { kind, bytes: checked.bytes } : { kind, bytes: checked.bytes, texts, entries };
   } catch (error) {
     if (signal.aborted) throw error;
     return unsupported('unsafePackage', error);
@@ -131,6 +139,7 @@ function checkOfficePackage(
     kind: kind === 'opendocument' ? kind : 'ooxml',
     limits: LIMITS[kind],
     text,
+    keep: kind === 'presentation' && !text ? /^ppt\/.*\.(?:xml|rels)$/ : null,
   };
   return runEditorWorker(text ? 'office-text' : 'office-validation', {
     script,

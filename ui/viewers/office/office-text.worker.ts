@@ -1,5 +1,9 @@
 import { failureOf, type Failure } from '#shared/coded-error.ts';
-import { openOfficePackage, type OfficePackageLimits } from './packages/office-package.ts';
+import {
+  openOfficePackage,
+  type OfficePackage,
+  type OfficePackageLimits,
+} from './packages/office-package.ts';
 import type { OfficePackageKind } from './packages/zip-preflight.ts';
 import {
   extractOpenDocumentText,
@@ -14,10 +18,15 @@ export interface OfficeQuestion {
   readonly kind: OfficePackageKind;
   readonly limits: OfficePackageLimits;
   readonly text: 'presentation' | 'opendocument' | null;
+  /** These come back expanded. */
+  readonly keep: RegExp | null;
 }
 
 export type OfficeAnswer =
-  | { readonly bytes: ArrayBuffer; readonly text: PresentationText | OpenDocumentText | null }
+  | (Pick<OfficePackage, 'entries' | 'kept'> & {
+      readonly bytes: ArrayBuffer;
+      readonly text: PresentationText | OpenDocumentText | null;
+    })
   | { readonly failure: Failure };
 
 addEventListener('message', ({ data }: MessageEvent<OfficeQuestion>) => {
@@ -27,8 +36,9 @@ addEventListener('message', ({ data }: MessageEvent<OfficeQuestion>) => {
   );
 });
 
-async function answer({ bytes, kind, limits, text }: OfficeQuestion) {
-  const opened = await openOfficePackage(new Uint8Array(bytes), limits, kind);
+async function answer({ bytes, kind, limits, text, keep }: OfficeQuestion) {
+  const opened = await openOfficePackage(new Uint8Array(bytes), limits, kind, keep);
   const extract = text === 'presentation' ? extractPresentationText : extractOpenDocumentText;
-  return { bytes, text: text && (await extract(opened)) } satisfies OfficeAnswer;
+  const { entries, kept } = opened;
+  return { bytes, entries, kept, text: text && (await extract(opened)) } satisfies OfficeAnswer;
 }

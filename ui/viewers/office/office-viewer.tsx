@@ -18,9 +18,8 @@ import type { WordPreviewZoom } from './word/word-zoom.ts';
 const WordDocumentPreview = lazyComponent(
   async () => (await import('./word/word-preview.tsx')).WordDocumentPreview,
 );
-const PptxPresentationPreview = lazyComponent(
-  async () => (await import('./slides/slides-preview.tsx')).PptxPresentationPreview,
-);
+const loadSlides = async () => (await import('./slides/slides-preview.tsx')).PptxPresentationPreview;
+const PptxPresentationPreview = lazyComponent(loadSlides);
 const WorkbookPreview = lazyComponent(
   async () => (await import('./workbook/workbook-preview.tsx')).WorkbookPreview,
 );
@@ -38,6 +37,10 @@ export default function OfficeViewer(context: PresetViewerRenderContext): ReactN
   const { t } = useLocalization();
   const extension = resolvedExtension ?? /\.([^.]+)$/.exec(document.name)?.[1]?.toLowerCase() ?? '';
   const state = useOfficePreview(context, extension);
+  useEffect(() => {
+    // It comes while the file is read and checked.
+    if (extension === 'pptx' || extension === 'ppsx') void loadSlides();
+  }, [extension]);
   const [zoom, setZoom] = useState<WordPreviewZoom>('fit');
   const [scale, setScale] = useState<number | null>(null);
   const unavailable = (message: string): ReactNode => (
@@ -124,7 +127,7 @@ function OfficePreviewContent({
     case 'presentation':
       return (
         <PptxPresentationPreview
-          bytes={result.bytes}
+          presentation={result}
           openExternalUrl={context.markdownEnvironment?.linkCommands.openExternalUrl}
           unavailable={unavailable}
         />

@@ -3,8 +3,6 @@ import { extractOpenDocumentText } from './read-slide-texts.ts';
 
 async function readText(content: string) {
   return extractOpenDocumentText({
-    names: ['content.xml'],
-    readText: async () => content,
     async *readPieces() {
       for (let at = 0; at < content.length; at += 7) yield content.slice(at, at + 7);
     },

@@ -53,7 +53,9 @@ export async function extractPresentationText({
 }
 
 /** The text of a document or presentation in an open format. */
-export async function extractOpenDocumentText({ readPieces }: OfficePackage): Promise<OpenDocumentText> {
+export async function extractOpenDocumentText({
+  readPieces,
+}: Pick<OfficePackage, 'readPieces'>): Promise<OpenDocumentText> {
   const lines = await readLines(readPieces('content.xml'), MAX_OPEN_DOCUMENT_TEXT_LINES + 1);
   return {
     lines: lines.slice(0, MAX_OPEN_DOCUMENT_TEXT_LINES),

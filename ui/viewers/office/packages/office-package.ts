@@ -11,12 +11,15 @@ export interface OfficePackageLimits extends ZipLimits {
 }
 
 export interface OfficePackage {
+  readonly entries: readonly ZipEntry[];
   /** Of its files, without the folders. */
   readonly names: readonly string[];
   /** Null when there is no such file in the package. */
   readonly readText: (name: string) => Promise<string | null>;
   /** The same in pieces, for what is too long to be held; whoever has enough may stop. */
   readonly readPieces: (name: string) => AsyncGenerator<string>;
+  /** The texts that were asked for: they have been expanded anyway. */
+  readonly kept: ReadonlyMap<string, string>;
 }
 
 class OfficePackageValidationError extends Error {
@@ -37,11 +40,15 @@ export async function openOfficePackage(
   archive: Uint8Array<ArrayBuffer>,
   limits: OfficePackageLimits,
   kind: OfficePackageKind = 'ooxml',
+  keep: RegExp | null = null,
 ): Promise<OfficePackage> {
   const entries = preflightOfficePackage(archive, kind, limits);
+  const kept = new Map<string, string>();
   let startTags = 0;
   for (const entry of entries) {
     const countTags = /^word\/.*\.xml$/is.test(entry.name) ? createStartTagCounter() : null;
+    const decoder = keep?.test(entry.name) ? new TextDecoder() : null;
+    let text = '';
     // oxlint-disable-next-line no-await-in-loop -- never more than one is expanded
     for await (const chunk of expand(archive, entry)) {
       startTags += countTags?.(chunk) ?? 0;
@@ -51,7 +58,9 @@ export async function openOfficePackage(
           'The DOCX package contains too many XML start tags for a safe preview.',
         );
       }
+      text += decoder?.decode(chunk, { stream: true }) ?? '';
     }
+    if (decoder) kept.set(entry.name, text + decoder.decode());
   }
   const files = new Map(entries.filter(({ isFolder }) => !isFolder).map((entry) => [entry.name, entry]));
   async function* readPieces(name: string): AsyncGenerator<string> {
@@ -62,6 +71,8 @@ export async function openOfficePackage(
     yield decoder.decode();
   }
   return {
+    entries,
+    kept,
     names: [...files.keys()],
     readPieces,
     async readText(name) {
@@ -71,6 +82,20 @@ export async function openOfficePackage(
       return text;
     },
   };
+}
+
+/** For a package that has been opened elsewhere. */
+export async function readOfficeEntry(
+  archive: Uint8Array<ArrayBuffer>,
+  entry: ZipEntry,
+): Promise<Uint8Array<ArrayBuffer>> {
+  const bytes = new Uint8Array(entry.uncompressedBytes);
+  let length = 0;
+  for await (const chunk of expand(archive, entry)) {
+    bytes.set(chunk, length);
+    length += chunk.length;
+  }
+  return bytes;
 }
 
 /** A thousand times as much can come out of a piece at once. */

@@ -1,11 +1,7 @@
-import {
-  buildPresentation,
-  parseZipLazyMedia,
-  renderSlide,
-  type PptxFiles,
-  type PresentationData,
-} from '@aiden0z/pptx-renderer';
+import { buildPresentation, renderSlide, type PresentationData } from '@aiden0z/pptx-renderer';
+import type { CheckedPresentation } from '../load-preview.ts';
 import { classifyDocxLink } from '../word/sanitize-word.ts';
+import { readDeckFiles } from './deck-files.ts';
 import { applyOfficeCjkFontFallbacks } from './east-asian-fonts.ts';
 
 /** An open presentation. Its slides are drawn in their own size, and whoever shows one scales it. */
@@ -31,16 +27,13 @@ export interface DrawnSlide {
   readonly dispose: () => void;
 }
 
-/** Opens a package that has been checked. */
-export async function openDeck(bytes: ArrayBuffer, signal: AbortSignal): Promise<Deck> {
-  const files = await parseZipLazyMedia(bytes);
-  signal.throwIfAborted();
-  disarmColours(files);
+export async function openDeck(checked: CheckedPresentation): Promise<Deck> {
+  const mediaUrlCache = new Map<string, string>();
+  const files = await readDeckFiles(checked, mediaUrlCache);
   const presentation = buildPresentation(files, { lazySlides: true });
   const { width, height, slides } = presentation;
   if (!(width > 0 && height > 0)) throw new Error('The slides have no size.');
   const hrefs = replaceTargets(presentation);
-  const mediaUrlCache = new Map<string, string>();
   return {
     width,
     height,
@@ -63,22 +56,6 @@ export async function openDeck(bytes: ArrayBuffer, signal: AbortSignal): Promise
       mediaUrlCache.clear();
     },
   };
-}
-
-const COLOUR_TAG = /<(?:[^\s<>/:]+:)?(?:srgbClr|sysClr)\b(?:"[^"]*"|'[^']*'|[^"'>])*/g;
-
-/** A colour goes into a style as it is written. None may bring an address with it. */
-function disarmColours(files: PptxFiles): void {
-  for (const part of Object.values(files)) {
-    if (!(part instanceof Map)) continue;
-    for (const [name, text] of part as Map<string, unknown>) {
-      if (typeof text !== 'string') continue;
-      (part as Map<string, unknown>).set(
-        name,
-        text.replace(COLOUR_TAG, (tag) => tag.replace(/[(&]/g, '')),
-      );
-    }
-  }
 }
 
 /** Stands for pictures that lie elsewhere, or in a format that no browser knows. */

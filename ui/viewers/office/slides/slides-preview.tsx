@@ -7,7 +7,7 @@ import { useEditorTaskController } from '../../../documents/open-document-contex
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import { DocumentSurfacePending } from '../../surface/document-surface-pending.tsx';
 import { ensureOfficeFontCompatibilityStyles } from '../fonts.ts';
-import { readPresentationText } from '../load-preview.ts';
+import { readPresentationText, type CheckedPresentation } from '../load-preview.ts';
 import type { PresentationText } from '../read-slide-texts.ts';
 import { createFrameQueue } from './frame-queue.ts';
 import { openDeck, type Deck, type SlideLinks } from './open-deck.ts';
@@ -18,21 +18,20 @@ import { PresentationTextPreview } from './slide-text-preview.tsx';
 import './slides-preview.css';
 
 interface PptxPresentationPreviewProps {
-  /** Of a package that has been checked. */
-  readonly bytes: ArrayBuffer;
+  readonly presentation: CheckedPresentation;
   readonly openExternalUrl?: ((href: string) => void | Promise<void>) | undefined;
   /** Stands in the place of slides of which not even the text can be read. */
   readonly unavailable: (message: string) => ReactNode;
 }
 
-/** A presentation, to read: one slide at a time beside small pictures of all. Newer bytes show the same slide. */
+/** A presentation, to read: one slide at a time beside small pictures of all. A newer file shows the same slide. */
 export function PptxPresentationPreview({
-  bytes,
+  presentation,
   openExternalUrl,
   unavailable,
 }: PptxPresentationPreviewProps): ReactNode {
   const { t } = useLocalization();
-  const opened = useOpenedPresentation(bytes);
+  const opened = useOpenedPresentation(presentation);
   const [wantedSlide, setWantedSlide] = useState(0);
   if (!opened) return <DocumentSurfacePending label={t('editor.office.renderingPresentation')} />;
   if ('deck' in opened) {
@@ -53,32 +52,35 @@ type OpenedPresentation =
   | { readonly failure: Failure; readonly text: PresentationText }
   | { readonly failure: Failure; readonly textFailure: Failure };
 
-/** Null until there is something to show. What newer bytes hold takes its place when it is ready. */
-function useOpenedPresentation(bytes: ArrayBuffer): OpenedPresentation | null {
+/** Null until there is something to show. A newer file takes its place when it is ready. */
+function useOpenedPresentation(presentation: CheckedPresentation): OpenedPresentation | null {
   const createController = useEditorTaskController();
   const [opened, setOpened] = useState<OpenedPresentation | null>(null);
   useEffect(() => {
     const run = createController();
-    void openPresentation(bytes, run.signal).then((presentation) => {
-      if (!run.signal.aborted) setOpened(presentation);
+    void openPresentation(presentation, run.signal).then((result) => {
+      if (!run.signal.aborted) setOpened(result);
     });
     return () => run.abort();
-  }, [createController, bytes]);
+  }, [createController, presentation]);
   useEffect(() => {
     if (opened && 'deck' in opened) return () => opened.deck.close();
   }, [opened]);
   return opened;
 }
 
-async function openPresentation(bytes: ArrayBuffer, signal: AbortSignal): Promise<OpenedPresentation> {
+async function openPresentation(
+  presentation: CheckedPresentation,
+  signal: AbortSignal,
+): Promise<OpenedPresentation> {
   ensureOfficeFontCompatibilityStyles();
   try {
-    return { deck: await openDeck(bytes, signal) };
+    return { deck: await openDeck(presentation) };
   } catch (error) {
     const failure = failureOf(error);
     try {
       // The reader takes what it is given.
-      return { failure, text: await readPresentationText(bytes.slice(0), signal) };
+      return { failure, text: await readPresentationText(presentation.bytes.slice(0), signal) };
     } catch (textError) {
       return { failure, textFailure: failureOf(textError) };
     }

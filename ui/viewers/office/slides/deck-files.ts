@@ -1,0 +1,103 @@
+import type { MediaResolver, PptxFiles } from '@aiden0z/pptx-renderer';
+import type { CheckedPresentation } from '../load-preview.ts';
+import { readOfficeEntry } from '../packages/office-package.ts';
+
+/**
+ * A checked package as the renderer takes it. The renderer could open packages itself, but might read the same bytes
+ * differently from the check, and would expand all texts once more.
+ */
+export async function readDeckFiles(
+  { bytes, texts, entries }: CheckedPresentation,
+  /** Of the pictures and sounds that have one. */
+  mediaUrls: ReadonlyMap<string, string>,
+): Promise<PptxFiles> {
+  const archive = new Uint8Array(bytes);
+  const fonts = entries.filter(({ name }) => /^ppt\/fonts\/.*\.fntdata$/i.test(name));
+  return {
+    ...sortTexts(texts),
+    media: new Map(),
+    mediaResolver: createMediaResolver(archive, entries, mediaUrls),
+    fonts: new Map(
+      await Promise.all(
+        fonts.map(async (font) => [font.name, await readOfficeEntry(archive, font)] as const),
+      ),
+    ),
+  };
+}
+
+/** Where the renderer looks for the texts of a package. The first that fits. */
+const PLACES = [
+  ['slideRels', /^ppt\/slides\/_rels\//],
+  ['slides', /^ppt\/slides\//],
+  ['slideLayoutRels', /^ppt\/slideLayouts\/_rels\//],
+  ['slideLayouts', /^ppt\/slideLayouts\//],
+  ['slideMasterRels', /^ppt\/slideMasters\/_rels\//],
+  ['slideMasters', /^ppt\/slideMasters\//],
+  ['themeOverrides', /^ppt\/theme\/themeOverride/],
+  ['themes', /^ppt\/theme\/(?!_rels\/)/],
+  ['chartRels', /^ppt\/charts\/_rels\//],
+  ['chartStyles', /^ppt\/charts\/style/],
+  ['chartColors', /^ppt\/charts\/colors/],
+  ['charts', /^ppt\/charts\//],
+  ['diagramDrawings', /^ppt\/diagrams\/(?!_rels\/)/],
+] as const;
+
+function sortTexts(texts: ReadonlyMap<string, string>) {
+  const sorted = Object.fromEntries(PLACES.map(([place]) => [place, new Map<string, string>()])) as Record<
+    (typeof PLACES)[number][0],
+    Map<string, string>
+  >;
+  for (const [name, text] of texts) {
+    const [place] = PLACES.find(([, pattern]) => pattern.test(name)) ?? [];
+    if (place) sorted[place].set(name, disarmColours(text));
+  }
+  return {
+    ...sorted,
+    contentTypes: '',
+    presentation: texts.get('ppt/presentation.xml') ?? '',
+    presentationRels: texts.get('ppt/_rels/presentation.xml.rels') ?? '',
+    ...(texts.has('ppt/tableStyles.xml') && {
+      tableStyles: disarmColours(texts.get('ppt/tableStyles.xml')!),
+    }),
+  };
+}
+
+const COLOUR_TAG = /<(?:[^\s<>/:]+:)?(?:srgbClr|sysClr)\b(?:"[^"]*"|'[^']*'|[^"'>])*/g;
+
+/** A colour goes into a style as it is written. None may bring an address with it. */
+function disarmColours(text: string): string {
+  return text.replace(COLOUR_TAG, (tag) => tag.replace(/[(&]/g, ''));
+}
+
+/** Pictures and sounds are expanded when a slide needs them. */
+function createMediaResolver(
+  archive: Uint8Array<ArrayBuffer>,
+  entries: CheckedPresentation['entries'],
+  mediaUrls: ReadonlyMap<string, string>,
+): MediaResolver {
+  const media = new Map(
+    entries
+      .filter(({ name }) => name.startsWith('ppt/media/'))
+      .map((entry) => [decodePath(entry.name), entry]),
+  );
+  return {
+    async resolve(target) {
+      const mediaPath = `ppt/media/${decodePath(target.replace(/^.*media\//s, ''))}`;
+      const entry = media.get(mediaPath);
+      if (!entry) return undefined;
+      // What has an address is read no more.
+      return { mediaPath, data: mediaUrls.has(mediaPath) ? EMPTY : await readOfficeEntry(archive, entry) };
+    },
+  };
+}
+
+const EMPTY = new Uint8Array();
+
+/** Some programs write names as in addresses. */
+function decodePath(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}
