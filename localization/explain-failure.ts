@@ -21,6 +21,8 @@ const REASONS = {
 const TEXTS: Readonly<Record<string, PageMessageId>> = {
   AGENT_RUNS: 'common.failure.agentRuns',
   CATALOG_UNAVAILABLE: 'common.failure.unreachable',
+  CLOUD_SIGN_IN_EXPIRED: 'common.failure.signInExpired',
+  CLOUD_UNREACHABLE: 'common.failure.unreachable',
   CONFIG_DAMAGED: 'common.failure.damagedSettings',
   CREDENTIAL_REQUIRED: 'common.failure.modelKey',
   CREDENTIAL_UNAVAILABLE: 'common.failure.modelKey',
@@ -44,6 +46,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   PROGRAM_FORBIDDEN: 'common.failure.programForbidden',
   PROJECT_CLOSE_FAILED: 'common.failure.projectRuns',
   SAVE_UNANSWERED: 'common.failure.noAnswer',
+  SECURE_STORAGE_UNAVAILABLE: 'common.failure.noKeyring',
   SHELL_SILENT: 'common.failure.shellSilent',
   TERMINAL_AGENT_UNAVAILABLE: 'common.failure.noAgent',
   TERMINAL_RUNS: 'common.failure.terminalRuns',

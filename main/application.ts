@@ -7,6 +7,7 @@ import { startInstalledAgents } from './agents/installed/installed-agents.ts';
 import { startModelConnections } from './agents/models/model-connections.ts';
 import { startAppearance } from './appearance/appearance.ts';
 import { startFiles } from './files/files.ts';
+import { startCloudAccount } from './cloud/account/account.ts';
 import { startAutoCommit } from './git/auto-commit/auto-commit.ts';
 import { startGit } from './git/git.ts';
 import { startItemHosts } from './item-hosts/item-hosts.ts';
@@ -59,6 +60,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     platform,
     locale,
   });
+  startCloudAccount({ runtime, ipc, userDataPath, locale, platform, windows });
   const projects = startProjects({
     runtime,
     ipc,

@@ -7,7 +7,8 @@ import {
   modelConnectionBridge,
 } from './agents/agent-bridge.ts';
 import { isBridgeMember, type BridgeTable, type MembersOf } from './bridge-member.ts';
-import { cloudBridge } from './cloud/cloud-bridge.ts';
+import { cloudAccountBridge } from './cloud/cloud-account-bridge.ts';
+import { cloudPublishingBridge } from './cloud/cloud-publishing-bridge.ts';
 import { feedbackBridge, telemetryBridge, updateBridge } from './desktop/desktop-service-bridge.ts';
 import { gitAutoCommitBridge, gitBridge } from './git/git-bridge.ts';
 import { itemExecutionBridge } from './item-hosts/item-execution-bridge.ts';
@@ -35,7 +36,8 @@ export const SERVICE_FAMILIES = {
   'model-connections': modelConnectionBridge,
   git: gitBridge,
   'git-auto-commit': gitAutoCommitBridge,
-  cloud: cloudBridge,
+  'cloud-account': cloudAccountBridge,
+  'cloud-publishing': cloudPublishingBridge,
   diagrams: diagramBridge,
   'web-embeds': webEmbedBridge,
   'markdown-format': markdownFormatBridge,

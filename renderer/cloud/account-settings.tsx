@@ -1,79 +1,29 @@
 import { LogOut } from 'lucide-react';
-import { useEffect, useState, type ReactNode } from 'react';
-import { explainFailure } from '#localization/explain-failure.ts';
+import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { CloudPublicSession } from '#shared/cloud/cloud-session.ts';
-import type { Unsubscribe } from '#shared/unsubscribe.ts';
+import type { DesktopWith } from '#shared/has-service.ts';
+import type { StateSource } from '#ui/core/state-store.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
 import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
+import type { CloudAccountState } from './cloud-account-store.ts';
+import { useCloudSignIn } from './use-cloud-sign-in.ts';
 import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from '../settings/settings-parts.tsx';
 
-/** What the page needs of the cloud client. */
-export interface CloudAccountPort {
-  readonly cloudSession: CloudPublicSession | null;
-  /** True while the stored session is being read. */
-  readonly cloudSessionRestoring: boolean;
-  readonly cloudApiBaseUrl: string;
-  readonly cloudSessionMatchesApiBase: (session: CloudPublicSession, apiBaseUrl: string) => boolean;
-  readonly isCloudBrowserSignInAvailable: () => boolean;
-  readonly startCloudBrowserSignIn: (apiBaseUrl: string) => Promise<unknown>;
-  readonly signOutCloudSession: () => Promise<unknown>;
-  readonly subscribeCloudAuthErrors: (listener: (message: string) => void) => Unsubscribe;
-  readonly onCloudSessionChange: (session: null) => void;
+interface AccountSettingsSectionProps {
+  readonly desktop: DesktopWith<'cloud-account'>;
+  readonly account: StateSource<CloudAccountState>;
 }
 
-interface Progress {
-  readonly busy: 'signin' | 'signout' | null;
-  readonly error: string | null;
-  readonly notice: string | null;
-}
-
-const IDLE: Progress = { busy: null, error: null, notice: null };
-/** The button stays disabled this long, so that a double click opens one browser page only. */
-const SIGN_IN_REST_MS = 1200;
-
-export function AccountSettingsSection({ account }: { readonly account: CloudAccountPort }): ReactNode {
-  const { cloudSession: session, cloudSessionRestoring: restoring, cloudApiBaseUrl: service } = account;
-  const { subscribeCloudAuthErrors } = account;
+export function AccountSettingsSection({ desktop, account }: AccountSettingsSectionProps): ReactNode {
+  const state = useStoreState(account);
+  const { session, status, isRestoring, apiBase } = state;
+  const { busy, error, notice, signIn, signOut } = useCloudSignIn(desktop, state);
   const { t } = useLocalization();
-  const [{ busy, error, notice }, setProgress] = useState(IDLE);
-  const [lastSession, setLastSession] = useState(session);
-  if (session !== lastSession) {
-    setLastSession(session);
-    if (session) setProgress(IDLE);
-  }
-  useEffect(
-    () => subscribeCloudAuthErrors((message) => setProgress({ ...IDLE, error: message })),
-    [subscribeCloudAuthErrors],
-  );
-
-  async function signIn(): Promise<void> {
-    setProgress({ ...IDLE, busy: 'signin' });
-    const result = await account.startCloudBrowserSignIn(service).then(
-      () => ({ notice: t('settings.account.message.finishInBrowser') }),
-      (reason: unknown) => ({ error: explainFailure(reason, t) || t('settings.account.error.signInStart') }),
-    );
-    setProgress((now) => (now.busy === 'signin' ? { ...now, ...result } : now));
-    setTimeout(
-      () => setProgress((now) => (now.busy === 'signin' ? { ...now, busy: null } : now)),
-      SIGN_IN_REST_MS,
-    );
-  }
-
-  async function signOut(): Promise<void> {
-    setProgress({ ...IDLE, busy: 'signout' });
-    try {
-      await account.signOutCloudSession();
-      account.onCloudSessionChange(null);
-      setProgress({ ...IDLE, notice: t('settings.account.message.signedOut') });
-    } catch (reason) {
-      setProgress({ ...IDLE, error: explainFailure(reason, t) || t('settings.account.error.signOut') });
-    }
-  }
-
-  const isSameService = !session || account.cloudSessionMatchesApiBase(session, service);
-  const isSignedIn = session && !restoring && session.status !== 'signing-out' && busy !== 'signout';
+  const isSameService = !session || session.api_base_url === apiBase;
+  const isSignedIn = session && !isRestoring && status !== 'signing-out' && busy !== 'signout';
   return (
     <SettingsPage
       title={t('settings.account.title')}
@@ -82,7 +32,7 @@ export function AccountSettingsSection({ account }: { readonly account: CloudAcc
     >
       <DesktopSettingsValueRow
         label={t('settings.account.statusLabel')}
-        value={t(`settings.account.status.${restoring ? 'restoring' : statusOf(session)}`)}
+        value={t(`settings.account.status.${isRestoring ? 'restoring' : statusOf(session)}`)}
         {...(session && { tone: 'success' })}
         action={
           !isSameService && <StatusBadge tone="warning">{t('settings.account.differentService')}</StatusBadge>
@@ -96,8 +46,8 @@ export function AccountSettingsSection({ account }: { readonly account: CloudAcc
         <>
           <DesktopSettingsValueRow
             label={t('settings.account.desktopService')}
-            value={service}
-            title={service}
+            value={apiBase ?? ''}
+            title={apiBase ?? ''}
             monospace
           />
           <DesktopSettingsValueRow
@@ -112,7 +62,7 @@ export function AccountSettingsSection({ account }: { readonly account: CloudAcc
         <SettingsRow label={t('settings.account.authentication')}>
           <Button
             tone="danger"
-            disabled={busy === 'signout' || restoring}
+            disabled={busy === 'signout' || isRestoring}
             leadingIcon={<LogOut size={14} strokeWidth={1.75} aria-hidden />}
             onClick={() => void signOut()}
           >
@@ -124,7 +74,7 @@ export function AccountSettingsSection({ account }: { readonly account: CloudAcc
         <SettingsRow label={t('settings.account.authentication')}>
           <Button
             tone="primary"
-            disabled={busy !== null || restoring || !account.isCloudBrowserSignInAvailable()}
+            disabled={busy !== null || isRestoring || apiBase === null}
             onClick={() => void signIn()}
           >
             {t('cloud.auth.signIn')}
@@ -150,5 +100,5 @@ function statusOf(session: CloudPublicSession | null) {
   if (!session) return 'signedOut';
   if (session.status === 'offline-authenticated') return 'offline';
   if (session.status === 'signing-out') return 'signingOut';
-  return session.status === 'refreshing' ? 'refreshing' : 'signedIn';
+  return session.status === 'refreshing' || session.status === 'restoring' ? session.status : 'signedIn';
 }

@@ -104,7 +104,7 @@ export function useGit(context: WindowContext): WindowFeature | null {
               error: controller.getState().statusError,
               refresh: controller.refresh,
             }}
-            cloudEnabled={hasService(desktop, 'cloud')}
+            cloudEnabled={hasService(desktop, 'cloud-publishing')}
           />
         ),
       },

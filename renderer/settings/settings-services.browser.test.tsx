@@ -3,7 +3,8 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AgentActivityProviderStatus } from '#shared/agents/agent-activity-enrollment.ts';
 import type { LocalAgentInstallationSnapshot } from '#shared/agents/installed/installation-snapshot.ts';
-import { parseCloudPublicSession } from '#shared/cloud/cloud-session.ts';
+import type { CloudAuthState } from '#shared/cloud/cloud-account-bridge.ts';
+import type { CloudPublicSession } from '#shared/cloud/cloud-session.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { DesktopWith } from '#shared/has-service.ts';
 import type { ServiceName } from '#shared/service-families.ts';
@@ -14,7 +15,7 @@ import type { TelemetryState } from '#shared/desktop/telemetry-state.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
 import { listAgentSettings } from '../agents/agent-settings-sections.tsx';
-import { AccountSettingsSection } from '../cloud/account-settings.tsx';
+import { useCloudAccount } from '../cloud/use-cloud-account.tsx';
 import { useAutoCommit } from '../git/auto-commit/use-auto-commit.tsx';
 import { GitCloudSettingsSection } from '../git/settings/git-cloud-settings.tsx';
 import { useTelemetry } from '../telemetry/use-telemetry.tsx';
@@ -31,14 +32,14 @@ interface SettingsProps {
 
 function Settings({ desktop: members, titlebarActions = [] }: SettingsProps): ReactNode {
   const [activeSection, setActiveSection] = useState('general');
-  const desktop = {
-    services: [],
-    getBuildInfo: () => new Promise(noop),
-    ...members,
-  } as unknown as DesktopBridge;
+  const [desktop] = useState(() => {
+    const always = { services: [], getBuildInfo: () => new Promise(noop) };
+    return { ...always, ...members } as unknown as DesktopBridge;
+  });
   const context = { desktop } as WindowContext;
   const features = [
     { titlebarActions, settingsSections: listAgentSettings(desktop) },
+    useCloudAccount(context),
     useTelemetry(context),
     useAutoCommit(context),
   ];
@@ -156,30 +157,41 @@ test('an agent’s hook that cannot be written stays off and says so', async () 
 });
 
 test('a session of another service can only be ended', async () => {
-  const onCloudSessionChange = vi.fn<(session: null) => void>();
-  const account = {
-    cloudSession: parseCloudPublicSession({
-      user_id: 'ada',
-      session_generation: '1',
-      user_email: 'ada@example.org',
-      api_base_url: 'https://old.example.org',
-      status: 'authenticated',
-    }),
-    cloudSessionRestoring: false,
-    cloudApiBaseUrl: 'https://new.example.org',
-    cloudSessionMatchesApiBase: () => false,
-    isCloudBrowserSignInAvailable: () => true,
-    startCloudBrowserSignIn: async () => {},
-    signOutCloudSession: async () => {},
-    subscribeCloudAuthErrors: () => noop,
-    onCloudSessionChange,
+  const session: CloudPublicSession = {
+    expires_in: 0,
+    expires_at: 0,
+    user_id: 'ada',
+    session_generation: '1',
+    user_email: 'ada@example.org',
+    api_base_url: 'https://old.example.org',
+    status: 'restoring',
   };
-  render(<AccountSettingsSection account={account} />);
+  let tell: (state: CloudAuthState) => void = noop;
+  render(
+    <Settings
+      desktop={{
+        services: ['cloud-account'],
+        readCloudConfiguration: async () => ({ apiBase: 'https://new.example.org', webOrigin: '' }),
+        restoreCloudSession: async () => null,
+        readCloudAuthState: async () => ({ status: 'restoring', session }),
+        onCloudAuthStateChanged(listener) {
+          tell = listener;
+          return noop;
+        },
+        onCloudAuthError: () => noop,
+        async clearCloudSession() {
+          tell({ status: 'signed-out', session: null });
+          return { ok: true };
+        },
+      }}
+    />,
+  );
+  await open('Account');
   await expect.element(page.getByText('https://old.example.org')).toBeVisible();
   expect(page.getByRole('button', { name: 'Sign in' }).elements()).toEqual([]);
   await open('Sign out');
   await expect.element(page.getByText('You are signed out.')).toBeVisible();
-  expect(onCloudSessionChange).toHaveBeenCalledWith(null);
+  await expect.element(page.getByRole('button', { name: 'Sign in' })).toBeEnabled();
 });
 
 test('the buttons of the title bar change places', async () => {

@@ -1,4 +1,5 @@
 import { useWorkbenchTools } from '../auxiliary-workbench/use-workbench-tools.tsx';
+import { useCloudAccount } from '../cloud/use-cloud-account.tsx';
 import { useFeedback } from '../feedback/use-feedback.tsx';
 import { useAutoCommit } from '../git/auto-commit/use-auto-commit.tsx';
 import { useGit } from '../git/use-git.tsx';
@@ -8,6 +9,7 @@ import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 /** Features join the window here. What they add stands in this order. */
 export function useWindowFeatures(context: WindowContext): readonly WindowFeature[] {
   return [
+    useCloudAccount(context),
     useTelemetry(context),
     useGit(context),
     useAutoCommit(context),

@@ -27,11 +27,7 @@ export interface CloudPublicSession {
   readonly status: CloudAuthStatus;
 }
 
-/**
- * Null for anything that does not say whose session it is.
- *
- * @public for the cloud client
- */
+/** Null for anything that does not say whose session it is. */
 export function parseCloudPublicSession(value: unknown): CloudPublicSession | null {
   const session = fieldsOf(value);
   const email = usableText(session['user_email']);

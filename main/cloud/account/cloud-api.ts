@@ -1,0 +1,95 @@
+import { codedError, type CodedError } from '#shared/coded-error.ts';
+import { describeError } from '#shared/describe-error.ts';
+import { fieldsOf, isFields, usableText } from '#shared/fields.ts';
+
+export interface CloudRequest extends Omit<RequestInit, 'redirect'> {
+  /** The body of a good answer as it is. */
+  readonly responseType?: 'bytes';
+}
+
+/** Answers what the service says: its `data`, where it has such a field. */
+export type RequestCloudApi = (apiBase: string, apiPath: string, init?: CloudRequest) => Promise<unknown>;
+
+/** Of an answer that refuses. Where none has come, there is no status. */
+interface CloudRefusal extends Error {
+  readonly status: number;
+  readonly code?: string;
+}
+
+const REQUEST_TIMEOUT_MS = 30_000;
+
+/** The one way to the cloud service. Follows nobody elsewhere: a redirect would take keys along. */
+export async function requestCloudApi(
+  apiBase: string,
+  apiPath: string,
+  { responseType, ...init }: CloudRequest = {},
+): Promise<unknown> {
+  const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
+  const signal = init.signal ? AbortSignal.any([init.signal, timeout]) : timeout;
+  let response: Response;
+  let body: Uint8Array;
+  try {
+    response = await fetch(apiBase + apiPath, { ...init, redirect: 'error', signal });
+    body = new Uint8Array(await response.arrayBuffer());
+  } catch (error) {
+    throw unreachable(apiBase, timeout.aborted ? 'It has not answered in time.' : describeCause(error));
+  }
+  if (response.ok && responseType === 'bytes') return body;
+
+  const payload = parseAnswer(new TextDecoder().decode(body));
+  // The page of a hotel's network or a proxy means neither that something is done nor that somebody is signed out.
+  if (payload === undefined && (response.ok || response.status === 401)) {
+    throw unreachable(apiBase, 'Something else has answered in its place.');
+  }
+  if (!response.ok) throw refusal(response.status, payload);
+  return isFields(payload) && Object.hasOwn(payload, 'data') ? payload['data'] : payload;
+}
+
+/** Null unless the service has answered with a failure. */
+export function statusOf(error: unknown): number | null {
+  const { status }: Partial<CloudRefusal> = Object(error);
+  return typeof status === 'number' && Number.isFinite(status) ? status : null;
+}
+
+/** Undefined for what is no JSON. */
+function parseAnswer(text: string): unknown {
+  if (text === '') return null;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function unreachable(apiBase: string, reason: string): CodedError {
+  return codedError('CLOUD_UNREACHABLE', `Unable to reach Cloud API at ${apiBase}. ${reason}`);
+}
+
+function refusal(status: number, payload: unknown): CloudRefusal {
+  const detail = getCloudApiErrorMessage(payload, 'Cloud request failed.');
+  const code = getCloudApiBusinessErrorCode(payload);
+  // Callers in other processes read the status from the beginning of the message.
+  const error = new Error(`Request failed (${status}): ${detail}`);
+  return Object.assign(error, { status, ...(code !== null && { code }) });
+}
+
+function getCloudApiErrorMessage(payload: unknown, fallback: string): string {
+  const { detail, message, error } = fieldsOf(payload);
+  const { message: inner, detail: innermost } = fieldsOf(detail);
+  const texts = [detail, inner, innermost, message, error];
+  return texts.find((text): text is string => usableText(text) !== null) ?? fallback;
+}
+
+function getCloudApiBusinessErrorCode(payload: unknown): string | null {
+  const { data, detail } = fieldsOf(payload);
+  const codes = [fieldsOf(data)['code'], fieldsOf(detail)['code']].map(usableText);
+  return codes.find((code) => code !== null && /^[a-z][\w.-]{0,99}$/i.test(code)) ?? null;
+}
+
+/** `fetch` says no more than that it has failed. */
+function describeCause(error: unknown): string {
+  const { cause } = Object(error) as {
+    readonly cause?: { readonly message?: string; readonly code?: string };
+  };
+  return cause?.message || cause?.code || describeError(error);
+}

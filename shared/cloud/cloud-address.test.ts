@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { cloudApiBaseUrlFromRemote, formatCloudApiHost, normalizeCloudApiBaseUrl } from './cloud-address.ts';
+
+const normalize = (value: unknown) => normalizeCloudApiBaseUrl(value, 'cloud.example');
+
+test.each([
+  ['https://cloud.example/api/v1/?a=1#b', 'https://cloud.example/api/v1'],
+  [' HTTPS://API.Cloud.Example:443/api/v1// ', 'https://api.cloud.example/api/v1'],
+  ['HTTP://LocalHost:4400/', 'http://localhost:4400'],
+])('%j is written %j', (given, expected) => expect(normalize(given)).toBe(expected));
+
+test.each([
+  'http://cloud.example/api/v1', // anybody on the way could read along
+  'https://mycloud.example/api/v1',
+  'https://cloud.example.elsewhere.test/api/v1',
+  'https://ada:secret@cloud.example/api/v1',
+  'http://[::1]:4400/api/v1',
+  'ftp://cloud.example',
+  '',
+  7,
+])('%j is no address of the cloud', (given) => expect(normalize(given)).toBeNull());
+
+test('a remote leads to the service on its host', () => {
+  const find = (remote: string) => cloudApiBaseUrlFromRemote(remote, 'cloud.example');
+  expect(find('https://git.cloud.example/git/ap/key.git')).toBe('https://git.cloud.example/api/v1');
+  expect(find('https://elsewhere.test/git/ap/key.git')).toBeNull();
+  expect(find('git@cloud.example:garden.git')).toBeNull();
+});
+
+test('the service is named by its host', () => {
+  expect(formatCloudApiHost('http://localhost:4400/api/v1')).toBe('localhost:4400');
+  expect(formatCloudApiHost('https://elsewhere.test')).toBe('Cloud');
+});

@@ -1,0 +1,41 @@
+import { usableText } from '../fields.ts';
+
+/**
+ * The domain of the cloud service, which also covers all below it. Whoever publishes the application names it here, and
+ * the two addresses in `public/desktop-cloud.json`. Without a domain only a service on this computer can be used.
+ */
+const CLOUD_DOMAIN: string | null = null;
+
+const LOCAL_HOSTS = ['localhost', '127.0.0.1'];
+
+/** Services answer differently by what their callers know of repositories. */
+export const REPOSITORY_TARGET_CONTRACT_HEADER = 'X-MarroVek-Repository-Contract';
+export const REPOSITORY_TARGET_CONTRACT_VERSION = '2';
+
+/** The address in its one form, without an end slash; null for any that is not the cloud's. */
+export function normalizeCloudApiBaseUrl(value: unknown, domain = CLOUD_DOMAIN): string | null {
+  const url = URL.parse(usableText(value) ?? '');
+  if (!url || url.username || url.password) return null;
+  const isLocal = LOCAL_HOSTS.includes(url.hostname);
+  const isCloud = domain !== null && `.${url.hostname}`.endsWith(`.${domain}`);
+  const isSafe = url.protocol === 'https:' ? isLocal || isCloud : url.protocol === 'http:' && isLocal;
+  if (!isSafe) return null;
+  url.search = '';
+  url.hash = '';
+  return url.href.replace(/\/+$/, '');
+}
+
+export function isLocalCloudAddress(address: string): boolean {
+  return LOCAL_HOSTS.includes(new URL(address).hostname);
+}
+
+/** Where the service behind a repository's remote would answer. */
+export function cloudApiBaseUrlFromRemote(remoteUrl: unknown, domain = CLOUD_DOMAIN): string | null {
+  const url = URL.parse(usableText(remoteUrl) ?? '');
+  return url && normalizeCloudApiBaseUrl(`${url.origin}/api/v1`, domain);
+}
+
+/** As people read it. */
+export function formatCloudApiHost(apiBase: unknown): string {
+  return URL.parse(normalizeCloudApiBaseUrl(apiBase) ?? '')?.host ?? 'Cloud';
+}
