@@ -33,7 +33,7 @@ export function createCloudAccountStore(
 
   function receive({ status, session: given }: CloudAuthState): void {
     const session = parseCloudPublicSession(given);
-    store.set({ status, session, ...(session && { isRestoring: false }) });
+    store.set({ status, session, ...(session && { isRestoring: false, failure: null }) });
   }
 
   async function restore(): Promise<void> {

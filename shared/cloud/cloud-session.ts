@@ -8,7 +8,6 @@ const CLOUD_AUTH_STATUSES = [
   'refreshing',
   'offline-authenticated',
   'signing-out',
-  'expired',
 ] as const;
 export type CloudAuthStatus = (typeof CLOUD_AUTH_STATUSES)[number];
 

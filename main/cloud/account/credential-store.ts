@@ -4,6 +4,7 @@ import { writeDurableFile } from '#local-api/files/durable-file.ts';
 import type { SecretBox } from '#runtime/port.ts';
 import { fieldsOf, parseFields, usableText } from '#shared/fields.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import { isSealedText, openSealedText, sealText } from '../sealed-text.ts';
 
 /** What outlives the application of a session: enough to ask for new keys. */
@@ -26,6 +27,8 @@ export interface CloudCredentialStore {
 }
 
 const VERSION = 2;
+/** For a user who has just asked to sign in, and is asked for the password of the keyring. */
+const UNLOCK_PATIENCE_MS = 60_000;
 
 /** One credential in one file, sealed. The last call decides what the file holds, however long the keyring takes. */
 export function createCredentialStore(filePath: string, secrets: SecretBox): CloudCredentialStore {
@@ -79,7 +82,9 @@ export function createCredentialStore(filePath: string, secrets: SecretBox): Clo
       await queue.run('file', () => rm(filePath, { force: true }));
     },
     async assertUsable() {
-      await sealText(secrets, 'Can anything be stored?');
+      const message = 'Secure credential storage does not answer.';
+      const sealed = sealText(secrets, 'Can anything be stored?');
+      await waitAtMost(sealed, UNLOCK_PATIENCE_MS, message, 'SECURE_STORAGE_UNAVAILABLE');
     },
   });
 }

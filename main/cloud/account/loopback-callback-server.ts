@@ -30,7 +30,10 @@ export async function startLoopbackCallbackServer({
 }: LoopbackCallbacks): Promise<LoopbackCallbackServer> {
   let isAccepted = false;
 
-  async function answer({ method, url = '' }: IncomingMessage): Promise<[status: number, message: string]> {
+  async function answer(
+    { method, url = '' }: IncomingMessage,
+    response: ServerResponse,
+  ): Promise<[status: number, message: string]> {
     if (method !== 'GET' || url.length > MAX_CALLBACK_URL_LENGTH) return [404, NOT_RECOGNIZED];
     const address = URL.parse(url, redirectUri);
     if (!address) return [404, NOT_RECOGNIZED];
@@ -40,14 +43,14 @@ export async function startLoopbackCallbackServer({
     if (!isExpected) return [400, 'MarroVek sign-in state did not match this Desktop request.'];
     isAccepted = true;
     server.close();
+    // Browsers open connections that never ask anything, and the server would wait for those too.
+    response.once('close', () => server.closeAllConnections());
     const isDone = await onCallback(address);
     return isDone ? [200, t('native.cloudSignIn.completed')] : [400, t('native.cloudSignIn.failed')];
   }
 
   const server = createServer((request, response) => {
-    // Browsers open connections that never ask anything, and the server would wait for those too.
-    response.once('close', () => isAccepted && server.closeAllConnections());
-    answer(request).then(
+    answer(request, response).then(
       ([status, message]) => respond(response, status, message),
       (error: unknown) => {
         console.warn('MarroVek loopback callback failed.', describeError(error));
