@@ -131,6 +131,7 @@ test('a page that opens without a question reaches nothing but itself and the we
       'a folder above it': () => read('/..%2fsecret.txt'),
       'the application': () => read('http://marrovek.localhost/index.html'),
       'its window': () => parent.location.href,
+      'a secret of the runtime': () => marrovekLoadableAddress.name,
       'another server': () => fetch('http://${other}/fetch', { mode: 'no-cors' }),
       'a script of it': () => loaded('script', { src: 'http://${other}/script' }),
       'a picture of it': () => loaded('img', { src: 'http://${other}/picture' }),

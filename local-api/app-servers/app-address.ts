@@ -1,5 +1,10 @@
 import { createHash } from 'node:crypto';
-import { APPS_HOST } from '#shared/previews/app-host.ts';
+
+/**
+ * Below this name each app has a host of its own. It belongs to the site of the windows, or the browser would keep no
+ * cookies in their frames and nobody could log in.
+ */
+const APPS_HOST = 'apps.marrovek.localhost';
 
 /**
  * The host under which the windows show an app. The port of an app that has ended may be given to the next one: by this

@@ -1,19 +1,19 @@
 import path from 'node:path';
 import type { DesktopRuntime } from '#runtime/port.ts';
-import { APPS_HOST } from '#shared/previews/app-host.ts';
 import { configureDesktopTextRasterization } from '../platform/text-rasterization.ts';
 
 const DEVELOPMENT_SWITCH = 'remote-debugging-port=9222';
 
 /** Starts the browser with all that must be settled before its first page. Windows may be opened at once. */
 export function startPageEngine(
-  runtime: Pick<DesktopRuntime, 'facts' | 'start'>,
+  runtime: Pick<DesktopRuntime, 'facts' | 'pageAddress' | 'start'>,
   developmentServer?: string,
 ): void {
+  const { hostname } = new URL(runtime.pageAddress('index.html'));
   const switches = [
     configureDesktopTextRasterization().switch,
-    // Apps belong to the site of the windows. Only this gives them a process of their own, without the windows' secrets.
-    `isolate-origins=http://[*.]${APPS_HOST}`,
+    // Apps have hosts below that of the windows. Only this gives each a process of its own, without the windows' secrets.
+    `isolate-origins=http://[*.]${hostname}`,
     developmentServer ? DEVELOPMENT_SWITCH : null,
   ].filter((name) => name !== null);
   void runtime.start({

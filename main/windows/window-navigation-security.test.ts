@@ -43,6 +43,7 @@ test.each([
   ['preview', 'http://localhost:5173/login', true],
   ['preview', 'about:srcdoc', true],
   ['preview', 'http://someone@marrovek.localhost/', false],
+  ['preview', 'http://marrovek.localhost:5173/', false],
   ['preview', 'blob:http://marrovek.localhost/c0ffee', false],
   ['marrovek-pdf-preview', 'marrovek-local://file/token/file-preview/Plan.PDF#page=2', true],
   ['marrovek-pdf-preview', 'https://example.org/plan.pdf', false],

@@ -48,9 +48,10 @@ function classifyWindowNavigation(address: string, applicationUrl: string): Navi
 
 /**
  * Previews run other people's scripts in frames with an origin of their own. Such a frame must never get the
- * application's origin, whatever else its address says.
+ * application's origin, whatever else its address says, nor a server at another port of its host: the browser would run
+ * that in the window's own process.
  */
 function shouldBlockEmbeddedFrameNavigation(address: string, applicationUrl: string): boolean {
   const target = URL.parse(address);
-  return target === null || target.origin === new URL(applicationUrl).origin;
+  return target === null || URL.parse(target.origin)?.hostname === new URL(applicationUrl).hostname;
 }
