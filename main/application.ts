@@ -60,7 +60,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     platform,
     locale,
   });
-  startCloudAccount({ runtime, ipc, userDataPath, locale, platform, windows });
+  const account = startCloudAccount({ runtime, ipc, userDataPath, locale, platform, windows });
   const projects = startProjects({
     runtime,
     ipc,
@@ -80,7 +80,15 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
   startTerminals({ runtime, ipc, userDataPath, locale, windows, projects, files, hosts, agents });
   const builtInAgent = startBuiltInAgent({ runtime, userDataPath, platform });
   const { verifyModel } = builtInAgent;
-  const models = startModelConnections({ runtime, ipc, userDataPath, windows, platform, verifyModel });
+  const models = startModelConnections({
+    runtime,
+    ipc,
+    userDataPath,
+    windows,
+    platform,
+    account,
+    verifyModel,
+  });
   startAgentConversations({
     runtime,
     ipc,

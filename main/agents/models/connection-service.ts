@@ -36,7 +36,7 @@ interface ServiceOptions {
   readonly readEnvironment?: ReadEnvironment;
 }
 
-interface LeaseRequest extends Omit<ModelLeaseRecord, 'connectionId'> {
+export interface LeaseRequest extends Omit<ModelLeaseRecord, 'connectionId'> {
   readonly route: string;
   /** That of a stored conversation, null when it has none; undefined for a new one. */
   readonly expectedBindingRevision: string | null | undefined;

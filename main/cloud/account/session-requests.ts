@@ -1,5 +1,6 @@
 import { codeOf } from '#shared/coded-error.ts';
 import { statusOf, type CloudRequest, type RequestCloudApi } from './cloud-api.ts';
+import type { CloudRuntimeSession } from './runtime-session.ts';
 import { sessionChanged, type OpenSession, type SessionKeeper } from './session-keeper.ts';
 
 /** Requests in the name of the user who is signed in. */
@@ -88,18 +89,25 @@ export function createSessionRequests(
     signal?.throwIfAborted();
     const { session, generation } = await keeper.open(apiBase);
     const closing = new AbortController();
-    const response = await fetch(`${apiBase}/ai/chat/completions`, {
-      method: 'POST',
-      redirect: 'error',
-      headers: {
-        'Content-Type': 'application/json',
-        Authorization: `Bearer ${session.access_token}`,
-        'Idempotency-Key': requestId,
-        'X-Request-Id': requestId,
-      },
-      body,
-      signal: AbortSignal.any([closing.signal, generation.ended, ...(signal ? [signal] : [])]),
-    });
+    const send = ({ access_token }: CloudRuntimeSession) =>
+      fetch(`${apiBase}/ai/chat/completions`, {
+        method: 'POST',
+        redirect: 'error',
+        headers: {
+          'Content-Type': 'application/json',
+          Authorization: `Bearer ${access_token}`,
+          'Idempotency-Key': requestId,
+          'X-Request-Id': requestId,
+        },
+        body,
+        signal: AbortSignal.any([closing.signal, generation.ended, ...(signal ? [signal] : [])]),
+      });
+    let response = await send(session);
+    if (response.status === 401) {
+      // Nothing has begun yet, and no other request would renew the session for this one.
+      await response.body?.cancel();
+      response = await send(await keeper.renew(session));
+    }
     return { response, close: () => closing.abort() };
   };
 

@@ -19,6 +19,7 @@ import { ApprovalCard } from '../dock/approval-card.tsx';
 import { Composer } from '../dock/composer.tsx';
 import { ConversationMenu } from '../dock/conversation-menu.tsx';
 import { AgentDegradedTurnCard } from '../dock/degraded-turn-card.tsx';
+import { CloudSignInButton } from '../../cloud/cloud-sign-in-button.tsx';
 import { AgentQuestionDock } from '../dock/question-dock.tsx';
 import { failureText, isSilent } from '../failure-text.ts';
 import type { InstalledAgents } from '../installed-agents.ts';
@@ -211,6 +212,11 @@ export function ConversationPane({
             onRetry={() => void conversation.start()}
             onOpenTerminal={(agentId) => context.openItem('terminal', agentId)}
             onOpenModels={onOpenModels}
+            signIn={
+              hasService(desktop, 'cloud-account') && (
+                <CloudSignInButton desktop={desktop} reason={t('agent.hindrance.withoutModel.signIn')} />
+              )
+            }
           />
         )}
         {failure && !hindrance && (

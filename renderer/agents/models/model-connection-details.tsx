@@ -34,6 +34,7 @@ export function ModelConnectionDetails(props: ModelConnectionDetailsProps): Reac
   const { connection, busy, onEdit, onRefresh, onVerify, onRemove } = props;
   const { t } = useLocalization();
   const { models, status, complete } = connection;
+  const isOwn = connection.sourceKind !== 'managed'; // nobody sets the others up
   const [isRemoving, setRemoving] = useState(false);
   const [verifiedId, setVerifiedId] = useState<string | null>(null);
   const [search, setSearch] = useState('');
@@ -49,17 +50,19 @@ export function ModelConnectionDetails(props: ModelConnectionDetailsProps): Reac
         label={t('settings.modelConnections.sourceKind')}
         value={t(`settings.modelConnections.source.${connection.sourceKind}`)}
       />
-      <DesktopSettingsValueRow
-        label={t('settings.modelConnections.apiKey')}
-        value={t(
-          connection.hasKey ? 'settings.modelConnections.keyConfigured' : 'settings.modelConnections.noKey',
-        )}
-        action={
-          <Button isCompact tone="quiet" disabled={busy} onClick={onEdit}>
-            {t('settings.modelConnections.edit')}
-          </Button>
-        }
-      />
+      {isOwn && (
+        <DesktopSettingsValueRow
+          label={t('settings.modelConnections.apiKey')}
+          value={t(
+            connection.hasKey ? 'settings.modelConnections.keyConfigured' : 'settings.modelConnections.noKey',
+          )}
+          action={
+            <Button isCompact tone="quiet" disabled={busy} onClick={onEdit}>
+              {t('settings.modelConnections.edit')}
+            </Button>
+          }
+        />
+      )}
       <div className="model-connection-models-heading">
         <h3>{t('settings.modelConnections.models', { count: models.length })}</h3>
         <Button
@@ -92,16 +95,20 @@ export function ModelConnectionDetails(props: ModelConnectionDetailsProps): Reac
           obstacle={OBSTACLES[findObstacle(connection, model) ?? 'MODEL_VERIFICATION_REQUIRED']}
           isVerifying={busy && model.id === verifiedId}
           disabled={busy || status !== 'ready'}
-          onVerify={() => {
-            setVerifiedId(model.id);
-            onVerify(model.id);
-          }}
+          onVerify={
+            isOwn
+              ? () => {
+                  setVerifiedId(model.id);
+                  onVerify(model.id);
+                }
+              : null
+          }
         />
       ))}
       {status === 'ready' && models.length === 0 && <p>{t('settings.modelConnections.modelsEmpty')}</p>}
-      {models.length > 0 && <p>{t('settings.modelConnections.verificationHelp')}</p>}
+      {isOwn && models.length > 0 && <p>{t('settings.modelConnections.verificationHelp')}</p>}
       {status === 'ready' && !complete && <p>{t('settings.modelConnections.incomplete')}</p>}
-      {isRemoving ? (
+      {!isOwn ? null : isRemoving ? (
         <div className="model-connection-removal" role="alert">
           <p>{t('settings.modelConnections.deleteWarning')}</p>
           <Button isCompact tone="danger" disabled={busy} onClick={onRemove}>
@@ -137,7 +144,8 @@ function ModelRow({
   readonly obstacle: PageMessageId | null;
   readonly isVerifying: boolean;
   readonly disabled: boolean;
-  readonly onVerify: () => void;
+  /** Null for models that need no test. */
+  readonly onVerify: (() => void) | null;
 }): ReactNode {
   const { t } = useLocalization();
   const { isVerified } = model;
@@ -145,13 +153,17 @@ function ModelRow({
   return (
     <div className="model-connection-model">
       <strong dir="auto">{model.name}</strong>
-      <StatusBadge tone={isVerified ? 'success' : 'neutral'}>
-        {t(`settings.modelConnections.${isVerified ? 'verified' : advertised}`)}
-      </StatusBadge>
+      {onVerify && (
+        <StatusBadge tone={isVerified ? 'success' : 'neutral'}>
+          {t(`settings.modelConnections.${isVerified ? 'verified' : advertised}`)}
+        </StatusBadge>
+      )}
       {obstacle && <small>{t(obstacle)}</small>}
-      <Button isCompact disabled={disabled || obstacle !== null} onClick={onVerify}>
-        {t(`settings.modelConnections.${isVerifying ? 'working' : 'verify'}`)}
-      </Button>
+      {onVerify && (
+        <Button isCompact disabled={disabled || obstacle !== null} onClick={onVerify}>
+          {t(`settings.modelConnections.${isVerifying ? 'working' : 'verify'}`)}
+        </Button>
+      )}
     </div>
   );
 }

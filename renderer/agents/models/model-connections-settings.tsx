@@ -181,7 +181,10 @@ function ConnectionItem({
   const { name, driver, sourceKind, errorCode, isRead, models } = connection;
   const Icon = sourceKind === 'local' ? Laptop : Globe;
   const Chevron = isOpen ? ChevronDown : ChevronRight;
-  const server = MODEL_CONNECTION_PRESETS.find((preset) => preset.driver === driver)!.name;
+  const server =
+    sourceKind === 'managed'
+      ? t('settings.modelConnections.source.managed')
+      : MODEL_CONNECTION_PRESETS.find((preset) => preset.driver === driver)!.name;
   return (
     <div className="model-connection">
       <button

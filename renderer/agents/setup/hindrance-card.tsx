@@ -21,11 +21,13 @@ interface HindranceCardProps {
   /** Starts the agent where it can ask its user. */
   readonly onOpenTerminal: (agentId: LocalAgentInstallationId) => void;
   readonly onOpenModels: () => void;
+  /** Brings models, too. */
+  readonly signIn: ReactNode;
 }
 
 /** Why a conversation could not begin, and what to do about it. */
 export function HindranceCard(props: HindranceCardProps): ReactNode {
-  const { hindrance, agentName, detail, agent, setup, onRetry, onOpenTerminal, onOpenModels } = props;
+  const { hindrance, agentName, detail, agent, setup, onRetry, onOpenTerminal, onOpenModels, signIn } = props;
   const { t } = useLocalization();
   const [isSettingUp, setSettingUp] = useState(false);
   const title = t(`agent.hindrance.${hindrance}.title`, { agent: bidiIsolate(agentName) });
@@ -44,6 +46,7 @@ export function HindranceCard(props: HindranceCardProps): ReactNode {
             <Button onClick={() => onOpenTerminal(agent.agentId)}>{t('agent.hindrance.openTerminal')}</Button>
           )}
           <span />
+          {hindrance === 'withoutModel' && signIn}
           <Button tone={needsModel ? 'neutral' : 'primary'} onClick={onRetry}>
             {t('agent.hindrance.retry')}
           </Button>

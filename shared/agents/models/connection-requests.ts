@@ -33,7 +33,7 @@ const TRUST = [
 
 /** Whether agents may go on working with a connection after this save. */
 export function keepsTrust(
-  connection: ModelConnectionSettings,
+  connection: Omit<ModelConnectionSettings, 'sourceKind'>,
   request: SaveModelConnectionRequest,
 ): boolean {
   return request.apiKey === undefined && TRUST.every((name) => connection[name] === request[name]);

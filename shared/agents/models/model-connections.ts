@@ -40,8 +40,10 @@ export interface ModelConnectionSettings {
   readonly serverToolsDisabled: boolean;
 }
 
-export interface ModelConnection extends ModelConnectionSettings, ModelCatalog {
+export interface ModelConnection extends Omit<ModelConnectionSettings, 'sourceKind'>, ModelCatalog {
   readonly id: string;
+  /** "managed": comes with the user's account, and is as it is. */
+  readonly sourceKind: ModelConnectionSourceKind | 'managed';
   readonly hasKey: boolean;
   /** Grows with every save. */
   readonly configGeneration: number;
